@@ -1,0 +1,16 @@
+import type { CliEngineEvent, CliSetupStatus, SetupEvent } from "../records/terminals.ts"
+import { request, stream } from "./kinds.ts"
+
+export const commandLine = {
+  cliCheck: request<(engine: string) => Readonly<Record<string, unknown>>>(),
+  cliStream: stream<[engine: string, payload: Readonly<Record<string, unknown>>], CliEngineEvent>(
+    "cli",
+    (engine, payload) => ({ engine, payload }),
+  ),
+  setup: {
+    check: request<(engine?: string) => Readonly<Record<string, CliSetupStatus>> | CliSetupStatus>(),
+    stream: stream<[engine: string, action: string], SetupEvent>("setup", (engine, action) => ({ engine, action })),
+    input: request<(engine: string, text: string) => boolean>(),
+  },
+  openExternal: request<(url: string) => boolean>(),
+}

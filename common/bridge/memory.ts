@@ -1,0 +1,44 @@
+import type { HostResult } from "../records/account.ts"
+import type {
+  MemoryEdge,
+  MemoryNote,
+  MemoryNoteInput,
+  MemoryRecall,
+  MemoryRecallRequest,
+  MemoryVault,
+} from "../records/memory.ts"
+import { request, subscription } from "./kinds.ts"
+
+export const memory = {
+  memory: {
+    vaults: request<() => readonly MemoryVault[]>(),
+    createVault:
+      request<(input: { readonly name: string; readonly path?: string }) => HostResult<{ vault: MemoryVault }>>(),
+    renameVault: request<(id: string, name: string) => HostResult>(),
+    removeVault: request<(id: string) => HostResult<{ cloudUnlinked?: boolean }>>(),
+    list: request<
+      (vaultIds?: readonly string[]) => { readonly notes: readonly MemoryNote[]; readonly edges: readonly MemoryEdge[] }
+    >(),
+    read: request<(name: string, vaultId?: string) => (MemoryNote & { readonly content: string }) | null>(),
+    save: request<(input: MemoryNoteInput) => HostResult<{ meta: MemoryNote }>>(),
+    remove: request<(name: string, vaultId?: string) => HostResult>(),
+    search: request<(query: Readonly<Record<string, unknown>>) => readonly MemoryNote[]>(),
+    recall: request<(query: MemoryRecallRequest) => MemoryRecall>(),
+    config:
+      request<
+        () => {
+          readonly vaultPath: string
+          readonly vaultId: string
+          readonly noteCount: number
+          readonly byType: Readonly<Record<string, number>>
+        }
+      >(),
+    setVaultPath: request<(path: string, vaultId?: string) => HostResult>(),
+    openVault: request<(vaultId?: string) => boolean>(),
+    cloudStatus: request<() => Readonly<Record<string, unknown>>>(),
+    cloudLink: request<(options: Readonly<Record<string, unknown>>) => HostResult>(),
+    cloudUnlink: request<() => HostResult>(),
+    cloudSync: request<() => HostResult>(),
+  },
+  onMemoryChanged: subscription(),
+}

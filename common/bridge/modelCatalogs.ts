@@ -1,0 +1,7 @@
+import type { CliModelOption } from "../records/terminals.ts"
+import { request } from "./kinds.ts"
+
+export const modelCatalogs = {
+  cliModels: request<() => Readonly<Record<string, readonly CliModelOption[]>>>(),
+  orModels: request<() => unknown>(),
+}

@@ -1,0 +1,14 @@
+import type { StagedFiles } from "../records/automation.ts"
+import type { DashboardTemplate } from "../records/library.ts"
+import { request, subscription } from "./kinds.ts"
+
+export const templates = {
+  templates: {
+    list: request<() => readonly DashboardTemplate[]>(),
+    read: request<(id: string) => string | null>(),
+    add: request<() => { readonly ok: boolean; readonly added?: number; readonly error?: string }>(),
+    delete: request<(id: string) => boolean>(),
+    stage: request<(ids: readonly string[], root: string) => StagedFiles>(),
+  },
+  onTemplatesChanged: subscription(),
+}

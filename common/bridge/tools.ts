@@ -1,0 +1,23 @@
+import type { ToolSchema } from "../records/models.ts"
+import type { ToolMeta, ToolResult } from "../records/tools.ts"
+import { request, shapedRequest } from "./kinds.ts"
+
+export interface ToolInvocation {
+  readonly name: string
+  readonly args: Readonly<Record<string, unknown>> | undefined
+  readonly root: string | null | undefined
+  readonly meta: ToolMeta | undefined
+}
+
+export type ArtifactCheck =
+  { readonly ok: true; readonly skipped?: true } | { readonly ok: false; readonly error: string }
+
+export const tools = {
+  toolSchemas: request<() => readonly ToolSchema[]>(),
+  capabilities: request<() => { readonly index: string | null; readonly dir: string }>(),
+  invokeTool: shapedRequest<
+    (name: string, args?: Readonly<Record<string, unknown>>, root?: string | null, meta?: ToolMeta) => ToolResult,
+    [invocation: ToolInvocation]
+  >((name, args, root, meta) => [{ name, args, root, meta }]),
+  artifactCheck: request<(source: string) => ArtifactCheck>(),
+}

@@ -1,0 +1,121 @@
+import type { CliEngineId } from "./chat.ts"
+import type { EffortLevel } from "./models.ts"
+import type { PermissionMode } from "./tools.ts"
+
+export interface RoutineSchedule {
+  readonly repeat: "once" | "dates" | "interval" | "daily" | "weekly" | "monthly"
+  readonly runAt?: string
+  readonly dates?: readonly string[]
+  readonly intervalMinutes?: number
+  readonly atHour?: number
+  readonly atMinute?: number
+  /** Monday is 0. */
+  readonly weekdays?: readonly number[]
+  readonly dayOfMonth?: number
+  readonly endAt?: string
+}
+
+/** A prompt that this computer sends into a chat on a schedule. Run state is written by the host alone. */
+export interface Routine {
+  readonly id: string
+  readonly name: string
+  readonly description?: string
+  readonly enabled: boolean
+  readonly prompt: string
+  readonly projectId?: string
+  readonly folder?: string
+  readonly engine?: "pmr" | CliEngineId
+  readonly model?: string
+  readonly effort?: EffortLevel
+  readonly permissionMode?: PermissionMode
+  readonly memoryVaultIds?: readonly string[]
+  readonly schedule: RoutineSchedule
+  readonly target?: { readonly kind: string; readonly chatId?: string }
+  readonly iteration?: number
+  readonly liveChatId?: string
+  readonly createdAt: number
+  readonly updatedAt: number
+  readonly nextRunAt?: number | null
+  readonly running?: boolean
+  readonly runningSince?: number
+  readonly runningRunId?: string
+  readonly lastRunAt?: number
+  readonly runCount?: number
+  readonly [field: string]: unknown
+}
+
+export interface RoutineDueEvent {
+  readonly routine: Routine
+  readonly runId: string
+  readonly reason: string
+  readonly [field: string]: unknown
+}
+
+export interface RoutineRun {
+  readonly id: string
+  readonly routineId: string
+  readonly [field: string]: unknown
+}
+
+export interface WorkflowAgent {
+  readonly id: string
+  readonly name: string
+  readonly model: string
+  readonly effort?: EffortLevel
+  readonly instructions: string
+}
+
+export interface WorkflowStep {
+  readonly id: string
+  readonly type: "llm" | "subagent"
+  readonly title: string
+  readonly maxRounds?: number
+  readonly outputVar?: string
+  readonly outputFile?: string
+  readonly model?: string
+  readonly effort?: EffortLevel
+  readonly instructions?: string
+  readonly systemPrompt?: string
+  readonly mission?: string
+  readonly agents?: readonly WorkflowAgent[]
+  readonly sharedInstructions?: string
+  readonly synthesize?: boolean
+  readonly synthesizeModel?: string
+  readonly requiresApproval?: boolean
+  readonly docPermissions?: unknown
+}
+
+export interface Workflow {
+  readonly id: string
+  readonly name: string
+  readonly description?: string
+  readonly steps: readonly WorkflowStep[]
+  readonly builtin?: boolean
+  readonly createdAt?: number
+  readonly updatedAt?: number
+}
+
+/** A procedure file or folder found on disk. */
+export interface Playbook {
+  readonly id: string
+  readonly name: string
+  readonly description: string
+  readonly slug: string
+  readonly icon?: string
+  readonly path: string
+  readonly assetRoot: string | null
+  readonly bundled: boolean
+}
+
+export interface PlaybookInput {
+  readonly name: string
+  readonly body: string
+  readonly description?: string
+  readonly icon?: string
+  readonly files?: readonly string[]
+}
+
+export interface StagedFiles {
+  readonly ok: boolean
+  readonly staged: readonly string[]
+}

@@ -1,0 +1,153 @@
+/** Reasoning effort, always in this order. */
+export const EFFORT_LEVELS = ["none", "minimal", "low", "medium", "high", "xhigh", "max"] as const
+export type EffortLevel = (typeof EFFORT_LEVELS)[number]
+
+/** One model row of any list that the page shows. */
+export interface ModelInfo {
+  readonly id: string
+  readonly provider: string
+  readonly name: string
+  /** The slug sent as the request's model; without one the id is sent. */
+  readonly orSlug?: string
+  readonly contextK?: number
+  readonly tier: 1 | 2 | 3
+  readonly inUsd?: number
+  readonly outUsd?: number
+  readonly effort: readonly EffortLevel[]
+  readonly badge?: string
+  readonly description?: string
+  readonly retired?: true
+  readonly unavailable?: true
+  readonly reasoningToggle?: true
+  readonly audioIn?: boolean
+  readonly byo?: {
+    readonly group: string
+    readonly groupLabel: string
+    readonly provider: string
+    readonly modelId: string
+    readonly reasoning: boolean
+    readonly ultrafast?: boolean
+  }
+  readonly isVrel?: boolean
+  readonly vrelFamily?: string
+  readonly vrelDbId?: string
+}
+
+export type ContentPart =
+  | { readonly type: "text"; readonly text: string; readonly cache_control?: unknown }
+  | { readonly type: "image_url"; readonly image_url: { readonly url: string } }
+  | { readonly type: "input_audio"; readonly input_audio: { readonly data: string; readonly format: string } }
+
+export interface MessageToolCall {
+  id: string
+  type: "function"
+  function: { name: string; arguments: string }
+}
+
+/** One message sent to a model. The agent loop shortens old ones in place, so the fields can be written. */
+export interface ModelMessage {
+  role: "system" | "user" | "assistant" | "tool"
+  content: string | ContentPart[] | null
+  tool_calls?: MessageToolCall[]
+  tool_call_id?: string
+}
+
+/** One tool call as the model wrote it: `arguments` is the JSON text of one object. */
+export interface ToolCall {
+  readonly id: string
+  readonly name: string
+  readonly arguments: string
+}
+
+export interface ToolSchema {
+  readonly type: "function"
+  readonly function: {
+    readonly name: string
+    readonly description: string
+    readonly parameters: { readonly [key: string]: unknown }
+  }
+}
+
+/** The body of one streamed model request, as the page hands it to the host. */
+export interface ModelRequest {
+  model: string
+  byoGroup?: string
+  messages: ModelMessage[]
+  tools?: readonly ToolSchema[]
+  temperature?: number
+  reasoning_effort?: EffortLevel
+  max_completion_tokens?: number
+  max_tokens?: number
+  reasoning?: Record<string, unknown>
+  provider?: Record<string, unknown>
+  service_tier?: string
+  plugins?: readonly Record<string, unknown>[]
+  fallbackModels?: readonly string[]
+  orgId?: string | null
+  vrel_skills?: unknown
+  vrel_route_hint?: unknown
+  vrel_chat_title?: string
+}
+
+/** Token usage in the field names of chat completions, summed over the attempts of a turn. */
+export interface RawUsage {
+  prompt_tokens?: number
+  completion_tokens?: number
+  cost?: number
+  prompt_tokens_details?: { cached_tokens?: number }
+  cache_creation_input_tokens?: number
+  [field: string]: unknown
+}
+
+/** The page's form of the usage of one request. */
+export interface ModelUsage {
+  readonly inputTokens: number
+  readonly outputTokens: number
+  readonly cacheReadTokens: number
+  readonly cacheCreateTokens: number
+  readonly costUsd: number
+  readonly genMs?: number
+  readonly ttftMs?: number
+}
+
+/** The outcome of one model turn. */
+export interface CompletionResult {
+  readonly content: string
+  readonly toolCalls: readonly ToolCall[]
+  readonly finishReason: string
+  readonly usage: RawUsage | null
+  readonly modelUsed: string
+  readonly genMs?: number
+  readonly ttftMs?: number
+  readonly reasoningChars: number
+}
+
+/** One event of a model turn; the last one is `done` or `error`. */
+export type EngineEvent =
+  | { readonly type: "text"; readonly text: string }
+  | { readonly type: "reasoning"; readonly text: string }
+  | { readonly type: "tool_begin"; readonly index: number }
+  | {
+      readonly type: "tool_stream"
+      readonly index: number
+      readonly id: string
+      readonly name: string
+      readonly chars: number
+    }
+  | {
+      readonly type: "tier_unavailable"
+      readonly tier: string
+      readonly fallback: string | null
+      readonly detail: string
+    }
+  | {
+      readonly type: "retry"
+      readonly attempt: number
+      readonly maxAttempts: number
+      readonly delayMs: number
+      readonly model: string
+      readonly reason: string
+    }
+  | { readonly type: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
+  | ({ readonly type: "done" } & CompletionResult)
+  | { readonly type: "error"; readonly error: string }

@@ -1,0 +1,139 @@
+import type { Account } from "./account.ts"
+import type { BroadcastConfirm, Tile } from "./workspace.ts"
+
+export const DEFAULT_ACCENT = "#7AA2F7"
+
+export interface SavedFolder {
+  readonly id: string
+  readonly label: string
+  readonly path: string
+  readonly lastUsed: number
+}
+
+export interface Settings {
+  readonly accent: string
+  readonly reduceMotion: boolean
+  readonly showThinking: boolean
+  readonly compactToolSteps: boolean
+  readonly sendOnEnter: boolean
+  /** 0.8 to 1.4 */
+  readonly fontScale: number
+  readonly broadcastConfirm: "immediate" | "multi" | "always"
+  readonly memoryEnabled: boolean
+  readonly memoryAutoCapture: boolean
+  readonly memoryRecallBudget: number
+  readonly keepSignedIn: boolean
+  readonly savedFolders: readonly SavedFolder[]
+  readonly modelFailover: boolean
+
+  readonly automationTimezone?: string
+  readonly preferredName?: string
+  readonly promptSuggestContext?: boolean
+  readonly promptSuggestTools?: boolean
+  readonly showGenerationSpeed?: boolean
+  /** On unless false. */
+  readonly showCollabCursors?: boolean
+  /** On unless false. */
+  readonly syncChats?: boolean
+  readonly accentUserSet?: boolean
+  readonly accentMigrated?: boolean
+  readonly orgAccentSeeded?: boolean | string
+  readonly defaultMemoryVaultIds?: readonly string[]
+  readonly brainOrgId?: string | null
+  readonly sharedChatGroupId?: string
+  readonly introSeen?: boolean
+  readonly welcomeSeen?: boolean
+  readonly assistantsSetupSeen?: boolean
+}
+
+export const defaultSettings: Settings = {
+  accent: DEFAULT_ACCENT,
+  reduceMotion: false,
+  showThinking: true,
+  compactToolSteps: false,
+  sendOnEnter: true,
+  fontScale: 1,
+  broadcastConfirm: "multi",
+  memoryEnabled: true,
+  memoryAutoCapture: true,
+  memoryRecallBudget: 1500,
+  keepSignedIn: false,
+  savedFolders: [],
+  modelFailover: true,
+}
+
+/** The interface flags of the store. */
+export interface UiState {
+  readonly sidebarCollapsed: boolean
+  readonly companion: boolean
+  readonly companionChatId: string | null
+  readonly companionDeclined: boolean
+  readonly artifactPanelOpen: boolean
+  readonly activeArtifactId: string | null
+  readonly docPanelWidth: number
+  readonly commandPaletteOpen: boolean
+  readonly shortcutsOpen: boolean
+  readonly playbookCreatorOpen: boolean
+  readonly multiView: boolean
+  readonly tiles: readonly Tile[]
+  readonly activeTileId: string | null
+  readonly solo: Tile | null
+  readonly fullscreenTileId: string | null
+  readonly assistantOpen: boolean
+  readonly pendingConfirm: BroadcastConfirm | null
+  readonly libraryChatWidth: number
+  readonly cloudMirrors: Readonly<Record<string, string>>
+  readonly mirrorOnlyDocIds: readonly string[]
+  readonly assistantWidth: number
+  readonly assistantFullscreen: boolean
+  readonly assistantHint: boolean
+  readonly pendingSettingsTab?: string
+  readonly connectFocusEngine?: string | null
+  readonly pendingLibraryDocId?: string
+}
+
+export const defaultUi: UiState = {
+  sidebarCollapsed: false,
+  companion: false,
+  companionChatId: null,
+  companionDeclined: false,
+  artifactPanelOpen: true,
+  activeArtifactId: null,
+  docPanelWidth: 460,
+  commandPaletteOpen: false,
+  shortcutsOpen: false,
+  playbookCreatorOpen: false,
+  multiView: false,
+  tiles: [],
+  activeTileId: null,
+  solo: null,
+  fullscreenTileId: null,
+  assistantOpen: false,
+  pendingConfirm: null,
+  libraryChatWidth: 420,
+  cloudMirrors: {},
+  mirrorOnlyDocIds: [],
+  assistantWidth: 460,
+  assistantFullscreen: false,
+  assistantHint: false,
+}
+
+export const SAVED_UI_FIELDS = [
+  "sidebarCollapsed",
+  "multiView",
+  "artifactPanelOpen",
+  "docPanelWidth",
+  "assistantOpen",
+  "libraryChatWidth",
+  "assistantWidth",
+  "cloudMirrors",
+  "mirrorOnlyDocIds",
+] as const satisfies readonly (keyof UiState)[]
+
+/** The content of the layout file. */
+export interface SavedLayout {
+  readonly settings: Settings
+  readonly account: Account | null
+  readonly cloudPulledAt?: string
+  readonly ui: Pick<UiState, (typeof SAVED_UI_FIELDS)[number]>
+}

@@ -1,0 +1,63 @@
+/** What a tool call answers. The host's own failures are `ok: false` with one sentence in `error`. */
+export interface ToolResult {
+  readonly ok: boolean
+  readonly result?: string
+  readonly error?: string
+  /** Data URLs. */
+  readonly images?: readonly string[]
+  readonly audio?: readonly ToolAudio[]
+}
+
+export interface ToolAudio {
+  /** Base64. */
+  readonly data: string
+  readonly format: string
+  readonly label?: string
+}
+
+/** What a host tool knows of the chat that calls it. */
+export interface ToolMeta {
+  readonly chatId?: string
+  readonly projectId?: string
+  readonly projectName?: string
+  readonly vaultIds?: readonly string[]
+  /** Set by command-line agents, which may use every vault. */
+  readonly allVaults?: boolean
+}
+
+export const PERMISSION_MODES = ["plan", "review", "readonly", "auto", "bypass"] as const
+export type PermissionMode = (typeof PERMISSION_MODES)[number]
+
+export interface ToolApproval {
+  readonly token: string
+  readonly mode: PermissionMode
+  /** The call is one of those that ask even in "auto". */
+  readonly danger: boolean
+  /** A path of the call leaves the working folder. */
+  readonly outside: boolean
+  readonly command: string
+  readonly decided?: "approved" | "denied"
+}
+
+/** One row of a tools segment. */
+export interface ToolStep {
+  readonly id: string
+  readonly name: string
+  readonly label: string
+  readonly status: "pending" | "running" | "done" | "error"
+  /** At most 4,000 characters. */
+  readonly output?: string
+  readonly approval?: ToolApproval
+  /** Prefix of the ids of the calls that this row made. */
+  readonly owner?: string
+  readonly detail?: string
+  readonly durationMs?: number
+}
+
+/** The check that every saved, written or edited document reports. */
+export interface DocumentCheck {
+  readonly complete: boolean
+  readonly errors?: readonly string[]
+  readonly warnings?: readonly string[]
+  readonly [fact: string]: unknown
+}

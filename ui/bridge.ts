@@ -1,0 +1,12 @@
+import type { HostBridge } from "../common/bridge.ts"
+
+declare global {
+  interface Window {
+    readonly pmr?: HostBridge
+  }
+}
+
+/** The host, or nothing when the page runs without it. Every member may be absent. */
+export function getBridge(): HostBridge | undefined {
+  return typeof window === "undefined" ? undefined : window.pmr
+}

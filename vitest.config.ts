@@ -1,0 +1,34 @@
+import { defineConfig } from "vitest/config"
+
+// Rules beside their code run in Node or in a small made-up page; test/ starts the whole application.
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "node",
+          environment: "node",
+          include: ["{host,common,server}/**/*.test.ts"],
+        },
+      },
+      {
+        test: {
+          name: "page",
+          environment: "happy-dom",
+          include: ["ui/**/*.test.{ts,tsx}"],
+        },
+      },
+      {
+        test: {
+          name: "application",
+          environment: "node",
+          include: ["test/**/*.test.ts"],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          fileParallelism: true,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+})

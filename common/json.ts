@@ -1,0 +1,23 @@
+/** Parsed JSON from outside, of which nothing is known yet. */
+export type JsonRecord = Readonly<Record<string, unknown>>
+
+export function isRecord(value: unknown): value is JsonRecord {
+  return typeof value === "object" && value !== null && !Array.isArray(value)
+}
+
+/** For reading fields of something that may not be an object at all. */
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+
+/** The text, or "" for anything else. */
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
+
+/** Null when it is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}

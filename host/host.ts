@@ -26,6 +26,8 @@ export interface StreamRun<Name extends StreamName> {
  */
 export interface Host {
   readonly shell: Shell
+  /** The path of a file or folder in the user-data folder, which is fixed once the host has loaded. */
+  dataFile(name: string): string
 
   /** Answers a request of the page. A throw rejects the page's promise with its own message. */
   handle<Name extends RequestName>(name: Name, answer: RequestHandler<Name>): void

@@ -1,20 +1,20 @@
 import { Agent, fetch, type RequestInit, type Response } from "undici"
 
-// Node's own fetch gives up after five minutes without data; a model may think for longer.
-const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
+// A model may think for many minutes before its first byte, so only the caller's own deadline ends a request.
+const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
 
-export interface HttpOptions extends Omit<RequestInit, "dispatcher" | "signal"> {
-  readonly signal?: AbortSignal
-  /** For the whole exchange, reading the body included. Without it there is no limit. */
+export interface HttpOptions extends Omit<RequestInit, "dispatcher"> {
+  /** Ends the whole exchange, the reading of the body included. */
   readonly timeoutMs?: number
 }
 
-/**
- * The one way by which the host makes requests. Any status is an answer; a network failure throws, with the system's
- * code in `error.cause.code`, and a deadline throws an error named "TimeoutError".
- */
-export function httpFetch(url: string | URL, options: HttpOptions = {}): Promise<Response> {
-  const { signal, timeoutMs, ...init } = options
-  const signals = [signal, timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs)]
-  return fetch(url, { ...init, dispatcher, signal: AbortSignal.any(signals.filter((one) => one !== undefined)) })
+/** `fetch` for everything that the host asks of the network. A refused answer is an answer, no failure. */
+export function httpFetch(url: string | URL, { timeoutMs, ...init }: HttpOptions = {}): Promise<Response> {
+  const deadlines = [init.signal, timeoutMs === undefined ? null : AbortSignal.timeout(timeoutMs)]
+  const signals = deadlines.filter((signal) => signal !== null && signal !== undefined)
+  return fetch(url, {
+    ...init,
+    dispatcher: agent,
+    signal: signals.length > 1 ? AbortSignal.any(signals) : (signals[0] ?? null),
+  })
 }

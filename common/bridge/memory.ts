@@ -1,5 +1,6 @@
 import type { HostResult } from "../records/account.ts"
 import type {
+  MemoryConfig,
   MemoryEdge,
   MemoryNote,
   MemoryNoteInput,
@@ -24,15 +25,7 @@ export const memory = {
     remove: request<(name: string, vaultId?: string) => HostResult>(),
     search: request<(query: Readonly<Record<string, unknown>>) => readonly MemoryNote[]>(),
     recall: request<(query: MemoryRecallRequest) => MemoryRecall>(),
-    config:
-      request<
-        () => {
-          readonly vaultPath: string
-          readonly vaultId: string
-          readonly noteCount: number
-          readonly byType: Readonly<Record<string, number>>
-        }
-      >(),
+    config: request<() => MemoryConfig>(),
     setVaultPath: request<(path: string, vaultId?: string) => HostResult>(),
     openVault: request<(vaultId?: string) => boolean>(),
     cloudStatus: request<() => Readonly<Record<string, unknown>>>(),

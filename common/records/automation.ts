@@ -119,3 +119,71 @@ export interface StagedFiles {
   readonly ok: boolean
   readonly staged: readonly string[]
 }
+
+/** A playbook as the pickers list it. */
+export interface PlaybookEntry {
+  readonly id: string
+  readonly name: string
+  readonly description: string
+  readonly icon: string
+  /** Comes with the application. */
+  readonly builtin: boolean
+  readonly slug?: string
+  readonly path?: string
+  readonly assetRoot?: string | null
+  readonly steps?: readonly string[]
+}
+
+/** One app event that starts an automation. */
+export interface AppTrigger {
+  readonly toolkit: string
+  readonly trigger_type: string
+  readonly name: string | null
+}
+
+/** The body of a server automation that runs a workflow. */
+export interface CloudRoutine {
+  readonly name: string
+  readonly model: string
+  /** Ends with the tag that ties the automation to its workflow. */
+  readonly instruction: string
+  /** JSON text of `{steps}`. */
+  readonly workflow_json: string | null
+  readonly document_ids: readonly string[]
+  readonly output_to_document: boolean
+  readonly timezone: string
+  readonly enabled: boolean
+  readonly loop_enabled: boolean
+  readonly loop_mode: string
+  readonly loop_max_iterations: number
+  readonly loop_goal: string | null
+  readonly loop_stop_condition: string | null
+  readonly max_cost_credits_per_run: number | null
+  readonly loop_budget_credits: number | null
+  readonly attached_apps: readonly string[]
+  readonly trigger_kind: string
+  readonly app_triggers: readonly AppTrigger[]
+  readonly schedule_type?: string
+  readonly interval_minutes?: number
+  readonly at_hour?: number
+  readonly at_minute?: number
+  readonly weekdays?: readonly number[]
+  readonly end_at?: string
+  readonly run_at?: string
+}
+
+/** An automation as the server keeps it. */
+export interface StoredCloudRoutine extends CloudRoutine {
+  readonly id: string
+  readonly status: string
+  readonly next_run_at: string | null
+}
+
+/** The cloud schedule of a workflow, in short. */
+export interface WorkflowSchedule {
+  readonly routineId: string
+  readonly label: string
+  readonly nextRunAt: string | null
+  readonly running: boolean
+  readonly paused: boolean
+}

@@ -30,6 +30,14 @@ export interface MemoryVault {
   readonly cloudLinked?: boolean
 }
 
+/** The first vault in short. */
+export interface MemoryConfig {
+  readonly vaultPath: string
+  readonly vaultId: string
+  readonly noteCount: number
+  readonly byType: Readonly<Record<string, number>>
+}
+
 export interface MemoryEdge {
   readonly source: string
   readonly target: string
@@ -46,7 +54,7 @@ export interface MemoryNoteInput {
   readonly pinned?: boolean
   readonly vaultId?: string
   /** The note's name before a rename. */
-  readonly previousName?: string
+  readonly prevName?: string
   readonly sourceChatId?: string
   readonly artifactId?: string
 }

@@ -41,9 +41,21 @@ export interface Settings {
   readonly defaultMemoryVaultIds?: readonly string[]
   readonly brainOrgId?: string | null
   readonly sharedChatGroupId?: string
+  /** The team that model requests are made for. */
+  readonly requestOrgId?: string | null
+  readonly introProfile?: IntroProfile
   readonly introSeen?: boolean
   readonly welcomeSeen?: boolean
   readonly assistantsSetupSeen?: boolean
+  /** Teams whose welcome was dismissed. */
+  readonly seenTeamWelcome?: readonly string[]
+}
+
+/** What the welcome conversation learned about the user. */
+export interface IntroProfile {
+  readonly colorName?: string
+  readonly profession?: string
+  readonly summary?: string
 }
 
 export const defaultSettings: Settings = {
@@ -87,9 +99,10 @@ export interface UiState {
   readonly assistantWidth: number
   readonly assistantFullscreen: boolean
   readonly assistantHint: boolean
-  readonly pendingSettingsTab?: string
+  // Set by whoever opens a screen, cleared by that screen.
+  readonly pendingSettingsTab?: string | null
   readonly connectFocusEngine?: string | null
-  readonly pendingLibraryDocId?: string
+  readonly pendingLibraryDocId?: string | null
 }
 
 export const defaultUi: UiState = {

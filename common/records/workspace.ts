@@ -39,6 +39,9 @@ export interface Project {
   readonly collapsed?: boolean
 }
 
+/** The sections of the window. */
+export type NavTab = "sessions" | "forktree" | "library" | "workflows" | "memory" | "settings"
+
 /** One panel of the grid. */
 export interface Tile {
   readonly id: string
@@ -124,6 +127,20 @@ export interface BroadcastConfirm {
   readonly text: string
   readonly targets: readonly { readonly id: string; readonly kind: Tile["kind"]; readonly label: string }[]
   readonly confirmLabel?: string
+}
+
+/** One stop of the guided tour, staged by the welcome conversation. */
+export interface TourStop {
+  readonly id: string
+  readonly headline: string
+  readonly story: string
+}
+
+export interface IntroTour {
+  readonly stops: readonly TourStop[]
+  readonly idx: number
+  /** Handed to the sign-in stage when the tour ends. */
+  readonly closing: string
 }
 
 /** Where chat sync stands with the account's server. */

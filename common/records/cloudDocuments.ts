@@ -1,0 +1,54 @@
+import type { Person } from "./account.ts"
+
+export type ShareRole = "owner" | "editor" | "viewer"
+
+/** One document that the account's server keeps: the copy of something local, or one made there. */
+export interface CloudDocument {
+  readonly id: string
+  readonly kind: "library" | "memory" | "chat" | "automation"
+  /** The Library document, note name or chat that it was published from. */
+  readonly local_id: string | null
+  readonly title: string
+  readonly description: string
+  /** "markdown", "html", "pdf", "docx", or "chat" for a shared chat. */
+  readonly doc_kind: string
+  /** JSON text of further facts. */
+  readonly meta_json: string | null
+  readonly owner: Person
+  readonly my_role: ShareRole
+  readonly share_count: number
+  readonly source?: "automation" | null
+  readonly active_editors: readonly Person[]
+  readonly created_at: string
+  readonly updated_at: string
+  /** Only of a document that is fetched alone, or that changed. */
+  readonly content?: string
+}
+
+export interface CloudDocumentInput {
+  readonly kind: CloudDocument["kind"]
+  readonly local_id: string
+  readonly title: string
+  readonly content: string
+  readonly doc_kind: string
+  readonly description?: string
+  readonly meta_json?: string
+}
+
+export interface CloudChanges {
+  readonly documents: readonly CloudDocument[]
+  /** Sent back as the mark of the next question. */
+  readonly server_time: string
+}
+
+/** One message of a shared chat, as its document and its co-editing log keep it. */
+export interface SharedChatItem {
+  readonly id: string
+  readonly role: "user" | "assistant"
+  readonly authorId: string | null
+  readonly authorName: string
+  readonly authorEmail: string
+  /** The whole message as JSON text. */
+  readonly json: string
+  readonly at: number
+}

@@ -1,0 +1,42 @@
+import { useSyncExternalStore } from "react"
+import { currentViewport, installViewportListeners } from "./viewport.ts"
+
+const typesWithoutText = new Set(["button", "submit", "reset", "checkbox", "radio", "range", "color", "file"])
+const callbacks = new Set<() => void>()
+let keyboardIsUp = false
+let listening = false
+
+/** Whether a phone's keyboard covers part of the page, judged from what has the focus. */
+export function useSoftKeyboard(): boolean {
+  return useSyncExternalStore(
+    subscribe,
+    () => keyboardIsUp,
+    () => false,
+  )
+}
+
+export function isEditable(element: Element | null): boolean {
+  if (element instanceof HTMLTextAreaElement) return true
+  if (element instanceof HTMLInputElement) return !typesWithoutText.has(element.type)
+  return element instanceof HTMLElement && element.isContentEditable
+}
+
+function subscribe(callback: () => void): () => void {
+  installViewportListeners()
+  if (!listening) {
+    listening = true
+    document.addEventListener("focusin", recompute, true)
+    // The next element gets the focus only after this event, so that a change of field would look like a closed keyboard.
+    document.addEventListener("focusout", () => setTimeout(recompute, 0), true)
+  }
+  callbacks.add(callback)
+  return () => callbacks.delete(callback)
+}
+
+function recompute(): void {
+  const isUp = currentViewport.isMobile && isEditable(document.activeElement)
+  if (isUp === keyboardIsUp) return
+  keyboardIsUp = isUp
+  document.documentElement.classList.toggle("pmr-keyboard", isUp)
+  for (const callback of [...callbacks]) callback()
+}

@@ -1,0 +1,96 @@
+import { useSyncExternalStore } from "react"
+
+/** What kind of window the page is shown in. Sizes are CSS pixels. */
+export interface Viewport {
+  readonly width: number
+  readonly height: number
+  /** The phone layout. */
+  readonly isMobile: boolean
+  /** Panes that stand side by side stack. */
+  readonly isStack: boolean
+  readonly isShort: boolean
+  readonly isLandscape: boolean
+}
+
+const withoutWindow = describeViewport(1280, 800)
+const hasWindow = typeof window !== "undefined"
+
+export let currentViewport: Viewport = hasWindow ? measure() : withoutWindow
+const callbacks = new Set<() => void>()
+let listening = false
+
+export function useViewport(): Viewport {
+  return useSyncExternalStore(
+    subscribe,
+    () => currentViewport,
+    () => withoutWindow,
+  )
+}
+
+export function describeViewport(width: number, height: number): Viewport {
+  return {
+    width,
+    height,
+    isMobile: width < 700 || height < 460,
+    isStack: width < 640,
+    isShort: height < 560,
+    isLandscape: width >= height,
+  }
+}
+
+/** Measures again. Components are drawn again only when something changed; the root element is always brought up to date. */
+export function refreshViewport(): void {
+  const before = currentViewport
+  const now = measure()
+  currentViewport = sameViewport(before, now) ? before : now
+  applyViewportClasses()
+  if (currentViewport !== before) for (const callback of [...callbacks]) callback()
+}
+
+/** The style sheets follow these classes, and the phone layout is as high as `--pmr-vh`. */
+export function applyViewportClasses(): void {
+  if (typeof document === "undefined") return
+  const root = document.documentElement
+  root.classList.toggle("pmr-mobile", currentViewport.isMobile)
+  root.classList.toggle("pmr-stack", currentViewport.isStack)
+  root.classList.toggle("pmr-short", currentViewport.isShort)
+  const visibleHeight = Math.round(window.visualViewport?.height ?? currentViewport.height)
+  if (currentViewport.isMobile && visibleHeight > 0) root.style.setProperty("--pmr-vh", `${visibleHeight}px`)
+  else root.style.removeProperty("--pmr-vh")
+}
+
+/** The first subscriber calls this. The listeners stay for the life of the page. */
+export function installViewportListeners(): void {
+  if (listening || !hasWindow) return
+  listening = true
+  applyViewportClasses()
+  const passive = { passive: true }
+  for (const event of ["resize", "orientationchange", "pageshow"])
+    window.addEventListener(event, refreshViewport, passive)
+  window.addEventListener("load", refreshViewport, { passive: true, once: true })
+  requestAnimationFrame(refreshViewport)
+  window.visualViewport?.addEventListener("resize", refreshViewport, passive)
+  window.visualViewport?.addEventListener("scroll", pinMobileScroll, passive)
+}
+
+/** Phones scroll the page to bring a focused field into view; the layout makes room for the keyboard by itself. */
+export function pinMobileScroll(): void {
+  if (!currentViewport.isMobile) return
+  if (window.scrollX !== 0 || window.scrollY !== 0) window.scrollTo(0, 0)
+  applyViewportClasses()
+}
+
+function subscribe(callback: () => void): () => void {
+  installViewportListeners()
+  callbacks.add(callback)
+  return () => callbacks.delete(callback)
+}
+
+function measure(): Viewport {
+  const root = document.documentElement
+  return describeViewport(window.innerWidth || root.clientWidth || 0, window.innerHeight || root.clientHeight || 0)
+}
+
+function sameViewport(a: Viewport, b: Viewport): boolean {
+  return a.width === b.width && a.height === b.height
+}

@@ -10,3 +10,8 @@ declare global {
 export function getBridge(): HostBridge | undefined {
   return typeof window === "undefined" ? undefined : window.pmr
 }
+
+/** Whether the page runs in the application, not just in some browser. */
+export function hasAppBridge(): boolean {
+  return getBridge()?.isDesktop === true
+}

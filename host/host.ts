@@ -9,6 +9,7 @@ import type {
   StreamName,
   SubscriptionName,
 } from "../common/bridge.ts"
+import type { Launch } from "./launch.ts"
 import type { PageRef, Shell } from "./shell/shell.ts"
 
 /** One running stream, as the area that answers it sees it. */
@@ -26,6 +27,7 @@ export interface StreamRun<Name extends StreamName> {
  */
 export interface Host {
   readonly shell: Shell
+  readonly launch: Launch
   /** The path of a file or folder in the user-data folder, which is fixed once the host has loaded. */
   dataFile(name: string): string
 

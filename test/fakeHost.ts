@@ -5,6 +5,7 @@ import { cancelMessage } from "../common/bridge/buildBridge.ts"
 import type { StreamEvent, StreamName } from "../common/bridge.ts"
 import { createHost } from "../host/bridge/createHost.ts"
 import type { Host } from "../host/host.ts"
+import { readLaunch } from "../host/launch.ts"
 import type { PageRef, Shell } from "../host/shell/shell.ts"
 
 type Handler = (args: unknown[], from: PageRef) => unknown
@@ -34,7 +35,7 @@ export interface FakeHost {
  * area asks of the shell; anything else that is asked fails by its name.
  * `using fake = createFakeHost()` removes the folder when the test ends.
  */
-export function createFakeHost(members: Partial<Shell> = {}): FakeHost & Disposable {
+export function createFakeHost(members: Partial<Shell> = {}, args: readonly string[] = []): FakeHost & Disposable {
   const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
   const userData = join(folder, "data")
   const handlers = new Map<string, Handler>()
@@ -138,7 +139,7 @@ export function createFakeHost(members: Partial<Shell> = {}): FakeHost & Disposa
   }) as Shell
 
   return {
-    host: createHost(fake),
+    host: createHost(fake, readLaunch(args, {})),
     userData,
     pushed,
     async request(name, ...args) {

@@ -1,0 +1,108 @@
+import { randomBytes } from "node:crypto"
+import { existsSync, renameSync } from "node:fs"
+import BetterSqlite from "better-sqlite3"
+
+type Value = string | number | null | Uint8Array
+
+/** The one database file. Rows are this server's own, so their types are taken on trust. */
+export class Database {
+  readonly #sqlite: BetterSqlite.Database
+  readonly #statements = new Map<string, BetterSqlite.Statement<Value[]>>()
+
+  constructor(file: string) {
+    this.#sqlite = new BetterSqlite(file)
+    try {
+      this.#sqlite.pragma("journal_mode = WAL")
+      this.#sqlite.pragma("synchronous = NORMAL")
+      this.#sqlite.pragma("foreign_keys = ON")
+    } catch (error) {
+      this.#sqlite.close()
+      throw error
+    }
+  }
+
+  define(tables: string): void {
+    this.#sqlite.exec(tables)
+  }
+
+  one<Row>(sql: string, ...values: Value[]): Row | undefined {
+    return this.#statement(sql).get(...values) as Row | undefined
+  }
+
+  all<Row>(sql: string, ...values: Value[]): Row[] {
+    return this.#statement(sql).all(...values) as Row[]
+  }
+
+  /** Reads row by row; nothing else may be asked of the database before the loop ends. */
+  each<Row>(sql: string, ...values: Value[]): IterableIterator<Row> {
+    return this.#statement(sql).iterate(...values) as IterableIterator<Row>
+  }
+
+  /** Answers how many rows changed. */
+  run(sql: string, ...values: Value[]): number {
+    return this.#statement(sql).run(...values).changes
+  }
+
+  /** All or nothing; may be nested. `work` must not wait for anything. */
+  transaction<Result>(work: () => Result): Result {
+    let result: Result
+    this.#sqlite.transaction(() => {
+      result = work()
+    })()
+    return result!
+  }
+
+  /** The next number of the one counter by which every reader learns what is new. */
+  nextChange(): number {
+    return this.one<{ value: number }>("update change_counter set value = value + 1 returning value")!.value
+  }
+
+  lastChange(): number {
+    return this.one<{ value: number }>("select value from change_counter")!.value
+  }
+
+  close(): void {
+    this.#sqlite.close()
+  }
+
+  #statement(sql: string): BetterSqlite.Statement<Value[]> {
+    let statement = this.#statements.get(sql)
+    if (!statement) {
+      statement = this.#sqlite.prepare<Value[]>(sql)
+      this.#statements.set(sql, statement)
+    }
+    return statement
+  }
+}
+
+export function openDatabase(file: string, tables: readonly string[], now: number): Database {
+  const database = openOrSetAside(file, now)
+  database.define("create table if not exists change_counter (value integer not null)")
+  // Readers keep the last number they saw. Starting at the present time keeps those marks below every number of a
+  // database that was made anew.
+  database.run(
+    "insert into change_counter select ? where not exists (select 1 from change_counter)",
+    Math.floor(now / 1000),
+  )
+  for (const definition of tables) database.define(definition)
+  return database
+}
+
+function openOrSetAside(file: string, now: number): Database {
+  try {
+    return new Database(file)
+  } catch (error) {
+    if (!isDamaged(error)) throw error
+    for (const ending of ["", "-wal", "-shm"]) {
+      if (existsSync(file + ending)) renameSync(file + ending, `${file}.corrupt-${now}${ending}`)
+    }
+    return new Database(file)
+  }
+}
+
+function isDamaged(error: unknown): boolean {
+  const code = error instanceof BetterSqlite.SqliteError ? error.code : ""
+  return code === "SQLITE_NOTADB" || code.startsWith("SQLITE_CORRUPT")
+}
+
+export const newId = (): string => randomBytes(12).toString("base64url")

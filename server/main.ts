@@ -1,0 +1,23 @@
+import { readFileSync } from "node:fs"
+import { parseArgs } from "node:util"
+import type { ScriptTurn } from "./scriptedModel.ts"
+import { startServer } from "./startServer.ts"
+
+// The account server as a program of its own. The applications of this computer start it and share it.
+const { values } = parseArgs({
+  options: {
+    folder: { type: "string" },
+    port: { type: "string", default: "0" },
+    version: { type: "string", default: "" },
+  },
+})
+if (!values.folder) throw new Error("Say which folder the server keeps its data in: --folder <path>")
+
+const scriptFile = process.env.PMR_MODEL_SCRIPT
+await startServer({
+  folder: values.folder,
+  port: Number(values.port),
+  version: values.version,
+  script: scriptFile ? (JSON.parse(readFileSync(scriptFile, "utf8")) as ScriptTurn[]) : null,
+  endsUnused: true,
+})

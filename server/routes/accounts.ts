@@ -1,0 +1,105 @@
+import {
+  type Account,
+  accountByEmail,
+  accountTables,
+  addAccount,
+  changeProfile,
+  hashPassword,
+  isPassword,
+} from "../accounts.ts"
+import { emailAddress, text } from "../fields.ts"
+import { type Call, created, page, Reply, type Route } from "../http.ts"
+import { notSignedIn, refuse } from "../refusals.ts"
+import type { Services } from "../services.ts"
+import { endSession, refreshSession, sessionTables, startGuestPass, startSession } from "../sessions.ts"
+
+export const tables = [accountTables, sessionTables]
+
+export const routes: readonly Route[] = [
+  ["POST", "/v1/auth/signup", signUp, "open"],
+  ["POST", "/v1/auth/login", logIn, "open"],
+  ["POST", "/v1/auth/refresh", refresh, "open"],
+  ["POST", "/v1/auth/logout", logOut, "open"],
+  ["POST", "/v1/auth/guest", ({ services }) => startGuestPass(services), "open"],
+  // There is no mail here, and every account counts as verified.
+  ["POST", "/v1/auth/resend-verification", () => undefined, "open"],
+  ["GET", "/v1/me", ({ services, account }) => userRecord(services, account)],
+  ["PUT", "/v1/me/instructions", setInstructions],
+  ["POST", "/v1/me/delete", deleteAccount],
+  ["GET", "/v1/capabilities", capabilities, "open"],
+  // Whatever the events hold, nothing is kept of them.
+  ["POST", "/v1/telemetry/app", () => undefined],
+  ["GET", "/reset-password", resetPassword, "open"],
+]
+
+async function signUp({ db, body }: Call): Promise<Reply> {
+  const email = emailAddress(body, "email")
+  const password = await hashPassword(text(body, "password", { min: 8, max: 1_000 }))
+  return db.transaction(() => {
+    if (accountByEmail(db, email)) refuse(409, "An account with that email already exists. Sign in instead.")
+    return created({ id: addAccount(db, email, password).id, email })
+  })
+}
+
+async function logIn({ services, db, body }: Call): Promise<unknown> {
+  const account = accountByEmail(db, text(body, "email").trim().toLowerCase())
+  if (!account || !(await isPassword(text(body, "password"), account))) {
+    refuse(400, "That email and password do not match.")
+  }
+  return db.transaction(() => startSession(services, account))
+}
+
+function refresh({ services, body }: Call): unknown {
+  // Answered, not thrown: what ended a session has to stay written.
+  return refreshSession(services, text(body, "refresh_token")) ?? new Reply(401, { detail: notSignedIn })
+}
+
+function logOut({ db, body }: Call): void {
+  endSession(db, text(body, "refresh_token"))
+}
+
+function userRecord(services: Services, account: Account): unknown {
+  const { name, instructions } = account.profile
+  return {
+    id: account.id,
+    email: account.email,
+    display_name: name || null,
+    avatar_url: null,
+    email_verified: true,
+    is_admin: false,
+    features: {
+      cli_engines: true,
+      organizations: false,
+      teams: false,
+      mfa: false,
+      automations: false,
+      connectors: false,
+      humanizer: false,
+      sso: services.signInAs !== null,
+    },
+    org_config: null,
+    mfa_enabled: false,
+    custom_instructions: instructions,
+  }
+}
+
+function setInstructions({ services, db, account, body }: Call): unknown {
+  const instructions = text(body, "instructions", { max: 8_000 })
+  return userRecord(services, changeProfile(db, account, { instructions }))
+}
+
+async function deleteAccount({ db, account, body }: Call): Promise<void> {
+  if (!(await isPassword(text(body, "password"), account))) refuse(400, "That password is not right.")
+  db.run("delete from accounts where id = ?", account.id)
+}
+
+function capabilities({ services }: Call): unknown {
+  return { sso: services.signInAs !== null, models: services.models.available }
+}
+
+function resetPassword(): Reply {
+  return page(
+    "Forgot your password?",
+    "Your account lives on this computer and has no mailbox, so its password can't be sent to you or reset. Make a new account in Pelmora: your chats and files on this computer stay. Cloud documents, the Company Brain and teams of the old account don't come along.",
+  )
+}

@@ -1,0 +1,20 @@
+import type { Database } from "./database.ts"
+import type { Models } from "./models.ts"
+import type { Stays } from "./stays.ts"
+
+/** What the routes share while the server runs. */
+export interface Services {
+  readonly db: Database
+  readonly now: () => number
+  /** This server's own address. */
+  readonly base: string
+  readonly version: string
+  /** Known to this server and, through `server.json`, to programs of the same user. */
+  readonly key: string
+  readonly models: Models
+  /** Null: the server runs until it is told to end. */
+  readonly stays: Stays | null
+  /** Tests only: the address that a sign-in in the browser gives. */
+  readonly signInAs: string | null
+  stop(): void
+}

@@ -1,0 +1,91 @@
+import { mkdirSync } from "node:fs"
+import type { AddressInfo } from "node:net"
+import { join } from "node:path"
+import type { ModelKey } from "../common/records/localServer.ts"
+import { openDatabase } from "./database.ts"
+import { createHttpServer } from "./http.ts"
+import { Models } from "./models.ts"
+import { areas } from "./routes/index.ts"
+import type { ModelRequest, ScriptTurn } from "./scriptedModel.ts"
+import { loadServerFile, saveServerFile } from "./serverFile.ts"
+import type { Services } from "./services.ts"
+import { Stays } from "./stays.ts"
+
+export interface ServerOptions {
+  readonly folder: string
+  /** 0: any free port. */
+  readonly port: number
+  readonly version?: string
+  readonly now?: () => number
+  readonly modelKey?: ModelKey | null
+  /** Answers in the model's place. */
+  readonly script?: readonly ScriptTurn[] | null
+  readonly signInAs?: string
+  /** Ends by itself when no application uses it any more. */
+  readonly endsUnused?: boolean
+}
+
+export interface RunningServer {
+  readonly base: string
+  /** What the scripted model was sent. */
+  readonly modelRequests: readonly ModelRequest[]
+  close(): Promise<void>
+}
+
+export async function startServer(options: ServerOptions): Promise<RunningServer> {
+  const now = options.now ?? Date.now
+  mkdirSync(options.folder, { recursive: true, mode: 0o700 })
+  const db = openDatabase(
+    join(options.folder, "server.db"),
+    areas.flatMap((area) => area.tables ?? []),
+    now(),
+  )
+  // Applications compare the key as soon as somebody listens, so the file comes first.
+  const { key } = loadServerFile(options.folder)
+  const models = new Models(options.script ?? null, options.modelKey ?? null)
+  const stays = options.endsUnused ? new Stays(() => void close()) : null
+  let base = ""
+  const services: Services = {
+    db,
+    now,
+    key,
+    models,
+    stays,
+    version: options.version ?? "",
+    signInAs: options.signInAs ?? null,
+    get base() {
+      return base
+    },
+    stop: () => void close(),
+  }
+  const http = createHttpServer(
+    services,
+    areas.flatMap((area) => area.routes),
+  )
+  let closed: Promise<void> | undefined
+  const close = () => {
+    closed ??= new Promise<void>((resolve) => {
+      stays?.close()
+      http.close(() => {
+        db.close()
+        resolve()
+      })
+      http.closeAllConnections()
+    })
+    return closed
+  }
+  await new Promise<void>((resolve, reject) => {
+    http.once("error", reject)
+    http.listen(options.port, "127.0.0.1", resolve)
+  })
+  const { port } = http.address() as AddressInfo
+  base = `http://127.0.0.1:${port}`
+  saveServerFile(options.folder, { port, key })
+  return {
+    base,
+    get modelRequests() {
+      return models.script?.requests ?? []
+    },
+    close,
+  }
+}

@@ -13,6 +13,10 @@ export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(val
 /** The text, or "" for anything else. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
+/** Like `textOf`, but a number or a flag counts as its text: models write 5 for "5". */
+export const asText = (value: unknown): string =>
+  typeof value === "number" || typeof value === "boolean" ? String(value) : textOf(value)
+
 /** Null when it is no JSON. */
 export function parseJson(text: string): unknown {
   try {

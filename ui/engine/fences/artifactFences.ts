@@ -1,0 +1,34 @@
+import { nanoid } from "nanoid"
+import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.ts"
+import { fencePattern, textSegments } from "./fencedBlocks.ts"
+
+export const ARTIFACT_FENCES = ["pmr-react", "html", "jsx", "tsx"] as const
+export const ARTIFACT_FENCE_RE = fencePattern(...ARTIFACT_FENCES)
+
+const TITLE_LINE = /^\s*\/\/\s*title:(.*)$/m
+
+/** Splits a reply into text and the artifacts that it carries. */
+export function extractArtifacts(text: string): { segments: MessageSegment[]; artifacts: ChatArtifact[] } {
+  const segments: MessageSegment[] = []
+  const artifacts: ChatArtifact[] = []
+  let end = 0
+  for (const fence of text.matchAll(ARTIFACT_FENCE_RE)) {
+    const artifact = artifactOf(fence[1]!, fence[2]!.trim())
+    artifacts.push(artifact)
+    segments.push(...textSegments(text.slice(end, fence.index)), { kind: "artifact", artifactId: artifact.id })
+    end = fence.index + fence[0].length
+  }
+  segments.push(...textSegments(text.slice(end)))
+  return { segments: segments.length ? segments : [{ kind: "text", text }], artifacts }
+}
+
+function artifactOf(fence: string, source: string): ChatArtifact {
+  return {
+    id: nanoid(8),
+    title: source.match(TITLE_LINE)?.[1]?.trim() || "Artifact",
+    kind: fence === "html" ? "html" : "react",
+    source,
+    createdAt: Date.now(),
+    version: 1,
+  }
+}

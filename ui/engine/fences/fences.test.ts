@@ -1,0 +1,118 @@
+import { assert, test } from "vitest"
+import type { MessageSegment } from "../../../common/records/chat.ts"
+import { extractArtifacts } from "./artifactFences.ts"
+import { extractAskChatFence } from "./linkedChats.ts"
+import { extractPlanFence, planFenceError, stripPlanFences } from "./planFence.ts"
+import { extractQuestionFences, normalizeQuestions } from "./questions.ts"
+import { extractTaskFences } from "./suggestedTasks.ts"
+import { normalizeTodos, todoWriteResult } from "./todoList.ts"
+
+const fence = (name: string, body: string) => `\`\`\`${name}\n${body}\n\`\`\``
+const reply = (...texts: string[]): MessageSegment[] => [{ kind: "text", text: texts.join("\n") }]
+const shape = (segments: readonly MessageSegment[]) =>
+  segments.map((segment) => (segment.kind === "text" ? segment.text : `<${segment.kind}>`))
+
+test("a reply is split into its text and its artifacts", () => {
+  const source = "// title: Sales board\nexport default () => null"
+  const { segments, artifacts } = extractArtifacts(`Here:\n${fence("tsx", source)}\nand\n${fence("html", "<p>")}`)
+  assert.deepEqual(shape(segments), ["Here:", "<artifact>", "and", "<artifact>"])
+  assert.deepEqual(
+    artifacts.map(({ title, kind, version }) => [title, kind, version]),
+    [
+      ["Sales board", "react", 1],
+      ["Artifact", "html", 1],
+    ],
+  )
+  assert.equal(artifacts[0]!.source, source)
+})
+
+test("an artifact that is cut off, or a fence of another language, stays text", () => {
+  for (const text of ["```html\n<p>cut", fence("ts", "let a")]) {
+    assert.deepEqual(extractArtifacts(text), { segments: [{ kind: "text", text }], artifacts: [] })
+  }
+})
+
+test("a broken question fence stays text, and the next one still becomes a card", () => {
+  const broken = fence("pmr-question", "{no")
+  const { segments, found } = extractQuestionFences(
+    reply("Hm", broken, fence("pmr-question", '{"question":"Which?"}'), "end"),
+  )
+  assert.isTrue(found)
+  assert.deepEqual(shape(segments), [`Hm\n${broken}`, "<question>", "end"])
+})
+
+test("questions are cut to what a card can show", () => {
+  const options = ["a", { label: "b", description: "bee" }, { label: "" }, 7, ..."cdefgh"]
+  const [first, ...others] = normalizeQuestions([
+    { question: " Q ", header: "h".repeat(40), options },
+    {},
+    { question: "2" },
+    { question: "3" },
+    { question: "5th" },
+  ])
+  assert.equal(first!.question, "Q")
+  assert.equal(first!.header!.length, 24)
+  assert.deepEqual(first!.options.slice(0, 3), [{ label: "a" }, { label: "b", description: "bee" }, { label: "c" }])
+  assert.equal(first!.options.length, 6)
+  assert.deepEqual(
+    others.map((question) => question.question),
+    ["2", "3"],
+  )
+})
+
+test("a task needs a title and a prompt", () => {
+  const useless = fence("pmr-task", '{"title":"no prompt"}')
+  assert.isFalse(extractTaskFences(reply(useless)).found)
+  const { segments } = extractTaskFences(
+    reply(fence("pmr-task", '{"tasks":[{"title":"T","prompt":"P"},{"title":"x"}]}')),
+  )
+  assert.deepEqual(shape(segments), ["<tasks>"])
+})
+
+const plans: readonly [name: string, text: string, title: string | null, error: string | null][] = [
+  ["a plan without a title is called Plan", fence("pmr-plan", '{"plan_markdown":"1. go"}'), "Plan", null],
+  [
+    "the first usable plan counts",
+    `${fence("pmr-plan", "{")}\n${fence("pmr-plan", '{"title":"B","plan_markdown":"x"}')}`,
+    "B",
+    "invalid JSON",
+  ],
+  [
+    "a plan without text is an error",
+    fence("pmr-plan", '{"plan_markdown":"  "}'),
+    null,
+    "the JSON parsed but `plan_markdown` was empty or missing",
+  ],
+  ["a plan that is cut off is neither", "```pmr-plan\n{", null, null],
+]
+for (const [name, text, title, error] of plans) {
+  test(name, () => {
+    assert.equal(extractPlanFence(reply(text)).request?.title ?? null, title)
+    const found = planFenceError(reply(text))
+    if (error) assert.include(found, error)
+    else assert.isNull(found)
+  })
+}
+
+test("plan fences are taken out, also a cut one", () => {
+  const text = `Before\n\n${fence("pmr-plan", "{}")}\n\nAfter\n\`\`\`pmr-plan\n{"pl`
+  assert.deepEqual(shape(stripPlanFences(reply(text))), ["Before\n\nAfter"])
+  assert.deepEqual(stripPlanFences(reply("```pmr-plan\n{")), [])
+})
+
+test("a chat is asked by the first fence that names a chat and a question", () => {
+  const empty = fence("pmr-ask-chat", '{"chat":"A","question":""}')
+  const { segments, request } = extractAskChatFence(reply(empty, fence("pmr-ask-chat", '{"chat":"A","question":"Q"}')))
+  assert.deepEqual(request, { chat: "A", question: "Q" })
+  assert.deepEqual(shape(segments), [empty])
+})
+
+test("the answer of todo_write says what to do next", () => {
+  const note = (...statuses: string[]) =>
+    JSON.parse(todoWriteResult(normalizeTodos(statuses.map((status) => ({ content: status, status })))!))
+  assert.include(note("completed", "in_progress").note, '"in_progress"')
+  assert.include(note("completed", "done"), { saved: "1/2 completed" })
+  assert.include(note("completed", "done").note, "Set exactly one item")
+  assert.include(note("completed").note, "all items completed")
+  assert.isNull(normalizeTodos({ items: [] }))
+})

@@ -1,0 +1,51 @@
+import { changeProse, collapseBlankLines } from "./proseOnly.ts"
+
+// In the history that a model gets, bracketed notes stand for tool calls, cards and artifacts. Only the application may
+// write them: a model that imitates them is cleaned up, or they would pile up from turn to turn.
+
+export const traceNotes = {
+  ranTools: (count: number, what: string) => `[Ran ${count} tool call${count === 1 ? "" : "s"}: ${what}]`,
+  asked: (questions: string, answered: boolean) =>
+    `[Asked the user: ${questions}${answered ? "" : " - still awaiting their answer"}]`,
+  flagged: (tasks: readonly string[]) => `[Flagged follow-up task${tasks.length > 1 ? "s" : ""}: ${tasks.join(", ")}]`,
+  deepDive: (depth: "High" | "Max", details: string) => `[Deep Dive ${depth} ran here${details}; its report follows.]`,
+  card: (name: "Live workspace-map" | "Search-results" | "Workflow" | "Scheduling" | "Library", details = "") =>
+    `[${name} card shown here${details}]`,
+  artifact: (title: string, rest: string) => `[Artifact "${title}" rendered here - ${rest}]`,
+  savedDocument: (title: string, kind: string | undefined) =>
+    `[Saved "${title}"${kind ? ` (${kind})` : ""} to the user's Library here. To update it, edit the source file it was saved from and save it to the Library again - never paste the document's content into chat.]`,
+}
+
+const CARD_NAMES = "(?:Live workspace-map|Search-results|Workflow|Scheduling|Library)"
+
+const COMPLETE_NOTE = new RegExp(
+  `\\[(?:${[
+    "Ran \\d+ tool calls?:",
+    "Asked the user:",
+    "Flagged follow-up tasks?:",
+    "Deep Dive (?:High|Max) ran here",
+    `${CARD_NAMES} card shown here`,
+    'Artifact "[^\\n]*?" rendered here',
+    `Saved "[^\\n]*?"[^\\]\\n]*to the user's Library here`,
+  ].join("|")})[^\\]\\n]*\\]`,
+  "g",
+)
+
+const UNFINISHED_NOTE = new RegExp(
+  `\\n?[ \\t]*\\[(?:${[
+    "Ran \\d",
+    "Asked the user",
+    "Flagged follow",
+    "Deep Dive (?:High|Max) ran",
+    `${CARD_NAMES} card`,
+    'Artifact "',
+    'Saved "',
+  ].join("|")})[^\\]\\n]*$`,
+)
+
+/** Removes imitated notes outside code fences. */
+export function stripTraceAnnotations(text: string): string {
+  if (!text.includes("[")) return text
+  const cleaned = changeProse(text, (prose) => prose.replace(COMPLETE_NOTE, "").replace(UNFINISHED_NOTE, ""))
+  return cleaned === text ? text : collapseBlankLines(cleaned).replace(/^\n+/, "").trimEnd()
+}

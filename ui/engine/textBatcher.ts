@@ -1,0 +1,48 @@
+import type { ChatMessage, MessageSegment } from "../../common/records/chat.ts"
+
+export type MessageChange = (message: ChatMessage) => ChatMessage
+
+export interface TextBatcher {
+  append(kind: "text" | "thinking", text: string): void
+  /** Carries out a change behind everything that was appended before it. */
+  update(change: MessageChange): void
+  flush(): void
+}
+
+/** Writes streamed text into a message a few times a second, instead of once for each piece that arrives. */
+export function createTextBatcher(apply: (change: MessageChange) => void, delayMs = 40): TextBatcher {
+  let queue: { kind: "text" | "thinking"; text: string }[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function flush(): void {
+    clearTimeout(timer)
+    timer = undefined
+    if (!queue.length) return
+    const pieces = queue
+    queue = []
+    apply((message) => ({ ...message, segments: pieces.reduce(withPiece, message.segments) }))
+  }
+
+  return {
+    append(kind, text) {
+      const last = queue.at(-1)
+      if (last?.kind === kind) last.text += text
+      else queue.push({ kind, text })
+      timer ??= setTimeout(flush, delayMs)
+    },
+    update(change) {
+      flush()
+      apply(change)
+    },
+    flush,
+  }
+}
+
+function withPiece(
+  segments: readonly MessageSegment[],
+  { kind, text }: { kind: "text" | "thinking"; text: string },
+): readonly MessageSegment[] {
+  const last = segments.at(-1)
+  if (last?.kind === kind) return [...segments.slice(0, -1), { ...last, text: last.text + text }]
+  return [...segments, kind === "text" ? { kind, text } : { kind, text, collapsed: false }]
+}

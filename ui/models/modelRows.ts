@@ -1,0 +1,132 @@
+import { EFFORT_LEVELS, type EffortLevel, type ModelInfo } from "../../common/records/models.ts"
+import { hostedCatalog } from "./hostedCatalog.ts"
+
+/** The levels that occur in a list of any origin, in the one order in which they are shown. */
+export function orderEffortLevels(levels: unknown): readonly EffortLevel[] {
+  return Array.isArray(levels) ? EFFORT_LEVELS.filter((level) => levels.includes(level)) : []
+}
+
+/** Only a row that says no refuses sound. */
+export function acceptsAudio(model: ModelInfo | undefined | null): boolean {
+  return model?.audioIn !== false
+}
+
+/** A row by its id: first the picker's own list, then the live one, then the hosted catalogue. */
+export function findModel(
+  id: string | undefined | null,
+  featured: readonly ModelInfo[],
+  live: readonly ModelInfo[],
+): ModelInfo | undefined {
+  if (!id) return undefined
+  const named = (model: ModelInfo) => model.id === id
+  return featured.find(named) ?? live.find(named) ?? hostedCatalog.find(named)
+}
+
+export function tierForOutputPrice(outUsd: number | undefined | null): ModelInfo["tier"] {
+  if (outUsd === undefined || outUsd === null || outUsd <= 2) return 1
+  return outUsd <= 15 ? 2 : 3
+}
+
+export function tierForPrice(price: unknown): ModelInfo["tier"] {
+  return tierForOutputPrice(typeof price === "number" ? price : undefined)
+}
+
+/** What the row is called in the live list. */
+export function modelSlugKey(model: ModelInfo): string {
+  return (model.orSlug ?? model.id).toLowerCase()
+}
+
+// ---- several models behind one ----
+
+export const FUSION_MODEL_ID = "openrouter/fusion"
+
+const fusionPresets: Partial<Record<EffortLevel, string>> = {
+  low: "general-budget",
+  medium: "general-fast",
+  high: "general-high",
+}
+
+export function isFusionModel(model: string | ModelInfo | undefined | null): boolean {
+  const slug = typeof model === "object" && model ? (model.orSlug ?? model.id) : model
+  return slug === FUSION_MODEL_ID
+}
+
+/** Fusion takes its effort as the choice of a panel, sent as a request plugin. */
+export function fusionPluginsFor(
+  effort: EffortLevel | undefined | null,
+): readonly { readonly id: "fusion"; readonly preset: string }[] | undefined {
+  const preset = effort ? fusionPresets[effort] : undefined
+  return preset ? [{ id: "fusion", preset }] : undefined
+}
+
+/** The levels that a model offers. The live list wins over the model's own row whenever it knows the model. */
+export function effortsForModel(
+  model: ModelInfo | undefined | null,
+  live: readonly ModelInfo[],
+): readonly EffortLevel[] {
+  if (!model) return []
+  if (isFusionModel(model)) return ["low", "medium", "high"]
+  const key = modelSlugKey(model)
+  return (live.find((row) => modelSlugKey(row) === key) ?? model).effort ?? []
+}
+
+// ---- models on the user's own keys ----
+
+const BYO_MODEL_PREFIX = "byo:"
+
+export function byoModelId(group: string, model: string): string {
+  return `${BYO_MODEL_PREFIX}${group}:${model}`
+}
+
+export function parseByoModelId(id: unknown): { readonly group: string; readonly model: string } | undefined {
+  const text = String(id ?? "")
+  if (!text.startsWith(BYO_MODEL_PREFIX)) return undefined
+  const rest = text.slice(BYO_MODEL_PREFIX.length)
+  const colon = rest.indexOf(":")
+  if (colon <= 0 || colon === rest.length - 1) return undefined
+  return { group: rest.slice(0, colon), model: rest.slice(colon + 1) }
+}
+
+export function isUltrafastByoModel(provider: string, model: string): boolean {
+  return provider === "openai" && model.toLowerCase().startsWith("gpt-5.6-sol")
+}
+
+// ---- the live list ----
+
+/** The host's list of routed models as rows. Entries without an id are left out. */
+export function normalizeOpenRouterModels(list: unknown): readonly ModelInfo[] {
+  return Array.isArray(list) ? list.flatMap(liveRow) : []
+}
+
+function liveRow(entry: unknown): readonly ModelInfo[] {
+  if (typeof entry !== "object" || entry === null) return []
+  const { id, provider, name, contextK, inUsd, outUsd, efforts, reasoningToggle, audioIn } = entry as Record<
+    string,
+    unknown
+  >
+  if (typeof id !== "string" || !id) return []
+  const effort = orderEffortLevels(efforts)
+  return [
+    {
+      id,
+      provider: textOr(provider, "Other"),
+      name: textOr(name, id),
+      orSlug: id,
+      ...number("contextK", contextK),
+      tier: tierForPrice(outUsd),
+      ...number("inUsd", inUsd),
+      ...number("outUsd", outUsd),
+      effort,
+      ...(effort.length === 0 && reasoningToggle ? { reasoningToggle: true as const } : {}),
+      ...(typeof audioIn === "boolean" ? { audioIn } : {}),
+    },
+  ]
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === "string" && value ? value : fallback
+}
+
+function number<Key extends string>(key: Key, value: unknown): { readonly [K in Key]?: number } {
+  return typeof value === "number" ? ({ [key]: value } as { readonly [K in Key]?: number }) : {}
+}

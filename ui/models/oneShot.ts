@@ -1,0 +1,76 @@
+import type { EffortLevel, ModelRequest } from "../../common/records/models.ts"
+import { getBridge } from "../bridge.ts"
+import { getRequestOrgId } from "./requestOrg.ts"
+
+export interface OneShotRequest {
+  readonly model: string
+  readonly system: string
+  readonly user: string
+  readonly temperature?: number
+  readonly effort?: EffortLevel
+  readonly maxTokens?: number | undefined
+}
+
+const SMALL_MODEL = "anthropic/claude-haiku-4.5"
+const DEFAULT_LIMIT_MS = 30_000
+
+/**
+ * One question without tools. `registerCancel` receives a function that ends the request, which then answers with the
+ * text received so far. There is no time limit.
+ */
+export function completeOnce(request: OneShotRequest, registerCancel?: (cancel: () => void) => void): Promise<string> {
+  return streamText(bodyOf(request), "Not running in the desktop app.", registerCancel)
+}
+
+/** The quick question of the application itself: a small model, and after the limit whatever text has arrived. */
+export function quickComplete(
+  system: string,
+  user: string,
+  model = SMALL_MODEL,
+  limitMs = DEFAULT_LIMIT_MS,
+  maxTokens?: number,
+): Promise<string> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const answer = streamText(bodyOf({ model, system, user, maxTokens }), "no engine", (cancel) => {
+    timer = setTimeout(cancel, limitMs)
+  })
+  return answer.then((text) => text.trim()).finally(() => clearTimeout(timer))
+}
+
+function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShotRequest): ModelRequest {
+  const orgId = getRequestOrgId()
+  return {
+    model,
+    messages: [
+      { role: "system", content: system },
+      { role: "user", content: user },
+    ],
+    tools: [],
+    ...(temperature !== undefined ? { temperature } : {}),
+    ...(effort ? { reasoning_effort: effort } : {}),
+    ...(maxTokens ? { max_completion_tokens: maxTokens } : {}),
+    ...(orgId ? { orgId } : {}),
+  }
+}
+
+function streamText(
+  body: ModelRequest,
+  absent: string,
+  registerCancel: ((cancel: () => void) => void) | undefined,
+): Promise<string> {
+  const aiStream = getBridge()?.aiStream
+  if (!aiStream) return Promise.reject(new Error(absent))
+  return new Promise((resolve, reject) => {
+    let text = ""
+    const stop = aiStream(body, (event) => {
+      if (event.type === "text") text += event.text
+      else if (event.type === "done") resolve(event.content || text)
+      else if (event.type === "error") reject(new Error(event.error))
+    })
+    registerCancel?.(() => {
+      // Settled first: the host answers a cancelled stream with an error event.
+      resolve(text)
+      stop()
+    })
+  })
+}

@@ -1,0 +1,34 @@
+import type { PlaybookEntry } from "../../common/records/automation.ts"
+
+/** Offered always, unless a playbook on disk has the same id. */
+export const builtinPlaybooks: readonly PlaybookEntry[] = [
+  {
+    id: "builtin.data-dashboard",
+    name: "Data Dashboard",
+    description: "Digest a dataset and build a live, filterable React dashboard.",
+    icon: "BarChart3",
+    builtin: true,
+    steps: ["Clean & profile data", "Aggregate", "Author dashboard.jsx", "Render artifact"],
+  },
+  {
+    id: "builtin.artifacts",
+    name: "Generative Artifacts",
+    description: "Author interactive in-chat React/HTML artifacts with the vendored toolkit.",
+    icon: "Sparkles",
+    builtin: true,
+  },
+  {
+    id: "builtin.priorart",
+    name: "Prior-Art Search",
+    description: "Search USPTO + the web, verify citations, summarize claims.",
+    icon: "FileSearch",
+    builtin: true,
+  },
+  {
+    id: "builtin.research",
+    name: "Deep Research",
+    description: "Fan out searches, fetch sources, synthesize a cited report.",
+    icon: "Telescope",
+    builtin: true,
+  },
+]

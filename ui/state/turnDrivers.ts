@@ -1,0 +1,89 @@
+import type { CliEngineId } from "../../common/records/chat.ts"
+
+/** "pmr" is the built-in engine. */
+export type EngineId = "pmr" | CliEngineId
+
+export interface TurnRequest {
+  readonly engine: EngineId
+  readonly chatId: string
+  /** The assistant message that the turn writes into. Look it up by this id each time. */
+  readonly messageId: string
+  /** What the user sent. For a command-line engine with the blocks for context, attachments and mentions. */
+  readonly text: string
+  /** The chat is the docked Assistant's. */
+  readonly assistant: boolean
+  /** 1 when a failed turn runs again on the same message. */
+  readonly attempt: number
+}
+
+/**
+ * One run of a chat's turn. A chat has one at a time: a stopped turn stays stopped, also when the next one has begun
+ * in the same chat, so an old run that still waits for something can neither go on nor end the new one.
+ */
+export interface Turn extends TurnRequest {
+  /** Never false again once it was true. Sub-agents and helpers of the turn ask the same question. */
+  readonly isStopped: () => boolean
+  /** How Stop ends what runs just now. Given to a turn that is stopped already, it is called at once. */
+  readonly setCancel: (cancel: (() => void) | null) => void
+  readonly cancel: () => (() => void) | null
+  /** Ends the turn early; the store does it anyway when the driver's promise settles. */
+  readonly end: () => void
+}
+
+/** Runs one turn to its end and reports failures inside the assistant message. */
+export type TurnDriver = (turn: Turn) => Promise<void>
+
+const drivers = new Map<EngineId, TurnDriver>()
+
+/** Each engine enters its driver here when the page loads; the driver's own code may load on first use. */
+export function registerTurnDriver(engine: EngineId, driver: TurnDriver): void {
+  drivers.set(engine, driver)
+}
+
+export function turnDriverOf(engine: EngineId): TurnDriver | undefined {
+  return drivers.get(engine)
+}
+
+interface Run {
+  stopped: boolean
+  cancel: (() => void) | null
+}
+
+const runs = new Map<string, Run>()
+
+/** Makes a new turn the owner of its chat. `onEnd` runs once, and only while the turn still is the owner. */
+export function openTurn(request: TurnRequest, onEnd: () => void): Turn {
+  const run: Run = { stopped: false, cancel: null }
+  stopTurn(request.chatId)
+  runs.set(request.chatId, run)
+  return {
+    ...request,
+    isStopped: () => run.stopped,
+    cancel: () => run.cancel,
+    setCancel(cancel) {
+      if (run.stopped) cancel?.()
+      else run.cancel = cancel
+    },
+    end() {
+      run.stopped = true
+      run.cancel = null
+      if (runs.get(request.chatId) !== run) return
+      runs.delete(request.chatId)
+      onEnd()
+    },
+  }
+}
+
+/** Stops the chat's running turn for good. It stays the owner until it has ended or another one begins. */
+export function stopTurn(chatId: string): void {
+  const run = runs.get(chatId)
+  if (!run || run.stopped) return
+  run.stopped = true
+  const { cancel } = run
+  run.cancel = null
+  try {
+    cancel?.()
+  } catch {
+    // What could not be cancelled finds out through isStopped.
+  }
+}

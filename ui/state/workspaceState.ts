@@ -1,0 +1,166 @@
+import type { Account, AuthState, Organization, Person } from "../../common/records/account.ts"
+import type { PlaybookEntry, Routine, Workflow, WorkflowSchedule } from "../../common/records/automation.ts"
+import type { Chat, QueuedMessage, VideoMark } from "../../common/records/chat.ts"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import type { McpServerStatus } from "../../common/records/credentials.ts"
+import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
+import type { MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
+import type { ModelInfo } from "../../common/records/models.ts"
+import { defaultSettings, defaultUi, type Settings, type UiState } from "../../common/records/settings.ts"
+import type {
+  ActivityEvent,
+  IntroTour,
+  LastChatConfig,
+  NavTab,
+  PendingChatMove,
+  Project,
+  TerminalSession,
+  Toast,
+} from "../../common/records/workspace.ts"
+import { featuredModels } from "../models/featuredModels.ts"
+import { type AppSlashCommand, appSlashCommands } from "./appSlashCommands.ts"
+import { builtinPlaybooks } from "./builtinPlaybooks.ts"
+import { type CliSetupState, initialCliSetup } from "./cliSetup.ts"
+import { DEFAULT_MODEL_ID } from "./defaultModel.ts"
+
+type ById<Value> = Readonly<Record<string, Value>>
+
+/**
+ * All that the page holds of the workspace. Records are replaced, never changed in place, and what a change does not
+ * concern keeps its identity: views, saving and sync find changes by comparing references.
+ */
+export interface WorkspaceState {
+  readonly nav: NavTab
+  readonly projects: readonly Project[]
+  readonly chats: ById<Chat>
+  readonly terminals: ById<TerminalSession>
+  /** "" for none, as `activeChatId`. */
+  readonly activeProjectId: string
+  readonly activeChatId: string
+
+  readonly models: readonly ModelInfo[]
+  readonly orAllModels: readonly ModelInfo[]
+  readonly byoModels: readonly ModelInfo[]
+
+  readonly account: Account | null
+  readonly auth: AuthState
+  readonly orgs: readonly Organization[]
+  readonly orgsLoaded: boolean
+  readonly friends: readonly (Person & { readonly since: string })[]
+  readonly friendsLoaded: boolean
+
+  readonly slashCommands: readonly AppSlashCommand[]
+  readonly playbooks: readonly PlaybookEntry[]
+  readonly library: readonly LibraryEntry[]
+  readonly templates: readonly DashboardTemplate[]
+  readonly cloudDocs: readonly CloudDocument[]
+
+  readonly workflows: readonly Workflow[]
+  readonly workflowsLoaded: boolean
+  readonly workflowSchedules: ById<WorkflowSchedule>
+  readonly activeWorkflowId: string
+  readonly routines: readonly Routine[]
+  readonly routinesLoaded: boolean
+  readonly activeRoutineId: string
+
+  readonly memoryNotes: readonly MemoryNote[]
+  readonly memoryEdges: readonly MemoryEdge[]
+  readonly memoryConfig: MemoryConfig | null
+  readonly memoryVaults: readonly MemoryVault[]
+
+  readonly settings: Settings
+  readonly ui: UiState
+
+  // By chat id.
+  /** True while the chat answers. */
+  readonly streaming: ById<boolean>
+  readonly queued: ById<readonly QueuedMessage[]>
+  readonly drafts: ById<string>
+  readonly replyQuotes: ById<string>
+  readonly videoMarks: ById<VideoMark>
+  readonly summarizing: ById<boolean>
+  /** By the key of the pair of linked chats: when the consult began. */
+  readonly consulting: ById<number>
+
+  readonly linkingFrom: string | null
+  readonly pendingChatMove: PendingChatMove | null
+  readonly lastChatConfig: LastChatConfig
+  /** Newest first. */
+  readonly recentChatIds: readonly string[]
+  /** Newest first. */
+  readonly events: readonly ActivityEvent[]
+
+  /** Goes up whenever the model menu of a command-line engine changes. */
+  readonly cliCatalogTick: number
+  readonly claudeFastMode: boolean
+  readonly cliSetup: ById<CliSetupState>
+  readonly pmrMcpServers: readonly McpServerStatus[]
+  readonly connectorStatus: ById<boolean>
+
+  readonly introActive: boolean
+  readonly introTour: IntroTour | null
+  readonly introStage: "flow" | "signin"
+  readonly introClosing: string
+  /** Oldest first. */
+  readonly toasts: readonly Toast[]
+}
+
+export function firstState(): WorkspaceState {
+  return {
+    nav: "sessions",
+    projects: [],
+    chats: {},
+    terminals: {},
+    activeProjectId: "",
+    activeChatId: "",
+    models: featuredModels,
+    orAllModels: [],
+    byoModels: [],
+    account: null,
+    auth: { status: "unknown", error: null, busy: false },
+    orgs: [],
+    orgsLoaded: false,
+    friends: [],
+    friendsLoaded: false,
+    slashCommands: appSlashCommands,
+    playbooks: builtinPlaybooks,
+    library: [],
+    templates: [],
+    cloudDocs: [],
+    workflows: [],
+    workflowsLoaded: false,
+    workflowSchedules: {},
+    activeWorkflowId: "",
+    routines: [],
+    routinesLoaded: false,
+    activeRoutineId: "",
+    memoryNotes: [],
+    memoryEdges: [],
+    memoryConfig: null,
+    memoryVaults: [],
+    settings: defaultSettings,
+    ui: defaultUi,
+    streaming: {},
+    queued: {},
+    drafts: {},
+    replyQuotes: {},
+    videoMarks: {},
+    summarizing: {},
+    consulting: {},
+    linkingFrom: null,
+    pendingChatMove: null,
+    lastChatConfig: { model: DEFAULT_MODEL_ID },
+    recentChatIds: [],
+    events: [],
+    cliCatalogTick: 0,
+    claudeFastMode: false,
+    cliSetup: initialCliSetup(),
+    pmrMcpServers: [],
+    connectorStatus: {},
+    introActive: false,
+    introTour: null,
+    introStage: "flow",
+    introClosing: "",
+    toasts: [],
+  }
+}

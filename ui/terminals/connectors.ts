@@ -1,0 +1,91 @@
+import { connectorCatalog } from "./connectorCatalog.ts"
+
+/** An outside app whose tools a chat may use once the user has connected it. */
+export interface Connector {
+  readonly id: string
+  readonly name: string
+  readonly accent: string
+  readonly mode: "remote"
+  readonly blurb: string
+  /** What the prompt says when the user mentions the app. */
+  readonly mentionText: string
+}
+
+export const DEFAULT_CONNECTOR_ACCENT = "#8A8F98"
+
+const gmail: Connector = {
+  id: "gmail",
+  name: "Gmail",
+  accent: "#EA4335",
+  mode: "remote",
+  blurb:
+    "Read, search, draft, and send email from your Gmail. Connect once with a Google sign-in — nothing to install.",
+  mentionText:
+    "Gmail — the user is giving you permission to work with their Gmail (read, search, draft, send) for this task. Use the Gmail tools named `app__gmail__*` that are in your tool list. If you don't see any `app__gmail__*` tools, the account isn't connected yet — tell the user to connect Gmail in Pelmora → Settings → Connections → Apps (a one-time Google sign-in)." +
+    artifactSuggestionSentence("an inbox triage list you can filter, or a thread digest"),
+}
+
+export const remoteConnectors: readonly Connector[] = [
+  gmail,
+  ...connectorCatalog.map(
+    ({ id, name, accent, cap, ui, connect }): Connector => ({
+      id,
+      name,
+      accent,
+      mode: "remote",
+      blurb: `Work with your ${name}: ${cap}. ${connect ?? "Connect once with a sign-in — nothing to install."}`,
+      mentionText: `${name} — the user is giving you permission to work with their ${name} (${cap}) for this task. Use the ${name} tools named \`app__${id}__*\` in your tool list. If you don't see any \`app__${id}__*\` tools, ${name} isn't connected yet — tell the user to connect it in Pelmora → Settings → Connections → Apps (a one-time sign-in).${ui ? artifactSuggestionSentence(ui) : ""}`,
+    }),
+  ),
+]
+
+export const remoteConnectorIds: readonly string[] = remoteConnectors.map((connector) => connector.id)
+
+export const connectorsById: ReadonlyMap<string, Connector> = new Map(
+  remoteConnectors.map((connector) => [connector.id, connector]),
+)
+
+export function isConnectorId(id: string): boolean {
+  return connectorsById.has(id)
+}
+
+export function filterConnectors(query: string, list = remoteConnectors): readonly Connector[] {
+  const wanted = query.trim().toLowerCase()
+  if (!wanted) return list
+  return list.filter(({ id, name, blurb }) => [name, id, blurb].some((text) => text.toLowerCase().includes(wanted)))
+}
+
+/** For an app that the catalogue does not know, its id as words. */
+export function connectorName(id: string): string {
+  return (
+    connectorsById.get(id)?.name ??
+    id
+      .replace(/[_-]+/g, " ")
+      .replace(/(^|\s)(\S)/g, (_match, space: string, letter: string) => space + letter.toUpperCase())
+  )
+}
+
+export function connectorAccent(id: string): string {
+  return connectorsById.get(id)?.accent ?? DEFAULT_CONNECTOR_ACCENT
+}
+
+export function hexToRgba(colour: string, alpha: number): string {
+  const short = /^#?([\da-f])([\da-f])([\da-f])$/i.exec(colour)
+  const digits = short ? short.slice(1).map((digit) => digit + digit) : /^#?(..)(..)(..)$/.exec(colour)?.slice(1)
+  if (!digits?.every((pair) => /^[\da-f]{2}$/i.test(pair))) return colour
+  return `rgba(${digits.map((pair) => Number.parseInt(pair, 16)).join(", ")}, ${alpha})`
+}
+
+export function connectorChipStyle(id: string): {
+  readonly background: string
+  readonly borderColor: string
+  readonly color: string
+} {
+  const accent = connectorAccent(id)
+  return { background: hexToRgba(accent, 0.14), borderColor: hexToRgba(accent, 0.45), color: accent }
+}
+
+/** Ends the text about an app whose results are better seen than read. */
+export function artifactSuggestionSentence(what: string): string {
+  return ` If what comes back is something the user would rather look at than read — ${what} — rendering it as a live \`pmr-react\` artifact is usually the better answer than a long text dump; it renders in a narrow panel, so keep it single-column. Your judgement: for a quick lookup or a one-line answer, plain prose is still right.`
+}

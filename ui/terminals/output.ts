@@ -1,0 +1,65 @@
+import type { Unsubscribe } from "../../common/bridge/kinds.ts"
+import { getBridge } from "../bridge.ts"
+
+// What a terminal prints while no view shows it waits here, so that its tile can be opened later or moved.
+
+type Output = (text: string) => void
+
+const MAX_WAITING_CHARS = 262_144
+
+const handlers = new Map<string, Output>()
+const waiting = new Map<string, string[]>()
+const snapshots = new Map<string, () => string>()
+let listening = false
+
+/** Hands over what a terminal printed so far, then all that follows. Answers how to stop. */
+export function subscribeTerminalOutput(terminalId: string, handler: Output): Unsubscribe {
+  listen()
+  const chunks = waiting.get(terminalId) ?? []
+  waiting.delete(terminalId)
+  handlers.set(terminalId, handler)
+  for (const chunk of chunks) handler(chunk)
+  return () => {
+    if (handlers.get(terminalId) === handler) handlers.delete(terminalId)
+  }
+}
+
+export function dropTerminalOutput(terminalId: string): void {
+  handlers.delete(terminalId)
+  waiting.delete(terminalId)
+}
+
+/** Registers who can tell what is on a terminal's screen. Answers how to withdraw. */
+export function registerTerminalSnapshot(terminalId: string, read: () => string): Unsubscribe {
+  snapshots.set(terminalId, read)
+  return () => {
+    if (snapshots.get(terminalId) === read) snapshots.delete(terminalId)
+  }
+}
+
+export function readTerminalSnapshot(terminalId: string): string | undefined {
+  try {
+    return snapshots.get(terminalId)?.()
+  } catch {
+    return undefined
+  }
+}
+
+function listen(): void {
+  const onData = getBridge()?.terminal?.onData
+  if (listening || !onData) return
+  listening = true
+  onData((terminalId, text) => {
+    const handler = handlers.get(terminalId)
+    if (handler) handler(text)
+    else keep(terminalId, text)
+  })
+}
+
+function keep(terminalId: string, text: string): void {
+  const chunks = waiting.get(terminalId) ?? []
+  waiting.set(terminalId, chunks)
+  chunks.push(text)
+  let total = chunks.reduce((sum, chunk) => sum + chunk.length, 0)
+  while (total > MAX_WAITING_CHARS && chunks.length > 1) total -= chunks.shift()!.length
+}

@@ -1,0 +1,14 @@
+import type { ToolResult } from "../records/tools.ts"
+
+/** What a model reads of a tool's answer. */
+export function toolResultText(answer: ToolResult): string {
+  const result: unknown = answer.result
+  if (typeof result === "string") return result
+  if (result !== undefined && result !== null) return JSON.stringify(result)
+  return answer.ok ? "" : `ERROR: ${answer.error || "the tool failed"}`
+}
+
+/** The failure of a tool that is answered in the page. */
+export function toolFailure(sentence: string): ToolResult {
+  return { ok: false, result: JSON.stringify({ ok: false, error: sentence }) }
+}

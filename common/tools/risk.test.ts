@@ -1,0 +1,127 @@
+import { describe, expect, test } from "vitest"
+import { catastrophicPart, isRiskyControl } from "./risk.ts"
+
+const asks = `
+rm -rf build
+rm -r -f build
+rm build -fr
+rm --recursive build
+sudo rm -Rf /var/data
+/bin/rm -rf /
+\\rm -rf ~
+cd /tmp && rm -rf *
+ls; rm -rf x
+find . -name node_modules | xargs rm -rf
+sh -c 'rm -rf x'
+echo $(rm -rf x)
+"rm" -rf x
+(rm -r x)
+rmdir /s /q build
+rd /q /s build
+del /f/s *.log
+Remove-Item -Recurse -Force build
+ri build -r
+find . -type f -delete
+find . -exec rm {} +
+git clean -fdx
+git -C app clean --force
+python3 -c "import shutil; shutil.rmtree('x')"
+npx rimraf dist
+git push --force
+git push -f origin main
+git push --force-with-lease
+git push origin +main
+git push origin :old
+git push origin --delete old
+git push --mirror backup
+terraform destroy
+terraform apply -destroy
+terragrunt run-all destroy
+pulumi destroy --yes
+kubectl delete ns prod
+helm uninstall web
+gcloud projects delete shop
+gsutil rm gs://shop/a
+aws s3 rb s3://shop
+aws ec2 terminate-instances --instance-ids i-1
+az group delete -n shop
+gh repo delete me/shop
+docker system prune -af
+docker compose down -v
+psql -c "DROP TABLE users"
+mysql -e 'truncate users'
+psql -c "delete from users;"
+dropdb shop
+redis-cli FLUSHALL
+mkfs.ext4 /dev/sdb1
+dd if=/dev/zero of=/dev/sda
+format d:`
+
+const runs = `
+ls -la
+rm notes.txt
+rm -f notes.txt
+npm run build
+npm rm left-pad
+git push
+git push origin main
+git push -u origin feature/force-field
+git status
+git clean -n
+git commit -m "remove the old form"
+find . -name "*.ts"
+find . -type f -exec grep x {} +
+grep -r "rm" src
+cat confirm.txt
+cp -r a b
+terraform plan
+kubectl get pods
+docker compose up -d
+docker compose down
+docker run --rm alpine ls
+gcloud projects list
+aws s3 ls
+az account show
+psql -c "select * from users"
+psql -c "delete from users where id = 3"
+truncate -s 0 app.log
+python3 train.py --format csv
+node format.js
+dd if=a of=b
+echo done
+mkdir -p x/y
+tar -xzf a.tgz`
+
+const lines = (text: string) => text.trim().split("\n")
+
+describe("commands that may destroy more than the user can get back", () => {
+  test.each(lines(asks))("%s", (command) => expect(catastrophicPart(command)).toBeDefined())
+})
+
+describe("everyday commands", () => {
+  test.each(lines(runs))("%s", (command) => expect(catastrophicPart(command)).toBeUndefined())
+})
+
+test("a dangerous command is found on a continued line, behind a long text, and given back as it was written", () => {
+  expect(catastrophicPart("rm \\\n  -rf build")).toBeDefined()
+  expect(catastrophicPart(`echo ${"word ".repeat(2000)} $(rm -rf x)`)).toBeDefined()
+  expect(catastrophicPart("ls && sh -c 'rm -rf x' && pwd")).toBe("sh -c 'rm -rf x'")
+})
+
+test("a hostile command is judged in no time", () => {
+  const started = performance.now()
+  for (const word of ["git push ", "docker ", "rm ", "aws ", "delete from ", "find "])
+    catastrophicPart(word.repeat(8000))
+  expect(performance.now() - started).toBeLessThan(500)
+})
+
+test.each([
+  ["Send", true],
+  ["btnSend", true],
+  ["#submit-order", true],
+  ["place_order", true],
+  ["Ctrl+Enter", true],
+  ["Enter", false],
+  ["Sender name", false],
+  ["Next page", false],
+])("the control %s is risky: %s", (control, risky) => expect(isRiskyControl(control)).toBe(risky))

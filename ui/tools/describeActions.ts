@@ -1,0 +1,80 @@
+import { type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import { actionVerb } from "./verbs.ts"
+
+const MAX_BROWSER_LINE = 400
+const MAX_DESKTOP_LINE = 380
+
+/** The steps of a `browser_act` call in one line, as its approval card shows them. */
+export function describeBrowserActions(args: JsonRecord): string {
+  return stepsOf(args).map(browserStep).join(" → ").slice(0, MAX_BROWSER_LINE)
+}
+
+/** The same for `desktop_act`, with a line each for new programs and for the use of the mouse. */
+export function describeDesktopActions(args: JsonRecord): string {
+  const apps = listOf(args._newApps).map(worded).filter(Boolean)
+  const lines = [
+    apps.length > 0 && `Allow Pelmora to use ${apps.join(", ")} in this chat?`,
+    args.allow_mouse && "It may use your mouse and keyboard (move the mouse or press Esc to stop).",
+    stepsOf(args).map(desktopStep).join(" → ").slice(0, MAX_DESKTOP_LINE),
+  ]
+  return lines.filter(Boolean).join("\n")
+}
+
+function browserStep(step: JsonRecord): string {
+  const type = worded(step.type) || "?"
+  const target = markOf(step.mark) || firstOf(step.selector, step.match, step.text, step.key) || pointOf(step.x, step.y)
+  if (type === "type" || type === "keys") {
+    const verb = type === "keys" ? "type (keystrokes)" : "type"
+    const field = markOf(step.mark) || firstOf(step.selector, step.match) || "the field"
+    return `${verb} "${worded(step.text).slice(0, 40)}" into ${field}${step.submit ? " + submit" : ""}`
+  }
+  if (type === "drag") {
+    const drop = markOf(step.to_mark) || firstOf(step.to_selector, step.to_text) || pointOf(step.to_x, step.to_y)
+    return `drag ${target || "?"} → ${drop || "?"}`
+  }
+  return joined(actionVerb(type), target.slice(0, 60))
+}
+
+function desktopStep(step: JsonRecord): string {
+  const type = worded(step.type) || "?"
+  const target =
+    markOf(step.mark) || firstOf(step.name, step.name_contains, step.automation_id) || pointOf(step.x, step.y)
+  const place = step.window ? ` in ${worded(step.window)}` : ""
+  switch (type) {
+    case "type":
+    case "set_value":
+    case "paste": {
+      const into = target ? ` into ${target}` : ""
+      const verb = type === "paste" ? "paste" : "type"
+      return `${verb} ${typedText(worded(step.text))}${into}${place}${step.submit ? " + Enter" : ""}`
+    }
+    case "press":
+    case "hold_key":
+      return `${actionVerb(type)} ${worded(step.key) || "?"}${Number(step.repeat) > 1 ? ` ×${step.repeat}` : ""}`
+    case "open":
+      return `open ${worded(step.path).slice(0, 60)}`
+    case "drag": {
+      const drop = markOf(step.to_mark) || firstOf(step.to_name) || pointOf(step.to_x, step.to_y)
+      return `drag ${target || "?"} → ${drop || "?"}`
+    }
+    default:
+      return `${joined(actionVerb(type), target.slice(0, 50))}${place}`
+  }
+}
+
+/** Saved sign-ins are named instead of quoted. */
+function typedText(text: string): string {
+  if (!/\{\{\s*secret\s*:/i.test(text)) return `"${text.slice(0, 40)}"`
+  return text
+    .replace(/\{\{\s*secret\s*:\s*([\w-]{1,40})\s*\.\s*(?:user|username|email)\s*\}\}/gi, "your $1 username")
+    .replace(/\{\{\s*secret\s*:\s*([\w-]{1,40})\s*\}\}/gi, "your saved $1 password")
+    .trim()
+    .slice(0, 60)
+}
+
+const stepsOf = (args: JsonRecord): readonly JsonRecord[] => listOf(args.actions).map(recordOf)
+const worded = (value: unknown): string => (value === undefined || value === null ? "" : String(value))
+const firstOf = (...values: readonly unknown[]): string => values.map(worded).find(Boolean) ?? ""
+const markOf = (mark: unknown): string => (mark === undefined || mark === null ? "" : `#${mark}`)
+const pointOf = (x: unknown, y: unknown): string => (x === undefined || x === null ? "" : `(${x},${y})`)
+const joined = (verb: string, target: string): string => (target ? `${verb} ${target}` : verb)

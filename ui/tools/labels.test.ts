@@ -1,0 +1,45 @@
+import { expect, test } from "vitest"
+import { humanizeToolName } from "./humanize.ts"
+import { toolDisplayNames, toolTraceLabel } from "./labels.ts"
+
+test.each([
+  ["read_file", "Read file"],
+  ["fetchURL", "Fetch URL"],
+  ["HTMLToPDF", "HTML to PDF"],
+  ["get_json_data", "Get JSON data"],
+  ["mcp__drive__list_files", "List files (Drive)"],
+  ["mcp__notion__search_pages", "Search pages (Notion)"],
+  ["", "Tool"],
+  ["__", "__"],
+])("%s reads %s", (name, words) => expect(humanizeToolName(name)).toBe(words))
+
+const todos = (...statuses: string[]) => ({ todos: statuses.map((status, n) => ({ content: `step ${n}`, status })) })
+
+test.each([
+  ["read_file", { path: "a.md" }, "Read file · a.md"],
+  ["run_shell", { command: "x".repeat(90) }, `Run command · ${"x".repeat(70)}`],
+  ["list_dir", {}, "List folder"],
+  ["app__my_crm__find_lead", { query: "Ann" }, "My Crm · Find lead · Ann"],
+  ["app__provision", { action: "search", app: "slack" }, 'Set up app · look up "slack"'],
+  ["agent_desktops", { action: "create", name: "Tests" }, "Starting an agent desktop · Tests"],
+  ["todo_write", todos("completed", "pending", "pending"), "Task list · step 1"],
+  ["todo_write", todos("completed", "completed"), "Task list · 2/2 done"],
+  ["desktop_listen", {}, "Desktop listen · 10s"],
+  [
+    "browser_act",
+    {
+      actions: [
+        { type: "click" },
+        { type: "click" },
+        { type: "click" },
+        { type: "type" },
+        { type: "press", key: "Enter" },
+      ],
+    },
+    "Use page · click ×3 → type → press Enter",
+  ],
+])("the call %s %j reads %s", (name, args, label) => expect(toolTraceLabel(name, args)).toBe(label))
+
+test("no display name can be taken for a label with a summary", () => {
+  expect(Object.values(toolDisplayNames).filter((name) => name.includes(" · "))).toEqual([])
+})

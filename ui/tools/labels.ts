@@ -1,0 +1,52 @@
+import { toolArgumentSummary } from "./argumentSummary.ts"
+import { humanizeToolName } from "./humanize.ts"
+
+/** Only names whose own words would read badly. None may hold " · ", which parts a label from its summary. */
+export const toolDisplayNames: Readonly<Record<string, string>> = {
+  app__provision: "Set up app",
+  ask_linked_chat: "Ask",
+  browser_act: "Use page",
+  desktop_act: "Use desktop",
+  edit_docx: "Edit Word file",
+  fetch_url: "Fetch page",
+  grep: "Search files",
+  list_dir: "List folder",
+  llm_block: "LLM block",
+  make_dir: "Create folder",
+  read_docx: "Read Word file",
+  run_shell: "Run command",
+  run_tools: "Run a tool script",
+  run_workflow: "Workflow",
+  sub_agent: "Sub-agent",
+  sub_agent_block: "Sub-agents",
+  synthesize: "Synthesize",
+  todo_write: "Task list",
+  wf_write: "Write",
+  write_docx: "Write Word file",
+  write_pptx: "Write presentation",
+  write_xlsx: "Write workbook",
+}
+
+const machineLabels: Readonly<Record<string, string>> = {
+  create: "Starting an agent desktop",
+  stop: "Stopping an agent desktop",
+  list: "Checking the agent desktops",
+}
+
+export function toolDisplayName(name: string): string {
+  if (Object.hasOwn(toolDisplayNames, name)) return toolDisplayNames[name]!
+  const [, app, tool] = /^app__(.+?)__(.+)$/.exec(name) ?? []
+  return app && tool ? `${connectorName(app)} · ${humanizeToolName(tool)}` : humanizeToolName(name)
+}
+
+/** An app's id as words. */
+const connectorName = (app: string): string =>
+  app.replace(/[_-]+/g, " ").replace(/(^|\s)\S/g, (letter) => letter.toUpperCase())
+
+/** The line of one call in the transcript. */
+export function toolTraceLabel(name: string, args: unknown): string {
+  const action = name === "agent_desktops" ? String((args as { action?: unknown } | null)?.action ?? "") : ""
+  const label = Object.hasOwn(machineLabels, action) ? machineLabels[action]! : toolDisplayName(name)
+  const summary = toolArgumentSummary(name, args).slice(0, 70)
+  return summary ? `${label} · ${summary}` : label
+}

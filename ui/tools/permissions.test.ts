@@ -1,0 +1,101 @@
+import { afterEach, describe, expect, test } from "vitest"
+import { PERMISSION_MODES } from "../../common/records/tools.ts"
+import {
+  approvalDetailLine,
+  decideToolPermission,
+  needsApprovalInAuto,
+  permissionModeOf,
+  scriptToolPermission,
+  setReadableFolders,
+  touchesOutsideFolder,
+} from "./permissions.ts"
+
+const folder = "/work/shop"
+
+// One row a call: what each mode decides, in the order plan, review, readonly, auto, bypass; and what a script gets.
+const decisions: [string, Record<string, unknown>, string, string][] = [
+  ["read_file", { path: "a.md" }, "allow allow allow allow allow", "allow allow allow allow allow"],
+  ["read_file", { path: "/etc/hosts" }, "card card card card allow", "allow allow allow allow allow"],
+  ["write_file", { path: "a.md" }, "block card card allow allow", "deny deny deny allow allow"],
+  ["write_file", { path: "../a.md" }, "block card card card allow", "deny deny deny deny allow"],
+  [
+    "edit_pdf",
+    { path: "a.pdf", edits: [{ from: "/b.pdf" }] },
+    "block card card card allow",
+    "deny deny deny deny allow",
+  ],
+  ["run_shell", { command: "ls" }, "card card card allow allow", "deny deny deny allow allow"],
+  ["run_shell", { command: "ls", cwd: "/" }, "card card card card allow", "deny deny deny deny allow"],
+  ["run_shell", { command: "rm -rf /" }, "card card card card allow", "deny deny deny deny allow"],
+  ["convert_document", { path: "a.docx" }, "allow allow allow allow allow", "allow allow allow allow allow"],
+  ["convert_document", { path: "a.docx", out: "a.md" }, "block card card allow allow", "deny deny deny allow allow"],
+  ["mcp__files__read", { path: "/etc" }, "block card card allow allow", "deny deny deny allow allow"],
+  ["app__provision", { action: "search" }, "allow allow allow allow allow", "allow allow allow allow allow"],
+  ["app__provision", { action: "ensure" }, "block card card allow allow", "deny deny deny allow allow"],
+  ["delete_routine", { routine_id: "r" }, "block card card card allow", "deny deny deny deny allow"],
+  [
+    "browser_act",
+    { actions: [{ type: "click", text: "Buy now" }] },
+    "block card card card allow",
+    "deny deny deny deny allow",
+  ],
+  ["run_workflow", { path: "/etc" }, "allow allow allow allow allow", "allow allow allow allow allow"],
+]
+
+test.each(decisions)("%s %j is decided by mode: %s, in a script: %s", (name, args, decided, scripted) => {
+  expect(PERMISSION_MODES.map((mode) => decideToolPermission(mode, name, args, folder)).join(" ")).toBe(decided)
+  expect(PERMISSION_MODES.map((mode) => scriptToolPermission(mode, name, args, folder)).join(" ")).toBe(scripted)
+})
+
+test("the mode is that of the chat or the one given, and auto for any other", () => {
+  const given = [{ permissionMode: "plan" }, {}, undefined, "review", "root"]
+  expect(given.map(permissionModeOf)).toEqual(["plan", "auto", "auto", "review", "auto"])
+})
+
+test.each([
+  ["desktop_act", { actions: [{ type: "invoke", name: "Send" }] }, true],
+  ["desktop_act", { actions: [{ type: "type", name: "Reply", text: "hi" }] }, false],
+  ["desktop_act", { actions: [{ type: "type", name: "Reply", text: "hi", submit: true }] }, true],
+  ["desktop_act", { actions: [{ type: "press", key: "ctrl+enter" }] }, true],
+  ["desktop_act", { actions: [{ type: "click", mark: 3 }], _newApps: ["excel"] }, true],
+  ["desktop_act", { actions: [{ type: "click", mark: 3 }], _newApps: [] }, false],
+  ["browser_act", { actions: [{ type: "click", selector: "#btnSubmit" }] }, true],
+  ["browser_act", { actions: [{ type: "hover", text: "Delete" }] }, false],
+])("%s %j asks in auto: %s", (name, args, asks) => expect(needsApprovalInAuto(name, args)).toBe(asks))
+
+describe("folders of the application itself", () => {
+  afterEach(() => setReadableFolders([]))
+  test("can be read, but not written, without asking", () => {
+    setReadableFolders(["/app/concepts"])
+    expect(touchesOutsideFolder("read_file", { path: "/app/concepts/index.md" }, folder)).toBe(false)
+    expect(touchesOutsideFolder("read_file", { path: "/app/concepts/../x" }, folder)).toBe(true)
+    expect(touchesOutsideFolder("write_file", { path: "/app/concepts/index.md" }, folder)).toBe(true)
+  })
+})
+
+test("a card never hides the dangerous part of a long command", () => {
+  const line = approvalDetailLine("run_shell", { command: `echo ${"a".repeat(600)}; rm -rf ~` })
+  expect(line).toMatch(/^rm -rf ~ … echo a+$/)
+  expect(line).toHaveLength(400)
+})
+
+test.each([
+  ["write_file", { path: "a.md", content: "x" }, "a.md"],
+  ["delete_routine", { routine_id: "r1" }, "r1"],
+  ["app__gmail__send", { to: "a@b.example" }, '{"to":"a@b.example"}'],
+  [
+    "browser_act",
+    { actions: [{ type: "keys", text: "hello", match: "Search", submit: true }] },
+    'type (keystrokes) "hello" into Search + submit',
+  ],
+  [
+    "desktop_act",
+    { actions: [{ type: "type", text: "{{ secret : bank.user }}", mark: 4, submit: true }] },
+    "type your bank username into #4 + Enter",
+  ],
+  [
+    "desktop_act",
+    { actions: [{ type: "press", key: "Down", repeat: 5 }], _newApps: ["word"] },
+    "Allow Pelmora to use word in this chat?\npress Down ×5",
+  ],
+])("the card of %s %j says %s", (name, args, line) => expect(approvalDetailLine(name, args)).toBe(line))

@@ -1,0 +1,48 @@
+import type { RawUsage } from "../../common/records/models.ts"
+
+/** The server refused the account's access token. */
+export class AuthError extends Error {
+  constructor() {
+    super("unauthorized")
+  }
+}
+
+/** Any other refusal. The page recognises some of them by the words of the message, so its form is fixed. */
+export class HttpError extends Error {
+  readonly status: number
+  /** The endpoint's explanation, whole. */
+  readonly detail: string
+  readonly retryAfterMs: number | undefined
+
+  constructor(status: number, detail: string, retryAfterMs?: number) {
+    super(`Server ${status}: ${detail.slice(0, 400)}`)
+    this.status = status
+    this.detail = detail
+    this.retryAfterMs = retryAfterMs
+  }
+}
+
+/** A failure that the model's endpoint reported inside an answer that it had accepted. */
+export class ReportedFailure extends Error {}
+
+/** What had arrived of an answer that broke off. */
+export interface PartialAnswer {
+  readonly deliveredChars: number
+  readonly usage: RawUsage | null
+  readonly hasToolCalls: boolean
+  readonly genMs: number
+}
+
+/** An accepted answer that broke off: `failure` is the reason, `partial` what was spent on it. */
+export class BrokenAnswer extends Error {
+  readonly failure: unknown
+  readonly partial: PartialAnswer
+
+  constructor(failure: unknown, partial: PartialAnswer) {
+    super(messageOf(failure))
+    this.failure = failure
+    this.partial = partial
+  }
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

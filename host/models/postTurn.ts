@@ -1,0 +1,78 @@
+import { parseJson, recordOf, textOf } from "../../common/json.ts"
+import { httpFetch } from "../http.ts"
+import { messageOf } from "./modelErrors.ts"
+import { buildBody, type SendOptions } from "./requestBody.ts"
+import type { TurnRequest } from "./turnRequest.ts"
+
+export interface Accepted {
+  readonly kind: "accepted"
+  readonly body: AsyncIterable<Uint8Array>
+  readonly sentAt: number
+}
+
+export interface Refusal {
+  readonly kind: "refused"
+  readonly status: number
+  /** The whole body. */
+  readonly text: string
+  /** The endpoint's explanation in it. */
+  readonly detail: string
+  readonly retryAfterMs: number | undefined
+}
+
+/** Sends the request once, to the server's proxy or to the provider of the user's own key. */
+export async function postTurn(
+  request: TurnRequest,
+  send: SendOptions,
+  signal: AbortSignal,
+): Promise<Accepted | Refusal> {
+  const sentAt = Date.now()
+  const response = await httpFetch(addressOf(request, send), {
+    method: "POST",
+    headers: { "Content-Type": "application/json", Accept: "text/event-stream", ...credentialsOf(request) },
+    body: JSON.stringify(buildBody(request, send)),
+    signal,
+  }).catch((error: unknown) => {
+    throw withoutSecrets(error, request)
+  })
+  if (response.ok) return { kind: "accepted", body: response.body ?? noBytes(), sentAt }
+  const text = hideSecrets(await response.text().catch(() => ""), request)
+  const retryAfterS = Number(response.headers.get("retry-after"))
+  return {
+    kind: "refused",
+    status: response.status,
+    text,
+    detail: explanationIn(text),
+    retryAfterMs: retryAfterS > 0 ? retryAfterS * 1000 : undefined,
+  }
+}
+
+function addressOf({ byo, apiBase }: TurnRequest, { responses }: SendOptions): string {
+  if (!byo) return `${apiBase}/v1/proxy/chat/completions`
+  return `${byo.base}/${responses ? "responses" : "chat/completions"}`
+}
+
+function credentialsOf({ byo, accessToken, orgId }: TurnRequest): Readonly<Record<string, string>> {
+  if (byo) return byo.headers
+  return { Authorization: `Bearer ${accessToken}`, ...(orgId ? { "X-Org-Id": orgId } : {}) }
+}
+
+function explanationIn(text: string): string {
+  const body = recordOf(parseJson(text))
+  return textOf(body.detail) || textOf(recordOf(body.error).message) || text
+}
+
+async function* noBytes(): AsyncGenerator<Uint8Array> {}
+
+// Endpoints repeat a refused key in their explanation, and the HTTP client quotes a header that it cannot send. What
+// they say reaches the page and the engine log.
+function hideSecrets(text: string, request: TurnRequest): string {
+  const secret = credentialsOf(request).Authorization?.replace("Bearer ", "")
+  return secret ? text.replaceAll(secret, "…") : text
+}
+
+function withoutSecrets(error: unknown, request: TurnRequest): unknown {
+  const message = messageOf(error)
+  const hidden = hideSecrets(message, request)
+  return hidden === message ? error : new Error(hidden)
+}

@@ -1,0 +1,23 @@
+/**
+ * What endpoints have refused since the host started. Every later request leaves it out at once, so a refusal costs
+ * one extra round trip in the whole run.
+ */
+export interface RefusedParameters {
+  tailMarker: boolean
+  streamOptions: boolean
+  readonly serviceTiers: Set<string>
+}
+
+export const noRefusals = (): RefusedParameters => ({
+  tailMarker: false,
+  streamOptions: false,
+  serviceTiers: new Set(),
+})
+
+const NEXT_TIER: Readonly<Record<string, string | undefined>> = { ultrafast: "fast" }
+
+/** The best tier below this one that nobody has refused; none is the default tier. */
+export function nextTier(tier: string, refused: ReadonlySet<string>): string | undefined {
+  const next = NEXT_TIER[tier]
+  return next && refused.has(next) ? nextTier(next, refused) : next
+}

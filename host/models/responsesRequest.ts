@@ -1,0 +1,113 @@
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+
+/** What a chat-shaped request asks for. Transcripts can be old, so their messages are read field by field. */
+export interface ResponsesRequest {
+  readonly model: string
+  readonly messages: readonly unknown[]
+  readonly tools?: readonly unknown[]
+  readonly reasoning_effort?: string
+  readonly max_completion_tokens?: number
+  readonly temperature?: number
+  readonly service_tier?: string
+  readonly reasoningCapable?: boolean
+}
+
+/** The body of one stateless turn: the provider stores nothing and gets the whole conversation. */
+export function toResponsesBody(request: ResponsesRequest): JsonRecord {
+  const { instructions, input } = toResponsesInput(request.messages)
+  const tools = toResponsesTools(request.tools)
+  const reasons = request.reasoningCapable !== false
+  return {
+    model: request.model,
+    input,
+    stream: true,
+    store: false,
+    instructions: instructions || undefined,
+    tools,
+    tool_choice: tools && "auto",
+    parallel_tool_calls: tools && true,
+    reasoning: reasons ? { effort: request.reasoning_effort, summary: "auto" } : undefined,
+    max_output_tokens: request.max_completion_tokens,
+    temperature: reasons ? undefined : request.temperature,
+    service_tier: request.service_tier,
+  }
+}
+
+export function toResponsesInput(messages: readonly unknown[]): { instructions: string; input: JsonRecord[] } {
+  let instructions = ""
+  const input: JsonRecord[] = []
+  for (const message of messages) {
+    if (!isRecord(message)) continue
+    switch (message.role) {
+      case "system":
+      case "developer": {
+        const text = outputText(message.content)
+        // There is one field for instructions; a second text would replace the first.
+        if (!instructions && input.length === 0) instructions = text
+        else input.push({ role: "developer", content: [{ type: "input_text", text }] })
+        break
+      }
+      case "tool":
+        input.push({
+          type: "function_call_output",
+          call_id: textOf(message.tool_call_id),
+          output: outputText(message.content),
+        })
+        break
+      case "assistant": {
+        const text = outputText(message.content)
+        if (text) input.push({ role: "assistant", content: [{ type: "output_text", text }] })
+        input.push(...listOf(message.tool_calls).flatMap(functionCall))
+        break
+      }
+      default:
+        input.push({ role: "user", content: userParts(message.content) })
+    }
+  }
+  return { instructions, input }
+}
+
+export function toResponsesTools(tools: readonly unknown[] | undefined): JsonRecord[] | undefined {
+  const functions = listOf(tools).flatMap((tool) => {
+    const outer = recordOf(tool)
+    const { name, description, parameters } = isRecord(outer.function) ? outer.function : outer
+    if (!textOf(name)) return []
+    return {
+      type: "function",
+      name,
+      description: description || undefined,
+      parameters: isRecord(parameters) ? parameters : { type: "object", properties: {} },
+      // Strict schemas would refuse the many tools that do not require all their fields.
+      strict: false,
+    }
+  })
+  return functions.length > 0 ? functions : undefined
+}
+
+function functionCall(call: unknown): JsonRecord[] {
+  const { id, function: called } = recordOf(call)
+  if (!isRecord(called)) return []
+  const text = typeof called.arguments === "string" ? called.arguments : JSON.stringify(called.arguments ?? {})
+  return [{ type: "function_call", call_id: textOf(id), name: textOf(called.name), arguments: text }]
+}
+
+function userParts(content: unknown): JsonRecord[] {
+  const parts = Array.isArray(content) ? content.flatMap(userPart) : [{ type: "input_text", text: outputText(content) }]
+  return parts.length > 0 ? parts : [{ type: "input_text", text: "" }]
+}
+
+function userPart(part: unknown): JsonRecord[] {
+  const { type, text, image_url, input_audio } = recordOf(part)
+  if (type === "text" && typeof text === "string") return [{ type: "input_text", text }]
+  const url = textOf(recordOf(image_url).url)
+  if (type === "image_url" && url) return [{ type: "input_image", image_url: url }]
+  const { data, format } = recordOf(input_audio)
+  if (type === "input_audio" && data) return [{ type: "input_audio", input_audio: { data, format: format || "wav" } }]
+  return []
+}
+
+/** The text of a message; pictures inside a tool's result do not travel on this protocol. */
+function outputText(content: unknown): string {
+  if (Array.isArray(content)) return content.map((part) => textOf(recordOf(part).text)).join("")
+  return typeof content === "string" ? content : String(content ?? "")
+}

@@ -1,0 +1,107 @@
+import { recordOf } from "../../common/json.ts"
+import { HttpError, messageOf } from "./modelErrors.ts"
+
+export const RETRY_TUNING = {
+  maxRetriesPerModel: 3,
+  baseMs: 800,
+  capMs: 8000,
+  jitterMs: 250,
+  floor429Ms: 2000,
+  retryAfterCapMs: 15_000,
+  maxRetriesGatewayDown: 9,
+  gatewayDownFloorMs: 12_000,
+} as const
+
+const TRANSIENT_CODES = new Set([
+  "ECONNRESET",
+  "ECONNREFUSED",
+  "ETIMEDOUT",
+  "EAI_AGAIN",
+  "ENOTFOUND",
+  "EPIPE",
+  "UND_ERR_SOCKET",
+  "UND_ERR_CONNECT_TIMEOUT",
+  "UND_ERR_HEADERS_TIMEOUT",
+  "UND_ERR_BODY_TIMEOUT",
+])
+const TRANSIENT_WORDS =
+  /fetch failed|network|terminated|socket hang up|premature close|other side closed|stream ended without finish_reason/i
+const MODEL_DOWN_WORDS =
+  /no providers|no allowed providers|no endpoints|model .{0,60}(not found|unavailable|not available|has been deprecated)/is
+
+export function isTransientNetError(error: unknown): boolean {
+  if (error instanceof Error && error.name === "AbortError") return false
+  return TRANSIENT_CODES.has(codeOf(error)) || TRANSIENT_WORDS.test(messageOf(error))
+}
+
+export const isTransientHttp = (status: number): boolean =>
+  status === 408 || status === 429 || (status >= 500 && status <= 599)
+
+const isTransient = (error: unknown): boolean =>
+  error instanceof HttpError ? isTransientHttp(error.status) : isTransientNetError(error)
+
+/** The model itself cannot answer, so that trying it again is of no use while there is another. */
+export const isModelDownError = (error: unknown): boolean =>
+  error instanceof HttpError && (error.status === 404 || MODEL_DOWN_WORDS.test(error.detail))
+
+export const isGatewayDown = (error: unknown): boolean =>
+  error instanceof HttpError && [502, 503, 504].includes(error.status)
+
+export type NextStep =
+  | { readonly kind: "retry"; readonly delayMs: number; readonly maxAttempts: number }
+  | { readonly kind: "failOver" }
+  | { readonly kind: "fail"; readonly ev: "fatal" | "exhausted" }
+
+/** What to do after a failed attempt. `gatewayDown`: an earlier failure of the turn was one of the gateway. */
+export function judgeFailure(
+  error: unknown,
+  { retries, gatewayDown, hasNextModel }: { retries: number; gatewayDown: boolean; hasNextModel: boolean },
+): NextStep {
+  if (hasNextModel && isModelDownError(error)) return { kind: "failOver" }
+  if (!isTransient(error)) return { kind: "fail", ev: "fatal" }
+  const isDown = gatewayDown || isGatewayDown(error)
+  const maxAttempts = isDown ? RETRY_TUNING.maxRetriesGatewayDown : RETRY_TUNING.maxRetriesPerModel
+  if (retries < maxAttempts) {
+    const floorMs = isDown ? RETRY_TUNING.gatewayDownFloorMs : 0
+    return { kind: "retry", delayMs: Math.max(backoffDelay(retries, error), floorMs), maxAttempts }
+  }
+  // The limit that a 429 reports holds for the account, so any other model would meet it too.
+  const isLimit = error instanceof HttpError && error.status === 429
+  return hasNextModel && !isLimit ? { kind: "failOver" } : { kind: "fail", ev: "exhausted" }
+}
+
+/** `retry` is the number of retries already made on this model. */
+export function backoffDelay(retry: number, error: unknown): number {
+  const { baseMs, capMs, jitterMs, floor429Ms, retryAfterCapMs } = RETRY_TUNING
+  if (error instanceof HttpError && error.retryAfterMs !== undefined) {
+    return Math.min(error.retryAfterMs, retryAfterCapMs)
+  }
+  const step = Math.min(capMs, baseMs * 2 ** retry)
+  const floor = error instanceof HttpError && error.status === 429 ? floor429Ms : 0
+  return Math.max(step, floor) + Math.floor(Math.random() * (jitterMs + 1))
+}
+
+export const shortReason = (error: unknown): string =>
+  error instanceof HttpError ? `HTTP ${error.status}` : codeOf(error) || "connection lost"
+
+function codeOf(error: unknown): string {
+  if (!(error instanceof Error)) return ""
+  const codes = [recordOf(error.cause).code, "code" in error ? error.code : undefined]
+  return codes.find((code) => typeof code === "string") ?? ""
+}
+
+/** Fails at once when the signal is aborted, or was before. */
+export function sleep(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const abort = () => {
+      clearTimeout(timer)
+      reject(new DOMException("The operation was aborted.", "AbortError"))
+    }
+    const timer = setTimeout(() => {
+      signal.removeEventListener("abort", abort)
+      resolve()
+    }, ms)
+    if (signal.aborted) abort()
+    else signal.addEventListener("abort", abort, { once: true })
+  })
+}

@@ -1,0 +1,143 @@
+import type { CompletionResult, EngineEvent, ModelMessage, RawUsage } from "../../common/records/models.ts"
+import { engineLog } from "./engineLog.ts"
+import { AuthError, BrokenAnswer, messageOf } from "./modelErrors.ts"
+import { isGatewayDown, judgeFailure, shortReason, sleep } from "./retryRules.ts"
+import type { AttemptResult } from "./streamedAnswer.ts"
+import { streamOnce } from "./streamOnce.ts"
+import type { TurnRequest } from "./turnRequest.ts"
+import { mergeUsage } from "./usage.ts"
+
+export const RESUME_INSTRUCTION = "Continue exactly where you left off — do not repeat any text you already wrote."
+export const RESUME_INSTRUCTION_TOOLS = `${RESUME_INSTRUCTION} Your response was interrupted while you were issuing tool call(s): issue the complete, intended tool call(s) now.`
+
+export interface CompletionHooks {
+  /** Answers the new access token, or null when there is none. */
+  readonly refreshAccessToken?: () => Promise<string | null>
+  readonly wait?: typeof sleep
+}
+
+/**
+ * One model turn to its end: retries what passes, continues an answer that broke off, moves on to the next model when
+ * one is down. Text that was delivered is never taken back; every further request carries it as the answer's beginning.
+ */
+export async function streamCompletion(
+  request: TurnRequest,
+  onEvent: (event: EngineEvent) => void,
+  signal: AbortSignal,
+  { refreshAccessToken, wait = sleep }: CompletionHooks = {},
+): Promise<CompletionResult> {
+  const models = modelChain(request)
+  let position = 0
+  let retries = 0
+  let accessToken = request.accessToken
+  let mayRefresh = refreshAccessToken !== undefined
+  let gatewayDown = false
+  let toolCallCut = false
+  let delivered = ""
+  let reasoningChars = 0
+  let usage: RawUsage | null = null
+  let genMs = 0
+
+  function deliver(event: EngineEvent): void {
+    if (event.type === "text") delivered += event.text
+    if (event.type === "reasoning") reasoningChars += event.text.length
+    onEvent(event)
+  }
+
+  function finished(model: string, answer: AttemptResult, resumed: boolean): CompletionResult {
+    const content = delivered || answer.content
+    engineLog({
+      ev: "done",
+      model,
+      finishReason: answer.finishReason,
+      contentChars: content.length,
+      toolCalls: answer.toolCalls.length,
+      reasoningChars,
+      outTokens: answer.usage?.completion_tokens ?? null,
+      retries,
+      resumed,
+    })
+    genMs += answer.genMs ?? 0
+    return {
+      content,
+      toolCalls: answer.toolCalls,
+      finishReason: answer.finishReason,
+      usage: mergeUsage(usage, answer.usage),
+      modelUsed: model,
+      ...(genMs > 0 ? { genMs } : {}),
+      ...(answer.ttftMs === undefined ? {} : { ttftMs: answer.ttftMs }),
+      reasoningChars,
+    }
+  }
+
+  for (;;) {
+    const model = models[position] ?? request.model
+    const next = models[position + 1]
+    const resumed = delivered !== ""
+    let error: unknown
+    try {
+      const messages = resumed ? resumeMessages(request.messages, delivered, toolCallCut) : request.messages
+      const answer = await streamOnce({ ...request, model, messages, accessToken }, deliver, signal)
+      return finished(model, answer, resumed)
+    } catch (thrown) {
+      error = thrown
+    }
+
+    if (error instanceof BrokenAnswer) {
+      const { partial, failure } = error
+      usage = mergeUsage(usage, partial.usage)
+      genMs += partial.genMs
+      toolCallCut ||= partial.hasToolCalls
+      error = failure
+    }
+    if (signal.aborted) throw error
+    const reason = shortReason(error)
+    engineLog({
+      ev: "attempt-error",
+      model,
+      reason,
+      msg: messageOf(error).slice(0, 200),
+      deliveredChars: delivered.length,
+      retries,
+    })
+
+    if (error instanceof AuthError) {
+      const token = mayRefresh ? await refreshAccessToken?.().catch(() => null) : null
+      mayRefresh = false
+      if (!token) throw error
+      accessToken = token
+      continue
+    }
+
+    const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: next !== undefined })
+    switch (step.kind) {
+      case "retry": {
+        const { delayMs, maxAttempts } = step
+        retries++
+        gatewayDown ||= isGatewayDown(error)
+        onEvent({ type: "retry", attempt: retries, maxAttempts, delayMs, model, reason })
+        await wait(delayMs, signal)
+        break
+      }
+      case "failOver":
+        onEvent({ type: "fallback", from: model, to: next ?? model, reason })
+        position++
+        retries = 0
+        break
+      case "fail":
+        engineLog({ ev: step.ev, model, reason, ...(step.ev === "exhausted" && { deliveredChars: delivered.length }) })
+        throw error
+    }
+  }
+}
+
+const modelChain = ({ model, fallbackModels = [] }: TurnRequest) => [
+  model,
+  ...fallbackModels.filter((fallback) => fallback && fallback !== model),
+]
+
+const resumeMessages = (messages: readonly ModelMessage[], delivered: string, toolCallCut: boolean): ModelMessage[] => [
+  ...messages,
+  { role: "assistant", content: delivered },
+  { role: "user", content: toolCallCut ? RESUME_INSTRUCTION_TOOLS : RESUME_INSTRUCTION },
+]

@@ -1,0 +1,91 @@
+import type { EngineEvent } from "../../common/records/models.ts"
+import { takeChatEvent } from "./chatStream.ts"
+import { AuthError, BrokenAnswer, HttpError, ReportedFailure } from "./modelErrors.ts"
+import { type Accepted, postTurn, type Refusal } from "./postTurn.ts"
+import { nextTier, noRefusals, type RefusedParameters } from "./refusedParameters.ts"
+import { namesTier, type Repair, repairs } from "./repairs.ts"
+import { isAnthropicModel, type SendOptions } from "./requestBody.ts"
+import { responsesEventTaker, withoutNamelessCalls } from "./responsesStream.ts"
+import { type AttemptResult, readAnswer, StreamedAnswer } from "./streamedAnswer.ts"
+import type { TurnRequest } from "./turnRequest.ts"
+
+const refusedInThisRun = noRefusals()
+
+/**
+ * One attempt of a model turn: sends the request, repairs what the endpoint refuses for a known reason before anything
+ * was delivered, and reads the answer to its end.
+ */
+export async function streamOnce(
+  request: TurnRequest,
+  onEvent: (event: EngineEvent) => void,
+  signal: AbortSignal,
+  refused: RefusedParameters = refusedInThisRun,
+): Promise<AttemptResult> {
+  let send = firstSend(request, refused)
+  let answer = await postTurn(request, send, signal)
+
+  function dropTier(tier: string, detail: string): SendOptions {
+    refused.serviceTiers.add(tier)
+    const fallback = nextTier(tier, refused.serviceTiers)
+    onEvent({ type: "tier_unavailable", tier, fallback: fallback ?? null, detail })
+    return { ...send, tier: fallback }
+  }
+
+  async function repairWith(repair: Repair): Promise<void> {
+    while (answer.kind === "refused") {
+      const next = repair.change(answer, send, { request, refused, dropTier })
+      if (!next) return
+      send = next
+      answer = await postTurn(request, send, signal)
+      if (!repair.repeats) return
+    }
+  }
+
+  const hadTailMarker = send.tailMarker
+  for (const repair of repairs) await repairWith(repair)
+  if (hadTailMarker && !send.tailMarker && answer.kind === "accepted") refused.tailMarker = true
+
+  for (;;) {
+    if (answer.kind === "refused") throw refusalError(answer, request)
+    try {
+      return await read(answer, send, onEvent)
+    } catch (error) {
+      // An endpoint may accept a request and refuse its service tier only inside the stream.
+      if (!send.tier || !isTierFailure(error)) throw error
+      send = dropTier(send.tier, error.message)
+      answer = await postTurn(request, send, signal)
+    }
+  }
+}
+
+function firstSend(request: TurnRequest, refused: RefusedParameters): SendOptions {
+  const asked = request.byo ? request.service_tier || undefined : undefined
+  return {
+    responses: request.byo?.responses === true,
+    effort: request.reasoning_effort || undefined,
+    tier: asked && refused.serviceTiers.has(asked) ? nextTier(asked, refused.serviceTiers) : asked,
+    tailMarker: isAnthropicModel(request.model) && !refused.tailMarker,
+    usageOption: !refused.streamOptions,
+  }
+}
+
+async function read(
+  { body, sentAt }: Accepted,
+  { responses }: SendOptions,
+  onEvent: (event: EngineEvent) => void,
+): Promise<AttemptResult> {
+  const answer = new StreamedAnswer(onEvent, sentAt)
+  if (!responses) return readAnswer(body, answer, takeChatEvent)
+  return withoutNamelessCalls(await readAnswer(body, answer, responsesEventTaker()))
+}
+
+function refusalError({ status, detail, retryAfterMs }: Refusal, request: TurnRequest): Error {
+  if (status !== 401) return new HttpError(status, detail, retryAfterMs)
+  if (!request.byo) return new AuthError()
+  return new Error("That provider rejected this API key. Check it in Settings → Connections → Model providers.")
+}
+
+function isTierFailure(error: unknown): error is BrokenAnswer {
+  if (!(error instanceof BrokenAnswer && error.failure instanceof ReportedFailure)) return false
+  return error.partial.deliveredChars === 0 && !error.partial.hasToolCalls && namesTier(error.message)
+}

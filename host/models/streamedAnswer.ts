@@ -1,0 +1,160 @@
+import { isRecord, type JsonRecord } from "../../common/json.ts"
+import type { EngineEvent, RawUsage, ToolCall } from "../../common/records/models.ts"
+import { BrokenAnswer } from "./modelErrors.ts"
+
+export interface AttemptResult {
+  readonly content: string
+  readonly toolCalls: readonly ToolCall[]
+  readonly finishReason: string
+  readonly usage: RawUsage | null
+  readonly reasoningChars: number
+  readonly ttftMs?: number
+  readonly genMs?: number
+}
+
+/** A tool call while its pieces arrive. */
+export interface GrowingCall {
+  readonly position: number
+  id: string
+  name: string
+  arguments: string
+}
+
+/** One answer while it streams in. The readers of both protocols fill it, and it tells the page what comes. */
+export class StreamedAnswer {
+  finishReason = ""
+  usage: RawUsage | null = null
+  reasoningChars = 0
+  readonly #emit: (event: EngineEvent) => void
+  readonly #sentAt: number
+  readonly #calls = new Map<number, GrowingCall>()
+  #content = ""
+  #firstAt: number | null = null
+  #lastAt: number | null = null
+
+  constructor(emit: (event: EngineEvent) => void, sentAt: number) {
+    this.#emit = emit
+    this.#sentAt = sentAt
+  }
+
+  addText(text: string): void {
+    if (!text) return
+    this.#content += text
+    this.#stamp()
+    this.#emit({ type: "text", text })
+  }
+
+  // Thinking counts as output here, because the endpoints' token counts include it.
+  addReasoning(text: string): void {
+    if (!text) return
+    this.reasoningChars += text.length
+    this.#stamp()
+    this.#emit({ type: "reasoning", text })
+  }
+
+  /** The call at this position; a new one is announced. */
+  callAt(position: number, id = "", name = ""): GrowingCall {
+    const known = this.#calls.get(position)
+    if (known) return known
+    const call = { position, id: id || `call_${position}`, name, arguments: "" }
+    this.#calls.set(position, call)
+    this.#emit({ type: "tool_begin", index: position })
+    return call
+  }
+
+  reportCall(call: GrowingCall): void {
+    if (!call.name) return
+    const { position, id, name } = call
+    this.#emit({ type: "tool_stream", index: position, id, name, chars: call.arguments.length })
+  }
+
+  keepUsage(usage: unknown): void {
+    if (isRecord(usage)) this.usage = usage
+  }
+
+  get callCount(): number {
+    return this.#calls.size
+  }
+
+  result(): AttemptResult {
+    const calls = [...this.#calls.values()].sort((a, b) => a.position - b.position)
+    return {
+      content: this.#content,
+      toolCalls: calls.map(({ id, name, arguments: text }) => ({ id, name, arguments: text })),
+      finishReason: this.finishReason,
+      usage: this.usage,
+      reasoningChars: this.reasoningChars,
+      ...timing(this.#sentAt, this.#firstAt, this.#lastAt),
+    }
+  }
+
+  broken(failure: unknown): BrokenAnswer {
+    return new BrokenAnswer(failure, {
+      deliveredChars: this.#content.length,
+      usage: this.usage,
+      hasToolCalls: this.#calls.size > 0,
+      genMs: timing(this.#sentAt, this.#firstAt, this.#lastAt).genMs ?? 0,
+    })
+  }
+
+  #stamp(): void {
+    this.#lastAt = Date.now()
+    this.#firstAt ??= this.#lastAt
+  }
+}
+
+/** The wait for the first token is kept apart, so that a rate divides by the time that produced the tokens. */
+export function timing(
+  sentAt: number,
+  firstAt: number | null,
+  lastAt: number | null,
+): { readonly ttftMs?: number; readonly genMs?: number } {
+  if (firstAt === null) return {}
+  return { ttftMs: Math.max(0, firstAt - sentAt), genMs: Math.max(0, (lastAt ?? firstAt) - firstAt) }
+}
+
+/** Reads an accepted answer to its end. `take` puts each event of the protocol into the answer. */
+export async function readAnswer(
+  body: AsyncIterable<Uint8Array>,
+  answer: StreamedAnswer,
+  take: (event: JsonRecord, answer: StreamedAnswer) => void,
+): Promise<AttemptResult> {
+  try {
+    await readEvents(body, (event) => take(event, answer))
+  } catch (error) {
+    // A connection that breaks after the finish reason has lost nothing of the answer.
+    if (!answer.finishReason) throw answer.broken(error)
+  }
+  if (answer.finishReason) return answer.result()
+  throw answer.broken(new Error("stream ended without finish_reason (connection cut mid-response)"))
+}
+
+/** Calls `take` for every "data:" line that holds a JSON object. An unfinished last line is not read. */
+async function readEvents(body: AsyncIterable<Uint8Array>, take: (event: JsonRecord) => void): Promise<void> {
+  const decoder = new TextDecoder()
+  let rest = ""
+  for await (const bytes of body) {
+    const text = decoder.decode(bytes, { stream: true })
+    // Joined only when a line ends, so that a line of megabytes is not copied with every piece of it.
+    if (!text.includes("\n")) {
+      rest += text
+      continue
+    }
+    const lines = (rest + text).split("\n")
+    rest = lines.pop() ?? ""
+    for (const line of lines) {
+      const event = eventOf(line.trim())
+      if (event) take(event)
+    }
+  }
+}
+
+function eventOf(line: string): JsonRecord | null {
+  if (!line.startsWith("data:")) return null
+  try {
+    const event: unknown = JSON.parse(line.slice("data:".length))
+    return isRecord(event) ? event : null
+  } catch {
+    return null // "[DONE]", keep-alives and broken lines
+  }
+}

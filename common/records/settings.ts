@@ -2,6 +2,8 @@ import type { Account } from "./account.ts"
 import type { BroadcastConfirm, Tile } from "./workspace.ts"
 
 export const DEFAULT_ACCENT = "#7AA2F7"
+/** The default that older settings were saved with. */
+export const FORMER_DEFAULT_ACCENT = "#6AD4A3"
 
 export interface SavedFolder {
   readonly id: string
@@ -37,7 +39,7 @@ export interface Settings {
   readonly syncChats?: boolean
   readonly accentUserSet?: boolean
   readonly accentMigrated?: boolean
-  readonly orgAccentSeeded?: boolean | string
+  readonly orgAccentSeeded?: readonly string[]
   readonly defaultMemoryVaultIds?: readonly string[]
   readonly brainOrgId?: string | null
   readonly sharedChatGroupId?: string

@@ -1,0 +1,122 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterEach, assert, beforeEach, test } from "vitest"
+import type { Chat } from "../../common/records/chat.ts"
+import type { AppStateMeta } from "../../common/records/workspace.ts"
+import { createAppState } from "./appState.ts"
+
+let folder: string
+let store: ReturnType<typeof createAppState>
+const file = (name: string) => join(folder, name)
+const chatFiles = () => readdirSync(file("appstate/chats")).sort()
+const chat = (id: string, title = "") => ({ id, projectId: "p1", title }) as Chat
+const meta = (...chatOrder: string[]) => ({ activeProjectId: "p1", chatOrder }) as unknown as AppStateMeta
+const save = (...ids: string[]) =>
+  store.patch({ meta: meta(...ids), chats: Object.fromEntries(ids.map((id) => [id, chat(id)])) })
+const age = (name: string, seconds: number) => {
+  const time = new Date(Date.now() + seconds * 1000)
+  utimesSync(file(name), time, time)
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+  store = createAppState(folder)
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test("nothing was saved, and looking makes nothing", async () => {
+  assert.isNull(await store.get())
+  assert.deepEqual(readdirSync(folder), [])
+})
+
+test("a save writes the chats that it names, and they come back in their order", async () => {
+  save("b", "a", "outside/id")
+  store.patch({ chats: { a: chat("a", "changed"), new: chat("new") }, removed: ["b"] })
+  assert.deepEqual(chatFiles(), ["a.json", "new.json", "x-6f7574736964652f6964.json"])
+  const state = await store.get()
+  assert.deepEqual(Object.keys(state!.chats), ["a", "outside/id", "new"])
+  assert.equal(state!.chats.a!.title, "changed")
+  assert.deepInclude(state!, { activeProjectId: "p1", split: true, unread: ["b"] })
+
+  store.patch({ chats: { a: chat("a") }, full: true })
+  assert.deepEqual(chatFiles(), ["a.json"])
+})
+
+test("the single file of an older version wins only when it was written later", async () => {
+  writeFileSync(file("appstate.json"), JSON.stringify({ activeProjectId: "old", chats: { o: chat("o") } }))
+  assert.deepInclude((await store.get())!, { activeProjectId: "old", split: false })
+
+  save("a")
+  assert.isTrue(store.writeSnapshot())
+  assert.deepInclude((await store.get())!, { activeProjectId: "p1", split: true })
+  assert.deepEqual(JSON.parse(readFileSync(file("appstate.json"), "utf8")).chats, { a: chat("a") })
+
+  age("appstate.json", 5)
+  assert.isFalse((await store.get())!.split)
+})
+
+test("a damaged chat is set aside and not taken for deleted", async () => {
+  save("a", "b")
+  writeFileSync(file("appstate/chats/b.json"), '{"id": "b", "mess')
+  const state = await store.get()
+  assert.deepEqual([Object.keys(state!.chats), state!.unread], [["a"], ["b"]])
+  store.patch({ chats: { a: chat("a") }, full: true })
+  assert.match(chatFiles()[1]!, /^b\.json\.corrupt-\d+$/)
+})
+
+const damages = [
+  ["half a file", () => writeFileSync(file("appstate/meta.json"), '{"projects": [')],
+  ["an empty file", () => writeFileSync(file("appstate/meta.json"), "")],
+  ["another program's file", () => writeFileSync(file("appstate/meta.json"), "[1, 2]")],
+  ["no file", () => rmSync(file("appstate/meta.json"))],
+] as const
+
+for (const [name, damage] of damages) {
+  test(`the chats survive a lost list of projects: ${name}`, async () => {
+    save("a", "b")
+    damage()
+    // Also when the application ends before it has saved.
+    for (const state of [await store.get(), await store.get()]) {
+      assert.deepEqual(Object.keys(state!.chats), ["a", "b"])
+      assert.deepInclude(state!.projects![0]!, { id: "p1", chatIds: ["a", "b"] })
+    }
+  })
+}
+
+test("a lost list of projects is taken from the last snapshot, with the newer chats", async () => {
+  const projects = [{ id: "p1", name: "Work", groups: [{ chatIds: ["a"] }], chatIds: [] }]
+  store.patch({ meta: { ...meta("a"), projects } as never, chats: { a: chat("a") } })
+  store.writeSnapshot()
+  store.patch({ chats: { a: chat("a", "newer"), b: chat("b") } })
+  writeFileSync(file("appstate/meta.json"), "")
+  age("appstate/meta.json", 5)
+  const state = await store.get()
+  assert.deepEqual(state!.projects, [{ ...projects[0], chatIds: ["b"] }] as never)
+  assert.deepEqual(state!.chats, { a: chat("a", "newer"), b: chat("b") })
+})
+
+test("a damaged newer single file does not hide the rest", async () => {
+  save("a")
+  writeFileSync(file("appstate.json"), "{")
+  age("appstate.json", 5)
+  assert.deepEqual(Object.keys((await store.get())!.chats), ["a"])
+  assert.isFalse(existsSync(file("appstate.json")))
+})
+
+test("a chat that cannot be written fails the save and keeps what was there", async () => {
+  save("a")
+  mkdirSync(file("appstate/chats/b.json"))
+  assert.throws(() => store.patch({ meta: meta("a", "b"), chats: { b: chat("b") } }))
+  assert.deepEqual((await store.get())!.unread, undefined)
+  assert.isEmpty(chatFiles().filter((name) => name.endsWith(".tmp")))
+})

@@ -1,0 +1,38 @@
+/**
+ * What the application keeps in its user-data folder for the page: settings and layout, projects and chats, and the
+ * model messages of earlier turns. Areas with files of their own use jsonFile.ts, replaceFile.ts and secrets.ts.
+ */
+import { recordOf } from "../../common/json.ts"
+import type { Host } from "../host.ts"
+import { adoptOldData } from "./adoptOldData.ts"
+import { createAppState } from "./appState.ts"
+import { createChatContext } from "./chatContext.ts"
+import { readJson, writeJson } from "./jsonFile.ts"
+
+export function register(host: Host): void {
+  host.onReady(() => adoptOldData(host))
+
+  host.handle("layout.get", () => readJson(host.dataFile("layout.json"), null))
+  host.handle("layout.set", (layout) => {
+    writeJson(host.dataFile("layout.json"), layout)
+    return true
+  })
+
+  const appState = createAppState(host.shell.paths.userData())
+  host.handle("appState.get", () => appState.get())
+  host.handle("appState.patch", (patch) => appState.patch(recordOf(patch)))
+  host.handle("appState.set", (state) => appState.set(state))
+  // By now the last window has sent its last save.
+  host.shell.life.onWillQuit(() => {
+    try {
+      appState.writeSnapshot()
+    } catch {
+      // It is only a copy, for older versions.
+    }
+  })
+
+  const chatContext = createChatContext(host.dataFile("chat-context"))
+  host.handle("chatContext.put", (...args) => chatContext.put(...args))
+  host.handle("chatContext.get", (...args) => chatContext.get(...args))
+  host.handle("chatContext.drop", (...args) => chatContext.drop(...args))
+}

@@ -1,26 +1,40 @@
 import type { HostResult } from "../records/account.ts"
-import type { KeyImport, ProviderGroup, ProviderModel, SavedKeyGroupListing } from "../records/credentials.ts"
+import type {
+  KeyedFetchRequest,
+  KeyedFetchResult,
+  KeyImport,
+  KeyImportTarget,
+  ProviderCatalogEntry,
+  ProviderGroup,
+  ProviderModel,
+  SavedKeyGroupInput,
+  SavedKeyGroupListing,
+} from "../records/credentials.ts"
 import { request, shapedRequest } from "./kinds.ts"
 
-type Options = Readonly<Record<string, unknown>>
+type Cancelled = { readonly ok: false; readonly cancelled: true; readonly error?: undefined }
+type FileImport = HostResult<KeyImport & { readonly file: string }> | Cancelled
 
 export const envKeys = {
   envKeys: {
-    list: request<() => HostResult<{ groups: readonly SavedKeyGroupListing[]; available?: boolean }>>(),
-    saveGroup: request<(options: Options) => HostResult<{ group: SavedKeyGroupListing }>>(),
-    setVar: request<(options: Options) => HostResult<{ group: SavedKeyGroupListing }>>(),
+    list: request<() => HostResult<{ groups: readonly SavedKeyGroupListing[]; available: boolean }>>(),
+    saveGroup: request<(group: SavedKeyGroupInput) => HostResult<{ group: SavedKeyGroupListing }>>(),
+    setVar:
+      request<
+        (key: { group: string; name: string; value: string }) => HostResult<{ readonly group: SavedKeyGroupListing }>
+      >(),
     removeVar: shapedRequest<(name: string) => HostResult, [{ readonly name: string }]>((name) => [{ name }]),
     removeGroup: shapedRequest<(id: string) => HostResult, [{ readonly id: string }]>((id) => [{ id }]),
-    import: request<(options: Options) => HostResult<KeyImport>>(),
-    importFile: shapedRequest<(options?: Options) => HostResult<KeyImport>, [Options]>((options) => [options ?? {}]),
+    import: request<(lines: KeyImportTarget & { readonly text: string }) => HostResult<KeyImport>>(),
+    importFile: shapedRequest<(target?: KeyImportTarget) => FileImport, [KeyImportTarget]>((target) => [target ?? {}]),
     names: request<() => HostResult<{ names: readonly string[] }>>(),
     providers: request<() => HostResult<{ groups: readonly ProviderGroup[] }>>(),
-    providerCatalog: request<() => HostResult<{ providers: readonly Options[] }>>(),
+    providerCatalog: request<() => HostResult<{ providers: readonly ProviderCatalogEntry[] }>>(),
     providerModels: shapedRequest<
       (group: string, refresh?: boolean) => HostResult<{ models: readonly ProviderModel[] }>,
       [{ readonly group: string; readonly refresh: boolean | undefined }]
     >((group, refresh) => [{ group, refresh }]),
-    refreshCatalog: request<() => HostResult>(),
-    fetch: request<(options: Options) => HostResult<{ status: number; [field: string]: unknown }>>(),
+    refreshCatalog: request<() => HostResult<{ size: number; fetchedAt: number }>>(),
+    fetch: request<(request: KeyedFetchRequest) => HostResult<{ response: KeyedFetchResult }>>(),
   },
 }

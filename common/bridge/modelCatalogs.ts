@@ -1,7 +1,8 @@
+import type { OpenRouterModel } from "../records/models.ts"
 import type { CliModelOption } from "../records/terminals.ts"
 import { request } from "./kinds.ts"
 
 export const modelCatalogs = {
   cliModels: request<() => Readonly<Record<string, readonly CliModelOption[]>>>(),
-  orModels: request<() => unknown>(),
+  orModels: request<() => readonly OpenRouterModel[] | null>(),
 }

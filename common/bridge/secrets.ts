@@ -4,7 +4,7 @@ import { request, shapedRequest } from "./kinds.ts"
 
 export const secrets = {
   secrets: {
-    list: request<() => HostResult<{ items: readonly SavedSignInListing[]; available?: boolean }>>(),
+    list: request<() => HostResult<{ secrets: readonly SavedSignInListing[]; available: boolean }>>(),
     save: request<(input: SignInInput) => HostResult<{ secret: SavedSignInListing }>>(),
     remove: shapedRequest<(name: string) => HostResult, [{ readonly name: string }]>((name) => [{ name }]),
   },

@@ -21,6 +21,21 @@ export interface SavedKeyGroupListing {
   readonly vars: readonly SavedKeyListing[]
 }
 
+/** A field that is not passed stays as it is. */
+export interface SavedKeyGroupInput {
+  readonly id?: string
+  readonly label?: string
+  readonly host?: string
+  readonly provider?: string
+}
+
+/** `group` is the id or the label of a set of keys; a new one is made when there is none. */
+export interface KeyImportTarget {
+  readonly group?: string
+  readonly label?: string
+  readonly host?: string
+}
+
 export interface KeyImport {
   readonly group: SavedKeyGroupListing
   readonly saved: readonly string[]
@@ -33,15 +48,49 @@ export interface ProviderGroup {
   readonly provider: string
 }
 
+/** A provider that a key can be saved for. */
+export interface ProviderCatalogEntry {
+  readonly id: string
+  readonly label: string
+  readonly host: string
+  readonly envVar: string
+  readonly offers: string
+}
+
+/** One model that a set of keys can run. OpenRouter's own entries have only the fields that are not optional. */
 export interface ProviderModel {
+  /** Sent in requests. */
   readonly id: string
   readonly name: string
   readonly contextK?: number
   readonly inUsd?: number
   readonly outUsd?: number
   readonly effort: readonly EffortLevel[]
-  readonly reasoning: boolean
+  /** The id without its date. */
+  readonly base?: string
+  readonly orSlug?: string
+  readonly maxOutput?: number
+  readonly reasoning?: boolean
+  /** Null when nobody says. */
   readonly audioIn?: boolean | null
+  readonly defaultEffort?: string | null
+  readonly endpoints?: readonly string[]
+}
+
+/** The one request that a Library document may cause. `{{env:NAME}}` stands for a saved key's value. */
+export interface KeyedFetchRequest {
+  readonly url?: string
+  readonly method?: string
+  readonly headers?: Readonly<Record<string, unknown>>
+  readonly body?: unknown
+  readonly timeoutMs?: number
+}
+
+export interface KeyedFetchResult {
+  readonly status: number
+  readonly ok: boolean
+  readonly body: string
+  readonly truncated?: true
 }
 
 export interface SavedSignInListing {
@@ -70,7 +119,10 @@ export interface McpServerInput {
   readonly url?: string
   readonly env?: Readonly<Record<string, string>>
   readonly headers?: Readonly<Record<string, string>>
-  readonly toolAllow?: readonly string[]
+  /** The only tools offered to models; a text is split at its commas. */
+  readonly toolAllow?: readonly string[] | string
+  /** The stored name of the server that an edit replaces. */
+  readonly replaces?: string
 }
 
 export interface McpServerStatus {

@@ -33,6 +33,25 @@ export interface ModelInfo {
   readonly vrelDbId?: string
 }
 
+/** One entry of OpenRouter's public list. */
+export interface OpenRouterModel {
+  readonly id: string
+  readonly name: string
+  readonly provider: string
+  readonly contextK?: number
+  /** US dollars for a million tokens. */
+  readonly inUsd?: number
+  readonly outUsd?: number
+  readonly reasoning: boolean
+  /** Null when nobody says, which is not the same as no. */
+  readonly audioIn: boolean | null
+  /** Null: thinking has no levels. */
+  readonly efforts: readonly string[] | null
+  readonly defaultEffort: string | null
+  readonly reasoningToggle: boolean
+  readonly reasoningMandatory: boolean
+}
+
 export type ContentPart =
   | { readonly type: "text"; readonly text: string; readonly cache_control?: unknown }
   | { readonly type: "image_url"; readonly image_url: { readonly url: string } }

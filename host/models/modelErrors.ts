@@ -1,3 +1,4 @@
+import { messageOf } from "../../common/failure.ts"
 import type { RawUsage } from "../../common/records/models.ts"
 
 /** The server refused the account's access token. */
@@ -44,5 +45,3 @@ export class BrokenAnswer extends Error {
     this.partial = partial
   }
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

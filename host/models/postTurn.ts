@@ -1,6 +1,6 @@
+import { messageOf } from "../../common/failure.ts"
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import { httpFetch } from "../http.ts"
-import { messageOf } from "./modelErrors.ts"
 import { buildBody, type SendOptions } from "./requestBody.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 

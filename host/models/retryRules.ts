@@ -1,5 +1,6 @@
+import { messageOf } from "../../common/failure.ts"
 import { recordOf } from "../../common/json.ts"
-import { HttpError, messageOf } from "./modelErrors.ts"
+import { HttpError } from "./modelErrors.ts"
 
 export const RETRY_TUNING = {
   maxRetriesPerModel: 3,

@@ -1,6 +1,7 @@
+import { messageOf } from "../../common/failure.ts"
 import type { CompletionResult, EngineEvent, ModelMessage, RawUsage } from "../../common/records/models.ts"
 import { engineLog } from "./engineLog.ts"
-import { AuthError, BrokenAnswer, messageOf } from "./modelErrors.ts"
+import { AuthError, BrokenAnswer } from "./modelErrors.ts"
 import { isGatewayDown, judgeFailure, shortReason, sleep } from "./retryRules.ts"
 import type { AttemptResult } from "./streamedAnswer.ts"
 import { streamOnce } from "./streamOnce.ts"

@@ -1,0 +1,13 @@
+import type { HostResult } from "./records/account.ts"
+
+/** What was thrown, as text. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+/** Runs the operation and answers a failure with its sentence instead of throwing it. */
+export function attempt<T extends object>(run: () => T): HostResult<T> {
+  try {
+    return { ok: true, ...run() }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}

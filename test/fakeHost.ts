@@ -131,11 +131,17 @@ export function createFakeHost(members: Partial<Shell> = {}, args: readonly stri
     ...members,
   }
 
+  const missing = (group: string) =>
+    new Proxy(
+      {},
+      {
+        get: (_, name) => () => {
+          throw new Error(`This test's shell has no ${group}.${String(name)}.`)
+        },
+      },
+    )
   const fake = new Proxy(shell, {
-    get(target, name) {
-      if (name in target) return target[name as keyof Shell]
-      throw new Error(`This test's shell has no "${String(name)}".`)
-    },
+    get: (target, name) => (name in target ? target[name as keyof Shell] : missing(String(name))),
   }) as Shell
 
   return {

@@ -1,0 +1,70 @@
+/** What files are by their names; extensions are in lower case and include the dot. */
+
+/** The largest file that crosses the bridge as a data URL, as text a third larger. */
+export const MEDIA_IPC_MAX_BYTES = 64_000_000
+
+export const IMAGE_EXTS: ReadonlySet<string> = new Set([
+  ".png",
+  ".jpg",
+  ".jpeg",
+  ".gif",
+  ".webp",
+  ".bmp",
+  ".svg",
+  ".avif",
+])
+
+const MEDIA_TYPES: Readonly<Record<string, string>> = {
+  ".mp3": "audio/mpeg",
+  ".wav": "audio/wav",
+  ".wave": "audio/wav",
+  ".m4a": "audio/mp4",
+  ".aac": "audio/aac",
+  ".ogg": "audio/ogg",
+  ".oga": "audio/ogg",
+  ".opus": "audio/ogg",
+  ".flac": "audio/flac",
+  ".weba": "audio/webm",
+  ".amr": "audio/amr",
+  ".wma": "audio/x-ms-wma",
+  ".aif": "audio/aiff",
+  ".aiff": "audio/aiff",
+  ".caf": "audio/x-caf",
+  ".mka": "audio/x-matroska",
+  ".mp4": "video/mp4",
+  ".mov": "video/quicktime",
+  ".m4v": "video/x-m4v",
+  ".webm": "video/webm",
+  ".mkv": "video/x-matroska",
+  ".avi": "video/x-msvideo",
+  ".wmv": "video/x-ms-wmv",
+  ".flv": "video/x-flv",
+  ".mpg": "video/mpeg",
+  ".mpeg": "video/mpeg",
+  ".3gp": "video/3gpp",
+}
+
+/** Sound and video. */
+export const MEDIA_EXTS: ReadonlySet<string> = new Set(Object.keys(MEDIA_TYPES))
+
+export const mediaMimeFor = (ext: string): string => MEDIA_TYPES[ext] ?? "application/octet-stream"
+
+export function imageMimeFor(ext: string): string {
+  if (ext === ".svg") return "image/svg+xml"
+  return ext === ".jpg" ? "image/jpeg" : `image/${ext.slice(1)}`
+}
+
+/** "" for a name without an extension. */
+export const extensionOf = (name: string): string => (/\.[^./\\]+$/.exec(name)?.[0] ?? "").toLowerCase()
+
+export function isAudioFileName(name: string | undefined): boolean {
+  const ext = extensionOf(name ?? "")
+  // Recorders write sound alone under this extension, whatever its type says.
+  return ext === ".webm" || mediaMimeFor(ext).startsWith("audio/")
+}
+
+export function isVideoFileName(name: string | undefined): boolean {
+  return !isAudioFileName(name) && mediaMimeFor(extensionOf(name ?? "")).startsWith("video/")
+}
+
+export const isMediaFileName = (name: string | undefined): boolean => MEDIA_EXTS.has(extensionOf(name ?? ""))

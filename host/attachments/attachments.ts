@@ -1,0 +1,67 @@
+import { stat } from "node:fs/promises"
+import { basename } from "node:path"
+import { customAlphabet } from "nanoid"
+import {
+  extensionOf,
+  IMAGE_EXTS,
+  imageMimeFor,
+  MEDIA_EXTS,
+  MEDIA_IPC_MAX_BYTES,
+  mediaMimeFor,
+} from "../../common/fileKinds.ts"
+import type { PickedFile } from "../../common/records/attachments.ts"
+import { replaceFile } from "../files/replaceFile.ts"
+import type { Host } from "../host.ts"
+import { fileAsDataUrl } from "./dataUrl.ts"
+
+/** Enough for a thumbnail; the page reads larger pictures by their path. */
+const PICKED_IMAGE_MAX_BYTES = 12_000_000
+const PASTED_MAX_CHARACTERS = 24_000_000
+const PASTED_EXTS = new Set(["png", "jpg", "jpeg", "gif", "webp"])
+
+const randomBase36 = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 4)
+
+export async function pickAttachments(host: Host): Promise<readonly PickedFile[]> {
+  const paths = await host.shell.dialogs.openFiles({ title: "Attach files", multiple: true }).catch(() => [])
+  return Promise.all(paths.map(describePicked))
+}
+
+async function describePicked(path: string): Promise<PickedFile> {
+  const ext = extensionOf(path)
+  const isImage = IMAGE_EXTS.has(ext)
+  return {
+    path,
+    name: basename(path),
+    bytes: await stat(path).then(
+      ({ size }) => size,
+      () => 0,
+    ),
+    isImage,
+    isMedia: MEDIA_EXTS.has(ext),
+    dataUrl: isImage ? await imageDataUrl(path, PICKED_IMAGE_MAX_BYTES) : await readMediaDataUrl(path),
+  }
+}
+
+export const readImageDataUrl = (path: unknown): Promise<string | null> => imageDataUrl(path, MEDIA_IPC_MAX_BYTES)
+
+async function imageDataUrl(path: unknown, maxBytes: number): Promise<string | null> {
+  if (typeof path !== "string" || !IMAGE_EXTS.has(extensionOf(path))) return null
+  return fileAsDataUrl(path, imageMimeFor(extensionOf(path)), maxBytes)
+}
+
+export async function readMediaDataUrl(path: unknown): Promise<string | null> {
+  if (typeof path !== "string" || !MEDIA_EXTS.has(extensionOf(path))) return null
+  return fileAsDataUrl(path, mediaMimeFor(extensionOf(path)), MEDIA_IPC_MAX_BYTES)
+}
+
+/** Answers where the picture was stored, so that later turns find it again. */
+export async function savePastedImage(host: Host, base64: unknown, ext: unknown): Promise<string | null> {
+  if (typeof base64 !== "string" || base64.length > PASTED_MAX_CHARACTERS) return null
+  const wanted = String(ext).toLowerCase()
+  const name = `pasted-${Date.now().toString(36)}${randomBase36()}.${PASTED_EXTS.has(wanted) ? wanted : "png"}`
+  const path = host.dataFile(`attachments/${name}`)
+  return replaceFile(path, Buffer.from(base64, "base64")).then(
+    () => path,
+    () => null,
+  )
+}

@@ -1,0 +1,69 @@
+import type { HostResult } from "../../common/records/account.ts"
+import type { Displays, MainWindow, Rect, Windows } from "../shell/shell.ts"
+import { MIN_SIZE } from "./mainWindow.ts"
+
+const PANEL = { width: 440, maxHeight: 760, minWidth: 360, minHeight: 300, margin: 12 }
+
+/** The window as it was before it was folded into the panel. */
+interface Unfolded {
+  readonly bounds: Rect
+  readonly isMaximized: boolean
+}
+
+/**
+ * Folds the main window into a narrow panel that stays above other windows, while the agent works on the user's
+ * desktop, and brings it back to where it was.
+ */
+export function createCompanion(windows: Windows, displays: Displays) {
+  let unfolded: Unfolded | null = null
+  let lastChange: Promise<unknown> = Promise.resolve()
+
+  async function fold(window: MainWindow): Promise<void> {
+    unfolded ??= { bounds: await window.bounds(), isMaximized: await window.isMaximized() }
+    if (await window.isMaximized()) await window.restore()
+    const workArea = await displays.workAreaFor(unfolded.bounds)
+    window.setMinimumSize(PANEL.minWidth, PANEL.minHeight)
+    await window.setBounds(panelBounds(workArea, PANEL.width))
+    // The system may not make a window that narrow; its right edge belongs beside the screen's all the same.
+    const { width } = await window.bounds()
+    if (width !== PANEL.width) await window.setBounds(panelBounds(workArea, width))
+    await window.setAlwaysOnTop(true)
+  }
+
+  async function unfold(window: MainWindow): Promise<void> {
+    if (!unfolded) return
+    const { bounds, isMaximized } = unfolded
+    unfolded = null
+    await window.setAlwaysOnTop(false)
+    window.setMinimumSize(MIN_SIZE.width, MIN_SIZE.height)
+    await window.setBounds(bounds)
+    if (isMaximized) await window.maximize()
+  }
+
+  async function change(on: boolean): Promise<HostResult<{ companion: boolean }>> {
+    const window = windows.current()
+    if (!window || window.destroyed) return { ok: false, error: "" }
+    try {
+      await (on ? fold(window) : unfold(window))
+      return { ok: true, companion: on }
+    } catch (error) {
+      return { ok: false, error: (error as Error).message }
+    }
+  }
+
+  /** One change after the other: the window takes a moment for each. */
+  return (on: boolean): Promise<HostResult<{ companion: boolean }>> => {
+    const next = lastChange.then(() => change(on))
+    lastChange = next
+    return next
+  }
+}
+
+export function panelBounds(workArea: Rect, width: number): Rect {
+  return {
+    x: workArea.x + workArea.width - width - PANEL.margin,
+    y: workArea.y + PANEL.margin,
+    width,
+    height: Math.min(PANEL.maxHeight, workArea.height - 2 * PANEL.margin),
+  }
+}

@@ -1,0 +1,87 @@
+import { assert, test } from "vitest"
+import { createFakeHost } from "../../test/fakeHost.ts"
+import type { Displays, MainWindow, Rect } from "../shell/shell.ts"
+import { register } from "./index.ts"
+import { spellingLanguage, tileBounds } from "./mainWindow.ts"
+import { openExternal } from "./openExternal.ts"
+
+const workArea = { x: 100, y: 20, width: 1600, height: 700 }
+
+/** A window that cannot be made narrower than `narrowest`, as some systems have it. */
+function fakeWindow(narrowest: number) {
+  const state = { bounds: { x: 5, y: 6, width: 1320, height: 860 }, isMaximized: true, isOnTop: false, minWidth: 720 }
+  const change = (changed: Partial<typeof state>) => void Object.assign(state, changed)
+  const window: Partial<MainWindow> = {
+    destroyed: false,
+    isMaximized: async () => state.isMaximized,
+    maximize: async () => change({ isMaximized: true }),
+    restore: async () => change({ isMaximized: false }),
+    bounds: async () => state.bounds,
+    setBounds: async (bounds: Rect) => change({ bounds: { ...bounds, width: Math.max(bounds.width, narrowest) } }),
+    setMinimumSize: (minWidth) => change({ minWidth }),
+    setAlwaysOnTop: async (isOnTop) => {
+      change({ isOnTop })
+      return true
+    },
+  }
+  return { state, window: window as MainWindow }
+}
+
+for (const [width, x] of [
+  [440, 1248],
+  [508, 1180],
+] as const) {
+  test(`the window folds into a panel ${width} wide at the right, and comes back as it was`, async () => {
+    const { state, window } = fakeWindow(width)
+    const displays: Displays = { primaryWorkArea: async () => workArea, workAreaFor: async () => workArea }
+    using fake = createFakeHost({ displays, windows: { current: () => window, create: async () => window } })
+    register(fake.host)
+    const before = structuredClone(state)
+
+    assert.deepEqual(await fake.request("setCompanion", false), { ok: true, companion: false })
+    assert.deepEqual(state, before)
+    await Promise.all([fake.request("setCompanion", true), fake.request("setCompanion", true)])
+    const bounds = { x, y: 32, width, height: 676 }
+    assert.deepEqual(state, { bounds, isMaximized: false, isOnTop: true, minWidth: 360 })
+    await fake.request("setCompanion", false)
+    assert.deepEqual(state, before)
+  })
+}
+
+test("without a window its controls do nothing", async () => {
+  using fake = createFakeHost({ windows: { current: () => null, create: () => Promise.reject(new Error()) } })
+  register(fake.host)
+  fake.send("minimize")
+  assert.isFalse(await fake.request("isMaximized"))
+  assert.isFalse(((await fake.request("setCompanion", true)) as { ok: boolean }).ok)
+})
+
+test("a tile is half of the screen", () => {
+  const odd = { x: 0, y: 0, width: 1001, height: 800 }
+  assert.deepEqual(tileBounds("left", odd), { x: 0, y: 0, width: 500, height: 800 })
+  assert.deepEqual(tileBounds("right", odd), { x: 501, y: 0, width: 500, height: 800 })
+})
+
+const languages = [
+  ["de-AT", "de"],
+  ["en-GB", "en-GB"],
+  ["pt", "pt-BR"],
+  ["ja", "en-US"],
+] as const
+
+for (const [locale, expected] of languages) {
+  test(`spelling for ${locale} is ${expected}`, () => {
+    assert.equal(spellingLanguage(locale, ["de", "en-GB", "en-US", "pt-BR"]), expected)
+  })
+}
+
+test("only web addresses are opened outside", async () => {
+  const opened: string[] = []
+  const system = { address: async (url: string) => opened.push(url) > 0, path: async () => false }
+  using fake = createFakeHost({ system })
+  assert.isTrue(await openExternal(fake.host, "HTTPS://example.org/"))
+  for (const url of ["mailto:ada@example.org", "file:///etc/passwd", undefined]) {
+    assert.isFalse(await openExternal(fake.host, url), url)
+  }
+  assert.deepEqual(opened, ["HTTPS://example.org/"])
+})

@@ -1,4 +1,3 @@
-import { messageOf } from "../../common/failure.ts"
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import { httpFetch } from "../http.ts"
 import { buildBody, type SendOptions } from "./requestBody.ts"
@@ -32,8 +31,6 @@ export async function postTurn(
     headers: { "Content-Type": "application/json", Accept: "text/event-stream", ...credentialsOf(request) },
     body: JSON.stringify(buildBody(request, send)),
     signal,
-  }).catch((error: unknown) => {
-    throw withoutSecrets(error, request)
   })
   if (response.ok) return { kind: "accepted", body: response.body ?? noBytes(), sentAt }
   const text = hideSecrets(await response.text().catch(() => ""), request)
@@ -64,15 +61,8 @@ function explanationIn(text: string): string {
 
 async function* noBytes(): AsyncGenerator<Uint8Array> {}
 
-// Endpoints repeat a refused key in their explanation, and the HTTP client quotes a header that it cannot send. What
-// they say reaches the page and the engine log.
+// Endpoints repeat a refused key in their explanation, which reaches the page and the engine log.
 function hideSecrets(text: string, request: TurnRequest): string {
   const secret = credentialsOf(request).Authorization?.replace("Bearer ", "")
   return secret ? text.replaceAll(secret, "…") : text
-}
-
-function withoutSecrets(error: unknown, request: TurnRequest): unknown {
-  const message = messageOf(error)
-  const hidden = hideSecrets(message, request)
-  return hidden === message ? error : new Error(hidden)
 }

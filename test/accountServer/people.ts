@@ -1,0 +1,65 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { onTestFinished } from "vitest"
+import type { TokenPair } from "../../common/records/account.ts"
+import { type ApiClient, createApiClient } from "../../host/api/client.ts"
+import { type RunningServer, type ServerOptions, startServer } from "../../server/startServer.ts"
+
+/** A server of its own for one test. */
+export async function openServer(options: Partial<ServerOptions> = {}): Promise<RunningServer> {
+  const folder = mkdtempSync(join(tmpdir(), "pelmora-server-"))
+  const server = await startServer({ folder, port: 0, ...options })
+  onTestFinished(async () => {
+    await server.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  return server
+}
+
+export interface Device {
+  readonly client: ApiClient
+  /** What the device keeps for the next start. */
+  readonly kept: { tokens: TokenPair | null; remember: boolean }
+}
+
+/** An application that was never signed in, or that starts with what another one kept. */
+export function openDevice({ base }: RunningServer, kept: Device["kept"] = { tokens: null, remember: true }): Device {
+  const client = createApiClient({
+    server: { base, ready: Promise.resolve() },
+    storage: {
+      loadTokens: () => kept.tokens,
+      saveTokens: (tokens) => {
+        kept.tokens = tokens
+      },
+      loadRemember: () => kept.remember,
+      saveRemember: (remember) => {
+        kept.remember = remember
+      },
+    },
+    openExternal: (url) => fetch(url),
+  })
+  return { client, kept }
+}
+
+export const password = "correct horse"
+
+/** A new account and the device on which it was made. */
+export async function signUp(server: RunningServer, name: string): Promise<ApiClient> {
+  const { client } = openDevice(server)
+  await client.signup(`${name}@example.com`, password)
+  return client
+}
+
+/** What a method is expected to answer; the test fails by itself when it answers something else. */
+export const answerOf = <Answer>(answer: Promise<unknown>): Promise<Answer> => answer as Promise<Answer>
+
+export async function failureOf(answer: Promise<unknown>): Promise<{ status?: number | undefined; message: string }> {
+  try {
+    await answer
+  } catch (error) {
+    const { status, message } = error as { status?: number; message: string }
+    return { status, message }
+  }
+  throw new Error("This should have failed.")
+}

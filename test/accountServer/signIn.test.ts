@@ -1,0 +1,92 @@
+import { assert, test } from "vitest"
+import type { TokenPair } from "../../common/records/account.ts"
+import { failureOf, openDevice, openServer, password, signUp } from "./people.ts"
+
+const signedOut = { status: 401, message: "Not signed in" }
+
+test("a replaced refresh token that comes again ends the session", async () => {
+  const server = await openServer()
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const copy = openDevice(server, { ...kept })
+  await client.refresh()
+  assert.deepEqual(await failureOf(copy.client.refresh()), signedOut)
+  assert.deepEqual(await failureOf(client.me()), signedOut)
+})
+
+test("ten callers share one refresh", async () => {
+  const server = await openServer()
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const soon = new Date(Date.now() + 10_000).toISOString()
+  const next = openDevice(server, {
+    remember: true,
+    tokens: { ...(kept.tokens as TokenPair), access_expires_at: soon },
+  })
+  const tokens = await Promise.all(Array.from({ length: 10 }, () => next.client.getAccessToken()))
+  assert.deepEqual([...new Set(tokens)], [next.kept.tokens?.access_token])
+  assert.notEqual(next.kept.tokens?.access_token, kept.tokens?.access_token)
+  // A second refresh would have ended the session.
+  await next.client.me()
+})
+
+test("a refused access token is renewed, and the request goes out again", async () => {
+  const server = await openServer()
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const next = openDevice(server, { remember: true, tokens: { ...(kept.tokens as TokenPair), access_token: "old" } })
+  assert.deepInclude(await next.client.me(), { email: "ada@example.com" })
+})
+
+test("a refresh under way undoes neither a sign-out nor a new sign-in", async () => {
+  const server = await openServer()
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const first = failureOf(client.refresh())
+  await client.logout()
+  assert.deepEqual(await first, signedOut)
+  assert.isFalse(client.isSignedIn())
+  assert.isNull(kept.tokens)
+
+  await client.login("ada@example.com", password)
+  await signUp(server, "bob")
+  const second = client.refresh()
+  await client.login("bob@example.com", password)
+  await second
+  assert.deepInclude(await client.me(), { email: "bob@example.com" })
+})
+
+test("a sign-in is kept only when the user asks for it", async () => {
+  const server = await openServer()
+  const { client, kept } = openDevice(server, { tokens: null, remember: false })
+  await client.signup("ada@example.com", password, false)
+  assert.isNull(kept.tokens)
+  client.setRemember(true)
+  assert.isNotNull(kept.tokens)
+  client.setRemember(false)
+  assert.isNull(kept.tokens)
+  assert.isTrue(client.isSignedIn())
+})
+
+test("refusals are sentences for the user", async () => {
+  const server = await openServer()
+  const ada = await signUp(server, "ada")
+  const { client } = openDevice(server)
+  const cases = [
+    [() => client.signup("new@example.com", "short"), 422, "Password must be at least 8 characters."],
+    [() => client.signup("nobody", password), 422, "Please enter a valid email address."],
+    [
+      () => client.signup(" Ada@Example.com ", password),
+      409,
+      "An account with that email already exists. Sign in instead.",
+    ],
+    [() => client.login("ada@example.com", "wrong horse"), 400, "That email and password do not match."],
+    [() => client.me(), 401, "Not signed in"],
+    [() => ada.deleteAccount("wrong horse"), 400, "That password is not right."],
+    [() => ada.acceptOrgInvite("x"), 501, "This server does not offer that."],
+  ] as const
+  for (const [ask, status, message] of cases) assert.deepEqual(await failureOf(ask()), { status, message })
+  await server.close()
+  const message = "Could not reach the server. Check your internet connection."
+  assert.deepEqual(await failureOf(client.serverCapabilities()), { status: undefined, message })
+})

@@ -1,0 +1,242 @@
+import { randomBytes } from "node:crypto"
+import { readFileSync, writeFileSync } from "node:fs"
+import { rm } from "node:fs/promises"
+import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import type { LocalServerFile } from "../common/records/localServer.ts"
+import type { ModelRequest, ScriptTurn } from "../server/scriptedModel.ts"
+import { ApplicationProcess } from "./driver/applicationProcess.ts"
+import { makeFolders, type RunFolders, root, runEnvironment } from "./driver/folders.ts"
+import { collectErrors, type Found, findOnScreen } from "./driver/inPage.ts"
+import { keyEvents } from "./driver/keyboard.ts"
+
+export interface AppOptions {
+  /** What the scripted model answers. */
+  readonly script?: readonly ScriptTurn[]
+  /** Files in the folder `app.work`, by their paths there. */
+  readonly files?: Readonly<Record<string, string>>
+  /** Prepares the user-data folder before the start. */
+  readonly prepare?: (userData: string) => void
+  /** Further launch flags. */
+  readonly args?: readonly string[]
+}
+
+const PATIENCE_MS = 15_000
+
+/** Starts the built application in a run of its own, without a display, and waits until its page can be used. */
+export async function startApp(options: AppOptions = {}): Promise<App> {
+  const folders = makeFolders(options.files ?? {})
+  options.prepare?.(folders.userData)
+  const scriptFile = join(folders.all, "script.json")
+  writeFileSync(scriptFile, JSON.stringify(options.script ?? []))
+  const app = new App(folders, ["--pmr-harness=0", ...(options.args ?? [])], {
+    ...runEnvironment(folders),
+    PMR_MODEL_SCRIPT: scriptFile,
+    PMR_TEST_KEY: randomBytes(32).toString("base64"),
+  })
+  await app.start()
+  return app
+}
+
+/** What a person does with the application, and what a test wants to know of it. */
+export class App {
+  readonly userData: string
+  readonly home: string
+  readonly work: string
+  readonly #folders: RunFolders
+  readonly #args: readonly string[]
+  readonly #env: NodeJS.ProcessEnv
+  #process!: ApplicationProcess
+
+  constructor(folders: RunFolders, args: readonly string[], env: NodeJS.ProcessEnv) {
+    this.#folders = folders
+    this.#args = args
+    this.#env = env
+    this.userData = folders.userData
+    this.home = folders.home
+    this.work = folders.work
+  }
+
+  // ---- its life ----
+
+  async start(): Promise<void> {
+    this.#process = new ApplicationProcess(root, this.#args, this.#env)
+    const hasPage = async () => this.page(`document.readyState === "complete" && typeof pmr === "object"`)
+    await this.#until("The page has not loaded", async () => ((await hasPage().catch(() => false)) ? true : null))
+    await this.page(`(${collectErrors})()`)
+  }
+
+  /** Quits as a user would and starts again on the same folders. */
+  async restart(): Promise<void> {
+    await this.#process.quit()
+    await this.start()
+  }
+
+  /** Ends the process without a warning; `start` goes on from what was stored by then. */
+  kill(): Promise<void> {
+    return this.#process.kill()
+  }
+
+  /** Quits the application and removes everything that it has written. */
+  async close(): Promise<void> {
+    const tooLate = wait(PATIENCE_MS, "late", { ref: false })
+    if ((await Promise.race([this.#process.quit(), tooLate])) === "late") await this.kill()
+    // The browser and the account server take a moment to end and go on writing until then.
+    await rm(this.#folders.all, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 })
+  }
+
+  // ---- the page ----
+
+  /** The value of code that runs in the page, once it has settled. */
+  page<T = unknown>(code: string): Promise<T> {
+    return this.#process.ask("evaluate", code) as Promise<T>
+  }
+
+  /** Calls a member of the page's bridge, such as "library.list". */
+  bridge<T = unknown>(member: string, ...args: unknown[]): Promise<T> {
+    return this.page<T>(`pmr.${member}(...${JSON.stringify(args)})`)
+  }
+
+  /**
+   * Clicks what a CSS selector names, or what carries this text, label or placeholder; waits until it is there and
+   * holds still.
+   */
+  async click(target: string, { button = "left", clicks = 1 }: ClickOptions = {}): Promise<void> {
+    const place = await this.#find(target)
+    await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" })
+    for (let clickCount = 1; clickCount <= clicks; clickCount++) {
+      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount })
+      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount })
+    }
+  }
+
+  async hover(target: string): Promise<void> {
+    await this.devtools("Input.dispatchMouseEvent", { ...(await this.#find(target)), type: "mouseMoved" })
+  }
+
+  async drag(from: string, to: string): Promise<void> {
+    const start = await this.#find(from)
+    const end = await this.#find(to)
+    await this.devtools("Input.dispatchMouseEvent", { ...start, type: "mouseMoved" })
+    await this.devtools("Input.dispatchMouseEvent", { ...start, type: "mousePressed", button: "left", clickCount: 1 })
+    for (const part of [0.1, 0.5, 1]) {
+      const place = { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part }
+      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved", button: "left", buttons: 1 })
+    }
+    await this.devtools("Input.dispatchMouseEvent", { ...end, type: "mouseReleased", button: "left", clickCount: 1 })
+  }
+
+  /** Types into what has the focus, a key at a time. */
+  async type(text: string): Promise<void> {
+    for (const character of text) await this.press(character === "\n" ? "Enter" : character)
+  }
+
+  /** One key, such as "Enter" or "Control+Shift+K". */
+  async press(key: string): Promise<void> {
+    for (const event of keyEvents(key)) await this.devtools("Input.dispatchKeyEvent", event)
+  }
+
+  /** Waits until the text, or what the selector names, can be seen. */
+  async waitFor(target: string): Promise<void> {
+    await this.#find(target, false)
+  }
+
+  /** Waits until the code's value in the page is true, and answers that value. */
+  waitUntil<T = unknown>(code: string): Promise<T> {
+    return this.#until(`This has not become true: ${code}`, async () => (await this.page<T>(code)) || null)
+  }
+
+  /** Stores what the page shows as a PNG file. */
+  async picture(file: string): Promise<void> {
+    const { data } = await this.devtools("Page.captureScreenshot", { format: "png" })
+    writeFileSync(file, Buffer.from(data, "base64"))
+  }
+
+  /** The size of the page, which may be that of a phone. */
+  async resize(width: number, height: number): Promise<void> {
+    const screen = { width, height, deviceScaleFactor: 1, mobile: false }
+    await this.devtools("Emulation.setDeviceMetricsOverride", screen)
+  }
+
+  /** What went wrong in the page since it loaded. */
+  errors(): Promise<readonly string[]> {
+    return this.page("window.__pageErrors ?? []")
+  }
+
+  devtools: ApplicationProcess["devtools"] = (method, params) => this.#process.devtools(method, params)
+
+  // ---- around the page ----
+
+  /** What the application has printed since its start. */
+  get output(): string {
+    return this.#process.output
+  }
+
+  /** Answers the next file dialogs. */
+  async choose(answers: { files?: readonly string[]; folder?: string; save?: string }): Promise<void> {
+    await this.#process.ask("choose", answers)
+  }
+
+  /** Addresses, files and folders that were handed to the system. */
+  opened(): Promise<readonly string[]> {
+    return this.#process.ask("opened") as Promise<readonly string[]>
+  }
+
+  /** Makes an account on the run's own server and signs it in. */
+  async signUp(email = "ada@example.org", password = "correct horse 1"): Promise<void> {
+    const args = JSON.stringify([email, password, "signup"])
+    const isSignedIn = await this.page<boolean>(`__pmrStore.getState().signIn(...${args})`)
+    if (!isSignedIn) throw new Error(`Not signed up: ${await this.page("__pmrStore.getState().auth.error")}`)
+  }
+
+  /** What the model was sent. */
+  modelRequests(): Promise<readonly ModelRequest[]> {
+    return this.#askServer("GET", "/local/model-requests") as Promise<readonly ModelRequest[]>
+  }
+
+  async setModelScript(script: readonly ScriptTurn[]): Promise<void> {
+    await this.#askServer("POST", "/local/script", { script })
+  }
+
+  async #askServer(method: string, path: string, body?: unknown): Promise<unknown> {
+    const { port, key } = JSON.parse(readFileSync(join(this.userData, "server/server.json"), "utf8")) as LocalServerFile
+    const response = await fetch(`http://127.0.0.1:${port}${path}`, {
+      method,
+      headers: { Authorization: `Bearer ${key}`, "Content-Type": "application/json" },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    })
+    if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${await response.text()}`)
+    return response.status === 204 ? null : response.json()
+  }
+
+  // ---- waiting ----
+
+  #find(target: string, toClick = true): Promise<{ readonly x: number; readonly y: number }> {
+    let reason = ""
+    const look = async () => {
+      const found = await this.page<Found>(`(${findOnScreen})(${JSON.stringify(target)}, ${toClick})`)
+      if (!("missing" in found)) return found
+      reason = found.missing
+      return null
+    }
+    return this.#until(() => `"${target}" was not found: ${reason}`, look)
+  }
+
+  async #until<T>(failure: string | (() => string), look: () => Promise<T | null>): Promise<T> {
+    const end = Date.now() + PATIENCE_MS
+    for (;;) {
+      const found = await look()
+      if (found !== null) return found
+      if (Date.now() > end || !this.#process.isRunning) break
+      await wait(50)
+    }
+    const reason = typeof failure === "string" ? failure : failure()
+    const errors = await this.errors().catch(() => [])
+    throw new Error([`${reason}.`, ...errors, this.output].join("\n"))
+  }
+}
+
+interface ClickOptions {
+  readonly button?: "left" | "right" | "middle"
+  readonly clicks?: number
+}

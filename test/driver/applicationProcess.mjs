@@ -1,0 +1,68 @@
+// The application in a process of its own, with nobody in front of it: what would ask the person or reach the computer
+// around it answers to the driver. The driver sends { id, command, args } and gets { id, value } or { id, error }.
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto"
+import { startHost } from "../../dist/host/main.js"
+
+const chosen = { files: [], folder: null, save: null }
+const opened = []
+const crashReports = []
+
+const key = Buffer.from(process.env.PMR_TEST_KEY, "base64")
+delete process.env.PMR_TEST_KEY
+
+const { shell } = startHost({
+  dialogs: {
+    openFiles: async () => chosen.files,
+    openFolder: async () => chosen.folder,
+    saveFile: async () => chosen.save,
+  },
+  system: {
+    address: async (url) => opened.push(url) > 0,
+    path: async (path) => opened.push(path) > 0,
+  },
+  secrets: {
+    prepare: async () => {},
+    available: () => true,
+    encrypt(text) {
+      const nonce = randomBytes(12)
+      const cipher = createCipheriv("aes-256-gcm", key, nonce)
+      const data = Buffer.concat([cipher.update(text, "utf8"), cipher.final()])
+      return Buffer.concat([nonce, cipher.getAuthTag(), data])
+    },
+    decrypt(bytes) {
+      const decipher = createDecipheriv("aes-256-gcm", key, bytes.subarray(0, 12))
+      decipher.setAuthTag(bytes.subarray(12, 28))
+      return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString("utf8")
+    },
+  },
+  updates: null,
+  crash: { start: () => true, send: (report) => void crashReports.push(report), fromPage() {} },
+})
+
+const commands = {
+  devtools: (method, params) => shell.devtools(method, params),
+  evaluate: (code) => window().evaluate(code),
+  reload: () => window().reload(),
+  choose: (answers) => Object.assign(chosen, answers),
+  opened: () => opened,
+  crashReports: () => crashReports,
+  quit: () => void shell.life.quit(),
+}
+
+function window() {
+  const found = shell.windows.current()
+  if (!found) throw new Error("The application has no window.")
+  return found
+}
+
+process.on("message", async ({ id, command, args }) => {
+  const answer = await Promise.resolve()
+    .then(() => commands[command](...args))
+    .then(
+      (value) => ({ id, value }),
+      (error) => ({ id, error: error.message }),
+    )
+  if (process.connected) process.send(answer)
+})
+// The application must not outlive its test.
+process.on("disconnect", () => shell.life.quit())

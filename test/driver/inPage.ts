@@ -1,0 +1,64 @@
+/// <reference lib="dom" />
+/// <reference lib="dom.iterable" />
+// These functions run in the application's page. Their text is sent there, so each must stand alone.
+
+export type Found = { readonly x: number; readonly y: number } | { readonly missing: string }
+
+/**
+ * The middle of what a person would click or read: an element by its CSS selector, or the smallest visible one that
+ * carries this text or name. `missing` says what is wrong with it yet.
+ */
+export async function findOnScreen(target: string, toClick: boolean): Promise<Found> {
+  const isSelector = /^[#.[]|^[a-z][\w-]*[#.[:>]|^(textarea|input|iframe|canvas|video|body)$/.test(target)
+  const isVisible = (element: Element) => {
+    const { width, height } = element.getBoundingClientRect()
+    return width > 0 && height > 0 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+  }
+  const element = isSelector ? [...document.querySelectorAll(target)].find(isVisible) : byText()
+  if (!element) return { missing: "nothing on the screen fits" }
+
+  if (!toClick) return { x: 0, y: 0 }
+  element.scrollIntoView({ block: "nearest", inline: "nearest" })
+  const before = element.getBoundingClientRect()
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  const { left, top, width, height } = element.getBoundingClientRect()
+  if (before.left !== left || before.top !== top || before.width !== width) return { missing: "it is still moving" }
+  const x = Math.min(Math.max(left + width / 2, 0), innerWidth - 1)
+  const y = Math.min(Math.max(top + height / 2, 0), innerHeight - 1)
+  const hit = document.elementFromPoint(x, y)
+  if (!hit || !(element.contains(hit) || hit.contains(element))) {
+    return { missing: `it lies under ${hit?.outerHTML.slice(0, 200) ?? "nothing"}` }
+  }
+  return { x, y }
+
+  function byText(): Element | undefined {
+    const wanted = target.trim().toLowerCase()
+    const namesOf = (candidate: Element) =>
+      [
+        candidate.getAttribute("aria-label"),
+        candidate.getAttribute("title"),
+        candidate.getAttribute("placeholder"),
+        candidate.textContent,
+      ].map((name) => name?.replace(/\s+/g, " ").trim().toLowerCase() ?? "")
+    const visible = [...document.body.querySelectorAll("*")].filter(isVisible)
+    const exact = visible.filter((candidate) => namesOf(candidate).includes(wanted))
+    const partial = () => visible.filter((candidate) => namesOf(candidate).some((name) => name.includes(wanted)))
+    const fitting = exact.length > 0 ? exact : partial()
+    // The last one in the document that holds no other fitting one: dialogs and menus come after what they cover.
+    return fitting.findLast((candidate) => !fitting.some((other) => other !== candidate && candidate.contains(other)))
+  }
+}
+
+/** Keeps what goes wrong in the page for the report of a failing test. */
+export function collectErrors(): void {
+  const errors: string[] = []
+  const describe = (reason: unknown) => (reason instanceof Error ? (reason.stack ?? reason.message) : String(reason))
+  addEventListener("error", (event) => errors.push(describe(event.error ?? event.message)))
+  addEventListener("unhandledrejection", (event) => errors.push(describe(event.reason)))
+  const consoleError = console.error
+  console.error = (...values) => {
+    errors.push(values.map(describe).join(" "))
+    consoleError(...values)
+  }
+  Object.assign(window, { __pageErrors: errors })
+}

@@ -1,0 +1,130 @@
+// Builds the programs into dist/, each only when its sources have changed. `node tools/build.mjs` builds all of them.
+import { cp, mkdir, readdir, rename, rm, stat } from "node:fs/promises"
+import { builtinModules } from "node:module"
+import { basename, join, relative } from "node:path"
+import { pathToFileURL } from "node:url"
+import { inputsOf, isUnchanged, rememberInputs } from "./inputs.mjs"
+import { root } from "./root.mjs"
+
+// One line a program that runs on Node: the file it starts from, or a worker's.
+const hostPrograms = ["host/main.ts", "host/run.ts", "host/shell/browser/findBrowsers.ts"]
+const serverPrograms = ["server/main.ts"]
+const testPrograms = ["test/app.ts", "bench/bench.ts"]
+
+// Scripts that the shell puts into pages. They are no modules, because they must run before everything else.
+const pageScripts = ["host/shell/page/pageScript.ts"]
+
+// Folders that the host finds beside its program.
+const shippedFolders = ["host/react-runtime", "host/doc-lib", "host/vendor"]
+
+const everywhere = ["common", "package-lock.json", "tools/build.mjs"]
+
+const targets = [
+  { name: "ui", inputs: ["ui", ...everywhere], build: buildPage },
+  { name: "host", inputs: ["host", ...everywhere], build: buildHost },
+  { name: "server", inputs: ["server", ...everywhere], build: (folder) => buildForNode(serverPrograms, folder) },
+  { name: "test", inputs: ["test", "bench", ...everywhere], build: (folder) => buildForNode(testPrograms, folder) },
+]
+
+/** Answers the names of the programs that were built. Fails with the first error, when all others are done. */
+export async function buildAll() {
+  const results = await Promise.allSettled(targets.map(buildTarget))
+  const failure = results.find((result) => result.status === "rejected")
+  if (failure) throw failure.reason
+  return results.flatMap((result) => result.value)
+}
+
+async function buildTarget(target) {
+  const inputs = await inputsOf(target.inputs)
+  if (await isUnchanged(target.name, inputs)) return []
+  const folder = join(root, "dist", `.${target.name}-${process.pid}`)
+  try {
+    await target.build(folder)
+    await publish(folder, join(root, "dist", target.name))
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+  await rememberInputs(target.name, inputs)
+  return [target.name]
+}
+
+/** Loaded only when there is something to build. */
+const build = async (config) => (await import("vite")).build({ logLevel: "warn", root, ...config })
+
+function buildPage(outDir) {
+  return build({
+    root: join(root, "ui"),
+    configFile: join(root, "ui/vite.config.ts"),
+    build: { outDir, emptyOutDir: true },
+  })
+}
+
+async function buildHost(folder) {
+  await buildForNode(hostPrograms, folder)
+  for (const script of pageScripts) await buildPageScript(script, folder)
+  for (const shipped of shippedFolders) {
+    await cp(join(root, shipped), join(folder, basename(shipped)), { recursive: true })
+  }
+}
+
+function buildForNode(programs, outDir) {
+  const input = Object.fromEntries(programs.map((file) => [basename(file, ".ts"), join(root, file)]))
+  return build({
+    configFile: false,
+    build: {
+      ssr: true,
+      target: "node20",
+      minify: false, // class names are read at run time
+      outDir,
+      // Everything lies in one folder, so that shipped files are found from every piece of the program.
+      rolldownOptions: { input, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
+    },
+  })
+}
+
+function buildPageScript(file, outDir) {
+  return build({
+    configFile: false,
+    build: {
+      target: "chrome120",
+      outDir,
+      emptyOutDir: false,
+      copyPublicDir: false,
+      rolldownOptions: {
+        input: join(root, file),
+        external: builtinModules,
+        output: { format: "iife", entryFileNames: "[name].js" },
+      },
+    },
+  })
+}
+
+const STALE_AFTER_MS = 60 * 60_000
+
+/**
+ * Moves each new file into its place at once. Pieces of the build before stay for an hour, because an application that
+ * is running may still ask for them.
+ */
+async function publish(from, to) {
+  const fresh = new Set()
+  for (const entry of await readdir(from, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue
+    const file = relative(from, join(entry.parentPath, entry.name))
+    fresh.add(file)
+    await mkdir(join(to, file, ".."), { recursive: true })
+    await rename(join(from, file), join(to, file))
+  }
+  for (const entry of await readdir(to, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name)
+    if (!entry.isFile() || fresh.has(relative(to, path))) continue
+    if (Date.now() - (await stat(path)).mtimeMs > STALE_AFTER_MS) await rm(path, { force: true })
+  }
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+  const built = await buildAll().catch((error) => {
+    console.error(error.message)
+    process.exit(1)
+  })
+  console.log(built.length > 0 ? `Built ${built.join(", ")}.` : "Everything is built.")
+}

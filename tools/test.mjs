@@ -1,0 +1,39 @@
+// `npm test`: everything that must hold before a change is accepted. The parts run side by side.
+import { spawn } from "node:child_process"
+import { root } from "./root.mjs"
+import { setUp } from "./setup.mjs"
+
+const { browser } = await setUp()
+
+const checks = [
+  ["types", "npm", ["run", "--silent", "types"]],
+  ["lint", "npx", ["biome", "check", "--error-on-warnings", "."]],
+  ["rules", "npx", ["vitest", "run", "--project", "node", "--project", "page"]],
+  ["application", "npx", ["vitest", "run", "--project", "application"]],
+]
+
+const results = await Promise.all(checks.map(runCheck))
+const failed = results.filter(({ passed }) => !passed).map(({ name }) => name)
+console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.")
+process.exit(failed.length > 0 ? 1 : 0)
+
+/** Prints what the check says in one piece, once it has ended. */
+function runCheck([name, program, args]) {
+  const start = performance.now()
+  return new Promise((resolve) => {
+    const child = spawn(program, args, {
+      cwd: root,
+      env: { ...process.env, PMR_BROWSER: browser },
+      shell: process.platform === "win32",
+    })
+    const output = []
+    child.stdout.on("data", (data) => output.push(data))
+    child.stderr.on("data", (data) => output.push(data))
+    child.once("close", (code) => {
+      const seconds = ((performance.now() - start) / 1000).toFixed(1)
+      console.log(`\n=== ${name}: ${code === 0 ? "passed" : "failed"} in ${seconds} s`)
+      process.stdout.write(Buffer.concat(output))
+      resolve({ name, passed: code === 0 })
+    })
+  })
+}

@@ -11,3 +11,12 @@ export function attempt<T extends object>(run: () => T): HostResult<T> {
     return { ok: false, error: messageOf(error) }
   }
 }
+
+/** The same for an operation that takes its time. */
+export async function attemptAsync<T extends object>(run: () => Promise<T>): Promise<HostResult<T>> {
+  try {
+    return { ok: true, ...(await run()) }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}

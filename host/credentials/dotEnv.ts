@@ -1,0 +1,43 @@
+import { isVarName } from "./names.ts"
+
+export interface EnvLine {
+  readonly name: string
+  readonly value: string
+}
+
+/** Reads `.env` text. Lines that set nothing are left out; a name may come twice. */
+export function parseDotEnv(text: string): EnvLine[] {
+  const lines = text.replace(/\r\n?/g, "\n").split("\n")
+  const found: EnvLine[] = []
+  for (let at = 0; at < lines.length; at++) {
+    const line =
+      lines[at]
+        ?.trim()
+        .replace(/^export\s/, "")
+        .trim() ?? ""
+    const equals = line.indexOf("=")
+    const name = line.slice(0, Math.max(equals, 0)).trim()
+    if (line.startsWith("#") || !isVarName(name)) continue
+    const assigned = line.slice(equals + 1)
+    const quote = /^\s*(["'])/.exec(assigned)?.[1]
+    if (!quote) {
+      found.push({ name, value: assigned.replace(/\s#.*$/s, "").trim() })
+      continue
+    }
+    const following = lines.slice(at + 1)
+    const quoted = readQuoted([assigned.trimStart().slice(1), ...following], quote)
+    // Without its closing quote a value may have swallowed anything, so nothing after it is trusted.
+    if (!quoted) break
+    found.push({ name, value: quote === '"' ? quoted.value.replaceAll("\\n", "\n") : quoted.value })
+    at += quoted.lines - 1
+  }
+  return found
+}
+
+function readQuoted(lines: readonly string[], quote: string): { value: string; lines: number } | null {
+  const last = lines.findIndex((line) => line.includes(quote))
+  const closing = lines[last]
+  if (closing === undefined) return null
+  const value = [...lines.slice(0, last), closing.slice(0, closing.indexOf(quote))].join("\n")
+  return { value, lines: last + 1 }
+}

@@ -1,0 +1,63 @@
+import { holderOf, type KeyGroups, labelOf, namesIn, type SavedKey } from "./keyGroups.ts"
+import { hostAllowed } from "./names.ts"
+
+/** `{{env:NAME}}`, forgiving about blanks and the case of the keyword, never about the name. */
+const ENV_RE = /\{\{\s*env\s*:\s*([A-Za-z_][A-Za-z0-9_]{0,63})\s*\}\}/gi
+
+export const keyReference = (name: string): string => `{{env:${name}}}`
+
+export const refsIn = (text: string): string[] => [
+  ...new Set([...text.matchAll(ENV_RE)].map((match) => match[1] ?? "")),
+]
+
+export const hasEnvRef = (text: string): boolean => text.search(ENV_RE) >= 0
+
+interface KeySource {
+  groups(): KeyGroups
+  /** Null when the value cannot be read on this machine. */
+  handOut(name: string, key: SavedKey | undefined): string | null
+}
+
+/**
+ * Puts the values in the place of the references. With a `host`, only keys that may go there are handed out. The first
+ * refusal throws its sentence.
+ */
+export function expandKeys(
+  text: string,
+  host: string | undefined,
+  source: KeySource,
+): { readonly text: string; readonly used: string[] } {
+  if (!hasEnvRef(text)) return { text, used: [] }
+  const groups = source.groups()
+  const used = new Set<string>()
+  const filled = text.replace(ENV_RE, (_reference, name: string) => {
+    const holder = holderOf(groups, name)
+    if (!holder) throw new Error(`there is no saved key named "${name}". ${savedNames(groups)}`)
+    if (host !== undefined) checkScope(name, labelOf(holder.id, holder.group), holder.group.host ?? "", host)
+    const value = source.handOut(name, holder.group.vars.get(name))
+    if (value === null) {
+      throw new Error(
+        `the saved key "${name}" could not be read on this machine; the user re-enters it in Settings → API keys.`,
+      )
+    }
+    used.add(name)
+    return value
+  })
+  return { text: filled, used: [...used] }
+}
+
+function savedNames(groups: KeyGroups): string {
+  const names = namesIn(groups)
+  return names.length > 0 ? `Saved: ${names.join(", ")}.` : "The user adds one in Settings → API keys."
+}
+
+function checkScope(name: string, label: string, scope: string, host: string): void {
+  if (!scope) {
+    throw new Error(
+      `the keys for ${label} have no service address set, so they cannot be sent anywhere. The user sets one in Settings → API keys.`,
+    )
+  }
+  if (hostAllowed(host, scope)) return
+  const destination = host || "a host that could not be identified"
+  throw new Error(`"${name}" is only used for ${scope}, and this request goes to ${destination}.`)
+}

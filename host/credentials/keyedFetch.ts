@@ -1,0 +1,116 @@
+import { isRecord } from "../../common/json.ts"
+import type { KeyedFetchRequest, KeyedFetchResult } from "../../common/records/credentials.ts"
+import { type httpFetch, networkReason } from "../http.ts"
+import { hasEnvRef } from "./keyReferences.ts"
+import type { SavedKeys } from "./savedKeys.ts"
+
+const MAX_BODY_CHARS = 2_000_000
+const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE"]
+/** A service that stops in the middle of its answer would otherwise hold the connection for ever. */
+const BODY_DEADLINE_MS = 120_000
+
+/**
+ * The one request that a Library document may cause: it has to use a saved key, and goes only to the host that the
+ * key's group declares. The document never sees a value. A refusal throws its sentence.
+ */
+export async function keyedFetch(
+  request: KeyedFetchRequest,
+  keys: SavedKeys,
+  http: typeof httpFetch,
+): Promise<KeyedFetchResult> {
+  const address = request.url ?? ""
+  const host = parsed(address).hostname
+  if (parsed(address).protocol !== "https:") throw new Error("Only https:// requests can carry a saved key.")
+  if (isBlockedHost(host)) throw new Error("That address is not reachable from a document.")
+  const headers = Object.entries(isRecord(request.headers) ? request.headers : {}).map(
+    ([name, value]) => [name, String(value)] as const,
+  )
+  const body = bodyText(request.body)
+  if (!hasEnvRef([address, ...headers.map(([, value]) => value), body].join("\n"))) {
+    throw new Error(
+      "A document can only make requests that use one of your saved API keys. Put {{env:YOUR_KEY_NAME}} in a header, the body or the URL — Pelmora fills in the value and the document never sees it.",
+    )
+  }
+
+  const fill = (text: string) => keys.expand(text, { host }).text
+  const destination = parsed(fill(address))
+  const filledHeaders = headers.map(([name, value]): [string, string] => [name, fill(value)])
+  const filledBody = fill(body)
+  if (destination.protocol !== "https:" || destination.hostname !== host) {
+    throw new Error("A saved key cannot be used to change where the request goes.")
+  }
+  const method = (request.method || "GET").toUpperCase()
+  if (!METHODS.includes(method)) throw new Error(`Unsupported method: ${method}`)
+
+  const deadline = new AbortController()
+  let timer = setTimeout(() => deadline.abort(), headDeadlineMs(request.timeoutMs))
+  try {
+    const response = await http(destination, {
+      method,
+      headers: filledHeaders,
+      body: method === "GET" || !filledBody ? null : filledBody,
+      // Following one would carry the key to a host that nobody declared.
+      redirect: "manual",
+      signal: deadline.signal,
+    }).catch((error: unknown) => {
+      const reason = deadline.signal.aborted ? "The request timed out." : `The request failed: ${networkReason(error)}`
+      throw new Error(keys.redact(reason))
+    })
+    clearTimeout(timer)
+    timer = setTimeout(() => deadline.abort(), BODY_DEADLINE_MS)
+    const text = await readStart(response.body)
+    return keys.redact({
+      status: response.status,
+      ok: response.ok,
+      body: text.slice(0, MAX_BODY_CHARS),
+      ...(text.length > MAX_BODY_CHARS ? { truncated: true as const } : {}),
+    })
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function parsed(address: string): URL {
+  if (!URL.canParse(address)) throw new Error("That is not a valid URL.")
+  return new URL(address)
+}
+
+function bodyText(body: unknown): string {
+  if (body === undefined || body === null) return ""
+  return typeof body === "string" ? body : JSON.stringify(body)
+}
+
+const headDeadlineMs = (asked: unknown) => Math.min(60_000, Math.max(1000, Number(asked) || 30_000))
+
+/** The text up to a little over the limit; "" when it cannot be read. */
+async function readStart(body: AsyncIterable<Uint8Array> | null): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ""
+  try {
+    for await (const bytes of body ?? []) {
+      text += decoder.decode(bytes, { stream: true })
+      if (text.length > MAX_BODY_CHARS) return text
+    }
+    return text + decoder.decode()
+  } catch {
+    return ""
+  }
+}
+
+const BLOCKED_HOSTS = [
+  /^$|^(.+\.)?localhost$|\.(local|internal)$/,
+  /^(::1?|0\.0\.0\.0)$/,
+  /^(127|10|192\.168|169\.254)\./,
+  /^172\.(1[6-9]|2\d|3[01])\./,
+  // The address space that providers share between their customers.
+  /^100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./,
+  /^(f[cd][0-9a-f]{2}|fe80):/,
+  // An IPv4 address inside an IPv6 one would pass the tests above.
+  /^::ffff:/,
+]
+
+/** Names and addresses of this computer and of private networks. Nothing is resolved. */
+export function isBlockedHost(host: string): boolean {
+  const name = host.toLowerCase().replace(/^\[/, "").replace(/\]$/, "").replace(/\.$/, "")
+  return BLOCKED_HOSTS.some((pattern) => pattern.test(name))
+}

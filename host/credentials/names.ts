@@ -1,0 +1,48 @@
+const SLUG = /^[a-z0-9][a-z0-9_-]{0,39}$/
+const VARIABLE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/
+
+/** The form of the ids of key groups and of the names of sign-ins. */
+export const isSlug = (text: unknown): text is string => typeof text === "string" && SLUG.test(text)
+
+/** Whether scripts can read a value under this name from their environment. */
+export const isVarName = (text: string): boolean => VARIABLE.test(text)
+
+/** An id made from what a person typed; "" when nothing usable is left. */
+export function slugify(label: string): string {
+  const slug = label
+    .trim()
+    .toLowerCase()
+    .replace(/['’]/g, "")
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-+|-+$/g, "")
+    .slice(0, 40)
+    .replace(/-+$/, "")
+  return isSlug(slug) ? slug : ""
+}
+
+/** The host name in what a person typed as a service's address. */
+export function normalizeHost(typed: string): string {
+  const text = typed.trim().toLowerCase()
+  return (
+    hostFromValue(text) ||
+    text
+      .replace(/^(\*\.|\.)/, "")
+      .replace(/\/.*$/s, "")
+      .replace(/:\d+$/, "")
+      .slice(0, 120)
+  )
+}
+
+/** The host name of a value that is a web address, else "". */
+export function hostFromValue(value: string): string {
+  const text = value.trim()
+  return /^https?:\/\//i.test(text) && URL.canParse(text) ? new URL(text).hostname : ""
+}
+
+/** Whether keys of this scope may go to the host: the scope itself and everything below it. */
+export function hostAllowed(host: string, scope: string): boolean {
+  const bare = (text: string) => text.toLowerCase().replace(/\.$/, "")
+  const destination = bare(host)
+  const allowed = bare(scope).replace(/^(\*\.|\.)/, "")
+  return destination !== "" && allowed !== "" && (destination === allowed || destination.endsWith(`.${allowed}`))
+}

@@ -1,0 +1,133 @@
+import { listOf, parseJson, recordOf, textOf } from "../../common/json.ts"
+import type { ProviderCatalogEntry, ProviderGroup, ProviderModel } from "../../common/records/credentials.ts"
+import { type httpFetch, networkReason } from "../http.ts"
+import type { ModelCatalog } from "../models/modelCatalog.ts"
+import { labelOf } from "./keyGroups.ts"
+import { collapseSnapshots, describeModel, fromOpenRouter } from "./modelDescriptions.ts"
+import { isProvider, PROVIDERS, type ProviderDef, type ProviderId, providerIds } from "./providers.ts"
+import type { SavedKeys } from "./savedKeys.ts"
+
+/** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */
+export interface ProviderEndpoint {
+  readonly base: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly provider: ProviderId
+  readonly label: string
+}
+
+/** Key groups that run models, on the user's own accounts. */
+export interface ProviderAccounts {
+  providerGroups(): ProviderGroup[]
+  providerCatalog(): ProviderCatalogEntry[]
+  /** Null for a group that no longer runs models. Read afresh at every call. */
+  providerEndpoint(groupId: string): ProviderEndpoint | null
+  providerProtocol(groupId: string, model: string): "chat" | "responses"
+  /** Asked of the provider once, then remembered. A failure throws its sentence. */
+  providerModels(groupId: string, options?: { readonly refresh?: boolean }): Promise<readonly ProviderModel[]>
+  forgetModels(groupId?: string): void
+}
+
+const API_KEY_NAMES = new Map<string, ProviderId>(providerIds.map((id) => [PROVIDERS[id].envVar, id]))
+
+export function createProviderAccounts(
+  keys: SavedKeys,
+  catalog: ModelCatalog | null,
+  http: typeof httpFetch,
+): ProviderAccounts {
+  const modelLists = new Map<string, readonly ProviderModel[]>()
+
+  function providerKey(groupId: string, provider: ProviderId): string | null {
+    const vars = keys.groups().get(groupId)?.vars
+    for (const name of [...(vars?.keys() ?? [])].sort()) {
+      // Two accounts connected under one name share a group, and a key is for its own provider's eyes.
+      if ((API_KEY_NAMES.get(name) ?? provider) !== provider) continue
+      const value = keys.readValue(vars?.get(name))
+      if (value !== null) return value
+    }
+    return null
+  }
+
+  function providerEndpoint(groupId: string): ProviderEndpoint | null {
+    const group = keys.groups().get(groupId)
+    if (!group || !isProvider(group.provider)) return null
+    const key = providerKey(groupId, group.provider)
+    if (key === null) return null
+    const { base, extraHeaders }: ProviderDef = PROVIDERS[group.provider]
+    return {
+      base,
+      headers: { Authorization: `Bearer ${key}`, ...extraHeaders },
+      provider: group.provider,
+      label: labelOf(groupId, group),
+    }
+  }
+
+  async function listModels(endpoint: ProviderEndpoint): Promise<ProviderModel[]> {
+    const definition: ProviderDef = PROVIDERS[endpoint.provider]
+    const { staticModels, rich, normalize, keep } = definition
+    await catalog?.ready()
+    if (staticModels) {
+      return staticModels.map((id) => describeModel(endpoint.provider, { id, base: id }, catalog))
+    }
+    const rows = await fetchRows(definition, endpoint, http)
+    const models = rich
+      ? rows.map(fromOpenRouter).filter((model) => model.id)
+      : collapseSnapshots(
+          rows
+            .map((row) => ({ id: normalize?.(textOf(row.id)) ?? textOf(row.id), row }))
+            .filter(({ id }) => id && keep(id)),
+        ).map((model) => describeModel(endpoint.provider, model, catalog))
+    return models.sort((a, b) => a.name.localeCompare(b.name))
+  }
+
+  return {
+    providerEndpoint,
+    providerGroups: () =>
+      [...keys.groups()].flatMap(([id, group]) =>
+        group.provider && group.vars.size > 0 ? [{ id, label: labelOf(id, group), provider: group.provider }] : [],
+      ),
+    providerCatalog: () =>
+      providerIds.map((id) => {
+        const { label, host, envVar, offers } = PROVIDERS[id]
+        return { id, label, host, envVar, offers }
+      }),
+    providerProtocol: (groupId, model) =>
+      providerEndpoint(groupId)?.provider === "openai" ? openAiProtocol(model, catalog) : "chat",
+    async providerModels(groupId, { refresh = false } = {}) {
+      const known = modelLists.get(groupId)
+      if (known && !refresh) return known
+      const endpoint = providerEndpoint(groupId)
+      if (!endpoint) throw new Error("That set of keys is not set up as a model provider.")
+      const models = await listModels(endpoint)
+      modelLists.set(groupId, models)
+      return models
+    },
+    forgetModels(groupId) {
+      if (groupId === undefined) modelLists.clear()
+      else modelLists.delete(groupId)
+    },
+  }
+}
+
+/** OpenAI's reasoning models take function tools only on the Responses protocol. */
+function openAiProtocol(model: string, catalog: ModelCatalog | null): "chat" | "responses" {
+  const facts = catalog?.lookup("openai", model)
+  if (!facts?.endpoints.length) return /^(o\d|gpt-[56]([.-]|$))/i.test(model) ? "responses" : "chat"
+  return facts.reasoning && facts.endpoints.some((path) => path.endsWith("/v1/responses")) ? "responses" : "chat"
+}
+
+async function fetchRows({ label }: ProviderDef, { base, headers }: ProviderEndpoint, http: typeof httpFetch) {
+  const response = await http(`${base}/models`, {
+    headers: { ...headers, Accept: "application/json" },
+    timeoutMs: 30_000,
+  }).catch((error: unknown) => {
+    throw new Error(`Could not reach ${label}: ${networkReason(error)}`)
+  })
+  if (response.status === 401 || response.status === 403) {
+    throw new Error(`${label} rejected that key. Check it in Settings → Connections → API keys.`)
+  }
+  if (!response.ok) throw new Error(`${label} answered ${response.status} when asked for its model list.`)
+  const body = parseJson(await response.text().catch(() => ""))
+  if (body === null) throw new Error(`${label} sent a model list that could not be read.`)
+  // Some providers answer the bare list.
+  return listOf(recordOf(body).data ?? body).map(recordOf)
+}

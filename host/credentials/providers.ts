@@ -1,0 +1,243 @@
+/** A provider that the user's own key can run models on. All of them speak the chat-completions protocol. */
+export interface ProviderDef {
+  readonly label: string
+  readonly offers: string
+  /** The name that the key is usually saved under. */
+  readonly envVar: string
+  readonly host: string
+  readonly base: string
+  /** Its name at OpenRouter; none for a host of many vendors' models. */
+  readonly vendor?: string
+  /** Whether a listed id is a chat model. */
+  keep(id: string): boolean
+  normalize?(id: string): string
+  /** Its list carries names, sizes, prices and effort levels. */
+  readonly rich?: true
+  /** It publishes no list. */
+  readonly staticModels?: readonly string[]
+  readonly extraHeaders?: Readonly<Record<string, string>>
+}
+
+// What a hosting provider lists beside its chat models. Models that take pictures beside text stay.
+const NOT_CHAT = [
+  ...["embed", "embedding", "bge-", "e5-", "gte-", "jina", "nomic"],
+  ...["rerank", "reranker"],
+  ...["whisper", "tts", "speech", "voice", "audio", "transcribe", "parakeet", "melo"],
+  ...["dall-e", "flux", "stable-diffusion", "sdxl", "sd3", "playground-v", "recraft", "image-gen"],
+  ...["moderation", "guard", "safety", "shield", "detoxify"],
+  ...["ocr", "parse", "clip", "siglip", "upscal"],
+]
+const NOT_OPENAI_CHAT = [
+  ...["embed", "whisper", "tts", "dall-e", "moderation", "audio", "realtime", "image", "transcribe", "search"],
+  "instruct",
+]
+const NOT_GOOGLE_CHAT = ["embedding", "aqa", "vision-latest", "image", "tts", "live"]
+
+const hasAny = (id: string, words: readonly string[]) => words.some((word) => id.toLowerCase().includes(word))
+
+export const chatOnly = (id: string): boolean => !hasAny(id, NOT_CHAT)
+
+const everyModel = () => true
+
+type Row = Omit<ProviderDef, "base" | "keep"> & Partial<Pick<ProviderDef, "keep">>
+
+const provider = (path: string, row: Row): ProviderDef => ({
+  keep: chatOnly,
+  ...row,
+  base: `https://${row.host}${path}`,
+})
+
+/** In the order in which the settings list them. */
+export const PROVIDERS = {
+  openai: provider("/v1", {
+    label: "OpenAI",
+    offers: "GPT models",
+    envVar: "OPENAI_API_KEY",
+    host: "api.openai.com",
+    vendor: "openai",
+    keep: (id) => /^(gpt|o\d|chatgpt)/i.test(id) && !hasAny(id, NOT_OPENAI_CHAT),
+  }),
+  anthropic: provider("/v1", {
+    label: "Anthropic",
+    offers: "Claude models",
+    envVar: "ANTHROPIC_API_KEY",
+    host: "api.anthropic.com",
+    vendor: "anthropic",
+    keep: (id) => /^claude/i.test(id),
+    extraHeaders: { "anthropic-version": "2023-06-01" },
+  }),
+  openrouter: provider("/api/v1", {
+    label: "OpenRouter",
+    offers: "Most vendors, through one key",
+    envVar: "OPENROUTER_API_KEY",
+    host: "openrouter.ai",
+    keep: everyModel,
+    rich: true,
+  }),
+  google: provider("/v1beta/openai", {
+    label: "Google Gemini",
+    offers: "Gemini and Gemma",
+    envVar: "GEMINI_API_KEY",
+    host: "generativelanguage.googleapis.com",
+    vendor: "google",
+    keep: (id) => /gemini|gemma/i.test(id) && !hasAny(id, NOT_GOOGLE_CHAT),
+    normalize: (id) => id.replace(/^models\//, ""),
+  }),
+  xai: provider("/v1", {
+    label: "xAI",
+    offers: "Grok models",
+    envVar: "XAI_API_KEY",
+    host: "api.x.ai",
+    vendor: "x-ai",
+    keep: (id) => /^grok/i.test(id) && !hasAny(id, ["image", "vision-beta"]),
+  }),
+  deepseek: provider("", {
+    label: "DeepSeek",
+    offers: "DeepSeek models",
+    envVar: "DEEPSEEK_API_KEY",
+    host: "api.deepseek.com",
+    vendor: "deepseek",
+    keep: everyModel,
+  }),
+  mistral: provider("/v1", {
+    label: "Mistral",
+    offers: "Mistral, Codestral, Devstral",
+    envVar: "MISTRAL_API_KEY",
+    host: "api.mistral.ai",
+    vendor: "mistralai",
+  }),
+  groq: provider("/openai/v1", {
+    label: "Groq",
+    offers: "Open models, very fast",
+    envVar: "GROQ_API_KEY",
+    host: "api.groq.com",
+  }),
+  together: provider("/v1", {
+    label: "Together",
+    offers: "Open models, hosted",
+    envVar: "TOGETHER_API_KEY",
+    host: "api.together.xyz",
+  }),
+  fireworks: provider("/inference/v1", {
+    label: "Fireworks",
+    offers: "Open models, hosted",
+    envVar: "FIREWORKS_API_KEY",
+    host: "api.fireworks.ai",
+  }),
+  cerebras: provider("/v1", {
+    label: "Cerebras",
+    offers: "Open models, very fast",
+    envVar: "CEREBRAS_API_KEY",
+    host: "api.cerebras.ai",
+    keep: everyModel,
+  }),
+  perplexity: provider("", {
+    label: "Perplexity",
+    offers: "Sonar — answers with web search",
+    envVar: "PERPLEXITY_API_KEY",
+    host: "api.perplexity.ai",
+    vendor: "perplexity",
+    staticModels: ["sonar", "sonar-pro", "sonar-reasoning", "sonar-reasoning-pro", "sonar-deep-research"],
+  }),
+  moonshot: provider("/v1", {
+    label: "Moonshot AI (Kimi)",
+    offers: "Kimi, from Moonshot directly",
+    envVar: "MOONSHOT_API_KEY",
+    host: "api.moonshot.ai",
+    vendor: "moonshotai",
+  }),
+  zai: provider("/api/paas/v4", {
+    label: "Z.AI (GLM)",
+    offers: "GLM, from Z.AI directly",
+    envVar: "ZAI_API_KEY",
+    host: "api.z.ai",
+    vendor: "z-ai",
+  }),
+  minimax: provider("/v1", {
+    label: "MiniMax",
+    offers: "MiniMax M-series",
+    envVar: "MINIMAX_API_KEY",
+    host: "api.minimax.io",
+    vendor: "minimax",
+  }),
+  dashscope: provider("/compatible-mode/v1", {
+    label: "Alibaba Qwen",
+    offers: "Qwen, from Alibaba directly",
+    envVar: "DASHSCOPE_API_KEY",
+    host: "dashscope-intl.aliyuncs.com",
+    vendor: "qwen",
+  }),
+  cohere: provider("/compatibility/v1", {
+    label: "Cohere",
+    offers: "Command models",
+    envVar: "COHERE_API_KEY",
+    host: "api.cohere.ai",
+    vendor: "cohere",
+  }),
+  nebius: provider("/v1", {
+    label: "Nebius AI Studio",
+    offers: "Kimi, DeepSeek, Qwen, GLM — hosted in the EU",
+    envVar: "NEBIUS_API_KEY",
+    host: "api.studio.nebius.com",
+  }),
+  deepinfra: provider("/v1/openai", {
+    label: "DeepInfra",
+    offers: "Open models, hosted",
+    envVar: "DEEPINFRA_API_KEY",
+    host: "api.deepinfra.com",
+  }),
+  novita: provider("/openai/v1", {
+    label: "Novita AI",
+    offers: "Open models, hosted",
+    envVar: "NOVITA_API_KEY",
+    host: "api.novita.ai",
+  }),
+  sambanova: provider("/v1", {
+    label: "SambaNova",
+    offers: "Open models, very fast",
+    envVar: "SAMBANOVA_API_KEY",
+    host: "api.sambanova.ai",
+  }),
+  nscale: provider("/v1", {
+    label: "Nscale",
+    offers: "Open models, hosted",
+    envVar: "NSCALE_API_KEY",
+    host: "inference.api.nscale.com",
+  }),
+  baseten: provider("/v1", {
+    label: "Baseten",
+    offers: "Open models, hosted",
+    envVar: "BASETEN_API_KEY",
+    host: "inference.baseten.co",
+  }),
+  scaleway: provider("/v1", {
+    label: "Scaleway",
+    offers: "Open models, hosted in the EU",
+    envVar: "SCALEWAY_API_KEY",
+    host: "api.scaleway.ai",
+  }),
+  friendli: provider("/serverless/v1", {
+    label: "FriendliAI",
+    offers: "Open models, hosted",
+    envVar: "FRIENDLI_TOKEN",
+    host: "api.friendli.ai",
+  }),
+  vercel: provider("/v1", {
+    label: "Vercel AI Gateway",
+    offers: "Most vendors, through one key",
+    envVar: "AI_GATEWAY_API_KEY",
+    host: "ai-gateway.vercel.sh",
+  }),
+  crusoe: provider("/v1", {
+    label: "Crusoe",
+    offers: "Open models, very fast",
+    envVar: "CRUSOE_API_KEY",
+    host: "managed-inference-api-proxy.crusoecloud.com",
+  }),
+}
+
+export type ProviderId = keyof typeof PROVIDERS
+// The keys of the table above are its own.
+export const providerIds = Object.keys(PROVIDERS) as ProviderId[]
+
+export const isProvider = (id: unknown): id is ProviderId => typeof id === "string" && Object.hasOwn(PROVIDERS, id)

@@ -1,0 +1,248 @@
+import { attempt, messageOf } from "../../common/failure.ts"
+import type { HostResult } from "../../common/records/account.ts"
+import type {
+  KeyImport,
+  KeyImportTarget,
+  SavedKeyGroupInput,
+  SavedKeyGroupListing,
+} from "../../common/records/credentials.ts"
+import { parseDotEnv } from "./dotEnv.ts"
+import { HandedOut } from "./handedOut.ts"
+import {
+  countKeys,
+  holderOf,
+  type KeyGroups,
+  keyFile,
+  labelOf,
+  listingOf,
+  namesIn,
+  type SavedKey,
+  type SavedKeyGroup,
+} from "./keyGroups.ts"
+import { expandKeys, keyReference } from "./keyReferences.ts"
+import { hostFromValue, isSlug, isVarName, normalizeHost, slugify } from "./names.ts"
+import { isProvider, PROVIDERS, providerIds } from "./providers.ts"
+import type { Sealer } from "./sealer.ts"
+import { worthRedacting } from "./worthRedacting.ts"
+
+export const MAX_VALUE_LEN = 20_000
+export const MAX_VARS = 200
+export const MAX_GROUPS = 40
+
+type GroupAnswer = HostResult<{ readonly group: SavedKeyGroupListing }>
+
+/** The user's API keys: named variables in groups, encrypted, and shown by name and last characters alone. */
+export interface SavedKeys {
+  available(): boolean
+  list(): SavedKeyGroupListing[]
+  names(): string[]
+  saveGroup(input: SavedKeyGroupInput): GroupAnswer
+  setVar(key: { readonly group: string; readonly name: string; readonly value: string }): GroupAnswer
+  removeVar(name: string): HostResult
+  removeGroup(id: string): HostResult
+  importVars(lines: KeyImportTarget & { readonly text: string }): HostResult<KeyImport>
+  /** Every readable variable, for the environment of a command. */
+  values(): Record<string, string>
+  /** Fills in the references of a text that is about to be sent to `host`; a refusal throws its sentence. */
+  expand(text: string, destination?: { readonly host: string }): { readonly text: string; readonly used: string[] }
+  /** Puts references in the place of all values that were handed out in this run. */
+  redact<T>(input: T): T
+  groups(): KeyGroups
+  /** Null when the value cannot be decrypted. */
+  readValue(key: SavedKey | undefined): string | null
+}
+
+interface SavedKeysOptions {
+  readonly path: () => string
+  readonly sealer: Sealer
+  /** Told the group in which a value was saved. */
+  readonly onValueSaved: (groupId: string) => void
+}
+
+export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions): SavedKeys {
+  const file = keyFile(path)
+  const handedOut = new HandedOut(keyReference)
+
+  const remember = (value: string, name: string) => {
+    if (worthRedacting(value)) handedOut.add(value, name)
+  }
+
+  function readValue(key: SavedKey | undefined): string | null {
+    if (!key?.enc || !sealer.available()) return null
+    try {
+      return sealer.open(key.enc) || null
+    } catch {
+      return null
+    }
+  }
+
+  function write(groups: KeyGroups): void {
+    try {
+      file.write(groups)
+    } catch (error) {
+      throw new Error(`The saved keys could not be changed: ${messageOf(error)}`)
+    }
+  }
+
+  function saveGroup(input: SavedKeyGroupInput): { group: SavedKeyGroupListing } {
+    const id = isSlug(input.id) ? input.id : slugify(input.label ?? "")
+    if (!id) throw new Error("Give this set of keys a name — the app or service they are for.")
+    const groups = file.read()
+    const known = groups.get(id)
+    if (!known && groups.size >= MAX_GROUPS) throw new Error(`That is more than ${MAX_GROUPS} sets of keys.`)
+    const now = Date.now()
+    const group: SavedKeyGroup = {
+      createdAt: now,
+      vars: new Map(),
+      ...known,
+      ...(input.label === undefined ? {} : { label: input.label.slice(0, 60) }),
+      ...(input.host === undefined ? {} : { host: normalizeHost(input.host) }),
+      ...(input.provider === undefined ? {} : providerFields(input.provider)),
+      updatedAt: now,
+    }
+    write(new Map(groups).set(id, group))
+    return { group: listingOf(id, group) }
+  }
+
+  function setVar(key: { group: string; name: string; value: string }): { group: SavedKeyGroupListing } {
+    const name = key.name.trim()
+    if (!isVarName(name)) {
+      throw new Error(
+        `"${key.name}" is not a usable variable name — letters, digits and underscores, not starting with a digit.`,
+      )
+    }
+    if (!key.value) throw new Error(`Paste the value for ${name}.`)
+    if (!sealer.available()) throw new Error("This machine has no OS key store available, so a key cannot be saved.")
+    if (key.value.length > MAX_VALUE_LEN) throw new Error(`That value is longer than ${MAX_VALUE_LEN} characters.`)
+    const groups = file.read()
+    const id = isSlug(key.group) ? key.group : slugify(key.group)
+    const group = groups.get(id)
+    if (!group) throw new Error("Save the app these keys belong to first.")
+    const holder = holderOf(groups, name)
+    if (holder && holder.id !== id) {
+      throw new Error(
+        `${name} is already saved under ${labelOf(holder.id, holder.group)}. A variable name can only mean one thing — rename one of them.`,
+      )
+    }
+    if (!holder && countKeys(groups) >= MAX_VARS) throw new Error(`That is more than ${MAX_VARS} saved keys.`)
+    const now = Date.now()
+    const saved: SavedKey = {
+      createdAt: now,
+      uses: 0,
+      ...group.vars.get(name),
+      enc: encrypt(key.value),
+      tail: key.value.slice(-4),
+      updatedAt: now,
+    }
+    const changed = { ...group, updatedAt: now, vars: new Map(group.vars).set(name, saved) }
+    write(new Map(groups).set(id, changed))
+    onValueSaved(id)
+    remember(key.value, name)
+    return { group: listingOf(id, changed) }
+  }
+
+  function encrypt(value: string): string {
+    try {
+      return sealer.seal(value)
+    } catch (error) {
+      throw new Error(`That key could not be encrypted: ${messageOf(error)}`)
+    }
+  }
+
+  function removeVar(name: string): object {
+    const groups = file.read()
+    const holder = holderOf(groups, name.trim())
+    if (!holder) throw new Error("No saved key by that name.")
+    const vars = new Map(holder.group.vars)
+    vars.delete(name.trim())
+    write(new Map(groups).set(holder.id, { ...holder.group, updatedAt: Date.now(), vars }))
+    return {}
+  }
+
+  function removeGroup(id: string): object {
+    const groups = new Map(file.read())
+    if (!groups.delete(id)) throw new Error("No saved app by that name.")
+    write(groups)
+    return {}
+  }
+
+  function importVars({ group = "", label = "", host = "", text }: KeyImportTarget & { text: string }): KeyImport {
+    const lines = parseDotEnv(text)
+    if (lines.length === 0) throw new Error("No KEY=value lines found in that text.")
+    const scope = normalizeHost(host) || lines.map((line) => hostFromValue(line.value)).find(Boolean)
+    const { id } = saveGroup({ id: group, label: label || group, ...(scope ? { host: scope } : {}) }).group
+    const saved: string[] = []
+    const skipped: { name: string; reason: string }[] = []
+    for (const { name, value } of lines) {
+      const answer = attempt(() => setVar({ group: id, name, value }))
+      if (answer.ok) saved.push(name)
+      else skipped.push({ name, reason: answer.error })
+    }
+    const listed = file.read().get(id)
+    if (saved.length === 0 || !listed) throw new Error(skipped[0]?.reason ?? "Nothing in that file could be saved.")
+    return { group: listingOf(id, listed), saved, skipped }
+  }
+
+  /** For the list in the settings. */
+  function noteUse(names: readonly string[]): void {
+    const groups = new Map(file.read())
+    for (const name of names) {
+      const holder = holderOf(groups, name)
+      const key = holder?.group.vars.get(name)
+      if (!holder || !key) continue
+      const used = { ...key, uses: (key.uses ?? 0) + 1, lastUsedAt: Date.now() }
+      groups.set(holder.id, { ...holder.group, vars: new Map(holder.group.vars).set(name, used) })
+    }
+    try {
+      file.write(groups)
+    } catch {
+      // A use is never refused over its bookkeeping.
+    }
+  }
+
+  return {
+    available: sealer.available,
+    readValue,
+    groups: () => file.read(),
+    list: () =>
+      [...file.read()].map(([id, group]) => listingOf(id, group)).sort((a, b) => a.label.localeCompare(b.label)),
+    names: () => namesIn(file.read()),
+    saveGroup: (input) => attempt(() => saveGroup(input)),
+    setVar: (key) => attempt(() => setVar(key)),
+    removeVar: (name) => attempt(() => removeVar(name)),
+    removeGroup: (id) => attempt(() => removeGroup(id)),
+    importVars: (lines) => attempt(() => importVars(lines)),
+    values() {
+      const values: Record<string, string> = {}
+      if (!sealer.available()) return values
+      for (const group of file.read().values()) {
+        for (const [name, key] of group.vars) {
+          const value = readValue(key)
+          if (value === null) continue
+          values[name] = value
+          remember(value, name)
+        }
+      }
+      return values
+    },
+    expand(text, destination) {
+      const { text: filled, used } = expandKeys(text, destination?.host, {
+        groups: () => file.read(),
+        handOut(name, key) {
+          const value = readValue(key)
+          if (value !== null) remember(value, name)
+          return value
+        },
+      })
+      if (used.length > 0) noteUse(used)
+      return { text: filled, used }
+    },
+    redact: (input) => handedOut.redact(input),
+  }
+}
+
+function providerFields(provider: string): Pick<SavedKeyGroup, "provider" | "host"> {
+  if (!provider) return { provider: "" }
+  if (isProvider(provider)) return { provider, host: PROVIDERS[provider].host }
+  throw new Error(`"${provider}" is not a provider I can run models on. Use ${providerIds.join(" or ")}.`)
+}

@@ -1,0 +1,13 @@
+const SETTING_WORD = /^(true|false|null|undefined|yes|no|on|off)$/i
+
+/**
+ * Whether a saved value looks like a credential. A `.env` file also holds ports, modes and flags; scrubbing those would
+ * turn every later "8080" or "production" into a reference.
+ */
+export function worthRedacting(value: string): boolean {
+  const text = value.trim()
+  if (text.length < 8 || /^[\d.\-\s]+$/.test(text) || SETTING_WORD.test(text)) return false
+  if (/[a-z]/.test(text) && /[A-Z]/.test(text) && /\d/.test(text)) return true
+  const isWord = /^[a-z]{1,20}$/.test(text)
+  return text.length >= 12 && !isWord
+}

@@ -1,0 +1,35 @@
+import { useId } from "react"
+import { cx } from "../kit/cx.ts"
+import { LOGO_NODES, LOGO_OUTLINE, LOGO_VIEW_BOX } from "./logoNodes.ts"
+
+/** The mark in the accent colours. */
+export function AppLogo({ size = 24, className }: { size?: number; className?: string }) {
+  const gradient = useId()
+  const fills = { grad: `url(#${gradient})`, mid: "rgb(var(--accent))", bright: "rgb(var(--accent-2))" }
+  return (
+    <svg
+      className={cx("logo", className)}
+      width={size}
+      height={size}
+      viewBox={LOGO_VIEW_BOX}
+      role="img"
+      aria-label="Pelmora"
+    >
+      <linearGradient id={gradient} x1="0" y1="0" x2="1" y2="1">
+        <stop stopColor="rgb(var(--accent-2))" />
+        <stop offset="1" stopColor="rgb(var(--accent))" />
+      </linearGradient>
+      <polygon
+        points={LOGO_OUTLINE}
+        fill="none"
+        stroke="rgb(var(--accent))"
+        strokeOpacity={0.22}
+        strokeWidth={1.2}
+        strokeLinejoin="round"
+      />
+      {LOGO_NODES.map((node) => (
+        <circle key={node.x} cx={node.x} cy={node.y} r={node.radius} fill={fills[node.tone]} />
+      ))}
+    </svg>
+  )
+}

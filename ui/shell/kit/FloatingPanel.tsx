@@ -1,0 +1,100 @@
+import { AnimatePresence, motion } from "framer-motion"
+import { type CSSProperties, type ReactNode, type Ref, useImperativeHandle, useRef } from "react"
+import { createPortal } from "react-dom"
+import { cx } from "./cx.ts"
+import { useEscape } from "./escape.ts"
+import { moveFocusInside, useFocusInside } from "./focus.ts"
+import { ownPresses } from "./layer.ts"
+import { PANEL_EASE } from "./motion.ts"
+import { textScale } from "./textScale.ts"
+
+/** Pixels of the window. */
+export interface PanelPlace {
+  readonly left: number
+  readonly top?: number | undefined
+  readonly bottom?: number | undefined
+  readonly width?: number | "max-content" | undefined
+  readonly minWidth?: number | undefined
+}
+
+export interface FloatingPanelProps {
+  /** Null while it is closed. */
+  place: PanelPlace | null
+  onClose: () => void
+  children?: ReactNode
+  /** The panel grows out of its upper or its lower edge. */
+  from?: "above" | "below"
+  className?: string | undefined
+  role?: "menu" | "listbox" | "dialog" | undefined
+  label?: string | undefined
+  ref?: Ref<HTMLDivElement>
+}
+
+/** A panel above everything at a given place. A press anywhere else, of either button, closes it and does nothing more. */
+export function FloatingPanel({ place, onClose, children, from = "above", ...rest }: FloatingPanelProps) {
+  const isOpen = place !== null
+  useEscape(isOpen, onClose)
+  return createPortal(
+    <>
+      {isOpen && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only catches presses; the keyboard has Escape
+        <div
+          className="press-catcher"
+          {...ownPresses}
+          onMouseDown={(event) => {
+            event.stopPropagation()
+            event.preventDefault()
+            onClose()
+          }}
+          onContextMenu={(event) => {
+            event.stopPropagation()
+            event.preventDefault()
+          }}
+        />
+      )}
+      <AnimatePresence>
+        {place && (
+          <Panel key="panel" place={place} from={from} {...rest}>
+            {children}
+          </Panel>
+        )}
+      </AnimatePresence>
+    </>,
+    document.body,
+  )
+}
+
+type PanelProps = Omit<FloatingPanelProps, "onClose" | "place"> & { place: PanelPlace }
+
+function Panel({ place, children, from, className, role, label, ref }: PanelProps) {
+  const panel = useRef<HTMLDivElement>(null)
+  useImperativeHandle(ref, () => panel.current!)
+  useFocusInside(panel, true, "popover")
+  const away = { opacity: 0, scale: 0.98, y: from === "below" ? 6 : -6 }
+  return (
+    <motion.div
+      ref={panel}
+      role={role}
+      aria-label={label}
+      tabIndex={-1}
+      className={cx("menu floating", className)}
+      style={scaled(place)}
+      initial={away}
+      animate={{ opacity: 1, scale: 1, y: 0 }}
+      exit={away}
+      transition={{ duration: 0.15, ease: PANEL_EASE }}
+      onKeyDown={moveFocusInside}
+      {...ownPresses}
+    >
+      {children}
+    </motion.div>
+  )
+}
+
+/** The panel itself is drawn at the user's text size, so its measures have to be given in that scale. */
+function scaled(place: PanelPlace): CSSProperties {
+  const scale = textScale()
+  return Object.fromEntries(
+    Object.entries(place).map(([name, value]) => [name, typeof value === "number" ? value / scale : value]),
+  )
+}

@@ -1,0 +1,38 @@
+import { MotionConfig } from "framer-motion"
+import { useEffect } from "react"
+import { hasAppBridge } from "../../bridge.ts"
+import { useViewport } from "../../mobile/viewport.ts"
+import { useAppStore } from "../../state/store.ts"
+import { AppBackdrop } from "./AppBackdrop.tsx"
+import { chooseLayout } from "./chooseLayout.ts"
+import { followWorkspace } from "./followWorkspace.ts"
+import { listenForGlobalKeys } from "./globalKeys.ts"
+import { layouts } from "./layouts.tsx"
+import { usePaintedSettings } from "./usePaintedSettings.ts"
+
+export function AppRoot() {
+  const { isMobile } = useViewport()
+  const layout = useAppStore((state) => chooseLayout(state, { hasBridge: hasAppBridge(), isMobile }))
+  const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
+  const Layout = layouts[layout]
+
+  usePaintedSettings()
+  useEffect(() => {
+    void useAppStore.getState().initBackend()
+    const stopKeys = listenForGlobalKeys()
+    const stopFollowing = followWorkspace()
+    return () => {
+      stopKeys()
+      stopFollowing()
+    }
+  }, [])
+
+  return (
+    <MotionConfig reducedMotion={reduceMotion ? "always" : "never"}>
+      <AppBackdrop />
+      <div className="app" data-layout={layout}>
+        <Layout />
+      </div>
+    </MotionConfig>
+  )
+}

@@ -1,0 +1,37 @@
+import { useAppStore } from "../../state/store.ts"
+
+const tabKeys = { "1": "sessions", "2": "library", "3": "settings", "4": "forktree", "5": "memory" } as const
+
+/** Shortcuts that work wherever the focus is. Answers how to end them. */
+export function listenForGlobalKeys(): () => void {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (actOnKey(event)) event.preventDefault()
+  }
+  window.addEventListener("keydown", onKeyDown)
+  return () => window.removeEventListener("keydown", onKeyDown)
+}
+
+/** Answers whether the key is a shortcut that the browser must not act on as well. */
+function actOnKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  const app = useAppStore.getState()
+  if (key === "Escape") {
+    if (app.ui.commandPaletteOpen) app.toggleCommandPalette(false)
+    if (app.ui.shortcutsOpen) app.toggleShortcuts(false)
+    return false
+  }
+  if (!ctrlKey && !metaKey) return false
+
+  if (key === "k") app.toggleCommandPalette()
+  else if (isTabKey(key)) app.setNav(tabKeys[key])
+  else if (altKey && key.toLowerCase() === "w") app.setNav("workflows")
+  else if (key === "n") app.createChat()
+  else if (key.toLowerCase() === "j") app.toggleAssistant()
+  else if (key === "b") app.patchUI({ sidebarCollapsed: !app.ui.sidebarCollapsed })
+  else if (shiftKey && key === "?") app.toggleShortcuts()
+  else return false
+  return true
+}
+
+function isTabKey(key: string): key is keyof typeof tabKeys {
+  return Object.hasOwn(tabKeys, key)
+}

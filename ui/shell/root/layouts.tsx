@@ -1,0 +1,140 @@
+import { type ComponentType, type ReactNode, Suspense, useRef } from "react"
+import type { NavTab } from "../../../common/records/workspace.ts"
+import { useViewport } from "../../mobile/viewport.ts"
+import { type AppStore, useAppStore } from "../../state/store.ts"
+import { LoadingState } from "../kit/index.ts"
+import { TitleBar } from "../titlebar/TitleBar.tsx"
+import { AutopilotQuestionToast } from "../toasts/AutopilotQuestionToast.tsx"
+import { ToastStack } from "../toasts/ToastStack.tsx"
+import { UpdateToast } from "../toasts/UpdateToast.tsx"
+import { views } from "../views.ts"
+import type { Layout } from "./chooseLayout.ts"
+
+export const layouts: Readonly<Record<Layout, ComponentType>> = {
+  loading: LoadingLayout,
+  signin: SignInLayout,
+  intro: IntroLayout,
+  companion: CompanionLayout,
+  phone: PhoneLayout,
+  desktop: DesktopLayout,
+}
+
+function LoadingLayout() {
+  const { isMobile } = useViewport()
+  return (
+    <>
+      {!isMobile && <TitleBar />}
+      <LoadingState />
+    </>
+  )
+}
+
+function SignInLayout() {
+  return (
+    <UnderMinimalBar>
+      <views.SignInScreen />
+    </UnderMinimalBar>
+  )
+}
+
+function IntroLayout() {
+  return (
+    <UnderMinimalBar>
+      <views.WelcomeScreen />
+    </UnderMinimalBar>
+  )
+}
+
+function UnderMinimalBar({ children }: { children: ReactNode }) {
+  const { isMobile } = useViewport()
+  return (
+    <>
+      {!isMobile && <TitleBar minimal />}
+      <div className="body">
+        <Suspense fallback={<LoadingState />}>{children}</Suspense>
+      </div>
+    </>
+  )
+}
+
+function CompanionLayout() {
+  const chatId = useAppStore((state) => state.ui.companionChatId)
+  return (
+    <>
+      <TitleBar minimal />
+      <div className="body">
+        <Suspense fallback={<LoadingState />}>{chatId && <views.CompanionChatView chatId={chatId} />}</Suspense>
+      </div>
+      <ToastStack />
+      <AutopilotQuestionToast />
+    </>
+  )
+}
+
+function PhoneLayout() {
+  return (
+    <>
+      <Suspense fallback={<LoadingState />}>
+        <views.MobileShell />
+      </Suspense>
+      <AutopilotQuestionToast />
+    </>
+  )
+}
+
+const tabViews: Readonly<Record<NavTab, ComponentType>> = {
+  forktree: views.ForkTreeView,
+  library: views.LibraryView,
+  memory: views.MemoryView,
+  sessions: views.WorkspaceTiles,
+  settings: views.SettingsView,
+  workflows: views.WorkflowsScreen,
+}
+
+function DesktopLayout() {
+  const nav = useAppStore((state) => state.nav)
+  const isOnTour = useAppStore((state) => state.introTour !== null)
+  const TabView = tabViews[nav]
+  return (
+    <>
+      <TitleBar />
+      <div className="body">
+        {/* The key discards what the last tab's view remembered. */}
+        <div key={nav} className="view">
+          <Suspense fallback={<LoadingState />}>
+            <TabView />
+          </Suspense>
+        </div>
+        <FirstOpened when={(state) => state.ui.assistantOpen}>
+          <views.AssistantDock />
+        </FirstOpened>
+      </div>
+      <FirstOpened when={(state) => state.ui.commandPaletteOpen}>
+        <views.CommandPalette />
+      </FirstOpened>
+      <FirstOpened when={(state) => state.ui.shortcutsOpen}>
+        <views.ShortcutsDialog />
+      </FirstOpened>
+      <FirstOpened when={(state) => state.ui.playbookCreatorOpen}>
+        <views.NewPlaybookDialog />
+      </FirstOpened>
+      <ToastStack />
+      <Suspense>
+        {isOnTour && <views.GuidedTourOverlay />}
+        {!isOnTour && <views.WelcomeOverlay />}
+        {!isOnTour && <views.TeamWelcomeOverlay />}
+        {!isOnTour && <views.ConnectAssistantPrompt />}
+      </Suspense>
+      {!isOnTour && <UpdateToast />}
+      <AutopilotQuestionToast />
+    </>
+  )
+}
+
+/** Loads a view when it is first opened. Then it stays, so that it can close with its own motion. */
+function FirstOpened({ when, children }: { when: (state: AppStore) => boolean; children: ReactNode }) {
+  const isOpen = useAppStore(when)
+  const wasOpened = useRef(false)
+  wasOpened.current ||= isOpen
+  return wasOpened.current ? <Suspense>{children}</Suspense> : null
+}

@@ -1,0 +1,21 @@
+import { useEffect, useLayoutEffect, useState } from "react"
+import { useAppStore } from "../../state/store.ts"
+import { AccentPainter } from "../accent/AccentPainter.ts"
+import { setTextScale } from "../kit/textScale.ts"
+
+/** Writes the settings that the style sheets follow to the root element. */
+export function usePaintedSettings(): void {
+  const accent = useAppStore((state) => state.settings.accent)
+  const fontScale = useAppStore((state) => state.settings.fontScale)
+  const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
+  const [painter] = useState(() => new AccentPainter())
+
+  useLayoutEffect(() => setTextScale(fontScale), [fontScale])
+  useLayoutEffect(() => {
+    document.documentElement.classList.toggle("pmr-still", reduceMotion)
+  }, [reduceMotion])
+  useLayoutEffect(() => {
+    painter.paint(accent, !useAppStore.getState().settings.reduceMotion)
+  }, [painter, accent])
+  useEffect(() => () => painter.stop(), [painter])
+}

@@ -1,0 +1,107 @@
+import { Activity, History } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
+import type { ActivityEvent } from "../../../common/records/workspace.ts"
+import { useAppStore } from "../../state/store.ts"
+import { timeAgo } from "../display/timeAgo.ts"
+import { AnchoredPopover, IconButton, useChatsShallow } from "../kit/index.ts"
+import { EVENT_ICONS, type EventIcon } from "./eventIcons.ts"
+
+const MAX_SHOWN = 40
+const REFRESH_MS = 30_000
+const unknownEvent: EventIcon = { tint: "muted", icon: Activity }
+
+export function RecentActivityMenu() {
+  const button = useRef<HTMLButtonElement>(null)
+  const [isOpen, setIsOpen] = useState(false)
+  const close = () => setIsOpen(false)
+  return (
+    <>
+      <IconButton
+        ref={button}
+        title="Recent activity"
+        active={isOpen}
+        aria-haspopup="menu"
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <History className="i" />
+      </IconButton>
+      <AnchoredPopover
+        anchorRef={button}
+        open={isOpen}
+        onClose={close}
+        placement="down"
+        align="right"
+        width={320}
+        role="menu"
+        label="Recent activity"
+      >
+        <RecentEvents onChosen={close} />
+      </AnchoredPopover>
+    </>
+  )
+}
+
+function RecentEvents({ onChosen }: { onChosen: () => void }) {
+  const events = useAppStore((state) => state.events)
+  const chats = useChatsShallow()
+  const now = useNow()
+
+  const open = (chatId: string) => {
+    const { selectChat, setNav } = useAppStore.getState()
+    selectChat(chatId)
+    setNav("sessions")
+    onChosen()
+  }
+
+  return (
+    <>
+      <header className="menu-head">
+        <b>Recent activity</b>
+        <small>{events.length === 1 ? "1 event" : `${events.length} events`}</small>
+      </header>
+      {events.length === 0 && <p className="menu-empty">Nothing yet — recent actions will show up here.</p>}
+      <div className="events">
+        {events.slice(0, MAX_SHOWN).map((event) => (
+          <EventRow
+            key={event.id}
+            event={event}
+            now={now}
+            onOpen={event.chatId && chats[event.chatId] ? open : undefined}
+          />
+        ))}
+      </div>
+    </>
+  )
+}
+
+type EventRowProps = { event: ActivityEvent; now: number; onOpen: ((chatId: string) => void) | undefined }
+
+function EventRow({ event, now, onOpen }: EventRowProps) {
+  // Saved events may be of a kind that this version does not know.
+  const { icon: Icon, tint } = EVENT_ICONS[event.kind] ?? unknownEvent
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className="item event"
+      title={event.label}
+      disabled={!onOpen}
+      onClick={() => onOpen?.(event.chatId ?? "")}
+    >
+      <i className={tint}>
+        <Icon className="i i14" />
+      </i>
+      <span className="cut">{event.label}</span>
+      <small>{timeAgo(event.at, now)}</small>
+    </button>
+  )
+}
+
+function useNow(): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), REFRESH_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}

@@ -1,0 +1,32 @@
+import "./toasts.css"
+import { AnimatePresence, motion } from "framer-motion"
+import type { ReactNode } from "react"
+import { PANEL_EASE } from "../kit/index.ts"
+
+interface CornerCardProps {
+  /** Null while there is nothing to show. Another key enters anew. */
+  cardKey: string | null
+  kind: "update" | "question"
+  children: ReactNode
+}
+
+/** A notice in the corner of the window that stays until it is dealt with. */
+export function CornerCard({ cardKey, kind, children }: CornerCardProps) {
+  return (
+    <AnimatePresence mode="wait">
+      {cardKey !== null && (
+        <motion.section
+          key={cardKey}
+          className={`toast notice corner ${kind}`}
+          role={kind === "question" ? "alertdialog" : "status"}
+          initial={{ opacity: 0, y: 20, scale: 0.96 }}
+          animate={{ opacity: 1, y: 0, scale: 1 }}
+          exit={{ opacity: 0, y: 20, scale: 0.97 }}
+          transition={{ duration: 0.32, ease: PANEL_EASE }}
+        >
+          {children}
+        </motion.section>
+      )}
+    </AnimatePresence>
+  )
+}

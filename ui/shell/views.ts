@@ -1,0 +1,48 @@
+import {
+  Brain,
+  GitFork,
+  LibraryBig,
+  LogIn,
+  MessagesSquare,
+  SlidersHorizontal,
+  Smartphone,
+  Workflow,
+} from "lucide-react"
+import { type ComponentType, lazy } from "react"
+import { emptyView, nothing } from "./standIns.tsx"
+
+/** A component that loads when it is first shown. */
+export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+  return lazy(async () => ({ default: await load() }))
+}
+
+/**
+ * Everything that the root places and other areas build. An area enters its component here in one line:
+ *
+ *     LibraryView: view(() => import("../library/LibraryView.tsx").then((area) => area.LibraryView)),
+ */
+export const views = {
+  // The tabs. Each draws its own `main.sheet`.
+  ForkTreeView: emptyView("Fork Tree", GitFork),
+  LibraryView: emptyView("Library", LibraryBig),
+  MemoryView: emptyView("Memory", Brain),
+  SettingsView: emptyView("Settings", SlidersHorizontal),
+  WorkflowsScreen: emptyView("Workflows", Workflow),
+  WorkspaceTiles: emptyView("Sessions", MessagesSquare),
+
+  // The other layouts. They fill the window under the title bar; the phone has none.
+  CompanionChatView: emptyView<{ chatId: string }>("Chat", MessagesSquare),
+  MobileShell: emptyView("Pelmora", Smartphone),
+  SignInScreen: emptyView("Sign in", LogIn),
+  WelcomeScreen: emptyView("Welcome", MessagesSquare),
+
+  // What lies beside and over the tabs. Each reads the store itself and draws nothing while it is closed.
+  AssistantDock: nothing,
+  CommandPalette: nothing,
+  ConnectAssistantPrompt: nothing,
+  GuidedTourOverlay: nothing,
+  NewPlaybookDialog: nothing,
+  ShortcutsDialog: nothing,
+  TeamWelcomeOverlay: nothing,
+  WelcomeOverlay: nothing,
+}

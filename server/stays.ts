@@ -6,6 +6,7 @@ export class Stays {
   readonly #unused: () => void
   #open = 0
   #timer: NodeJS.Timeout
+  #closed = false
 
   constructor(unused: () => void) {
     this.#unused = unused
@@ -17,11 +18,12 @@ export class Stays {
     this.#open++
     clearTimeout(this.#timer)
     return () => {
-      if (--this.#open === 0) this.#timer = setTimeout(this.#unused, unusedAfterMs)
+      if (--this.#open === 0 && !this.#closed) this.#timer = setTimeout(this.#unused, unusedAfterMs)
     }
   }
 
   close(): void {
+    this.#closed = true
     clearTimeout(this.#timer)
   }
 }

@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs"
+import { once } from "node:events"
+import { mkdtempSync, rmSync } from "node:fs"
+import { type AddressInfo, createServer } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { build } from "vite"
 import { afterAll, assert, beforeAll, expect, onTestFinished, test, vi } from "vitest"
-import type { LocalServerFile } from "../../common/records/localServer.ts"
 import { createLocalServer, type LocalServer } from "../../host/api/localServer.ts"
 
 let folder: string
@@ -12,19 +13,27 @@ beforeAll(async () => {
   await build({
     logLevel: "error",
     configFile: false,
-    build: { ssr: "server/dbgmain.ts", target: "node20", outDir: "dist/server-test", emptyOutDir: true },
+    build: { ssr: "server/main.ts", target: "node20", outDir: "dist/server-test", emptyOutDir: true },
   })
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-function openApplication(data: string, version = "1"): LocalServer {
+async function freePort(): Promise<number> {
+  const listener = createServer().listen(0, "127.0.0.1")
+  await once(listener, "listening")
+  const { port } = listener.address() as AddressInfo
+  listener.close()
+  return port
+}
+
+function openApplication(data: string, port: number, version = "1"): LocalServer {
   const server = createLocalServer()
   server.start({
     folder: join(folder, data),
-    program: "dist/server-test/dbgmain.js",
+    program: "dist/server-test/main.js",
     executable: process.execPath,
     version,
-    port: 0,
+    port,
   })
   onTestFinished(() => server.leave())
   return server
@@ -33,10 +42,11 @@ function openApplication(data: string, version = "1"): LocalServer {
 const capabilities = async ({ base }: LocalServer) => (await fetch(`${base}/v1/capabilities`)).json()
 
 test("applications share one server, which ends after the last of them", async () => {
-  const [first, second] = [openApplication("shared"), openApplication("shared")]
+  const port = await freePort()
+  const [first, second] = [openApplication("shared", port), openApplication("shared", port)]
   await Promise.all([first.ready, second.ready])
-  await first.ready
-  assert.equal(first.base, second.base)
+  assert.equal(first.base, `http://127.0.0.1:${port}`)
+  assert.equal(second.base, first.base)
 
   assert.deepEqual(await capabilities(second), { sso: false, models: false })
   first.setModelKey({ base: "http://127.0.0.1:9", headers: {} })
@@ -50,14 +60,14 @@ test("applications share one server, which ends after the last of them", async (
 })
 
 test("a newer application replaces the server, and the older one goes on with it", async () => {
-  const older = openApplication("updated", "1")
+  const port = await freePort()
+  const older = openApplication("updated", port, "1")
   await older.ready
-  const newer = openApplication("updated", "2")
+  const newer = openApplication("updated", port, "2")
   await newer.ready
   const greeting = async ({ base }: LocalServer) => (await fetch(`${base}/local/hello?nonce=x`)).json()
   await older.ready
   assert.deepInclude(await greeting(older), { version: "2" })
   assert.deepInclude(await greeting(newer), { version: "2" })
-  const stored = JSON.parse(readFileSync(join(folder, "updated/server.json"), "utf8")) as LocalServerFile
-  assert.equal(newer.base, `http://127.0.0.1:${stored.port}`)
+  assert.equal(newer.base, `http://127.0.0.1:${port}`)
 })

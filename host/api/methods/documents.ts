@@ -1,0 +1,31 @@
+import { get, path, post, query, remove } from "../serverRequest.ts"
+
+/** Chats, and the documents that are kept on the server, shared and edited together. */
+export const documents = {
+  chatsSync: (body?: object) => post("/v1/chats/sync", body ?? {}),
+
+  listCloudDocs: (kind?: string) => get(`/v1/cloud/documents${query({ kind })}`),
+  getCloudDoc: (id: string) => get(path`/v1/cloud/documents/${id}`),
+  upsertCloudDoc: (body?: object) => post("/v1/cloud/documents", body ?? {}),
+  deleteCloudDoc: (id: string) => remove(path`/v1/cloud/documents/${id}`),
+  cloudChanges: (since?: string) => get(`/v1/cloud/changes${query({ since })}`),
+
+  collabPeople: (q?: string) => get(`/v1/collab/people${query({ q })}`),
+  collabGetDoc: (id: string) => get(path`/v1/collab/documents/${id}`),
+  collabMyDocs: () => get("/v1/collab/my-documents"),
+  collabSharedWithMe: () => get("/v1/collab/shared-with-me"),
+  collabChats: () => get("/v1/collab/chats"),
+  collabListShares: (id: string) => get(path`/v1/collab/documents/${id}/shares`),
+  collabAddShare: (id: string, body?: object) => post(path`/v1/collab/documents/${id}/shares`, body ?? {}),
+  collabRemoveShare: (id: string, userId: string) => remove(path`/v1/collab/documents/${id}/shares/${userId}`),
+  collabSetShareLink: (id: string, role?: string, rotate?: boolean) =>
+    post(path`/v1/collab/documents/${id}/share-link`, { role: role || "viewer", rotate: Boolean(rotate) }),
+  collabDisableShareLink: (id: string) => remove(path`/v1/collab/documents/${id}/share-link`),
+  collabRedeemLink: (code: string) => post("/v1/collab/documents/redeem", { code }),
+  collabInit: (id: string, body?: object) => post(path`/v1/collab/documents/${id}/collab/init`, body ?? {}),
+  collabState: (id: string) => get(path`/v1/collab/documents/${id}/collab/state`),
+  collabSync: (id: string, body?: object) => post(path`/v1/collab/documents/${id}/collab/sync`, body ?? {}),
+  collabVersions: (id: string) => get(path`/v1/collab/documents/${id}/versions`),
+  collabVersion: (id: string, versionId: string) => get(path`/v1/collab/documents/${id}/versions/${versionId}`),
+  collabSaveVersion: (id: string, body?: object) => post(path`/v1/collab/documents/${id}/versions`, body ?? {}),
+}

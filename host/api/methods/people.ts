@@ -1,0 +1,10 @@
+import { get, path, post, remove } from "../serverRequest.ts"
+
+export const people = {
+  friendsList: () => get("/v1/friends"),
+  friendRequest: (email: string) => post("/v1/friends/requests", { email }),
+  friendAccept: (requestId: string) => post(path`/v1/friends/requests/${requestId}/accept`),
+  /** Declines a request that was received, withdraws one that was sent. */
+  friendDropRequest: (requestId: string) => remove(path`/v1/friends/requests/${requestId}`),
+  friendRemove: (userId: string) => remove(path`/v1/friends/${userId}`),
+}

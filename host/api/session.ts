@@ -1,0 +1,164 @@
+import { setTimeout as wait } from "node:timers/promises"
+import { isRecord } from "../../common/json.ts"
+import type { TokenPair } from "../../common/records/account.ts"
+import { httpFetch } from "../http.ts"
+import { humanizeDetail, notSignedIn, ServerError, unreachable } from "./serverError.ts"
+import type { ServerRequest } from "./serverRequest.ts"
+
+/** Keeps what outlives the run. It is read at first use, when the host is ready and can decrypt. */
+export interface SignInStorage {
+  loadTokens(): TokenPair | null
+  saveTokens(tokens: TokenPair | null): void
+  loadRemember(): boolean
+  saveRemember(remember: boolean): void
+}
+
+export interface ServerAddress {
+  /** Final once `ready` has settled. */
+  readonly base: string
+  /** Settles when the server can be asked; never rejects. */
+  readonly ready: Promise<unknown>
+}
+
+const refreshBeforeMs = 30_000
+const refreshDeadlineMs = 30_000
+const secondTryAfterMs = 2_000
+
+/**
+ * The account's tokens and every request made with them. The server replaces the refresh token at each refresh and ends
+ * the whole sign-in when it sees a replaced one again. So there is one session in a process, and one refresh at a time.
+ */
+export class Session {
+  readonly server: ServerAddress
+  readonly #storage: SignInStorage
+  #tokens: TokenPair | null | undefined
+  #remember: boolean | undefined
+  #refreshing: Promise<TokenPair> | null = null
+
+  constructor(server: ServerAddress, storage: SignInStorage) {
+    this.server = server
+    this.#storage = storage
+  }
+
+  get tokens(): TokenPair | null {
+    if (this.#tokens === undefined) this.#tokens = this.#storage.loadTokens()
+    return this.#tokens
+  }
+
+  set tokens(tokens: TokenPair | null) {
+    this.#tokens = tokens
+    this.#storage.saveTokens(this.remember ? tokens : null)
+  }
+
+  get remember(): boolean {
+    this.#remember ??= this.#storage.loadRemember()
+    return this.#remember
+  }
+
+  set remember(remember: boolean) {
+    const { tokens } = this
+    this.#remember = remember
+    this.#storage.saveRemember(remember)
+    this.#storage.saveTokens(remember ? tokens : null)
+  }
+
+  /** Sends a request, with the account's token unless it is an open one. A refused token is renewed once. */
+  async send(request: ServerRequest): Promise<unknown> {
+    if (request.open) return this.#fetch(request)
+    const token = (await this.accessToken()) ?? fail(notSignedIn())
+    try {
+      return await this.#fetch(request, token)
+    } catch (error) {
+      if (!isRefusedToken(error)) throw error
+    }
+    const renewed = await this.refresh()
+    return this.#fetch(request, renewed.access_token)
+  }
+
+  /** Null when nobody is signed in, or the sign-in can't be renewed now. */
+  async accessToken(): Promise<string | null> {
+    await this.server.ready
+    if (!this.tokens?.access_token) return null
+    if (Date.parse(this.tokens.access_expires_at ?? "") - Date.now() < refreshBeforeMs) {
+      try {
+        await this.refresh()
+      } catch (error) {
+        if (isRefusedToken(error)) return null
+        // Many callers share one refresh: a short failure of the network must not sign them all out.
+        await wait(secondTryAfterMs, undefined, { ref: false })
+        const renewed = await this.refresh().catch(() => null)
+        if (!renewed) return null
+      }
+    }
+    return this.tokens?.access_token ?? null
+  }
+
+  refresh(): Promise<TokenPair> {
+    this.#refreshing ??= this.#renew().finally(() => {
+      this.#refreshing = null
+    })
+    return this.#refreshing
+  }
+
+  async #renew(): Promise<TokenPair> {
+    const sent = this.tokens?.refresh_token ?? fail(notSignedIn())
+    const isStillHeld = () => this.tokens?.refresh_token === sent
+    try {
+      const answer = await this.#fetch({
+        method: "POST",
+        path: "/v1/auth/refresh",
+        body: { refresh_token: sent },
+        timeoutMs: refreshDeadlineMs,
+      })
+      // Whoever signed out or in meanwhile has the last word.
+      if (isStillHeld()) this.tokens = readTokens(answer)
+    } catch (error) {
+      if (isStillHeld()) throw error
+    }
+    return this.tokens ?? fail(notSignedIn())
+  }
+
+  async #fetch(request: ServerRequest, token?: string): Promise<unknown> {
+    const { method, path, body, headers, timeoutMs } = request
+    await this.server.ready
+    const answer = await httpFetch(this.server.base + path, {
+      method,
+      headers: {
+        Accept: "application/json",
+        ...headers,
+        ...(body === undefined ? {} : { "Content-Type": "application/json" }),
+        ...(token === undefined ? {} : { Authorization: `Bearer ${token}` }),
+      },
+      body: body === undefined ? null : JSON.stringify(body),
+      timeoutMs,
+    }).catch(() => fail(unreachable()))
+    if (answer.status === 204) return null
+    const text = await answer.text().catch(() => fail(unreachable()))
+    const data = parse(text)
+    if (answer.ok) return data
+    const told = isRecord(data) ? (data.detail ?? data.message) : null
+    throw new ServerError(humanizeDetail(told, answer.status), answer.status)
+  }
+}
+
+/** The tokens of a sign-in's answer. */
+export function readTokens(answer: unknown): TokenPair {
+  if (isRecord(answer) && typeof answer.access_token === "string" && typeof answer.refresh_token === "string") {
+    return answer as unknown as TokenPair
+  }
+  throw new ServerError(humanizeDetail(null))
+}
+
+const isRefusedToken = (error: unknown): boolean => error instanceof ServerError && error.status === 401
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+function fail(error: Error): never {
+  throw error
+}

@@ -1,0 +1,121 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { open } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, assert, describe, expect, test } from "vitest"
+import { editFile, listDir, readFile, viewImage, writeFile } from "./files.ts"
+import type { HostTool } from "./tool.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+afterAll(() => rmSync(root, { recursive: true }))
+
+const put = (name: string, content: string | Buffer) => writeFileSync(join(root, name), content)
+const run = (tool: HostTool, args: Record<string, unknown>) =>
+  tool.run(args, { folder: new WorkingFolder(root, true), meta: {} })
+
+const numbered = (count: number) => Array.from({ length: count }, (_, index) => `line ${index + 1}`).join("\n")
+const continues = "Line numbers are a reference column, not file content.]"
+
+describe("read_file", () => {
+  const cases: [string, string | Buffer, object, string][] = [
+    ["numbers the lines", "a\nb\n", {}, "1\ta\n2\tb"],
+    ["hides the returns of Windows files", "a\r\nb\r\n", {}, "1\ta\n2\tb"],
+    ["reads UTF-16", Buffer.from("\ufeffä\nb", "utf16le"), {}, "1\tä\n2\tb"],
+    ["says that a file is empty", "", {}, "(f.txt has 0 line(s); offset 1 is past the end of the file.)"],
+    [
+      "shows a page",
+      numbered(12),
+      { offset: 9, limit: 2 },
+      ` 9\tline 9\n10\tline 10\n\n[Showing lines 9-10 of 12. The file continues — call read_file with offset=11 to read more. ${continues}`,
+    ],
+    ["shows the last page", numbered(3), { offset: 3 }, "3\tline 3\n\n[Showing lines 3-3 of 3 (end of file).]"],
+    ["goes past the end", numbered(3), { offset: 9 }, "(f.txt has 3 line(s); offset 9 is past the end of the file.)"],
+    ["clips long lines", `${"x".repeat(2500)}\n`, {}, `1\t${"x".repeat(2000)} …[line clipped: 2500 chars]`],
+  ]
+  test.each(cases)("%s", async (_name, content, args, answer) => {
+    put("f.txt", content)
+    assert.equal(await run(readFile, { path: "f.txt", ...args }), answer)
+  })
+
+  test("says at the end of a long file that it was shown whole", async () => {
+    put("f.txt", numbered(2001))
+    assert.match(
+      String(await run(readFile, { path: "f.txt", limit: 5000 })),
+      /\n\n\[Showing lines 1-2001 of 2001 \(end/,
+    )
+  })
+
+  test.each([
+    ["a.png", "\x89PNG\r\n\x1a\n", "Look at it with view_image."],
+    ["a.pdf", "%PDF-1.7", "Read it with read_pdf."],
+    ["a.docx", "PK\0\0", "Read it with read_docx."],
+    ["a.xlsx", "PK\0\0", "convert_document"],
+    ["a.bin", "a\0b", "a.bin is not a text file."],
+  ])("sends the reader of %s to the right tool", async (name, content, advice) => {
+    put(name, Buffer.from(content, "latin1"))
+    await expect(run(readFile, { path: name })).rejects.toThrow(advice)
+  })
+
+  test("needs no more memory for a huge log than for the lines it shows", { timeout: 60_000 }, async () => {
+    const file = await open(join(root, "huge.log"), "w")
+    const block = Buffer.from("2026-03-02 09:00:00 a line of the log that is as long as they are\n".repeat(15_000))
+    const blocks = 400
+    for (let count = 0; count < blocks; count++) await file.write(block)
+    await file.close()
+    const before = process.memoryUsage().rss
+    const answer = String(await run(readFile, { path: "huge.log", offset: 5_999_999, limit: 2000 }))
+    assert.isBelow(process.memoryUsage().rss - before, 60_000_000)
+    assert.match(answer, /\[Showing lines 5999999-6000000 of 6000000 \(end of file\)\.\]$/)
+    rmSync(join(root, "huge.log"))
+  })
+})
+
+describe("edit_file", () => {
+  const edits: [string, string | Buffer, string, string, string | Buffer][] = [
+    ["takes the replacement as it is", "price: 5", "5", "$& $1 $$", "price: $& $1 $$"],
+    ["keeps the returns of Windows files", "a\r\nb\r\nc", "a\nb", "a\nx\ny", "a\r\nx\r\ny\r\nc"],
+    ["finds a passage across mixed line ends", "a\nb\r\nc\nd\n", "b\nc", "x\ny", "a\nx\ny\nd\n"],
+    ["keeps a byte-order mark", "\ufeffab", "b", "c", "\ufeffac"],
+    ["keeps UTF-16", Buffer.from("\ufeffab", "utf16le"), "b", "ü", Buffer.from("\ufeffaü", "utf16le")],
+    [
+      "leaves older encodings as they are",
+      Buffer.from("caf\xe9 b", "latin1"),
+      "b",
+      "c",
+      Buffer.from("caf\xe9 c", "latin1"),
+    ],
+  ]
+  test.each(edits)("%s", async (_name, content, find, replace, expected) => {
+    put("e.txt", content)
+    await run(editFile, { path: "e.txt", find, replace })
+    assert.deepEqual(readFileSync(join(root, "e.txt")), Buffer.from(expected as string))
+  })
+
+  test("names the line, and refuses what is missing or ambiguous", async () => {
+    put("e.txt", "one\ntwo\ntwo\nthree")
+    assert.equal(await run(editFile, { path: "e.txt", find: "three", replace: "" }), "Edited e.txt at line 4.")
+    await expect(run(editFile, { path: "e.txt", find: "four", replace: "" })).rejects.toThrow("`find` is not in e.txt.")
+    await expect(run(editFile, { path: "e.txt", find: "two", replace: "" })).rejects.toThrow("occurs 2 times in e.txt")
+  })
+})
+
+test("a folder is listed without what nobody wants to see", async () => {
+  for (const name of ["list/node_modules", "list/.git", "list/b"]) mkdirSync(join(root, name), { recursive: true })
+  assert.equal(await run(writeFile, { path: "list/c.txt", content: "ö" }), "Wrote 2 bytes to list/c.txt")
+  put("list/a.txt", "")
+  assert.deepEqual(JSON.parse(String(await run(listDir, { path: "list" }))), [
+    { name: "a.txt", type: "file", size: 0 },
+    { name: "b", type: "dir" },
+    { name: "c.txt", type: "file", size: 2 },
+  ])
+  await expect(run(listDir, { path: "none" })).rejects.toThrow("Folder not found: none")
+})
+
+test("a picture is known by its content, whatever its name", async () => {
+  put("photo.png", Buffer.from("GIF89a...."))
+  assert.deepEqual(await run(viewImage, { path: "photo.png" }), {
+    result: "Showing photo.png.",
+    images: [`data:image/gif;base64,${Buffer.from("GIF89a....").toString("base64")}`],
+  })
+})

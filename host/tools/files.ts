@@ -1,0 +1,180 @@
+import type { Dirent } from "node:fs"
+import { type FileHandle, lstat, readdir, stat } from "node:fs/promises"
+import { extname, join } from "node:path"
+import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { pictureType } from "./pictureType.ts"
+import { decodeText, isText, readLines } from "./textFile.ts"
+import { hostTool } from "./tool.ts"
+import type { WorkingFolder } from "./workingFolder.ts"
+
+const neverListed = new Set(["node_modules", ".git"])
+
+export const listDir = hostTool({
+  name: "list_dir",
+  description: "List a folder.",
+  parameters: { path: text("The working folder when left out.") },
+  async run({ path = "" }, { folder }) {
+    const entries = await folder.inFolder(path, async (place) => {
+      const found = await readdir(place, { withFileTypes: true })
+      const listed = found.filter((entry) => !neverListed.has(entry.name))
+      return Promise.all(listed.map((entry) => describeEntry(entry, place, path, folder)))
+    })
+    return JSON.stringify(entries.sort((a, b) => (a.name < b.name ? -1 : 1)))
+  },
+})
+
+interface ListedEntry {
+  readonly name: string
+  readonly type: "dir" | "file"
+  readonly size?: number
+}
+
+async function describeEntry(entry: Dirent, place: string, given: string, folder: WorkingFolder): Promise<ListedEntry> {
+  const { name } = entry
+  if (entry.isDirectory()) return { name, type: "dir" }
+  try {
+    // A link is listed as what it leads to, if the tool may follow it.
+    const found = entry.isSymbolicLink() ? await stat(folder.path(join(given, name))) : await lstat(join(place, name))
+    return found.isDirectory() ? { name, type: "dir" } : { name, type: "file", size: found.size }
+  } catch {
+    return { name, type: "file" }
+  }
+}
+
+const PAGE_LINES = 2000
+const MAX_LINE_LENGTH = 2000
+
+// Other parts of the application read this form back, so it stays to the letter.
+export const readFile = hostTool({
+  name: "read_file",
+  description:
+    "Read a text file as numbered lines, in pages (offset, limit). Read before you state what a file says; ask for all files of a task together.",
+  parameters: {
+    "path*": text(),
+    offset: number("First line to read, from 1."),
+    limit: number(`How many lines. Default ${PAGE_LINES}.`),
+  },
+  async run({ path, offset = 1, limit = PAGE_LINES }, { folder }) {
+    await using file = await folder.openFile(path)
+    await refuseOtherFiles(file, path)
+    const first = Math.max(1, Math.floor(offset))
+    const { lines, total } = await readLines(file, first, Math.max(1, Math.floor(limit)), MAX_LINE_LENGTH)
+    if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
+
+    const last = first + lines.length - 1
+    const width = String(last).length
+    const page = lines.map((line, index) => `${String(first + index).padStart(width)}\t${line}`).join("\n")
+    if (last < total)
+      return `${page}\n\n[Showing lines ${first}-${last} of ${total}. The file continues — call read_file with offset=${last + 1} to read more. Line numbers are a reference column, not file content.]`
+    if (first > 1 || total > PAGE_LINES) return `${page}\n\n[Showing lines ${first}-${last} of ${total} (end of file).]`
+    return page
+  },
+})
+
+const converted = new Set([".doc", ".odt", ".ppt", ".pptx", ".xls", ".xlsx", ".epub"])
+
+/** Names the tool that reads what is no text. */
+async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
+  const start = Buffer.alloc(64 * 1024)
+  const { bytesRead } = await file.read(start, 0, start.length, 0)
+  const sample = start.subarray(0, bytesRead)
+  const extension = extname(path).toLowerCase()
+  if (pictureType(sample)) throw new Error(`${path} is a picture. Look at it with view_image.`)
+  if (sample.subarray(0, 5).toString("latin1") === "%PDF-") throw new Error(`${path} is a PDF. Read it with read_pdf.`)
+  if (isText(sample)) return
+  if (extension === ".docx") throw new Error(`${path} is a Word document. Read it with read_docx.`)
+  if (converted.has(extension))
+    throw new Error(`${path} is a document. Turn it into text with convert_document, then read that.`)
+  throw new Error(`${path} is not a text file.`)
+}
+
+export const writeFile = hostTool({
+  name: "write_file",
+  description: "Create or replace a text file. For a small change use edit_file.",
+  parameters: { "path*": text(), "content*": textOrEmpty() },
+  async run({ path, content }, { folder }) {
+    const bytes = Buffer.from(content)
+    await folder.writeFile(path, bytes)
+    return `Wrote ${bytes.length} bytes to ${path}`
+  },
+})
+
+export const editFile = hostTool({
+  name: "edit_file",
+  description: "Replace one passage of a text file. `find` must match exactly and occur once.",
+  parameters: {
+    "path*": text(),
+    "find*": text("The passage as it stands in the file, without line numbers."),
+    "replace*": textOrEmpty("What stands there afterwards."),
+  },
+  async run({ path, find, replace }, { folder }) {
+    const bytes = await folder.readFile(path)
+    if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
+    const file = decodeText(bytes)
+    const edited = replaceOnce(file.text, find, replace, path)
+    await folder.writeFile(path, file.encode(edited.text))
+    return `Edited ${path} at line ${edited.line}.`
+  },
+})
+
+function replaceOnce(text: string, find: string, replace: string, path: string): { text: string; line: number } {
+  // read_file shows no carriage returns, so the passage is looked for in a text without them.
+  const plain = withoutReturns(text)
+  const passage = withoutReturns(find)
+  const at = plain.indexOf(passage)
+  if (at < 0) throw new Error(`\`find\` is not in ${path}. It must match the file exactly, white space included.`)
+  const times = occurrences(plain, passage)
+  if (times > 1) throw new Error(`\`find\` occurs ${times} times in ${path}. Include more of the text around it.`)
+  const hasReturns = (text.length - plain.length) * 2 > occurrences(plain, "\n")
+  const replacement = hasReturns ? withoutReturns(replace).replaceAll("\n", "\r\n") : replace
+  const start = placeWithReturns(text, at)
+  const end = placeWithReturns(text, at + passage.length)
+  return {
+    text: text.slice(0, start) + replacement + text.slice(end),
+    line: occurrences(plain.slice(0, at), "\n") + 1,
+  }
+}
+
+const withoutReturns = (text: string): string => text.replaceAll("\r\n", "\n")
+
+function placeWithReturns(text: string, place: number): number {
+  let returns = 0
+  for (const { index } of text.matchAll(/\r\n/g)) {
+    if (index - returns >= place) break
+    returns++
+  }
+  return place + returns
+}
+
+function occurrences(text: string, part: string): number {
+  let count = 0
+  for (let at = text.indexOf(part); at >= 0; at = text.indexOf(part, at + 1)) count++
+  return count
+}
+
+export const makeDir = hostTool({
+  name: "make_dir",
+  description: "Create a folder, with its parents.",
+  parameters: { "path*": text() },
+  async run({ path }, { folder }) {
+    await folder.makeFolder(path)
+    return `Created ${path}`
+  },
+})
+
+const MAX_PICTURE_BYTES = 20_000_000
+
+export const viewImage = hostTool({
+  name: "view_image",
+  description: "Look at a picture file (PNG, JPEG, GIF, WebP, up to 20 MB).",
+  parameters: { "path*": text() },
+  answersUnscrubbed: true,
+  async run({ path }, { folder }) {
+    await using file = await folder.openFile(path)
+    if ((await file.stat()).size > MAX_PICTURE_BYTES) throw new Error(`${path} is larger than 20 MB.`)
+    const bytes = await file.readFile()
+    const type = pictureType(bytes)
+    if (!type) throw new Error(`${path} is not a PNG, JPEG, GIF or WebP picture.`)
+    return { result: `Showing ${path}.`, images: [`data:${type};base64,${bytes.toString("base64")}`] }
+  },
+})

@@ -1,0 +1,89 @@
+import { tmpdir } from "node:os"
+import { assert, test } from "vitest"
+import type { ToolResult } from "../../common/records/tools.ts"
+import { hasAccessClass } from "../../common/tools/access.ts"
+import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { toolSchemas } from "./index.ts"
+import { createRouter, type ToolCall } from "./router.ts"
+import { hostTool } from "./tool.ts"
+
+const echo = hostTool({
+  name: "echo",
+  description: "",
+  parameters: { "say*": text(), times: number(), "after*": textOrEmpty() },
+  async run({ say, times = 1, after }) {
+    if (say === "fail") throw new Error("no key-123 here")
+    return say.repeat(times) + after
+  },
+})
+const anywhere = hostTool({
+  name: "anywhere",
+  description: "",
+  parameters: {},
+  anywhere: true,
+  answersUnscrubbed: true,
+  run: async () => ({ result: "key-123", images: ["data:,"] }),
+})
+const withheld = hostTool({ name: "withheld", description: "", parameters: {}, run: async () => "" })
+
+const dispatch = createRouter({
+  tools: [echo, anywhere, withheld],
+  withheld: ["withheld"],
+  families: [
+    {
+      answers: (name) => name.startsWith("mcp__"),
+      run: async (name) => {
+        if (name === "mcp__fail") throw new Error("gone")
+        return { ok: true, result: "key-123" }
+      },
+    },
+  ],
+  redact: (result) => result.replaceAll("key-123", "{{env:KEY}}"),
+})
+
+const root = tmpdir()
+const noFolder = "No working folder is set for this project. Pick one with the folder button in the composer."
+const calls: [string, ToolCall, ToolResult][] = [
+  ["withheld", { name: "withheld" }, { ok: false, error: "The tool withheld is not available in this build." }],
+  ["of another area", { name: "mcp__a" }, { ok: true, result: "key-123" }],
+  ["of another area that fails", { name: "mcp__fail" }, { ok: false, error: "gone" }],
+  ["without a folder", { name: "echo", args: { say: "a" } }, { ok: false, error: noFolder }],
+  ["that needs no folder", { name: "anywhere" }, { ok: true, result: "key-123", images: ["data:,"] }],
+  ["unknown", { name: "none", root }, { ok: false, error: "Unknown tool: none" }],
+  [
+    "with a saved key",
+    { name: "echo", root, args: { say: "key-123", after: "" } },
+    { ok: true, result: "{{env:KEY}}" },
+  ],
+  [
+    "that throws",
+    { name: "echo", root, args: { say: "fail", after: "" } },
+    { ok: false, error: "no {{env:KEY}} here" },
+  ],
+  [
+    "with a number as text",
+    { name: "echo", root, args: { say: "a", times: "3", after: "" } },
+    { ok: true, result: "aaa" },
+  ],
+  ["without an argument", { name: "echo", root, args: { after: "" } }, { ok: false, error: "echo needs `say`." }],
+  [
+    "with an empty argument",
+    { name: "echo", root, args: { say: "", after: "" } },
+    { ok: false, error: "echo needs `say`." },
+  ],
+  [
+    "with an object for a text",
+    { name: "echo", root, args: { say: { a: 1 }, after: "" } },
+    { ok: false, error: "echo needs `say` as text." },
+  ],
+]
+test.each(calls)("a tool %s", async (_name, call, answer) => assert.deepEqual(await dispatch(call), answer))
+
+test("every offered tool is classed for the permission gate", () => {
+  const names = toolSchemas().map((schema) => schema.function.name)
+  assert.includeMembers(names, ["list_dir", "read_file", "grep"])
+  assert.deepEqual(
+    names.filter((name) => !hasAccessClass(name)),
+    [],
+  )
+})

@@ -1,0 +1,61 @@
+import type { JsonRecord } from "../../common/json.ts"
+import type { ToolSchema } from "../../common/records/models.ts"
+import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
+import { readArguments } from "../../common/tools/arguments.ts"
+import type { HostTool } from "./tool.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+export interface ToolCall {
+  readonly name: string
+  readonly args?: JsonRecord | undefined
+  readonly root?: string | null | undefined
+  readonly meta?: ToolMeta | undefined
+  /** File tools and commands may leave the working folder. */
+  readonly allowOutside?: boolean
+}
+
+/** Tools that another area answers, found by their names and never by the working folder. */
+export interface ToolFamily {
+  /** Those that are offered in every chat. */
+  readonly schemas?: readonly ToolSchema[]
+  answers(name: string): boolean
+  /** A throw is the failure that the model reads. */
+  run(name: string, args: JsonRecord, meta: ToolMeta): Promise<ToolResult>
+}
+
+export interface RouterParts {
+  readonly tools: readonly HostTool[]
+  readonly withheld: readonly string[]
+  /** Asked in this order, before the host's own tools. */
+  readonly families: readonly ToolFamily[]
+  /** Takes the values of saved keys out of a text. */
+  redact(text: string): string
+}
+
+const NO_FOLDER = "No working folder is set for this project. Pick one with the folder button in the composer."
+
+/** The one way by which tool calls reach the host, from the page and from command-line agents alike. It never throws. */
+export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<ToolResult> {
+  const { tools, withheld, families, redact } = parts
+  const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
+
+  return async ({ name, args, root, meta, allowOutside }) => {
+    if (withheld.includes(name)) return failed(`The tool ${name} is not available in this build.`)
+    const family = families.find((one) => one.answers(name))
+    if (family) return family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
+    const tool = toolByName.get(name)
+    if (!root && !tool?.anywhere) return failed(NO_FOLDER)
+    if (!tool) return failed(`Unknown tool: ${name}`)
+    try {
+      const context = { folder: new WorkingFolder(root ?? "", allowOutside === true), meta: meta ?? {} }
+      const answer = await tool.run(readArguments(tool.schema, args ?? {}), context)
+      const { result, ...pictures } = typeof answer === "string" ? { result: answer } : answer
+      return { ok: true, result: tool.answersUnscrubbed ? result : redact(result), ...pictures }
+    } catch (error) {
+      return failed(redact(messageOf(error)))
+    }
+  }
+}
+
+const failed = (error: string): ToolResult => ({ ok: false, error })
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,90 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { dirname, join } from "node:path"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import type { WorkerThread } from "../worker.ts"
+import { grepWith } from "./search.ts"
+import { countInFile, countMatches, globPattern, planSearch, showMatches } from "./searchFiles.ts"
+import type { SearchTasks } from "./searchWorker.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+const base = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+const root = join(base, "root")
+
+beforeAll(() => {
+  const files: Record<string, string | Buffer> = {
+    "root/a.txt": "one two\ntwo one\n\nlast",
+    "root/windows.txt": "one\r\n\r\ntwo\r\n",
+    "root/src/b.ts": "const one = 1\nconst two = `one\n`\n",
+    "root/src/deep/c.css": "one",
+    "root/node_modules/x.ts": "one",
+    "root/.git/x": "one",
+    "root/.env": "one=1",
+    "root/binary": Buffer.from("one\0"),
+    "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
+    "root/large.txt": "one\n".repeat(1_250_001),
+    "outside/secret.txt": "one",
+  }
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(base, name)), { recursive: true })
+    writeFileSync(join(base, name), content)
+  }
+  symlinkSync(join(base, "outside"), join(root, "way-out"))
+})
+afterAll(() => rmSync(base, { recursive: true }))
+
+// The real threads only run these functions elsewhere.
+const tasks: Record<string, (...args: never[]) => unknown> = { countInFile, countMatches, planSearch, showMatches }
+const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as never[]))
+const grep = grepWith([{ call: call as WorkerThread<SearchTasks>["call"] }])
+
+const find = async (args: Record<string, unknown>, allowOutside = false) =>
+  String(await grep.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {} })).split("\n")
+
+const everywhere = [
+  ".env:1: one=1",
+  "a.txt:1: one two",
+  "a.txt:2: two one",
+  "src/b.ts:1: const one = 1",
+  "src/b.ts:2: const two = `one",
+  "src/deep/c.css:1: one",
+  "utf16.txt:1: one",
+  "windows.txt:1: one",
+]
+
+const searches: [string, Record<string, unknown>, string[]][] = [
+  ["finds text files everywhere, by name", { pattern: "one" }, everywhere],
+  ["looks into one folder", { pattern: "one", path: "src/deep" }, ["src/deep/c.css:1: one"]],
+  ["looks into one file", { pattern: "one$", path: "a.txt" }, ["a.txt:2: two one"]],
+  ["fits names", { pattern: "one", glob: "*.{css,env}" }, [".env:1: one=1", "src/deep/c.css:1: one"]],
+  ["ignores case when asked", { pattern: "LAST", ignore_case: true }, ["a.txt:4: last"]],
+  ["never matches across lines", { pattern: "two\\s+two" }, ["(no match)"]],
+  ["finds empty lines, but none after the end", { pattern: "^$", glob: "*.txt" }, ["a.txt:3: ", "windows.txt:2: "]],
+  ["looks ahead within the line only", { pattern: "one(?!\\s)", glob: "a.txt" }, ["a.txt:2: two one"]],
+  [
+    "shows a page",
+    { pattern: "one", offset: 2, limit: 2 },
+    [...everywhere.slice(2, 4), "", "[Showing matches 3-4 of 8. Call grep with offset=4 to see more.]"],
+  ],
+]
+test.each(searches)("%s", async (_name, args, lines) => assert.deepEqual(await find(args), lines))
+
+test("what cannot be searched is said", async () => {
+  await expect(find({ pattern: "(" })).rejects.toThrow("Invalid pattern: ")
+  await expect(find({ pattern: "a", path: "none" })).rejects.toThrow("Path not found: none")
+  await expect(find({ pattern: "a", path: "large.txt" })).rejects.toThrow("too large")
+  await expect(find({ pattern: "a", path: "way-out" })).rejects.toThrow("Path escapes project root")
+  assert.deepEqual(await find({ pattern: "one", path: "way-out" }, true), [
+    `${join(base, "outside")}/secret.txt:1: one`,
+  ])
+})
+
+test.each([
+  ["*.ts", "a/b.ts", true],
+  ["*.ts", "a/b.tsx", false],
+  ["src/*.ts", "src/a/b.ts", false],
+  ["src/**/*.ts", "src/b.ts", true],
+  ["**/*.{ts,tsx}", "a/b/c.tsx", true],
+  ["[!a]?.md", "bc.md", true],
+  ["a,b.(1)", "a,b.(1)", true],
+])("%s fits %s: %s", (glob, path, fits) => assert.equal(globPattern(glob).test(path), fits))

@@ -1,0 +1,133 @@
+import { stat } from "node:fs/promises"
+import { availableParallelism } from "node:os"
+import { basename, dirname, relative, sep } from "node:path"
+import { flag, number, text } from "../../common/tools/schema.ts"
+import { shippedFile } from "../shippedFile.ts"
+import { WorkerThread } from "../worker.ts"
+import { isWithin, realPlace } from "./guards.ts"
+import {
+  byName,
+  type FileMatches,
+  type FileWindow,
+  globPattern,
+  MAX_FILE_BYTES,
+  type SearchRequest,
+  searchPattern,
+} from "./searchFiles.ts"
+import type { SearchTasks } from "./searchWorker.ts"
+import { type HostTool, hostTool } from "./tool.ts"
+
+const DEFAULT_MATCHES = 200
+const MAX_MATCHES = 1000
+const MAX_THREADS = 8
+const PARTS_PER_THREAD = 16
+const TIME_LIMIT = {
+  timeoutMs: 30_000,
+  message: "The search took too long. Search a smaller folder or use a simpler pattern.",
+}
+
+type SearchThread = Pick<WorkerThread<SearchTasks>, "call">
+
+/** Every search shares the threads, so that several at once do not take the computer from the user. */
+export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): HostTool {
+  return hostTool({
+    name: "grep",
+    description: "Search file contents with a regular expression.",
+    parameters: {
+      "pattern*": text(),
+      path: text("A folder or file. The working folder when left out."),
+      glob: text('Only files that fit, such as "*.ts" or "src/**/*.{css,html}".'),
+      ignore_case: flag(),
+      offset: number("How many matches to skip."),
+      limit: number(`How many matches to show. Default ${DEFAULT_MATCHES}, at most ${MAX_MATCHES}.`),
+    },
+    async run({ pattern, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES }, { folder }) {
+      searchPattern(pattern, "")
+      if (glob) globPattern(glob)
+      const place = realPlace(folder.path(path))
+      const found = await stat(place).catch(() => undefined)
+      if (!found) throw new Error(`Path not found: ${path}`)
+      const isFile = !found.isDirectory()
+      if (isFile && found.size > MAX_FILE_BYTES)
+        throw new Error(`${path} is too large to be searched with grep. Search it with run_shell.`)
+
+      const root = realPlace(folder.root)
+      const request: SearchRequest = {
+        start: isFile ? dirname(place) : place,
+        pattern,
+        ignoreCase: ignore_case,
+        glob,
+        confinedTo: folder.allowOutside ? undefined : root,
+      }
+      const first = Math.max(0, Math.floor(offset))
+      const end = first + Math.min(MAX_MATCHES, Math.max(1, Math.floor(limit)))
+      const { files, total } = isFile
+        ? await countOne(threads[0], request, basename(place))
+        : await countAll(threads, request, end)
+      if (total === 0) return "(no match)"
+      if (first >= total) return `(There are only ${total} matches.)`
+
+      const windows = windowsOf(files, first, end)
+      const lines = await threads[0].call("showMatches", [request, windows], TIME_LIMIT)
+      const prefix = shownFolder(root, request.start)
+      const shown = windows.flatMap(({ file }, index) =>
+        (lines[index] ?? []).map((match) => `${prefix}${file}:${match.line}: ${match.text}`),
+      )
+      if (end < total)
+        shown.push("", `[Showing matches ${first + 1}-${end} of ${total}. Call grep with offset=${end} to see more.]`)
+      return shown.join("\n")
+    },
+  })
+}
+
+const threadCount = Math.min(MAX_THREADS, availableParallelism())
+const newThread = () => new WorkerThread<SearchTasks>(shippedFile("searchWorker.js"))
+
+export const grep = grepWith([newThread(), ...Array.from({ length: threadCount - 1 }, newThread)])
+
+interface Counted {
+  /** In order, at least as many as hold the lines asked for. */
+  readonly files: readonly FileMatches[]
+  readonly total: number
+}
+
+async function countOne(thread: SearchThread, request: SearchRequest, file: string): Promise<Counted> {
+  const count = await thread.call("countInFile", [request, file], TIME_LIMIT)
+  return { files: [{ file, count }], total: count }
+}
+
+async function countAll(
+  threads: readonly [SearchThread, ...SearchThread[]],
+  request: SearchRequest,
+  enough: number,
+): Promise<Counted> {
+  const parts = await threads[0].call("planSearch", [request], TIME_LIMIT)
+  const taken = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT))
+  const counted = await Promise.all(
+    threads
+      .slice(0, Math.ceil(parts.length / PARTS_PER_THREAD))
+      .map((thread) => thread.call("countMatches", [request, parts, taken, enough], TIME_LIMIT)),
+  )
+  return {
+    files: counted.flatMap(({ files }) => files).sort(byName),
+    total: counted.reduce((sum, { total }) => sum + total, 0),
+  }
+}
+
+/** Which lines of which files are the matches from `first` up to `end`. */
+function windowsOf(files: readonly FileMatches[], first: number, end: number): FileWindow[] {
+  const windows: FileWindow[] = []
+  let before = 0
+  for (const { file, count } of files) {
+    if (before >= end) break
+    if (before + count > first) windows.push({ file, first: Math.max(0, first - before), end: end - before })
+    before += count
+  }
+  return windows
+}
+
+/** What stands before the names of files: nothing for the working folder itself. */
+function shownFolder(root: string, start: string): string {
+  const way = isWithin(root, start) ? relative(root, start) : start
+  return way ? `${way.split(sep).join("/").replace(/\/$/, "")}/` : ""
+}

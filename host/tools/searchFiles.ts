@@ -1,0 +1,254 @@
+import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync, readSync } from "node:fs"
+import { basename, dirname, join } from "node:path"
+import { isWithin, realPlace } from "./guards.ts"
+import { decodeText } from "./textFile.ts"
+
+// Searches files for lines. It reads without waiting, so it belongs into threads of its own: `planSearch` cuts a folder
+// into parts, `countMatches` works on them in any number of threads at once, and `showMatches` reads the lines that are
+// asked for.
+
+export interface SearchRequest {
+  /** Absolute. */
+  readonly start: string
+  readonly pattern: string
+  readonly ignoreCase: boolean
+  /** Only files whose path below `start` fits. */
+  readonly glob: string | undefined
+  /** The folder that may not be left by a link; none when all may be read. */
+  readonly confinedTo: string | undefined
+}
+
+/** A folder below the start, alone or with all that is in it. */
+export interface SearchPart {
+  readonly folder: string
+  readonly deep: boolean
+}
+
+export interface FileMatches {
+  readonly file: string
+  readonly count: number
+}
+
+/** Which matching lines of a file are wanted. */
+export interface FileWindow {
+  readonly file: string
+  readonly first: number
+  readonly end: number
+}
+
+export interface MatchingLine {
+  readonly line: number
+  readonly text: string
+}
+
+export const MAX_FILE_BYTES = 5_000_000
+const MAX_LINE_LENGTH = 300
+const ENOUGH_PARTS = 256
+const skippedFolders = new Set(["node_modules", ".git"])
+
+/** Parts of about equal weight, as far as folders allow. */
+export function planSearch({ start, confinedTo }: SearchRequest): SearchPart[] {
+  const alone: SearchPart[] = []
+  const folders = [""]
+  for (let next = 0; next < folders.length && folders.length - next < ENOUGH_PARTS; next++) {
+    const folder = folders[next]!
+    alone.push({ folder, deep: false })
+    for (const entry of entriesOf(start, folder, confinedTo))
+      if (entry.isDirectory() && !skippedFolders.has(entry.name)) folders.push(below(folder, entry.name))
+  }
+  return [...alone, ...folders.slice(alone.length).map((folder) => ({ folder, deep: true }))]
+}
+
+/**
+ * Counts the matching lines by file. Threads that share `taken` share the parts. Of the files, only the first ones by
+ * name are answered, until they hold `enough` lines; `total` counts all.
+ */
+export function countMatches(
+  request: SearchRequest,
+  parts: readonly SearchPart[],
+  taken: Int32Array,
+  enough: number,
+): { files: FileMatches[]; total: number } {
+  const { start, confinedTo } = request
+  const finder = new LineFinder(request)
+  const fits = request.glob ? globPattern(request.glob) : undefined
+  const files: FileMatches[] = []
+  for (let part = parts[Atomics.add(taken, 0, 1)]; part; part = parts[Atomics.add(taken, 0, 1)]) {
+    const folders = [part.folder]
+    for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+      const path = folder
+      inPlace(join(start, path), confinedTo, undefined, (place) => {
+        for (const entry of readdirSync(place, { withFileTypes: true })) {
+          const file = below(path, entry.name)
+          if (entry.isDirectory()) {
+            if (part.deep && !skippedFolders.has(entry.name)) folders.push(file)
+          } else if (entry.isFile() && (!fits || fits.test(file))) {
+            const count = finder.count(readText(`${place}/${entry.name}`))
+            if (count > 0) files.push({ file, count })
+          }
+        }
+      })
+    }
+  }
+  const total = files.reduce((sum, { count }) => sum + count, 0)
+  files.sort(byName)
+  let needed = 0
+  for (let lines = 0; needed < files.length && lines < enough; needed++) lines += files[needed]!.count
+  return { files: files.slice(0, needed), total }
+}
+
+export const byName = (a: FileMatches, b: FileMatches): number => (a.file < b.file ? -1 : a.file > b.file ? 1 : 0)
+
+/** `file` lies below the start of the search. */
+export const countInFile = (request: SearchRequest, file: string): number =>
+  new LineFinder(request).count(textBelow(request, file))
+
+/** Some of the matching lines of each file. */
+export function showMatches(request: SearchRequest, windows: readonly FileWindow[]): MatchingLine[][] {
+  const finder = new LineFinder(request)
+  return windows.map(({ file, first, end }) => finder.lines(textBelow(request, file)).slice(first, end))
+}
+
+const textBelow = ({ start, confinedTo }: SearchRequest, file: string): string =>
+  inPlace(join(start, dirname(file)), confinedTo, "", (place) => readText(join(place, basename(file))))
+
+/** Throws when it is no regular expression. */
+export function searchPattern(pattern: string, flags: string): RegExp {
+  try {
+    return new RegExp(pattern, flags)
+  } catch (error) {
+    throw new Error(`Invalid pattern: ${(error as Error).message}`)
+  }
+}
+
+/** `*` stays within a folder, `**` does not. A pattern without "/" is one for the file's name alone. */
+export function globPattern(glob: string): RegExp {
+  let open = 0
+  const source = glob.replace(/^\.?\//, "").replace(/\*\*\/|\*\*|\[!|[*?{},\\^$.|+()]/g, (token) => {
+    if (token === "{") open++
+    if (token === "}") open--
+    return token === "," && open === 0 ? "," : (globTokens[token] ?? `\\${token}`)
+  })
+  try {
+    return new RegExp(glob.includes("/") ? `^(?:${source})$` : `(?:^|/)(?:${source})$`)
+  } catch {
+    throw new Error(`Invalid glob: ${glob}`)
+  }
+}
+
+const globTokens: Readonly<Record<string, string>> = {
+  "**/": "(?:.*/)?",
+  "**": ".*",
+  "*": "[^/]*",
+  "?": "[^/]",
+  "[!": "[^",
+  "{": "(?:",
+  ",": "|",
+  "}": ")",
+}
+
+class LineFinder {
+  readonly #anywhere: RegExp
+  readonly #inLine: RegExp
+  readonly #looksAround: boolean
+
+  constructor({ pattern, ignoreCase }: SearchRequest) {
+    this.#anywhere = searchPattern(pattern, ignoreCase ? "gim" : "gm")
+    this.#inLine = searchPattern(pattern, ignoreCase ? "i" : "")
+    this.#looksAround = /\(\?<?!/.test(pattern)
+  }
+
+  count(text: string): number {
+    let count = 0
+    this.#find(text, () => count++)
+    return count
+  }
+
+  lines(text: string): MatchingLine[] {
+    const found: MatchingLine[] = []
+    let line = 1
+    let counted = 0
+    this.#find(text, (start, end) => {
+      for (let at = text.indexOf("\n", counted); at >= 0 && at < start; at = text.indexOf("\n", at + 1)) line++
+      counted = start
+      found.push({ line, text: withoutReturn(text.slice(start, end)).slice(0, MAX_LINE_LENGTH) })
+    })
+    return found
+  }
+
+  /**
+   * Jumps from match to match instead of trying every line. A line that matches alone also matches within the whole
+   * text, so none is missed, unless the pattern forbids something that the next line may hold.
+   */
+  #find(text: string, found: (start: number, end: number) => void): void {
+    const pattern = this.#anywhere
+    const hasReturns = text.includes("\r")
+    for (let start = 0; start < text.length; ) {
+      let matchEnd = Number.POSITIVE_INFINITY
+      if (!this.#looksAround) {
+        pattern.lastIndex = start
+        const match = pattern.exec(text)
+        if (!match) return
+        start = match.index === 0 ? 0 : text.lastIndexOf("\n", match.index - 1) + 1
+        // The end of the text, after its last line end, is no line.
+        if (start === text.length) return
+        matchEnd = match.index + match[0].length
+      }
+      const lineFeed = text.indexOf("\n", start)
+      const end = lineFeed < 0 ? text.length : lineFeed
+      const matches = (matchEnd <= end && !hasReturns) || this.#inLine.test(withoutReturn(text.slice(start, end)))
+      if (matches) found(start, end)
+      start = end + 1
+    }
+  }
+}
+
+const withoutReturn = (line: string): string => (line.endsWith("\r") ? line.slice(0, -1) : line)
+const below = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name)
+
+const entriesOf = (start: string, folder: string, confinedTo: string | undefined): readonly Dirent[] =>
+  inPlace(join(start, folder), confinedTo, [], (place) => readdirSync(place, { withFileTypes: true }))
+
+// One buffer a thread: a file that fills it is too large to be searched.
+const buffer = Buffer.allocUnsafeSlow(MAX_FILE_BYTES + 1)
+const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY } = constants
+
+/** The text of a file; "" when it is none, is too large or cannot be read. */
+function readText(path: string): string {
+  let file: number
+  try {
+    file = openSync(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+  } catch {
+    return ""
+  }
+  try {
+    const length = readSync(file, buffer, 0, buffer.length, 0)
+    if (length > MAX_FILE_BYTES) return ""
+    const bytes = buffer.subarray(0, length)
+    // Only files that begin with a byte-order mark can be in another encoding.
+    if (length > 1 && bytes[0]! >= 0xef) return decodeText(bytes).text
+    return bytes.includes(0) ? "" : bytes.toString()
+  } catch {
+    return ""
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Answers `otherwise` for a folder that cannot be read, or that leads out of the one that may not be left. */
+function inPlace<T>(folder: string, confinedTo: string | undefined, otherwise: T, use: (place: string) => T): T {
+  try {
+    if (confinedTo === undefined) return use(folder)
+    if (process.platform !== "linux") return isWithin(confinedTo, realPlace(folder)) ? use(folder) : otherwise
+    // What is read through the open folder lies in it, whatever its path leads to meanwhile.
+    const held = openSync(folder, O_RDONLY | O_DIRECTORY)
+    try {
+      const place = `/proc/self/fd/${held}`
+      return isWithin(confinedTo, readlinkSync(place)) ? use(place) : otherwise
+    } finally {
+      closeSync(held)
+    }
+  } catch {
+    return otherwise
+  }
+}

@@ -1,0 +1,40 @@
+import type { ToolSchema } from "../../common/records/models.ts"
+import type { ToolMeta } from "../../common/records/tools.ts"
+import { type ArgumentsOf, type Parameters, toolSchema } from "../../common/tools/schema.ts"
+import type { WorkingFolder } from "./workingFolder.ts"
+
+/** What a tool knows of the call beside its arguments. */
+export interface ToolContext {
+  readonly folder: WorkingFolder
+  readonly meta: ToolMeta
+}
+
+export interface ToolAnswer {
+  readonly result: string
+  /** Data URLs. */
+  readonly images?: readonly string[]
+}
+
+export interface HostTool {
+  readonly schema: ToolSchema
+  /** Runs without a working folder too; its context then has none. */
+  readonly anywhere?: true
+  /** Whether saved keys are taken out of what the tool answers. They always are taken out of its errors. */
+  readonly answersUnscrubbed?: true
+  /** A throw is the failure that the model reads. */
+  run(args: Readonly<Record<string, unknown>>, context: ToolContext): Promise<string | ToolAnswer>
+}
+
+interface ToolDefinition<P extends Parameters> extends Omit<HostTool, "schema" | "run"> {
+  readonly name: string
+  readonly description: string
+  readonly parameters: P
+  run(args: ArgumentsOf<P>, context: ToolContext): Promise<string | ToolAnswer>
+}
+
+/** One tool of the host. `run` gets its arguments as the parameters describe them. */
+export function hostTool<const P extends Parameters>(definition: ToolDefinition<P>): HostTool {
+  const { name, description, parameters, run, ...rules } = definition
+  // The router has read the arguments by this very schema.
+  return { ...rules, schema: toolSchema(name, description, parameters), run: run as HostTool["run"] }
+}

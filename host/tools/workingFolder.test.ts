@@ -1,0 +1,97 @@
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { homedir, tmpdir } from "node:os"
+import { join } from "node:path"
+import { Worker } from "node:worker_threads"
+import { afterEach, assert, beforeEach, expect, test } from "vitest"
+import { safe } from "./guards.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+let base: string
+let root: string
+let outside: string
+
+beforeEach(() => {
+  base = realpathSync(mkdtempSync(join(tmpdir(), "pelmora-test-")))
+  root = join(base, "root")
+  outside = join(base, "outside")
+  for (const folder of [root, outside, join(root, "inner")]) mkdirSync(folder)
+  writeFileSync(join(outside, "secret.txt"), "secret")
+  writeFileSync(join(root, "inner/open.txt"), "open")
+  symlinkSync(outside, join(root, "way-out"))
+  symlinkSync(join(outside, "secret.txt"), join(root, "file-out"))
+  symlinkSync(join(outside, "new.txt"), join(root, "nowhere"))
+  symlinkSync("inner", join(root, "way-in"))
+})
+afterEach(() => rmSync(base, { recursive: true }))
+
+test.each(["", ".", "inner/open.txt", "new/deep/file", "way-in/open.txt", "inner/../inner"])(
+  "%j stays inside",
+  (path) => assert.equal(safe(root, path), join(root, path)),
+)
+
+const waysOut = ["..", "../outside", "inner/../../outside", "/etc/hosts", "~", "~/x", "way-out", "way-out/new/deep"]
+
+test.each([...waysOut, "file-out", "nowhere", "nowhere/x"])("%j is refused, unless outside is allowed", (path) => {
+  expect(() => safe(root, path)).toThrow(/^Path escapes project root: /)
+  const given = path.startsWith("~") ? path.replace("~", homedir()) : path
+  assert.equal(safe(root, path, true), given.startsWith("/") ? given : join(root, given))
+})
+
+test("files are read and written through links that stay inside, and no others", async () => {
+  const folder = new WorkingFolder(root, false)
+  await folder.writeFile("way-in/new/deep.txt", Buffer.from("longer text"))
+  await folder.writeFile("way-in/new/deep.txt", Buffer.from("text"))
+  assert.equal(String(await folder.readFile("inner/new/deep.txt")), "text")
+  for (const path of ["file-out", "nowhere", "way-out/x", "../outside/x"]) {
+    await expect(folder.readFile(path)).rejects.toThrow("Path escapes project root")
+    await expect(folder.writeFile(path, Buffer.from("x"))).rejects.toThrow("Path escapes project root")
+    await expect(folder.makeFolder(path)).rejects.toThrow("Path escapes project root")
+  }
+  assert.deepEqual(readdirSync(outside), ["secret.txt"])
+  await expect(folder.readFile("inner")).rejects.toThrow("inner is a folder.")
+  await expect(folder.readFile("none.txt")).rejects.toThrow("File not found: none.txt")
+})
+
+// Another program puts a link in the place of a folder and takes it away again, as fast as it can.
+test("nobody gets out while a folder and a link change places", { timeout: 20_000 }, async () => {
+  const swap = new Worker(
+    `const { renameSync, rmSync, symlinkSync } = require("node:fs")
+     const { workerData: { root, outside } } = require("node:worker_threads")
+     const [inner, held, link] = ["inner", "held", "link"].map((name) => root + "/" + name)
+     const attempt = (act) => { try { act(); return true } catch { return false } }
+     // The tools may have made the folder anew meanwhile.
+     const replace = (from) => {
+       while (!attempt(() => renameSync(from, inner))) attempt(() => rmSync(inner, { recursive: true, force: true }))
+     }
+     symlinkSync(outside, link)
+     for (;;) {
+       renameSync(inner, held); replace(link)
+       renameSync(inner, link); replace(held)
+     }`,
+    { eval: true, workerData: { root, outside } },
+  )
+  const folder = new WorkingFolder(root, false)
+  const outcomes = { inside: 0, refused: 0 }
+  const attempt = async (act: () => Promise<unknown>) => {
+    try {
+      const answer = await act()
+      assert.notInclude(String(answer), "secret")
+      outcomes.inside++
+    } catch (error) {
+      if ((error as Error).name === "AssertionError") throw error
+      outcomes.refused++
+    }
+  }
+  for (const end = Date.now() + 1500; Date.now() < end; ) {
+    await Promise.all([
+      attempt(() => folder.writeFile("inner/new.txt", Buffer.from("x"))),
+      attempt(() => folder.makeFolder("inner/new/deep")),
+      attempt(() => folder.readFile("inner/secret.txt")),
+      attempt(() => folder.inFolder("inner", async (place) => readdirSync(place))),
+    ])
+  }
+  await swap.terminate()
+  assert.deepEqual(readdirSync(outside), ["secret.txt"])
+  assert.isAbove(outcomes.inside, 50)
+  assert.isAbove(outcomes.refused, 50)
+})

@@ -1,0 +1,110 @@
+import { parentPort, Worker } from "node:worker_threads"
+
+/** What a worker's file offers: functions whose arguments and answers can be copied between threads. */
+export type WorkerTasks = Readonly<Record<string, (...args: never[]) => unknown>>
+
+interface CallLimit {
+  readonly timeoutMs: number
+  /** What the caller is told when the time is over. */
+  readonly message: string
+}
+
+interface PendingCall {
+  readonly task: string
+  readonly args: readonly unknown[]
+  readonly limit: CallLimit | undefined
+  resolve(answer: unknown): void
+  reject(error: Error): void
+}
+
+type Reply = { readonly answer: unknown } | { readonly failure: string }
+
+const IDLE_MS = 30_000
+
+/**
+ * A thread for work that would hold up the host. It starts with the first call, does one call after the other, and ends
+ * when it had nothing to do for a while. A call that takes too long ends with its thread; the next one gets a new one.
+ */
+export class WorkerThread<Tasks extends WorkerTasks> {
+  readonly #file: URL
+  readonly #waiting: PendingCall[] = []
+  #current: PendingCall | undefined
+  #worker: Worker | undefined
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(file: URL) {
+    this.#file = file
+  }
+
+  call<Name extends keyof Tasks & string>(
+    task: Name,
+    args: Parameters<Tasks[Name]>,
+    limit?: CallLimit,
+  ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
+    return new Promise((resolve, reject) => {
+      // The worker's own file gives the types, so its answer is what the task answers.
+      const settle = resolve as (answer: unknown) => void
+      this.#waiting.push({ task, args, limit, resolve: settle, reject })
+      this.#next()
+    })
+  }
+
+  /** Ends the thread and fails the call that it is at. */
+  end(reason = "The work was stopped."): void {
+    const worker = this.#worker
+    this.#worker = undefined
+    void worker?.terminate()
+    this.#settle((call) => call.reject(new Error(reason)))
+  }
+
+  #next(): void {
+    if (this.#current) return
+    clearTimeout(this.#timer)
+    this.#current = this.#waiting.shift()
+    if (!this.#current) {
+      this.#worker?.unref()
+      this.#timer = setTimeout(() => this.end(), IDLE_MS).unref()
+      return
+    }
+    const { task, args, limit } = this.#current
+    this.#worker ??= this.#start()
+    this.#worker.ref()
+    if (limit) this.#timer = setTimeout(() => this.end(limit.message), limit.timeoutMs)
+    this.#worker.postMessage({ task, args })
+  }
+
+  #start(): Worker {
+    const worker = new Worker(this.#file)
+    const fail = (error: Error) => {
+      if (this.#worker !== worker) return
+      this.#worker = undefined
+      this.#settle((call) => call.reject(error))
+    }
+    worker.on("message", (reply: Reply) => {
+      if (this.#worker !== worker) return
+      this.#settle((call) => ("failure" in reply ? call.reject(new Error(reply.failure)) : call.resolve(reply.answer)))
+    })
+    worker.on("error", fail)
+    worker.on("exit", () => fail(new Error("The work ended unexpectedly.")))
+    return worker
+  }
+
+  #settle(tell: (call: PendingCall) => void): void {
+    clearTimeout(this.#timer)
+    const call = this.#current
+    this.#current = undefined
+    if (call) tell(call)
+    if (call || this.#waiting.length > 0) this.#next()
+  }
+}
+
+/** Called once by a worker's file. */
+export function answerCalls(tasks: WorkerTasks): void {
+  parentPort?.on("message", async ({ task, args }: { task: string; args: never[] }) => {
+    try {
+      parentPort?.postMessage({ answer: await tasks[task]?.(...args) } satisfies Reply)
+    } catch (error) {
+      parentPort?.postMessage({ failure: error instanceof Error ? error.message : String(error) } satisfies Reply)
+    }
+  })
+}

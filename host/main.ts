@@ -9,6 +9,7 @@ import { APPLICATION_NAME, readLaunch, userDataName } from "./launch.ts"
 import * as reports from "./reports/index.ts"
 import { createShell, type ShellOptions, type TestShell } from "./shell/createShell.ts"
 import { shippedFile } from "./shippedFile.ts"
+import * as tools from "./tools/index.ts"
 import * as window from "./window/index.ts"
 
 /**
@@ -35,6 +36,7 @@ export function startHost(replacements: Partial<ShellOptions> = {}): Host & { re
   files.register(host)
   api.register(host)
   attachments.register(host)
+  tools.register(host)
   window.register(host)
   return { ...host, shell }
 }

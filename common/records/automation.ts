@@ -1,6 +1,6 @@
 import type { CliEngineId } from "./chat.ts"
 import type { EffortLevel } from "./models.ts"
-import type { PermissionMode } from "./tools.ts"
+import type { PermissionMode, ToolStep } from "./tools.ts"
 
 export interface RoutineSchedule {
   readonly repeat: "once" | "dates" | "interval" | "daily" | "weekly" | "monthly"
@@ -178,6 +178,43 @@ export interface StoredCloudRoutine extends CloudRoutine {
   readonly status: string
   readonly next_run_at: string | null
 }
+
+export type CloudRunStatus = "queued" | "running" | "waiting" | "succeeded" | "failed" | "canceled"
+
+/** One run of a server automation, as its lists show it. Times are ISO texts. */
+export interface CloudRun {
+  readonly id: string
+  readonly status: CloudRunStatus
+  readonly created_at: string
+  readonly started_at: string | null
+  readonly finished_at: string | null
+  readonly progress_at: string | null
+  /** The step being run, or the one after which the run is held. */
+  readonly step_index: number
+  readonly step_total: number
+  readonly step_title: string | null
+  /** A request that waits for the end of the step. */
+  readonly control: "stop" | "pause" | null
+  readonly awaiting_step_title: string | null
+  readonly output_preview: string | null
+  readonly error: string | null
+  readonly trigger_reason: "manual" | "schedule" | "loop"
+  readonly iteration: number
+  /** 100 to the dollar. */
+  readonly credits_charged: number
+  readonly tool_calls: number
+}
+
+/** A run asked for alone, with its transcript. */
+export interface CloudRunProgress extends CloudRun {
+  readonly awaiting_output: string | null
+  readonly output_text: string | null
+  readonly segments: readonly CloudRunSegment[]
+}
+
+export type CloudRunSegment =
+  | { readonly kind: "text"; readonly text: string }
+  | { readonly kind: "tools"; readonly title: string; readonly steps: readonly ToolStep[] }
 
 /** The cloud schedule of a workflow, in short. */
 export interface WorkflowSchedule {

@@ -19,6 +19,9 @@ export interface CloudDocument {
   readonly share_count: number
   readonly source?: "automation" | null
   readonly active_editors: readonly Person[]
+  readonly content_chars?: number
+  /** A co-editing state exists. */
+  readonly collab_ready?: boolean
   readonly created_at: string
   readonly updated_at: string
   /** Only of a document that is fetched alone, or that changed. */
@@ -39,6 +42,28 @@ export interface CloudChanges {
   readonly documents: readonly CloudDocument[]
   /** Sent back as the mark of the next question. */
   readonly server_time: string
+}
+
+/** A share of a document: the person, and what they may do. */
+export interface DocumentShare extends Person {
+  readonly role: "editor" | "viewer"
+  readonly created_at: string
+}
+
+/** Whoever opens the link gets its role. A disabled link has no code, address and time. */
+export interface ShareLink {
+  readonly enabled: boolean
+  readonly code: string | null
+  readonly url: string | null
+  readonly role: "editor" | "viewer"
+  readonly created_at: string | null
+}
+
+export interface DocumentShares {
+  readonly owner: Person
+  readonly shares: readonly DocumentShare[]
+  readonly can_manage: boolean
+  readonly link: ShareLink | null
 }
 
 /** One message of a shared chat, as its document and its co-editing log keep it. */

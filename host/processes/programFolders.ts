@@ -1,0 +1,74 @@
+import { exec } from "node:child_process"
+import { stat } from "node:fs/promises"
+import { delimiter, dirname, join } from "node:path"
+import { recordOf, textOf } from "../../common/json.ts"
+import { readJson } from "../files/jsonFile.ts"
+import type { Host } from "../host.ts"
+
+/**
+ * Folders in which users' programs are, though an application that was started from the desktop does not search them:
+ * for the front of a child's search path. Computed afresh, so that a tool installed meanwhile is found.
+ */
+export async function extraPathDirs(host: Host): Promise<string[]> {
+  const home = host.shell.paths.home()
+  const common = [".local/bin", ".codex/bin", ".bun/bin", "bin", "google-cloud-sdk/bin"].map((dir) => join(home, dir))
+  const system = host.shell.life.platform === "win32" ? windowsFolders(home) : await unixFolders()
+  // Where the command-line tools were found before.
+  const remembered = Object.values(recordOf(readJson<unknown>(host.dataFile("cli-paths.json"), null)))
+  const folders = [...common, ...system, ...remembered.flatMap((path) => (textOf(path) ? dirname(textOf(path)) : []))]
+  const existing = await Promise.all([...new Set(folders)].map(async (dir) => ((await isFolder(dir)) ? [dir] : [])))
+  return existing.flat()
+}
+
+/** The search path for a child: these folders before the host's own. */
+export async function childSearchPath(host: Host): Promise<string> {
+  const own = process.env.PATH ?? process.env.Path ?? ""
+  return [...(await extraPathDirs(host)), own].filter(Boolean).join(delimiter)
+}
+
+function windowsFolders(home: string): string[] {
+  const { env } = process
+  const roaming = env.APPDATA || join(home, "AppData/Roaming")
+  const local = env.LOCALAPPDATA || join(home, "AppData/Local")
+  const programs = env.ProgramFiles || "C:\\Program Files"
+  const programs32 = env["ProgramFiles(x86)"] || "C:\\Program Files (x86)"
+  return [
+    join(roaming, "npm"),
+    join(programs, "nodejs"),
+    join(local, "Microsoft/WinGet/Links"),
+    join(programs, "sf/bin"),
+    join(local, "sf/client/bin"),
+    ...[local, programs32, programs].map((dir) => join(dir, "Google/Cloud SDK/google-cloud-sdk/bin")),
+  ]
+}
+
+async function unixFolders(): Promise<string[]> {
+  npmFolder ??= askNpm()
+  const npm = await npmFolder
+  return [
+    ...(npm ? [npm] : []),
+    "/usr/local/bin",
+    "/opt/homebrew/bin",
+    "/usr/local/google-cloud-sdk/bin",
+    "/opt/homebrew/share/google-cloud-sdk/bin",
+  ]
+}
+
+/** Asked once in a run, because npm takes its time. */
+let npmFolder: Promise<string | null> | undefined
+
+function askNpm(): Promise<string | null> {
+  const env = { ...process.env, npm_config_update_notifier: "false" }
+  return new Promise((resolve) => {
+    exec("npm prefix -g", { timeout: 8000, env }, (error, output) => {
+      const prefix = error ? "" : output.trim()
+      resolve(prefix ? join(prefix, "bin") : null)
+    })
+  })
+}
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )

@@ -1,0 +1,74 @@
+/**
+ * Everything secret that the user entrusts to the application: API keys (envVault.ts), sign-ins for sites and programs
+ * (secretsVault.ts) and the tool servers with their tokens (mcpClient.ts). Values leave the host only to where they
+ * belong; the page and the models see names.
+ */
+import { setModelKey } from "../api/index.ts"
+import type { Host } from "../host.ts"
+import { createCatalog, type ModelCatalog } from "../models/modelCatalog.ts"
+import { publicLists } from "../models/publicLists.ts"
+import { childSearchPath } from "../processes/programFolders.ts"
+import { registerEnvIpc } from "./envKeysBridge.ts"
+import { createEnvVault, type EnvVault } from "./envVault.ts"
+import { registerMcpIpc } from "./mcpBridge.ts"
+import { createMcpClient, type McpClient } from "./mcpClient.ts"
+import { mcpServerStore } from "./mcpServers.ts"
+import { createSealer } from "./sealer.ts"
+import { registerSecretsIpc } from "./secretsBridge.ts"
+import { createVault, type SecretsVault } from "./secretsVault.ts"
+
+export interface Credentials {
+  readonly envVault: EnvVault
+  readonly secretsVault: SecretsVault
+  readonly mcpClient: McpClient
+  /** What is known of the models that the keys run. */
+  readonly catalog: ModelCatalog
+}
+
+let credentials: Credentials | null = null
+
+/** For other areas of the host, at any time after the registration. */
+export function getCredentials(): Credentials {
+  if (!credentials) throw new Error("The credentials are not registered yet.")
+  return credentials
+}
+
+export function register(host: Host): void {
+  const sealer = createSealer(host.shell.secrets)
+  const catalog = createCatalog({
+    file: () => host.dataFile("model-catalog.cache.json"),
+    address: publicLists(host.launch, process.env).prices,
+  })
+  const envVault = createEnvVault({ path: () => host.dataFile("env-vault.json"), sealer, catalog })
+  const secretsVault = createVault({ path: () => host.dataFile("secrets-vault.json"), sealer })
+  const mcpClient = createMcpClient(
+    mcpServerStore(() => host.dataFile("pmr-mcp.json"), sealer),
+    () => childSearchPath(host),
+  )
+  credentials = { envVault, secretsVault, mcpClient, catalog }
+
+  const shareModelKey = modelKeySharer(envVault)
+  registerEnvIpc(host, envVault, shareModelKey)
+  host.handle("envKeys.refreshCatalog", async () => {
+    await catalog.refresh()
+    envVault.forgetModels()
+    return { ok: true, size: catalog.size, fetchedAt: catalog.fetchedAt }
+  })
+  registerSecretsIpc(host, secretsVault)
+  registerMcpIpc(host, mcpClient)
+  host.onReady(shareModelKey)
+  host.onQuit(() => mcpClient.stop())
+}
+
+/** The account server of this computer takes its models from the first OpenRouter key; it is told only of changes. */
+function modelKeySharer(envVault: EnvVault): () => void {
+  let shared = ""
+  return () => {
+    const group = envVault.providerGroups().find(({ provider }) => provider === "openrouter")
+    const endpoint = group ? envVault.providerEndpoint(group.id) : null
+    const key = endpoint && { base: endpoint.base, headers: endpoint.headers }
+    if (JSON.stringify(key) === shared) return
+    shared = JSON.stringify(key)
+    setModelKey(key)
+  }
+}

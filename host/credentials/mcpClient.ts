@@ -1,0 +1,207 @@
+import { setTimeout as wait } from "node:timers/promises"
+import type { CallToolResult } from "@modelcontextprotocol/client"
+import { attempt, attemptAsync, messageOf } from "../../common/failure.ts"
+import { isRecord } from "../../common/json.ts"
+import type { HostResult } from "../../common/records/account.ts"
+import type { McpServerInput, McpServerStatus } from "../../common/records/credentials.ts"
+import type { ToolSchema } from "../../common/records/models.ts"
+import { type McpConnection, openConnection } from "./mcpConnection.ts"
+import { bridgedName } from "./mcpNames.ts"
+import { checkedName, configOf, statusOf } from "./mcpServerForms.ts"
+import type { McpServerConfig, McpServerStore } from "./mcpServers.ts"
+
+/** So long a turn waits for a server that has failed before. It joins a later turn when it answers after all. */
+const SECOND_CHANCE_MS = 5000
+
+/** The tool servers that the user added, for the built-in engine. One that fails never disturbs the others. */
+export interface McpClient {
+  getServers(): Promise<McpServerStatus[]>
+  addServer(input: McpServerInput): Promise<HostResult>
+  removeServer(name: string): HostResult
+  setServerEnabled(name: string, enabled: boolean): Promise<HostResult>
+  toolSchemas(): Promise<ToolSchema[]>
+  /** The result as text. Failures of tools and servers come back as text too. */
+  invoke(name: string, args: unknown): Promise<string>
+  hasServers(): boolean
+  /** Ends every server that was started here. */
+  stop(): void
+}
+
+/** What there is of one server; without a connection, why there is none. */
+type Entry = { readonly connection: McpConnection } | { readonly connection: null; readonly error: string }
+
+interface Attempt {
+  readonly cancel: AbortController
+  readonly outcome: Promise<McpConnection>
+}
+
+export function createMcpClient(store: McpServerStore, searchPath: () => Promise<string>): McpClient {
+  const entries = new Map<string, Entry>()
+  const attempts = new Map<string, Attempt>()
+  /** Bridged name to server and tool. A lost connection leaves it, so that its tools are still known by name. */
+  let route = new Map<string, { readonly server: string; readonly tool: string }>()
+
+  const connectionOf = (name: string) => entries.get(name)?.connection ?? null
+
+  function drop(name: string): void {
+    attempts.get(name)?.cancel.abort()
+    attempts.delete(name)
+    connectionOf(name)?.close()
+    entries.delete(name)
+  }
+
+  function enter(name: string, entry: Entry): void {
+    entries.delete(name)
+    entries.set(name, entry)
+    rebuildRoute()
+  }
+
+  function rebuildRoute(): void {
+    route = new Map(
+      [...entries].flatMap(([server, { connection }]) =>
+        (connection?.tools ?? []).map(({ name: tool }) => [bridgedName(server, tool), { server, tool }] as const),
+      ),
+    )
+  }
+
+  /** Replaces a connection or attempt that there is; the newest attempt wins. */
+  function connect(server: McpServerConfig): Attempt {
+    attempts.get(server.name)?.cancel.abort()
+    if (connectionOf(server.name)) drop(server.name)
+    const cancel = new AbortController()
+    const forget = () => {
+      if (attempts.get(server.name) === started) attempts.delete(server.name)
+    }
+    const outcome = openConnection(server, { reveal: store.reveal, searchPath }, cancel.signal).finally(forget)
+    const started: Attempt = { cancel, outcome }
+    attempts.set(server.name, started)
+    return started
+  }
+
+  /** Connects a stored server, or joins the attempt that is under way; a failure stands on its row. */
+  async function bringUp(server: McpServerConfig): Promise<void> {
+    const { cancel, outcome } = attempts.get(server.name) ?? connect(server)
+    const entry = await outcome.then(
+      (connection): Entry => ({ connection }),
+      (error: unknown): Entry => ({ connection: null, error: messageOf(error) }),
+    )
+    if (!cancel.signal.aborted) enter(server.name, entry)
+    else entry.connection?.close()
+  }
+
+  async function ensureConnected(): Promise<void> {
+    const wanted = store.read().filter((server) => server.name && server.enabled)
+    const names = new Set(wanted.map((server) => server.name))
+    for (const name of [...entries.keys()]) if (!names.has(name)) drop(name)
+    rebuildRoute()
+    await Promise.all(
+      wanted.map((server) => {
+        const entry = entries.get(server.name)
+        if (entry?.connection?.closed === false) return undefined
+        const hasFailed = entry?.connection === null
+        const rising = bringUp(server)
+        return hasFailed ? Promise.race([rising, wait(SECOND_CHANCE_MS, undefined, { ref: false })]) : rising
+      }),
+    )
+  }
+
+  function save(servers: readonly McpServerConfig[]): void {
+    try {
+      store.write(servers)
+    } catch (error) {
+      throw new Error(`Could not save the MCP config (${store.path}): ${messageOf(error)}`)
+    }
+  }
+
+  async function addServer(input: McpServerInput): Promise<object> {
+    const server = configOf(input, store.read(), store.conceal)
+    const { cancel, outcome } = connect(server)
+    const connection = await outcome.catch((error: unknown) => {
+      throw new Error(`Could not connect: ${messageOf(error)}`)
+    })
+    try {
+      if (cancel.signal.aborted) throw new Error("Could not connect: the server was changed again meanwhile.")
+      save([...store.read().filter(({ name }) => name !== server.name), server])
+    } catch (error) {
+      connection.close()
+      throw error
+    }
+    enter(server.name, { connection })
+    return {}
+  }
+
+  function removeServer(name: string): object {
+    drop(name)
+    save(store.read().filter((server) => server.name !== name))
+    rebuildRoute()
+    return {}
+  }
+
+  async function setServerEnabled(name: string, enabled: boolean): Promise<object> {
+    const servers = store.read()
+    const server = servers.find((one) => one.name === name)
+    if (!server) throw new Error(`No MCP server named “${name}” is configured.`)
+    save(servers.map((one) => (one === server ? { ...server, enabled } : one)))
+    drop(name)
+    rebuildRoute()
+    if (enabled) await bringUp(server)
+    return {}
+  }
+
+  return {
+    async getServers() {
+      await ensureConnected()
+      return store.read().map((server) => statusOf(server, stateOf(entries.get(server.name))))
+    },
+    addServer: (input) => attemptAsync(() => addServer(input)),
+    removeServer: (name) => attempt(() => removeServer(checkedName(name))),
+    setServerEnabled: (name, enabled) => attemptAsync(async () => setServerEnabled(checkedName(name), enabled)),
+    async toolSchemas() {
+      await ensureConnected()
+      return [...entries].flatMap(([server, { connection }]) =>
+        (connection?.tools ?? []).map((tool) => schemaOf(server, tool)),
+      )
+    },
+    async invoke(name, args) {
+      if (!route.has(name)) await ensureConnected()
+      const target = route.get(name)
+      if (!target) {
+        return `ERROR: Unknown MCP tool "${name}". The server may have disconnected — re-check it in Settings → Connections → MCP servers.`
+      }
+      const connection = connectionOf(target.server)
+      if (!connection) return `ERROR: MCP server "${target.server}" is not connected.`
+      try {
+        return resultText(await connection.call(target.tool, isRecord(args) ? { ...args } : {}))
+      } catch (error) {
+        if (connectionOf(target.server) === connection) drop(target.server)
+        return `ERROR: MCP tool "${name}" failed: ${messageOf(error)}`
+      }
+    },
+    hasServers: () => store.read().length > 0,
+    stop() {
+      for (const { connection } of entries.values()) connection?.kill()
+      for (const name of [...entries.keys(), ...attempts.keys()]) drop(name)
+    },
+  }
+}
+
+const stateOf = (entry: Entry | undefined) => ({
+  connected: Boolean(entry?.connection),
+  tools: entry?.connection?.tools.length ?? 0,
+  ...(entry?.connection === null && { error: entry.error }),
+})
+
+const schemaOf = (server: string, tool: McpConnection["tools"][number]): ToolSchema => ({
+  type: "function",
+  function: {
+    name: bridgedName(server, tool.name),
+    description: `[MCP · ${server}] ${tool.description || tool.name}`.slice(0, 1024),
+    parameters: isRecord(tool.inputSchema) ? tool.inputSchema : { type: "object", properties: {} },
+  },
+})
+
+function resultText({ content, isError }: CallToolResult): string {
+  const pieces = content.map((part) => (part.type === "text" ? part.text : `[${part.type} content omitted]`))
+  const text = pieces.filter(Boolean).join("\n").trim() || "(the tool returned no text content)"
+  return isError ? `ERROR: ${text}` : text
+}

@@ -1,0 +1,133 @@
+import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
+import { messageOf } from "../../common/failure.ts"
+import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
+import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
+
+/** The first start of a server through a package runner downloads the package before it says anything. */
+const CONNECT_TIMEOUT_MS = 120_000
+
+/** A server that has answered the handshake. */
+export interface McpConnection {
+  readonly tools: readonly Tool[]
+  /** Its process has ended, or the connection broke. */
+  readonly closed: boolean
+  call(tool: string, args: Record<string, unknown>): Promise<CallToolResult>
+  close(): void
+  /** Ends the server's process without waiting for it, since the host is about to end too. */
+  kill(): void
+}
+
+export interface Surroundings {
+  /** Turns a stored value back; null when it cannot be read on this machine. */
+  reveal(value: string): string | null
+  /** Where a server's program is looked for. */
+  searchPath(): Promise<string>
+}
+
+/** Starts or reaches one server. A failure throws its reason, without the values that the user entered. */
+export async function openConnection(
+  stored: McpServerConfig,
+  { reveal, searchPath }: Surroundings,
+  signal: AbortSignal,
+): Promise<McpConnection> {
+  const server = { ...stored, env: revealed(stored.env, reveal), headers: revealed(stored.headers, reveal) }
+  const library = await loadLibrary()
+  const transport =
+    server.transport === "http" ? httpTransport(server, library) : stdioTransport(server, await searchPath(), library)
+  const client = new library.Client({ name: "pelmora", version: "1.0.0" }, { capabilities: {} })
+  let closed = false
+  client.onclose = () => {
+    closed = true
+  }
+  // Closing the client closes its transport, but a failed handshake leaves the transport to us.
+  const close = () => void Promise.allSettled([client.close(), transport.close()])
+  try {
+    await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS, signal })
+    return {
+      tools: await listTools(client, server, signal),
+      get closed() {
+        return closed
+      },
+      call: (tool, args) =>
+        client.callTool({ name: tool, arguments: args }).catch((error: unknown) => {
+          throw withoutValues(error, server)
+        }),
+      close,
+      kill: () => killProcess(transport),
+    }
+  } catch (error) {
+    close()
+    throw withoutValues(error, server)
+  }
+}
+
+async function loadLibrary() {
+  try {
+    const [client, stdio] = await Promise.all([
+      import("@modelcontextprotocol/client"),
+      import("@modelcontextprotocol/client/stdio"),
+    ])
+    return { ...client, StdioClientTransport: stdio.StdioClientTransport }
+  } catch {
+    throw new Error("The MCP client library is unavailable in this build.")
+  }
+}
+type Library = Awaited<ReturnType<typeof loadLibrary>>
+
+function httpTransport({ url = "", headers }: McpServerConfig, library: Library): Transport {
+  return new library.StreamableHTTPClientTransport(new URL(url), headers ? { requestInit: { headers } } : {})
+}
+
+function stdioTransport(
+  { command = "", args = [], env }: McpServerConfig,
+  searchPath: string,
+  library: Library,
+): Transport {
+  if (!command) throw new Error("Provide a command (stdio) or a URL (http).")
+  const line = args.length === 0 ? parseCommandLine(command) : { command, args }
+  return new library.StdioClientTransport({
+    command: line.command,
+    args: [...line.args],
+    env: { ...env, PATH: searchPath },
+    stderr: "ignore",
+  })
+}
+
+function revealed(values: StoredValues | undefined, reveal: (value: string) => string | null) {
+  return (
+    values &&
+    mapValues(values, (stored, name) => {
+      const value = reveal(stored)
+      if (value !== null) return value
+      throw new Error(`The saved value of ${name} cannot be read on this machine. Edit the server and enter it again.`)
+    })
+  )
+}
+
+/** A server whose list fails stays connected without tools. */
+async function listTools(client: Client, server: McpServerConfig, signal: AbortSignal): Promise<readonly Tool[]> {
+  const allowed = toolAllowSet(server.toolAllow)
+  try {
+    const { tools } = await client.listTools(undefined, { timeout: CONNECT_TIMEOUT_MS, signal })
+    return allowed ? tools.filter((tool) => allowed.has(tool.name)) : tools
+  } catch {
+    return []
+  }
+}
+
+function killProcess(transport: Transport): void {
+  if (!("pid" in transport) || typeof transport.pid !== "number") return
+  try {
+    process.kill(transport.pid)
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** Servers and the HTTP client quote what they refuse, and the text reaches the page and the model. */
+function withoutValues(error: unknown, { env, headers }: McpServerConfig): Error {
+  const values = [...Object.values(env ?? {}), ...Object.values(headers ?? {})].flatMap((value) =>
+    value.length >= 8 ? [value, value.replace(/^Bearer /, "")] : [],
+  )
+  return new Error(values.reduce((text, value) => text.replaceAll(value, "…"), messageOf(error)))
+}

@@ -1,0 +1,67 @@
+import type { EngineEvent, ModelRequest } from "../../common/records/models.ts"
+import type { ApiClient } from "../api/index.ts"
+import type { EnvVault } from "../credentials/envVault.ts"
+import type { ModelCatalog } from "./modelCatalog.ts"
+import { AuthError } from "./modelErrors.ts"
+import { type CompletionHooks, streamCompletion } from "./streamCompletion.ts"
+import type { TurnRequest } from "./turnRequest.ts"
+
+interface TurnSources {
+  readonly envVault: Pick<EnvVault, "providerEndpoint" | "providerProtocol">
+  readonly catalog: Pick<ModelCatalog, "lookup">
+  readonly api: Pick<ApiClient, "apiBase" | "getAccessToken" | "getGuestToken" | "refresh"> | null
+}
+
+/** Runs one model request of the page, on the user's own key or on the account, and ends it with `done`. */
+export async function runModelTurn(
+  request: ModelRequest,
+  onEvent: (event: EngineEvent) => void,
+  signal: AbortSignal,
+  sources: TurnSources,
+): Promise<void> {
+  const { byoGroup, ...plain } = request
+  const { turn, hooks } = byoGroup ? ownKeyTurn(plain, byoGroup, sources) : await accountTurn(plain, sources)
+  try {
+    onEvent({ type: "done", ...(await streamCompletion(turn, onEvent, signal, hooks)) })
+  } catch (error) {
+    throw error instanceof AuthError ? new Error("Your session expired. Please sign in again.") : error
+  }
+}
+
+interface RoutedTurn {
+  readonly turn: TurnRequest
+  readonly hooks?: CompletionHooks
+}
+
+// What the page may have put into the host's own fields is overwritten on both routes.
+
+function ownKeyTurn(request: TurnRequest, group: string, { envVault, catalog }: TurnSources): RoutedTurn {
+  const endpoint = envVault.providerEndpoint(group)
+  if (!endpoint) {
+    throw new Error("That API key is no longer set up to run models. Check Settings → Connections → Model providers.")
+  }
+  const byo = {
+    base: endpoint.base,
+    headers: endpoint.headers,
+    responses: envVault.providerProtocol(group, request.model) === "responses",
+    reasoning: catalog.lookup(endpoint.provider, request.model)?.reasoning ?? true,
+  }
+  return { turn: { ...request, byo, apiBase: undefined, accessToken: undefined } }
+}
+
+async function accountTurn(request: TurnRequest, { api }: TurnSources): Promise<RoutedTurn> {
+  const accessToken = (await api?.getAccessToken()) ?? (isWelcome(request) ? await api?.getGuestToken() : null)
+  if (!api || !accessToken) throw new Error("Not signed in. Sign in to use Pelmora.")
+  return {
+    turn: { ...request, byo: undefined, apiBase: api.apiBase, accessToken },
+    hooks: {
+      async refreshAccessToken() {
+        await api.refresh()
+        return api.getAccessToken()
+      },
+    },
+  }
+}
+
+/** The welcome conversation comes before the first sign-in. */
+const isWelcome = ({ tools = [] }: TurnRequest) => tools.some((tool) => tool.function.name === "finish_onboarding")

@@ -1,0 +1,40 @@
+// A tool server for tests, over standard input and output, or over HTTP with the argument "http" (it prints its
+// address). "hang" never answers.
+import { createServer } from "node:http"
+import { Server, WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/server"
+import { StdioServerTransport } from "@modelcontextprotocol/server/stdio"
+
+const tools = {
+  "say.token": () => ({ content: [{ type: "text", text: `token ${process.env.TOKEN}, ${process.argv.slice(2)}` }] }),
+  draw: () => ({ content: [{ type: "image", data: "AA==", mimeType: "image/png" }] }),
+  refuse: () => ({ content: [], isError: true }),
+  die: () => process.exit(1),
+}
+
+function makeServer() {
+  const server = new Server({ name: "test", version: "1.0.0" }, { capabilities: { tools: {} } })
+  server.setRequestHandler("tools/list", () => ({
+    tools: Object.keys(tools).map((name) => ({ name, inputSchema: { type: "object", properties: {} } })),
+  }))
+  server.setRequestHandler("tools/call", ({ params }) => tools[params.name]())
+  return server
+}
+
+if (process.argv[2] === "http") {
+  const http = createServer(async (incoming, outgoing) => {
+    if (incoming.headers["x-key"] !== "header-value-0123456789") return outgoing.writeHead(403).end("wrong key")
+    const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true })
+    await makeServer().connect(transport)
+    const body = Buffer.concat(await incoming.toArray())
+    const answer = await transport.handleRequest(
+      new Request(`http://127.0.0.1${incoming.url}`, {
+        method: incoming.method,
+        headers: incoming.headers,
+        body: body.length > 0 ? body : null,
+      }),
+    )
+    return outgoing.writeHead(answer.status, Object.fromEntries(answer.headers)).end(await answer.text())
+  })
+  http.listen(0, "127.0.0.1", () => console.log(`http://127.0.0.1:${http.address().port}/mcp`))
+} else if (process.argv[2] === "hang") process.stdin.resume()
+else await makeServer().connect(new StdioServerTransport())

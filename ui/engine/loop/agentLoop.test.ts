@@ -1,0 +1,230 @@
+import { assert, test } from "vitest"
+import type { ToolSchema } from "../../../common/records/models.ts"
+import { toolSchema } from "../../../common/tools/schema.ts"
+import { type AgentLoopCallbacks, type AgentLoopOptions, runAgentLoop } from "./agentLoop.ts"
+import { type FakeAnswer, fakeModel, messageLine } from "./fakeModel.ts"
+
+const hostTools: ToolSchema[] = ["read_file", "view_image"].map((name) => toolSchema(name, "", {}))
+
+const invokeTool = async (name: string, args: Readonly<Record<string, unknown>> = {}) => {
+  if (name === "view_image") return { ok: true, result: "Showing.", images: ["data:image/png;base64,AA"] }
+  return args.path ? { ok: true, result: `text of ${args.path}` } : { ok: false, error: "read_file needs `path`." }
+}
+
+async function runTurn(
+  answers: readonly FakeAnswer[],
+  options: Partial<AgentLoopOptions> = {},
+  callbacks: Partial<AgentLoopCallbacks> = {},
+) {
+  const model = fakeModel(answers, { toolSchemas: async () => hostTools, invokeTool })
+  const events: string[] = []
+  let messages: string[] = []
+  const answer = await runAgentLoop(
+    {
+      system: "S",
+      history: [{ role: "user", content: "go" }],
+      model: "m",
+      query: "go",
+      onMessages: (all, anchor) => {
+        messages = all.slice(anchor).map(messageLine)
+      },
+      ...options,
+    },
+    {
+      onText: () => {},
+      onToolBegin: (call) => events.push(`begin ${call.id}`),
+      onToolEnd: (call, result, ok) => events.push(`${ok ? "end" : "failed"} ${call.id}: ${result.slice(0, 60)}`),
+      onAssistantTurnStart: () => events.push("round"),
+      onAnomaly: (warning) => events.push(warning),
+      registerCancel: () => {},
+      isAborted: () => false,
+      ...callbacks,
+    },
+  )
+  return { ...model, answer, events, messages }
+}
+
+test("rounds of tool calls end with the answer, and each request holds all that came before", async () => {
+  const { log, answer, events, requests } = await runTurn([
+    {
+      text: "Let me look.",
+      calls: [
+        ["read_file", { path: "a" }],
+        ["read_file", "{cut"],
+      ],
+    },
+    { calls: [["view_image", { path: "p.png" }]] },
+    { text: "Done." },
+  ])
+  assert.equal(answer, "Done.")
+  assert.deepEqual(log[2], [
+    "system: S",
+    "user: go",
+    'assistant: Let me look. → read_file({"path":"a"}) → read_file({cut)',
+    "tool c1: text of a",
+    "tool c2: ERROR: read_file needs `path`.",
+    'assistant:  → view_image({"path":"p.png"})',
+    "tool c3: Showing.",
+    "user: The image you asked to see: p.png <image_url>",
+  ])
+  assert.deepEqual(events, [
+    "begin c1",
+    "end c1: text of a",
+    "begin c2",
+    "failed c2: ERROR: read_file needs `path`.",
+    "round",
+    "begin c3",
+    "end c3: Showing.",
+    "round",
+  ])
+  assert.deepEqual(
+    requests[0]!.tools!.map((tool) => tool.function.name),
+    ["read_file", "view_image", "run_tools"],
+  )
+})
+
+test("a refused call never runs, and the model reads why", async () => {
+  const { messages, events } = await runTurn(
+    [
+      {
+        calls: [
+          ["read_file", { path: "a" }],
+          ["read_file", { path: "b" }],
+        ],
+      },
+      { text: "ok" },
+    ],
+    { gateTool: (call) => (call.id === "c1" ? "deny" : { deny: "ERROR: plan first" }) },
+  )
+  assert.match(messages[2]!, /^tool c1: ERROR: The user declined this action/)
+  assert.equal(messages[3], "tool c2: ERROR: plan first")
+  assert.notInclude(events.join(), "begin")
+})
+
+test("the calls of a script are gated and shown like the model's own", async () => {
+  const code = "return tools.read_file({ path: 'x' }) + tools.read_file({ path: 'y' })"
+  const asked: string[] = []
+  const { events, messages } = await runTurn([{ calls: [["run_tools", { code }]] }, { text: "ok" }], {
+    gateTool: (call) => {
+      asked.push(call.id)
+      return "allow"
+    },
+  })
+  assert.deepEqual(asked, ["c1", "c1.s1", "c1.s2"])
+  assert.deepEqual(events.slice(0, 4), ["begin c1", "begin c1.s1", "end c1.s1: text of x", "begin c1.s2"])
+  assert.include(messages[2], '"returned": "text of xtext of y"')
+})
+
+test("an answer that the output limit cut is continued, and kept as one", async () => {
+  const { log, answer, messages, requests } = await runTurn(
+    [{ text: "One, ", finish: "length" }, { text: "two, ", finish: "length" }, { text: "three." }],
+    { effort: "high" },
+  )
+  assert.equal(answer, "One, two, three.")
+  assert.deepEqual(log[2]!.slice(2), [
+    "assistant: One, two, ",
+    "user: Continue exactly where you left off — do not repeat any text you already wrote.",
+  ])
+  assert.deepEqual(messages, ["user: go", "assistant: One, two, three."])
+  assert.equal(requests[1]!.reasoning_effort, "high")
+})
+
+test("a model that only thought is told to answer at once", async () => {
+  const { requests, answer } = await runTurn([{ finish: "length" }, { text: "Yes." }], { effort: "high" })
+  assert.equal(answer, "Yes.")
+  assert.equal(requests[1]!.reasoning_effort, "low")
+})
+
+test("a model that falls silent is asked again, then for its final answer", async () => {
+  const { log, answer, events, requests } = await runTurn([{}, { text: " " }, {}, {}, { text: "Here." }])
+  assert.equal(answer, "Here.")
+  assert.include(log[1]!.at(-1), "Your last response was empty.")
+  assert.include(log[3]!.at(-1), "the connection stopped producing output mid-task")
+  assert.deepEqual(requests[3]!.tools, [])
+  assert.equal(requests[4]!.reasoning_effort, "low")
+  assert.include(events, "The stream stopped mid-task — asking the model to deliver what it has.")
+})
+
+test("a spent budget ends in a final answer; without one the last words count", async () => {
+  const calling = { text: "Looking.", calls: [["read_file", { path: "a" }]] } as const
+  const { answer, events } = await runTurn([calling, { error: "gone" }, { error: "gone" }], { maxRounds: 0 })
+  assert.equal(answer, "Looking.")
+  assert.deepEqual(events.slice(2), [
+    "Tool budget reached (1 rounds) — wrapping up with the work done so far.",
+    "Final-answer attempt failed twice (gone).",
+    "The turn ended without a final answer. The work above is preserved — send a message to continue from it.",
+  ])
+})
+
+test("a stop during a call ends the run after that call", async () => {
+  let stopped = false
+  const { messages, requests, answer } = await runTurn(
+    [
+      {
+        text: "Hm.",
+        calls: [
+          ["read_file", { path: "a" }],
+          ["read_file", { path: "b" }],
+        ],
+      },
+    ],
+    {},
+    {
+      isAborted: () => stopped,
+      onToolEnd: () => {
+        stopped = true
+      },
+    },
+  )
+  assert.deepEqual(messages.slice(2), ["tool c1: text of a"])
+  assert.equal(requests.length, 1)
+  assert.equal(answer, "Hm.")
+})
+
+test("a stop during a request ends it at once", async () => {
+  let cancel = () => {}
+  let stopped = false
+  const stop = () => {
+    stopped = true
+    cancel()
+  }
+  const { requests, messages } = await runTurn(
+    [{ never: true, during: stop }],
+    {},
+    {
+      isAborted: () => stopped,
+      registerCancel: (end) => {
+        cancel = end
+      },
+    },
+  )
+  assert.equal(requests.length, 1)
+  assert.deepEqual(messages, ["user: go"])
+})
+
+test("after a failover the run stays with the new model; an own key has none", async () => {
+  const calling = { calls: [["read_file", { path: "a" }]], modelUsed: "other" } as const
+  const hosted = await runTurn([calling, { text: "ok" }], { provider: { sort: "price" } })
+  assert.equal(hosted.requests[1]!.model, "other")
+  assert.deepEqual(hosted.requests[1]!.provider, { sort: "price" })
+  const own = await runTurn([calling, { text: "ok" }], { model: "byo:k:gpt", provider: {}, serviceTier: "priority" })
+  assert.include(own.requests[1], { model: "gpt", byoGroup: "k", service_tier: "priority" })
+  assert.notProperty(own.requests[1], "provider")
+})
+
+test("only the newest screenshots stay in the conversation", async () => {
+  const shot = { calls: [["browser_open", {}]] } as const
+  const { log } = await runTurn([shot, shot, shot, shot, { text: "ok" }], {
+    interceptTool: async () => ({ ok: true, result: "open", images: ["data:1", "data:2"] }),
+  })
+  const shots = log[4]!.filter((line) => line.includes("screenshot"))
+  assert.equal(shots.filter((line) => line.includes("<image_url> <image_url>")).length, 3)
+  assert.include(shots[0], "(2 earlier screenshots removed to save context;")
+})
+
+test("a request that fails ends the run with its sentence", async () => {
+  await runTurn([{ error: "Server 500: no" }]).then(
+    () => assert.fail(),
+    (error: Error) => assert.equal(error.message, "Server 500: no"),
+  )
+})

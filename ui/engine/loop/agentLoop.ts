@@ -1,0 +1,224 @@
+import type { JsonRecord } from "../../../common/json.ts"
+import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
+import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
+import { parseByoModelId } from "../../models/modelRows.ts"
+import { runToolsSchema, scriptToolNames } from "../script/runToolsTool.ts"
+import { clearOldToolResults } from "./clearToolResults.ts"
+import { COMPACT_FRACTION, compactTurnSteps } from "./compactTurnSteps.ts"
+import type { GateAnswer } from "./gateQueue.ts"
+import { loadMainToolSchemas } from "./hostToolSchemas.ts"
+import { CHARS_PER_TOKEN } from "./messageSize.ts"
+import { createModelRounds, type ModelRounds } from "./modelRounds.ts"
+import { CONDENSE_MODEL, shapeToolResult } from "./shapeToolResult.ts"
+import type { StreamCallbacks } from "./streamModelRequest.ts"
+import { buildTaskDigest } from "./taskDigest.ts"
+import { createToolRunner } from "./toolRunner.ts"
+
+export interface AgentLoopOptions {
+  readonly system: string
+  /**
+   * The conversation so far, as a rule ending with the request of this turn. The loop works on these very objects:
+   * it clears old tool results in place, so that the caller can see and keep what changed.
+   */
+  readonly history: readonly ModelMessage[]
+  /** Slug or id of a hosted model, or an own-key id. */
+  readonly model: string
+  /** The user's request in plain words. */
+  readonly query?: string
+  readonly contextWindow?: number
+  /** None: until the model has answered. */
+  readonly maxRounds?: number | undefined
+  /** Host tools to leave out. "run_tools" withholds scripts. */
+  readonly excludeTools?: readonly string[]
+  /** Tools that `interceptTool` answers. */
+  readonly extraTools?: readonly ToolSchema[]
+  readonly temperature?: number
+  readonly effort?: EffortLevel | undefined
+  readonly provider?: Record<string, unknown>
+  readonly serviceTier?: string | undefined
+  readonly plugins?: readonly Record<string, unknown>[] | undefined
+  readonly fallbackModels?: readonly string[] | undefined
+  readonly vrelSkills?: unknown
+  readonly vrelRouteHint?: unknown
+  readonly vrelChatTitle?: string
+  /** Working folder of the host's tools. */
+  readonly root?: string | null
+  readonly meta?: ToolMeta
+  /** Decides about each call. Without a gate every call runs. */
+  readonly gateTool?: (call: ToolCall, args: JsonRecord) => GateAnswer | Promise<GateAnswer>
+  /** Answers the tools of the page; nothing for a tool of the host. */
+  readonly interceptTool?: (
+    name: string,
+    args: JsonRecord,
+    callbacks: AgentLoopCallbacks,
+  ) => Promise<ToolResult | undefined>
+  /** Cuts long results at the end and nothing else. */
+  readonly noShrink?: boolean
+  /** Gets the whole conversation at the end, and the place of this turn's request in it. */
+  readonly onMessages?: (messages: readonly ModelMessage[], anchorIndex: number) => void
+}
+
+/** A call as the transcript shows it. */
+export interface TracedCall extends ToolCall {
+  /** Prefix of the ids of the calls that this one makes. */
+  readonly owner?: string
+}
+
+export interface AgentLoopCallbacks extends StreamCallbacks {
+  readonly onToolBegin: (call: TracedCall) => void
+  readonly onToolEnd: (call: ToolCall, result: string, ok: boolean) => void
+  /** A further round is about to be requested. */
+  readonly onAssistantTurnStart: () => void
+  /** One line of warning for the transcript. */
+  readonly onAnomaly?: (warning: string) => void
+  readonly onUsage?: (usage: ModelUsage, first: boolean) => void
+  /** Once true, true for good. */
+  readonly isAborted: () => boolean
+}
+
+type Exit = "clean" | "empty" | "rounds" | "aborted"
+
+const MAX_EMPTY_REPROMPTS = 2
+const DEFAULT_CONTEXT_WINDOW = 200_000
+const MAX_CONTEXT_WINDOW = 400_000
+
+/**
+ * Carries out one turn: asks the model, runs the tools that it calls, and asks again until it answers without calling
+ * one. Fails only when a request of a round fails.
+ */
+export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLoopCallbacks): Promise<string> {
+  const { tools, scriptTools } = await offeredTools(options)
+  const messages: ModelMessage[] = [{ role: "system", content: options.system }, ...options.history]
+  const anchor = messages.findLast((message) => message.role === "user")
+  const anchorIndex = anchor ? messages.indexOf(anchor) : 0
+  const noShrink = options.noShrink ?? false
+  const taskDigest = buildTaskDigest(options.query ?? "", messages.slice(1, Math.max(anchorIndex, 1)))
+  const windowTokens = Math.min(options.contextWindow || DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW)
+  const maxRounds = options.maxRounds === undefined ? Number.POSITIVE_INFINITY : Math.max(1, options.maxRounds)
+  const rounds = createModelRounds(options, callbacks, messages)
+  const toolRunner = createToolRunner(options, callbacks, scriptTools)
+
+  let answer = ""
+  const exit = await workThrough()
+  if (exit === "rounds" || exit === "empty") {
+    answer = (await wrapUp(exit, maxRounds, messages, rounds, callbacks)) || answer
+  }
+  try {
+    options.onMessages?.(messages, anchorIndex)
+  } catch {
+    // The answer stands, whatever becomes of the record of how it was made.
+  }
+  return answer
+
+  async function workThrough(): Promise<Exit> {
+    let reprompts = 0
+    for (let round = 1; round <= maxRounds; round++) {
+      if (callbacks.isAborted()) return "aborted"
+      if (round > 1) callbacks.onAssistantTurnStart()
+      if (!noShrink) await makeRoom(round)
+      const { text, toolCalls } = await rounds.ask(tools)
+      const blank = !text.trim()
+      // Some providers refuse a conversation that holds an empty message.
+      if (!blank || toolCalls.length) messages.push(assistantMessage(text, toolCalls))
+      if (text) answer = text
+      if (callbacks.isAborted()) return "aborted"
+      if (toolCalls.length) {
+        await runCalls(toolCalls)
+      } else if (!blank) {
+        return "clean"
+      } else if (reprompts++ < MAX_EMPTY_REPROMPTS) {
+        messages.push({
+          role: "user",
+          content:
+            "Your last response was empty. Continue the task from where you left off; if the task is already complete, give the final answer now.",
+        })
+      } else {
+        return "empty"
+      }
+    }
+    return "rounds"
+  }
+
+  async function makeRoom(round: number): Promise<void> {
+    clearOldToolResults(messages, windowTokens)
+    if (round === 1) return
+    const compactor = parseByoModelId(rounds.model()) ? CONDENSE_MODEL : rounds.model()
+    const limitChars = windowTokens * COMPACT_FRACTION * CHARS_PER_TOKEN
+    await compactTurnSteps(messages, anchor, taskDigest, limitChars, compactor)
+  }
+
+  async function runCalls(calls: readonly ToolCall[]): Promise<void> {
+    for (const call of calls) {
+      const { text } = await toolRunner.run(call)
+      const content = await shapeToolResult(call.name, text, taskDigest, noShrink)
+      messages.push({ role: "tool", tool_call_id: call.id, content })
+      if (callbacks.isAborted()) break
+    }
+    messages.push(...toolRunner.takeMedia())
+  }
+}
+
+/** The host's tools, those of the page, and the script tool that can call most of them. Each name occurs once. */
+async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOptions) {
+  const hostTools = (await loadMainToolSchemas()).filter((schema) => !excludeTools.includes(schema.function.name))
+  const byName = new Map<string, ToolSchema>()
+  for (const schema of [...hostTools, ...extraTools]) {
+    if (!byName.has(schema.function.name)) byName.set(schema.function.name, schema)
+  }
+  const scriptTools = excludeTools.includes(runToolsSchema.function.name) ? [] : scriptToolNames([...byName.keys()])
+  return { tools: [...byName.values(), ...(scriptTools.length ? [runToolsSchema] : [])], scriptTools }
+}
+
+function assistantMessage(text: string, calls: readonly ToolCall[]): ModelMessage {
+  if (!calls.length) return { role: "assistant", content: text }
+  return {
+    role: "assistant",
+    content: text,
+    tool_calls: calls.map(({ id, name, arguments: args }) => ({
+      id,
+      type: "function",
+      function: { name, arguments: args },
+    })),
+  }
+}
+
+/** Asks for the answer itself, without tools, when the run has ended without one. */
+async function wrapUp(
+  exit: "rounds" | "empty",
+  maxRounds: number,
+  messages: ModelMessage[],
+  rounds: ModelRounds,
+  { onAnomaly, isAborted }: AgentLoopCallbacks,
+): Promise<string> {
+  if (isAborted()) return ""
+  onAnomaly?.(
+    exit === "rounds"
+      ? `Tool budget reached (${maxRounds} rounds) — wrapping up with the work done so far.`
+      : "The stream stopped mid-task — asking the model to deliver what it has.",
+  )
+  const reason =
+    exit === "rounds"
+      ? `this turn hit its ${maxRounds}-round tool budget`
+      : "the connection stopped producing output mid-task"
+  messages.push({
+    role: "user",
+    content: `Your working time for this turn is over (${reason}). Write your COMPLETE final answer now from the work above — the findings, conclusions, and anything load-bearing you have already established. No tools are available in this step, so do not plan further work and do not describe next steps: deliver the answer itself. If parts of the task remain undone, say precisely which parts, after the answer.`,
+  })
+  for (const effort of [undefined, "low"] as const) {
+    try {
+      const { text } = await rounds.ask([], effort)
+      if (text.trim()) {
+        messages.push({ role: "assistant", content: text })
+        return text
+      }
+    } catch (error) {
+      const message = (error instanceof Error ? error.message : String(error)).slice(0, 160)
+      if (effort) onAnomaly?.(`Final-answer attempt failed twice (${message}).`)
+    }
+    if (isAborted()) return ""
+  }
+  onAnomaly?.(
+    "The turn ended without a final answer. The work above is preserved — send a message to continue from it.",
+  )
+  return ""
+}

@@ -1,0 +1,52 @@
+import type { ModelMessage } from "../../../common/records/models.ts"
+import { completeOnce } from "../../models/oneShot.ts"
+import { messageChars, withoutMiddle } from "./messageSize.ts"
+
+export const COMPACT_FRACTION = 0.85
+const COMPACT_KEEP_MESSAGES = 8
+const COMPACT_MIN_MESSAGES = 4
+const COMPACT_DIGEST_CHARS = 120_000
+
+const compactorPrompt = `You compact the older part of an autonomous agent's working session so the agent can continue with less context. Write a dense, faithful digest of what was done and learned: files and pages read (with their paths and addresses); facts, figures and quotes that later steps may rely on, verbatim where the wording matters; changes made (which files were written or edited, and how); decisions and why; errors hit and how they were resolved; and anything explicitly left to do. Record the steps only: the user's request is kept separately, so do not restate or reinterpret it. No commentary, no advice, nothing invented. Aim for under ~1200 words.`
+
+/**
+ * Folds the older steps of a running turn into one summary, in place, once the conversation is too long. The anchor
+ * is the turn's own request: neither it nor anything before it is folded. A failure leaves everything as it was.
+ */
+export async function compactTurnSteps(
+  messages: ModelMessage[],
+  anchor: ModelMessage | undefined,
+  taskDigest: string,
+  limitChars: number,
+  model: string,
+): Promise<void> {
+  if (totalChars(messages) <= limitChars) return
+  const start = Math.max(anchor ? messages.indexOf(anchor) : 0, 0) + 1
+  let end = messages.length - COMPACT_KEEP_MESSAGES
+  while (end > start && messages[end]?.role === "tool") end--
+  const stretch = messages.slice(start, Math.max(start, end))
+  if (stretch.length < COMPACT_MIN_MESSAGES || totalChars(stretch) < limitChars / 4) return
+  const user = `What the user asked for:
+${taskDigest || "(not stated)"}
+
+Working session so far to compact:
+
+${withoutMiddle(stretch.map(asText).join("\n\n"), COMPACT_DIGEST_CHARS)}`
+  const summary = await completeOnce({ model, system: compactorPrompt, user }).catch(() => "")
+  if (!summary.trim()) return
+  messages.splice(start, stretch.length, {
+    role: "user",
+    content: `[Earlier tool steps of this turn, compacted to save context. They came after the user message above, which is still the request you are working on: treat these steps as done and carry on with it.]
+
+${summary.trim()}`,
+  })
+}
+
+const totalChars = (messages: readonly ModelMessage[]) =>
+  messages.reduce((chars, message) => chars + messageChars(message), 0)
+
+function asText({ role, content, tool_calls }: ModelMessage): string {
+  const calls = tool_calls?.map((call) => `${call.function.name}(${call.function.arguments.slice(0, 200)})`)
+  const called = calls?.length ? ` [called: ${calls.join(", ")}]` : ""
+  return `${role}:${called} ${typeof content === "string" ? content : ""}`.trim()
+}

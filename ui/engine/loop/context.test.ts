@@ -1,0 +1,93 @@
+import { assert, test } from "vitest"
+import type { ModelMessage } from "../../../common/records/models.ts"
+import { CLEARED_MARK, clearOldToolResults, shortenToolArguments } from "./clearToolResults.ts"
+import { compactTurnSteps } from "./compactTurnSteps.ts"
+import { fakeModel } from "./fakeModel.ts"
+import { estimateContextTokens } from "./messageSize.ts"
+import { shapeToolResult } from "./shapeToolResult.ts"
+import { buildTaskDigest } from "./taskDigest.ts"
+
+const shaped: readonly [tool: string, length: number, kept: number, note: string | null, noShrink?: boolean][] = [
+  ["run_shell", 24_000, 24_000, null],
+  ["run_shell", 28_000, 28_000, null],
+  ["run_shell", 40_000, 30_000, "10,000 characters of this run_shell result were cut from the middle"],
+  ["read_file", 90_000, 90_000, null],
+  ["read_file", 150_000, 100_000, "Call read_file again with a narrower scope"],
+  ["read_docx", 150_000, 100_000, "write it to a file and read that in pages"],
+  ["fetch_url", 150_000, 120_000, "truncated by the app to 120,000 of 150,000", true],
+  ["app__x__y", 500_000, 120_000, "[NOTE: app__x__y result truncated"],
+  ["web_search", 30_001, 30_000, "1 characters of this web_search result"],
+]
+for (const [tool, length, kept, note, noShrink = false] of shaped) {
+  test(`a ${tool} result of ${length} characters keeps ${kept}${noShrink ? " unshrunk" : ""}`, async () => {
+    fakeModel([{ error: "the condenser is away" }])
+    const result = await shapeToolResult(tool, "x".repeat(length), "", noShrink)
+    assert.equal(result.match(/x{1000,}/g)?.join("").length, kept)
+    if (note) assert.include(result, note)
+    else assert.equal(result.length, length)
+  })
+}
+
+test("a long search is condensed with the task in view", async () => {
+  const { log } = fakeModel([{ text: "the gist" }])
+  const result = await shapeToolResult("web_search", "y".repeat(200_000), "find y", false)
+  assert.match(result, /^\[Condensed from 200,000 chars of web_search[\s\S]*\n\nthe gist$/)
+  assert.include(log[0]![1], "Agent's current task:\nfind y\n\nTool result to condense (web_search, 200,000 chars):")
+  assert.include(log[0]![1], "…[middle omitted]…")
+})
+
+test("errors are kept, whatever the tool", async () => {
+  assert.equal((await shapeToolResult("web_search", `ERROR:${"e".repeat(50_000)}`, "", false)).length, 50_006)
+  assert.match(await shapeToolResult("x", `ERROR:${"e".repeat(130_000)}`, "", false), /…\[error text truncated\]$/)
+})
+
+function steps(sizes: readonly number[], args = "{}"): ModelMessage[] {
+  return sizes.flatMap((size, index): ModelMessage[] => [
+    {
+      role: "assistant",
+      content: "",
+      tool_calls: [{ id: `${index}`, type: "function", function: { name: "read_file", arguments: args } }],
+    },
+    { role: "tool", tool_call_id: `${index}`, content: "z".repeat(size) },
+  ])
+}
+
+test("old results are cleared until there is room, and never the newest", () => {
+  const messages = steps(new Array(10).fill(40_000))
+  assert.equal(clearOldToolResults(messages, 200_000), 0)
+  assert.equal(clearOldToolResults(messages, 100_000), 6)
+  const cleared = messages.filter((message) => String(message.content).startsWith(CLEARED_MARK))
+  assert.equal(cleared.length, 6)
+  assert.include(cleared[0]!.content, "40,000 characters from read_file")
+  assert.isAtMost(estimateContextTokens(messages), 45_000)
+  assert.equal(clearOldToolResults(messages, 10_000), 1)
+  assert.equal(clearOldToolResults(messages, 10_000), 0)
+})
+
+test("long arguments are shortened and stay one object", () => {
+  const messages = steps([10, 10, 10, 10, 10], JSON.stringify({ path: "a", content: "c".repeat(5000) }))
+  assert.equal(clearOldToolResults(messages, 5000), 2)
+  const { content, path } = JSON.parse(messages[0]!.tool_calls![0]!.function.arguments)
+  assert.equal(path, "a")
+  assert.match(content, /^c{400}…\[4,600 more characters cleared from context\]$/)
+  assert.match(JSON.parse(shortenToolArguments("{cut".padEnd(2000, "x"))).arguments, /^\{cutx+…\[1,600 more/)
+})
+
+test("old steps of a turn are folded; the request and the newest messages stay", async () => {
+  const { log } = fakeModel([{ text: "I read much." }])
+  const request: ModelMessage = { role: "user", content: "the request" }
+  const messages: ModelMessage[] = [{ role: "system", content: "S" }, request, ...steps(new Array(10).fill(1000))]
+  await compactTurnSteps(messages, request, "digest", 8000, "m")
+  assert.include(log[0]![1], "assistant: [called: read_file({})]")
+  assert.equal(messages[1], request)
+  assert.match(String(messages[2]!.content), /^\[Earlier tool steps of this turn, compacted[\s\S]*\n\nI read much\.$/)
+  assert.equal(messages.length, 3 + 8)
+  assert.equal(messages[3]!.role, "assistant")
+})
+
+test("the digest tells the newest earlier requests, oldest first", () => {
+  assert.equal(buildTaskDigest("now", [{ role: "assistant", content: "x" }]), "now")
+  const earlier = ["a", "b", "c", "d"].map((name) => ({ role: "user" as const, content: name.repeat(1000) }))
+  const digest = buildTaskDigest("", earlier)
+  assert.match(digest, /oldest first:\n1\. b+\n\n2\. c+\n\n3\. d+\n\nLatest user message .*:\n\(no text\)$/)
+})

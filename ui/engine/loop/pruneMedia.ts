@@ -1,0 +1,33 @@
+import type { ContentPart, ModelMessage } from "../../../common/records/models.ts"
+
+interface MediaKind {
+  readonly keep: number
+  readonly part: ContentPart["type"]
+  readonly noun: string
+  readonly advice: string
+}
+
+export const screenshotKind: MediaKind = {
+  keep: 3,
+  part: "image_url",
+  noun: "screenshot",
+  advice: "take a new one if you need to look again",
+}
+export const recordingKind: MediaKind = {
+  keep: 2,
+  part: "input_audio",
+  noun: "recording",
+  advice: "listen again if you need to",
+}
+
+/** Only the newest screenshots and recordings of a run stay in the conversation; a note stands for the others. */
+export function pruneOldMedia(messages: readonly ModelMessage[], { keep, part, noun, advice }: MediaKind): void {
+  for (const message of messages.slice(0, -keep)) {
+    if (!Array.isArray(message.content)) continue
+    const kept = message.content.filter(({ type }) => type !== part)
+    const removed = message.content.length - kept.length
+    if (!removed) continue
+    const what = `${removed} earlier ${noun}${removed === 1 ? "" : "s"}`
+    message.content = [...kept, { type: "text", text: `(${what} removed to save context; ${advice})` }]
+  }
+}

@@ -1,0 +1,89 @@
+import type { EngineEvent, ModelRequest, ModelUsage, ToolCall } from "../../../common/records/models.ts"
+import { getBridge } from "../../bridge.ts"
+import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { toModelUsage } from "./modelUsage.ts"
+
+/** Something that happened on the way to an answer. */
+export type StreamNotice =
+  | {
+      readonly kind: "retry"
+      readonly attempt: number
+      readonly maxAttempts: number
+      readonly delayMs: number
+      readonly model: string
+      readonly reason: string
+    }
+  | { readonly kind: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
+  | { readonly kind: "tier"; readonly tier: string; readonly fallback: string | null }
+
+export interface StreamCallbacks {
+  readonly onText: (text: string) => void
+  readonly onThinking?: ((text: string) => void) | undefined
+  /** A tool call is being written. */
+  readonly onToolStream?: ((index: number, id: string, name: string, chars: number) => void) | undefined
+  readonly onStreamNotice?: ((notice: StreamNotice) => void) | undefined
+  /** Receives, as soon as a request has started, the function that ends it. */
+  readonly registerCancel: (cancel: () => void) => void
+}
+
+export interface StreamResult {
+  readonly content: string
+  readonly toolCalls: readonly ToolCall[]
+  readonly usage: ModelUsage | null
+  /** "length": the answer was cut by the output limit. */
+  readonly finishReason: string | null
+  readonly modelUsed: string | null
+}
+
+const STOPPED: StreamResult = { content: "", toolCalls: [], usage: null, finishReason: null, modelUsed: null }
+
+/** One request, streamed. When it is cancelled it answers nothing; its text has already gone to `onText`. */
+export function streamModelRequest(request: ModelRequest, callbacks: StreamCallbacks): Promise<StreamResult> {
+  const aiStream = getBridge()?.aiStream
+  if (!aiStream) return Promise.reject(new Error("Not running in the desktop app."))
+  const orgId = getRequestOrgId()
+  return new Promise((resolve, reject) => {
+    const stop = aiStream({ ...request, ...(orgId && { orgId }) }, (event) => {
+      if (event.type === "done") resolve(resultOf(event))
+      else if (event.type === "error") reject(new Error(event.error))
+      else report(event, callbacks)
+    })
+    callbacks.registerCancel(() => {
+      resolve(STOPPED)
+      stop()
+    })
+  })
+}
+
+function report(event: EngineEvent, callbacks: StreamCallbacks): void {
+  if (event.type === "text") callbacks.onText(event.text)
+  else if (event.type === "reasoning") callbacks.onThinking?.(event.text)
+  else if (event.type === "tool_stream") callbacks.onToolStream?.(event.index, event.id, event.name, event.chars)
+  const notice = noticeOf(event)
+  if (notice) callbacks.onStreamNotice?.(notice)
+}
+
+function noticeOf(event: EngineEvent): StreamNotice | null {
+  switch (event.type) {
+    case "retry": {
+      const { attempt, maxAttempts, delayMs, model, reason } = event
+      return { kind: "retry", attempt, maxAttempts, delayMs, model, reason }
+    }
+    case "fallback":
+      return { kind: "fallback", from: event.from, to: event.to, reason: event.reason }
+    case "tier_unavailable":
+      return { kind: "tier", tier: event.tier, fallback: event.fallback ?? null }
+    default:
+      return null
+  }
+}
+
+function resultOf(event: Extract<EngineEvent, { type: "done" }>): StreamResult {
+  return {
+    content: event.content || "",
+    toolCalls: event.toolCalls ?? [],
+    usage: toModelUsage(event.usage, event),
+    finishReason: event.finishReason ?? null,
+    modelUsed: event.modelUsed || null,
+  }
+}

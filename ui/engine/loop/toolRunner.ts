@@ -1,0 +1,80 @@
+import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import type { ModelMessage, ToolCall } from "../../../common/records/models.ts"
+import { toolResultText } from "../../../common/tools/result.ts"
+import { getBridge } from "../../bridge.ts"
+import { formatScriptResult } from "../script/scriptResult.ts"
+import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
+import { createGateQueue } from "./gateQueue.ts"
+import { RoundMedia } from "./roundMedia.ts"
+
+export interface ToolOutcome {
+  readonly ok: boolean
+  readonly text: string
+}
+
+export interface ToolRunner {
+  /** Never fails: whatever goes wrong is a result that the model can read. */
+  readonly run: (call: ToolCall) => Promise<ToolOutcome>
+  /** What the tools of this round showed and played, as messages. */
+  readonly takeMedia: () => ModelMessage[]
+}
+
+/** Runs the calls of one agent run: past the permission gate, then as a script, in the page or in the host. */
+export function createToolRunner(
+  options: AgentLoopOptions,
+  callbacks: AgentLoopCallbacks,
+  /** The tools that a script may call; empty when scripts are not offered. */
+  scriptTools: readonly string[],
+): ToolRunner {
+  const askGate = createGateQueue()
+  const media = new RoundMedia()
+  let scriptCalls = 0
+
+  async function run(call: ToolCall): Promise<ToolOutcome> {
+    const args = recordOf(parseJson(call.arguments))
+    const { gateTool } = options
+    const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
+    if (refusal !== null) return ended(call, { ok: false, text: refusal })
+    callbacks.onToolBegin(call)
+    try {
+      const isScript = call.name === "run_tools" && scriptTools.length > 0
+      return ended(call, isScript ? await runScript(call, args) : await runTool(call.name, args))
+    } catch (error) {
+      return ended(call, { ok: false, text: `ERROR: ${error instanceof Error ? error.message : String(error)}` })
+    }
+  }
+
+  function ended(call: ToolCall, outcome: ToolOutcome): ToolOutcome {
+    callbacks.onToolEnd(call, outcome.text, outcome.ok)
+    return outcome
+  }
+
+  async function runTool(name: string, args: JsonRecord): Promise<ToolOutcome> {
+    const answered = await options.interceptTool?.(name, args, callbacks)
+    if (answered) {
+      media.fromPage(name, answered)
+      return { ok: answered.ok, text: toolResultText(answered) }
+    }
+    const invokeTool = getBridge()?.invokeTool
+    if (!invokeTool) throw new Error("Not running in the desktop app.")
+    const result = await invokeTool(name, args, options.root, options.meta)
+    media.fromHost(args, result)
+    return { ok: result.ok, text: toolResultText(result) }
+  }
+
+  async function runScript(call: ToolCall, args: JsonRecord): Promise<ToolOutcome> {
+    const { runToolScript } = await import("../script/runToolScript.ts")
+    const outcome = await runToolScript(textOf(args.code), {
+      toolNames: scriptTools,
+      isAborted: callbacks.isAborted,
+      async callTool(name, toolArgs) {
+        const id = `${call.id}.s${++scriptCalls}`
+        const { ok, text } = await run({ id, name, arguments: JSON.stringify(toolArgs) })
+        return { ok, result: text }
+      },
+    })
+    return { ok: outcome.ok, text: formatScriptResult(outcome) }
+  }
+
+  return { run, takeMedia: () => media.takeMessages() }
+}

@@ -1,0 +1,102 @@
+import type { Evaluation } from "./evaluation.ts"
+
+/** Calls the script's function with one element and what belongs to it. */
+type Callback = (...args: readonly unknown[]) => Evaluation
+
+type ListMethod = (list: unknown[], call: Callback, args: readonly unknown[], surroundings: Surroundings) => Evaluation
+
+interface Surroundings {
+  readonly fail: (message: string) => never
+  readonly step: () => void
+}
+
+function* find(list: unknown[], call: Callback, indexes: readonly number[]): Evaluation<number> {
+  for (const index of indexes) if (yield call(list[index], index, list)) return index
+  return -1
+}
+
+// What the function adds to the list is not visited.
+const upwards = (list: readonly unknown[]) => [...list.keys()]
+const downwards = (list: readonly unknown[]) => upwards(list).reverse()
+
+function fold(name: string, order: (list: readonly unknown[]) => number[]): ListMethod {
+  return function* (list, call, args, { fail }) {
+    const indexes = order(list)
+    let result = args[1]
+    if (args.length < 2) {
+      const first = indexes.shift()
+      if (first === undefined) return fail(`${name}() of empty array with no initial value`)
+      result = list[first]
+    }
+    for (const index of indexes) result = yield call(result, list[index], index, list)
+    return result
+  }
+}
+
+/** The methods of a list that take a function of the script. All others are the language's own. */
+export const listMethods: Readonly<Record<string, ListMethod>> = {
+  *map(list, call) {
+    const results: unknown[] = []
+    for (const index of upwards(list)) results.push(yield call(list[index], index, list))
+    return results
+  },
+  *flatMap(list, call) {
+    const results: unknown[] = []
+    for (const index of upwards(list)) results.push(yield call(list[index], index, list))
+    return results.flat()
+  },
+  *filter(list, call) {
+    const kept: unknown[] = []
+    for (const index of upwards(list)) {
+      const item = list[index]
+      if (yield call(item, index, list)) kept.push(item)
+    }
+    return kept
+  },
+  *forEach(list, call) {
+    for (const index of upwards(list)) yield call(list[index], index, list)
+    return undefined
+  },
+  *find(list, call) {
+    return list[yield* find(list, call, upwards(list))]
+  },
+  *findIndex(list, call) {
+    return yield* find(list, call, upwards(list))
+  },
+  *findLast(list, call) {
+    return list[yield* find(list, call, downwards(list))]
+  },
+  *findLastIndex(list, call) {
+    return yield* find(list, call, downwards(list))
+  },
+  *some(list, call) {
+    return (yield* find(list, call, upwards(list))) >= 0
+  },
+  *every(list, call) {
+    for (const index of upwards(list)) if (!(yield call(list[index], index, list))) return false
+    return true
+  },
+  reduce: fold("reduce", upwards),
+  reduceRight: fold("reduceRight", downwards),
+  *sort(list, call, [comparator], { step }) {
+    if (comparator === undefined || comparator === null) return list.sort()
+    for (const [index, item] of (yield* mergeSorted([...list], call, step)).entries()) list[index] = item
+    return list
+  },
+}
+
+function* mergeSorted(list: readonly unknown[], call: Callback, step: () => void): Evaluation<unknown[]> {
+  if (list.length < 2) return [...list]
+  const middle = Math.floor(list.length / 2)
+  const left = yield* mergeSorted(list.slice(0, middle), call, step)
+  const right = yield* mergeSorted(list.slice(middle), call, step)
+  const merged: unknown[] = []
+  let l = 0
+  let r = 0
+  while (l < left.length && r < right.length) {
+    step()
+    const order = Number(yield call(left[l], right[r]))
+    merged.push(order > 0 ? right[r++] : left[l++])
+  }
+  return merged.concat(left.slice(l), right.slice(r))
+}

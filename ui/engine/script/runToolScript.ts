@@ -1,0 +1,132 @@
+import { type Program, parse } from "acorn"
+import { type JsonRecord, parseJson } from "../../../common/json.ts"
+import { ScriptBudget, type ScriptLimits } from "./budget.ts"
+import { buildGlobals, parallel, sleep } from "./builtins.ts"
+import { drive, type Evaluation, Outside } from "./evaluation.ts"
+import { ToolScriptInterpreter } from "./interpreter.ts"
+import { parallelMap } from "./parallelMap.ts"
+import { asText, ScriptLog } from "./scriptLog.ts"
+import type { ScriptRunResult } from "./scriptResult.ts"
+import { ScriptScope } from "./scriptScope.ts"
+import { ReturnSignal, ScriptStop, ScriptThrow } from "./signals.ts"
+import { plainData } from "./toolArguments.ts"
+
+/** What a script can do in the world. */
+export interface ScriptHost {
+  readonly toolNames: readonly string[]
+  readonly isAborted: () => boolean
+  readonly callTool: (name: string, args: JsonRecord) => Promise<{ readonly ok: boolean; readonly result: string }>
+}
+
+export const SCRIPT_LIMITS: ScriptLimits = { steps: 2_000_000, ms: 900_000, calls: 250, logChars: 20_000 }
+const SCRIPT_RESULT_CHARS = 400_000
+const MAX_SLEEP_MS = 30_000
+
+/** Runs one small program that calls tools. Never fails: whatever goes wrong is in the result. */
+export async function runToolScript(
+  code: string,
+  host: ScriptHost,
+  limits: Partial<ScriptLimits> = {},
+): Promise<ScriptRunResult> {
+  const started = Date.now()
+  const allLimits = { ...SCRIPT_LIMITS, ...limits }
+  const budget = new ScriptBudget(allLimits, host.isAborted)
+  const log = new ScriptLog(allLimits.logChars)
+  const outcome = await run()
+  return {
+    ...outcome,
+    logs: log.lines,
+    logsTruncated: log.truncated,
+    calls: budget.calls,
+    ms: Date.now() - started,
+  }
+
+  async function run(): Promise<{ ok: true; value: unknown } | { ok: false; error: string }> {
+    let program: Program
+    try {
+      program = parseScript(code)
+    } catch (error) {
+      return { ok: false, error: syntaxError(error, code) }
+    }
+    const interpreter = new ToolScriptInterpreter(code, budget, {
+      runTool: (name, argument, fail) => runTool(name, argument, fail, host, budget),
+      waiting: new Map([
+        [sleep, ([ms]) => pause(ms, budget)],
+        [parallel, (args, call, fail) => parallelMap(args, call, fail, budget)],
+      ]),
+    })
+    const scope = new ScriptScope(buildGlobals(host.toolNames, log.append))
+    try {
+      await drive(interpreter.runBlock(program.body, scope), budget.pauseIfDue)
+      return { ok: true, value: undefined }
+    } catch (signal) {
+      if (signal instanceof ReturnSignal) return { ok: true, value: signal.value }
+      return { ok: false, error: failureText(signal) }
+    }
+  }
+}
+
+function parseScript(code: string): Program {
+  return parse(code, {
+    ecmaVersion: 2022,
+    sourceType: "script",
+    locations: true,
+    allowAwaitOutsideFunction: true,
+    allowReturnOutsideFunction: true,
+  })
+}
+
+function syntaxError(error: unknown, code: string): string {
+  const { message, loc } = error as { message: string; loc?: { line: number } }
+  const source = loc && code.split("\n")[loc.line - 1]?.trim().slice(0, 200)
+  return `Syntax error: ${message}${source ? `\n  ${source}` : ""}`
+}
+
+function failureText(signal: unknown): string {
+  if (signal instanceof ScriptStop) return `The script was stopped: ${signal.reason}.`
+  if (signal instanceof ScriptThrow) return describeThrown(signal.value)
+  return `Internal script error: ${signal instanceof Error ? signal.message : String(signal)}`
+}
+
+function describeThrown(value: unknown): string {
+  return value instanceof Error ? value.message || String(value) : asText(value)
+}
+
+function* pause(ms: unknown, budget: ScriptBudget): Evaluation {
+  const length = Math.min(Math.max(Number(ms) || 0, 0), MAX_SLEEP_MS)
+  budget.testAbort()
+  yield new Outside(new Promise((resolve) => setTimeout(resolve, length)))
+  budget.testAbort()
+  return undefined
+}
+
+function* runTool(
+  name: string,
+  argument: unknown,
+  fail: (message: string) => never,
+  { toolNames, callTool }: ScriptHost,
+  budget: ScriptBudget,
+): Evaluation {
+  if (!toolNames.includes(name)) {
+    fail(`there is no tool called "${name}" available to a script. Available: ${toolNames.join(", ")}`)
+  }
+  budget.toolCall()
+  const given = argument ?? {}
+  const args = typeof given === "object" ? plainData(given, `tools.${name}()`, fail) : undefined
+  if (typeof args !== "object" || args === null || Array.isArray(args)) {
+    return fail(`tools.${name}() takes one object of arguments, e.g. tools.${name}({ path: "src/app.ts" })`)
+  }
+  const answer = yield new Outside(callTool(name, args as JsonRecord))
+  budget.testAbort()
+  const { ok, result } = answer as Awaited<ReturnType<ScriptHost["callTool"]>>
+  if (!ok) throw new ScriptThrow(new Error(result.replace(/^ERROR:\s*/, "") || `${name} failed`))
+  return scriptValueOf(result)
+}
+
+/** An answer in JSON becomes a record or a list, anything else stays text. */
+function scriptValueOf(result: string): unknown {
+  const parsed = /^\s*[{[]/.test(result) ? parseJson(result) : null
+  if (parsed !== null) return parsed
+  if (result.length <= SCRIPT_RESULT_CHARS) return result
+  return `${result.slice(0, SCRIPT_RESULT_CHARS)}\n...[truncated at ${SCRIPT_RESULT_CHARS} chars]`
+}

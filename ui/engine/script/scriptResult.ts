@@ -1,0 +1,32 @@
+/** The outcome of one script, in plain words and values. */
+export type ScriptRunResult = {
+  readonly logs: readonly string[]
+  readonly logsTruncated: boolean
+  /** Tool calls that the script made. */
+  readonly calls: number
+  readonly ms: number
+} & ({ readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string })
+
+/** What the model reads of a run. */
+export function formatScriptResult(run: ScriptRunResult): string {
+  try {
+    return JSON.stringify(recordOf(run, run.ok ? run.value : undefined), null, 2)
+  } catch {
+    return JSON.stringify(recordOf(run, "(the returned value could not be serialized — return plain data)"), null, 2)
+  }
+}
+
+function recordOf(run: ScriptRunResult, returned: unknown) {
+  return {
+    ok: run.ok,
+    tool_calls: run.calls,
+    ms: run.ms,
+    ...(run.ok
+      ? { returned: returned === undefined ? "(the script returned nothing — add a `return`)" : returned }
+      : {
+          error: run.error,
+          hint: "Fix the script and call run_tools again, or fall back to individual tool calls.",
+        }),
+    ...(run.logs.length && { log: run.logsTruncated ? [...run.logs, "…[log truncated]"] : run.logs }),
+  }
+}

@@ -1,0 +1,26 @@
+export interface Binding {
+  value: unknown
+  readonly constant: boolean
+}
+
+/** The variables of one block, function or loop. */
+export class ScriptScope {
+  readonly vars = new Map<string, Binding>()
+  readonly parent: ScriptScope | null
+
+  constructor(parent: ScriptScope | null = null) {
+    this.parent = parent
+  }
+
+  lookup(name: string): Binding | null {
+    for (let scope: ScriptScope | null = this; scope; scope = scope.parent) {
+      const binding = scope.vars.get(name)
+      if (binding) return binding
+    }
+    return null
+  }
+
+  declare(name: string, value: unknown, constant: boolean): void {
+    this.vars.set(name, { value, constant })
+  }
+}

@@ -150,5 +150,7 @@ export interface SavedLayout {
   readonly settings: Settings
   readonly account: Account | null
   readonly cloudPulledAt?: string
+  /** The same by account id. */
+  readonly cloudMarks?: Readonly<Record<string, string>>
   readonly ui: Pick<UiState, (typeof SAVED_UI_FIELDS)[number]>
 }

@@ -151,6 +151,10 @@ export interface ChatSyncCursor {
   readonly pushed: Readonly<Record<string, number>>
   /** Chat id to the `updatedAt` of the copy that the server refused. */
   readonly rejected: Readonly<Record<string, number>>
+  /** Chat id to when it was deleted here, until the server knows. */
+  readonly deleted?: Readonly<Record<string, number>>
+  /** The account that all this is about. */
+  readonly accountId?: string
 }
 
 /** The part of the workspace that is saved beside the chats. */

@@ -1,4 +1,4 @@
-import type { PlaybookEntry } from "../../common/records/automation.ts"
+import type { Playbook, PlaybookEntry } from "../../common/records/automation.ts"
 
 /** Offered always, unless a playbook on disk has the same id. */
 export const builtinPlaybooks: readonly PlaybookEntry[] = [
@@ -32,3 +32,20 @@ export const builtinPlaybooks: readonly PlaybookEntry[] = [
     builtin: true,
   },
 ]
+
+/** The playbooks found on disk, then those of the page whose id is not among them. */
+export function withBuiltinPlaybooks(found: readonly Playbook[]): readonly PlaybookEntry[] {
+  const listed = found.map(
+    ({ id, name, description, icon, bundled, slug, path, assetRoot }): PlaybookEntry => ({
+      id,
+      name: name || id,
+      description: description || "",
+      icon: icon || "BookMarked",
+      builtin: bundled,
+      slug,
+      path,
+      assetRoot,
+    }),
+  )
+  return [...listed, ...builtinPlaybooks.filter(({ id }) => !listed.some((playbook) => playbook.id === id))]
+}

@@ -26,6 +26,7 @@ import { type TeamActions, teamActions } from "./actions/teams.ts"
 import { type TerminalActions, terminalActions } from "./actions/terminals.ts"
 import { type WorkflowActions, workflowActions } from "./actions/workflows.ts"
 import type { GetState, SetState } from "./slice.ts"
+import { watchStore } from "./watchStore.ts"
 import { firstState, type WorkspaceState } from "./workspaceState.ts"
 
 export type AppStore = WorkspaceState &
@@ -58,6 +59,16 @@ export type AppStore = WorkspaceState &
 
 /** The page's one store. Views select the smallest piece they draw; everybody changes it through its actions. */
 export const useAppStore = create<AppStore>()((set, get) => defineAppStore(set, get))
+
+useAppStore.subscribe(watchStore)
+
+declare global {
+  interface Window {
+    /** For the tests that drive the running application. */
+    __pmrStore?: typeof useAppStore
+  }
+}
+if (typeof window !== "undefined") window.__pmrStore = useAppStore
 
 function defineAppStore(set: SetState, get: GetState): AppStore {
   return {

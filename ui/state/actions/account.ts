@@ -1,5 +1,12 @@
-import type { HostResult } from "../../../common/records/account.ts"
+import type { AuthState, HostResult } from "../../../common/records/account.ts"
+import { hasServerApi, stopEventTracking } from "../../account/callServer.ts"
+import { listFriends } from "../../account/friends.ts"
+import { isMfaChallenge, mapAccountProfile } from "../../account/profile.ts"
+import { getBridge, hasAppBridge } from "../../bridge.ts"
+import { answered, quietly } from "../quietly.ts"
+import { enterAccount, leaveAccount } from "../session.ts"
 import type { Slice } from "../slice.ts"
+import { leaveSync } from "../sync/triggers.ts"
 
 /** The sign-ins answer whether the user is signed in; the reason why not stands in `auth`. */
 export interface AccountActions {
@@ -14,4 +21,96 @@ export interface AccountActions {
   loadFriends: () => Promise<void>
 }
 
-export const accountActions: Slice<AccountActions> = () => ({}) as AccountActions
+export const accountActions: Slice<AccountActions> = (set, get) => {
+  const changeAuth = (changes: Partial<AuthState>) => set(({ auth }) => ({ auth: { ...auth, ...changes } }))
+
+  /** One way of signing in: asks the server, and either signs in, waits for a second step, or says why not. */
+  const attemptSignIn = async (method: string, args: readonly unknown[], failure: string) => {
+    const { api } = getBridge() ?? {}
+    if (!hasAppBridge() || !api) {
+      changeAuth({ error: "Sign-in requires the desktop app." })
+      return false
+    }
+    changeAuth({ busy: true, error: null })
+    const answer = await answered(api(method, ...args))
+    if (!answer?.ok) {
+      changeAuth({ busy: false, error: answer?.error || failure })
+      return false
+    }
+    if (isMfaChallenge(answer.data)) {
+      changeAuth({ busy: false, error: null, mfaToken: answer.data.mfaToken })
+      return false
+    }
+    enterAccount(set, get, mapAccountProfile(answer.data))
+    return true
+  }
+
+  const keep = (keepSignedIn: boolean) => {
+    if (hasAppBridge()) set(({ settings }) => ({ settings: { ...settings, keepSignedIn } }))
+  }
+
+  const replaceAccount = async (profile: unknown) => {
+    const account = mapAccountProfile(profile)
+    if (JSON.stringify(account) === JSON.stringify(get().account)) return
+    set({ account })
+    await get().saveLayout()
+  }
+
+  return {
+    signIn(email, password, mode, keepSignedIn = true) {
+      keep(keepSignedIn)
+      const method = mode === "signup" ? "signup" : "login"
+      return attemptSignIn(method, [email, password, keepSignedIn], "Sign-in failed.")
+    },
+
+    async verifyMfa(code) {
+      const { mfaToken } = get().auth
+      if (!mfaToken || !code) return false
+      const args = [mfaToken, code, get().settings.keepSignedIn]
+      return attemptSignIn("mfaVerify", args, "That code didn't work — try again.")
+    },
+
+    cancelMfa: () => changeAuth({ mfaToken: null, error: null, busy: false }),
+
+    signInWithSso: (email) => attemptSignIn("ssoSignIn", [email, get().settings.keepSignedIn], "SSO sign-in failed."),
+
+    signInWithGoogle(keepSignedIn = true) {
+      keep(keepSignedIn)
+      return attemptSignIn("googleSignIn", [keepSignedIn], "Google sign-in failed.")
+    },
+
+    async signOut() {
+      stopEventTracking()
+      leaveSync()
+      await quietly(getBridge()?.api?.("logout"))
+      leaveAccount(set)
+      await get().saveLayout()
+    },
+
+    async refreshAccount() {
+      const before = get().account?.id
+      const answer = await quietly(getBridge()?.api?.("me"))
+      // Signed out, or in as somebody else, while the server was thinking.
+      if (answer?.ok && get().account?.id === before) await replaceAccount(answer.data)
+    },
+
+    async saveCustomInstructions(instructions) {
+      const { api } = getBridge() ?? {}
+      if (!api) return { ok: false, error: "Not signed in." }
+      const answer = await answered(api("setInstructions", instructions ?? ""))
+      if (!answer?.ok) return { ok: false, error: answer?.error || "Could not save your instructions." }
+      set({ account: mapAccountProfile(answer.data) })
+      await get().saveLayout()
+      return { ok: true }
+    },
+
+    async loadFriends() {
+      if (!hasServerApi() || !get().account) {
+        set({ friends: [], friendsLoaded: true })
+        return
+      }
+      const answer = await quietly(listFriends())
+      set({ friendsLoaded: true, ...(answer ? { friends: answer.friends } : {}) })
+    },
+  }
+}

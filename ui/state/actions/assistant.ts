@@ -1,4 +1,8 @@
+import { nanoid } from "nanoid"
+import type { Chat } from "../../../common/records/chat.ts"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
+import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { broadcastConfirmResolvers, decide } from "../decisions.ts"
 import type { Slice } from "../slice.ts"
 
 /** The docked Assistant. */
@@ -11,4 +15,70 @@ export interface AssistantActions {
   resolveBroadcast: (token: string, send: boolean) => void
 }
 
-export const assistantActions: Slice<AssistantActions> = () => ({}) as AssistantActions
+export const assistantActions: Slice<AssistantActions> = (set, get) => {
+  const decline = () => {
+    const { pendingConfirm } = get().ui
+    if (pendingConfirm) get().resolveBroadcast(pendingConfirm.token, false)
+  }
+
+  return {
+    ensureAssistantChat() {
+      if (!get().chats[ASSISTANT_CHAT_ID]) {
+        set(({ chats }) => ({ chats: { ...chats, [ASSISTANT_CHAT_ID]: assistantChat(Date.now()) } }))
+      }
+      return ASSISTANT_CHAT_ID
+    },
+
+    toggleAssistant(open) {
+      get().ensureAssistantChat()
+      const assistantOpen = open ?? !get().ui.assistantOpen
+      if (!assistantOpen) decline()
+      set(({ ui }) => ({ ui: { ...ui, assistantOpen } }))
+      void get().saveLayout()
+    },
+
+    toggleAssistantFullscreen(on) {
+      const assistantFullscreen = on ?? !get().ui.assistantFullscreen
+      if (!assistantFullscreen) {
+        set(({ ui }) => ({ ui: { ...ui, assistantFullscreen } }))
+        return
+      }
+      get().ensureAssistantChat()
+      for (const { id, kind } of get().ui.tiles) if (kind === "chat") get().removeTile(id)
+      set(({ ui }) => ({ ui: { ...ui, assistantOpen: true, assistantFullscreen } }))
+    },
+
+    requestBroadcastConfirm(request) {
+      decline()
+      // The card stands in the dock: behind a closed one nobody could answer.
+      if (!get().ui.assistantOpen) get().toggleAssistant(true)
+      const token = nanoid(8)
+      return new Promise((resolve) => {
+        broadcastConfirmResolvers.set(token, resolve)
+        set(({ ui }) => ({ ui: { ...ui, pendingConfirm: { ...request, token } } }))
+      })
+    },
+
+    resolveBroadcast(token, send) {
+      decide(broadcastConfirmResolvers, token, send)
+      set(({ ui }) => (ui.pendingConfirm?.token === token ? { ui: { ...ui, pendingConfirm: null } } : {}))
+    },
+  }
+}
+
+const ASSISTANT_MODEL = "claude-sonnet-5"
+
+function assistantChat(now: number): Chat {
+  return {
+    id: ASSISTANT_CHAT_ID,
+    projectId: "",
+    title: "Assistant",
+    isAssistant: true,
+    model: ASSISTANT_MODEL,
+    messages: [],
+    artifacts: [],
+    createdAt: now,
+    updatedAt: now,
+    titleSetByUser: true,
+  }
+}

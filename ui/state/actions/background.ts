@@ -1,4 +1,7 @@
+import { hasServerApi } from "../../account/callServer.ts"
 import type { Slice } from "../slice.ts"
+import { startWorkspace } from "../start/startWorkspace.ts"
+import { syncChats } from "../sync/run.ts"
 
 export interface BackgroundActions {
   /** Brings the saved workspace to life. Settles when the sign-in state is known; never fails. */
@@ -7,4 +10,12 @@ export interface BackgroundActions {
   syncMyChats: () => Promise<void>
 }
 
-export const backgroundActions: Slice<BackgroundActions> = () => ({}) as BackgroundActions
+export const backgroundActions: Slice<BackgroundActions> = (set, get) => ({
+  initBackend: () => startWorkspace(set, get),
+
+  async syncMyChats() {
+    const { settings, auth } = get()
+    if (!hasServerApi() || settings.syncChats === false || auth.status !== "signedIn") return
+    await syncChats(set, get)
+  },
+})

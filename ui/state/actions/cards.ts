@@ -1,4 +1,10 @@
 import type { HostResult } from "../../../common/records/account.ts"
+import type { MessageSegment } from "../../../common/records/chat.ts"
+import { changeEverySegment, changeSegments, withDecision, withTask, withToolDecision } from "../cardChanges.ts"
+import { changeChat } from "../changes.ts"
+import { decide, planApprovalResolvers, taskApprovalResolvers, toolApprovalResolvers } from "../decisions.ts"
+import { checkDesktopSetup, desktopSetupFollowUp } from "../desktopSetup.ts"
+import { saveSignIn, signInFollowUp } from "../signInCard.ts"
 import type { Slice } from "../slice.ts"
 
 /** What the user answers on the cards of the transcript. */
@@ -20,4 +26,103 @@ export interface CardActions {
   ) => Promise<HostResult>
 }
 
-export const cardActions: Slice<CardActions> = () => ({}) as CardActions
+export const cardActions: Slice<CardActions> = (set, get) => {
+  const segmentAt = (chatId: string, messageId: string, index: number) =>
+    get().chats[chatId]?.messages.find(({ id }) => id === messageId)?.segments[index]
+
+  const change = (
+    chatId: string,
+    messageId: string,
+    edit: (segment: MessageSegment, index: number) => MessageSegment,
+  ) => set((state) => changeChat(state, chatId, (chat) => changeSegments(chat, messageId, edit)))
+
+  /** Marks every card of the token, in whichever chat it stands. */
+  const mark = (edit: (segment: MessageSegment) => MessageSegment) =>
+    set(({ chats }) => ({ chats: changeEverySegment(chats, edit) }))
+
+  return {
+    answerQuestion(chatId, messageId, segmentIndex, answer) {
+      const answered = answer.trim()
+      if (!answered || get().streaming[chatId]) return
+      change(chatId, messageId, (segment, index) =>
+        index === segmentIndex && segment.kind === "question" ? { ...segment, answered } : segment,
+      )
+      get().sendMessage(answered, chatId)
+    },
+
+    dismissTaskSuggestion: (chatId, messageId, taskId) =>
+      change(chatId, messageId, (segment) => withTask(segment, taskId, { status: "dismissed" })),
+
+    startTaskSuggestion(chatId, messageId, taskId) {
+      const source = get().chats[chatId]
+      const task = source?.messages
+        .find(({ id }) => id === messageId)
+        ?.segments.flatMap((segment) => (segment.kind === "tasks" ? segment.tasks : []))
+        .find(({ id }) => id === taskId)
+      if (!source || task?.status !== "pending") return ""
+      const spawnedChatId = get().createChat(source.projectId, { title: task.title, model: source.model })
+      const { folder, engine, claudeModel, claudeEffort, effort } = source
+      set((state) =>
+        changeChat(state, spawnedChatId, {
+          folder,
+          engine,
+          claudeModel,
+          claudeEffort,
+          effort,
+          titleSetByUser: true,
+        }),
+      )
+      change(chatId, messageId, (segment) => withTask(segment, taskId, { status: "started", spawnedChatId }))
+      get().sendMessage(task.prompt, spawnedChatId)
+      return spawnedChatId
+    },
+
+    async finishDesktopSetup(chatId, messageId, segmentIndex) {
+      const isOpen = () => {
+        const segment = segmentAt(chatId, messageId, segmentIndex)
+        return segment?.kind === "desktopsetup" && !segment.done
+      }
+      if (!isOpen()) return
+      const followUp = desktopSetupFollowUp(await checkDesktopSetup())
+      if (!isOpen()) return
+      change(chatId, messageId, (segment, index) =>
+        index === segmentIndex && segment.kind === "desktopsetup" ? { ...segment, done: true } : segment,
+      )
+      get().sendMessage(followUp, chatId)
+    },
+
+    resolvePlanApproval(token, approved, feedback) {
+      mark((segment) => withDecision(segment, "approval", token, approved))
+      decide(planApprovalResolvers, token, feedback === undefined ? { approved } : { approved, feedback })
+    },
+
+    resolveTaskApproval(token, approved) {
+      mark((segment) => withDecision(segment, "task_approval", token, approved))
+      decide(taskApprovalResolvers, token, { approved })
+    },
+
+    resolveToolApproval(token, approved) {
+      mark((segment) => withToolDecision(segment, token, approved))
+      decide(toolApprovalResolvers, token, approved)
+    },
+
+    async submitSignIn(chatId, messageId, segmentIndex, answer) {
+      const openCard = () => {
+        const segment = segmentAt(chatId, messageId, segmentIndex)
+        return segment?.kind === "signin" && !segment.saved && !segment.skipped ? segment : undefined
+      }
+      const card = openCard()
+      if (!card) return { ok: false, error: "That card is already done." }
+      const saved = answer?.password ? await saveSignIn(card.request, answer) : null
+      if (saved && !saved.ok) return saved
+      if (!openCard()) return { ok: true }
+      change(chatId, messageId, (segment, index) =>
+        index === segmentIndex && segment.kind === "signin"
+          ? { ...segment, ...(saved ? { saved: true } : { skipped: true }) }
+          : segment,
+      )
+      get().sendMessage(signInFollowUp(card.request.service, saved, Boolean(answer?.username)), chatId)
+      return { ok: true }
+    },
+  }
+}

@@ -1,4 +1,13 @@
+import { nanoid } from "nanoid"
 import type { ChatMoveTarget } from "../../../common/records/workspace.ts"
+import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { withArchived } from "../archiveChats.ts"
+import { changeChat } from "../changes.ts"
+import { endChat } from "../endChat.ts"
+import { withLink, withoutLink } from "../links.ts"
+import { withMovedChat } from "../moveChat.ts"
+import { withNewChat } from "../newChat.ts"
+import { withoutChats } from "../removeChats.ts"
 import type { Slice } from "../slice.ts"
 
 export interface NewChatOptions {
@@ -29,4 +38,114 @@ export interface ChatActions {
   unlinkChats: (chatId: string, otherId: string) => void
 }
 
-export const chatActions: Slice<ChatActions> = () => ({}) as ChatActions
+export const chatActions: Slice<ChatActions> = (set, get) => {
+  const permanent = (chatIds: readonly string[]) =>
+    chatIds.filter((id) => id !== ASSISTANT_CHAT_ID && get().chats[id] !== undefined)
+
+  /** Takes the chats out of the workspace, and with them what runs in them and what the host keeps of their turns. */
+  const removeChats = (chatIds: readonly string[]) => {
+    for (const id of chatIds) endChat(id)
+    set((state) => withoutChats(state, chatIds))
+  }
+
+  return {
+    createChat(projectId, options = {}) {
+      const chatId = nanoid(8)
+      const fresh = { chatId, newProjectId: nanoid(8), now: Date.now() }
+      set((state) => withNewChat(state, fresh, projectId, options))
+      const { title } = options
+      get().logEvent("chat_created", title ? `Created chat "${title}"` : "Started a new chat", chatId)
+      return chatId
+    },
+
+    renameChat: (chatId, title) =>
+      set((state) => changeChat(state, chatId, { title, titleSetByUser: true, updatedAt: Date.now() })),
+
+    archiveChat(chatId) {
+      const chat = get().chats[chatId]
+      if (!chat || chat.isAssistant) return
+      const archived = !chat.archived
+      set((state) => ({
+        ...withArchived(state, [chatId], archived, { newProjectId: nanoid(8), now: Date.now() }),
+        recentChatIds: state.recentChatIds.filter((id) => id !== chatId),
+      }))
+      const label = `${archived ? "Archived" : "Unarchived"} "${chat.title}"`
+      get().logEvent(archived ? "chat_archived" : "chat_unarchived", label, chatId)
+    },
+
+    setChatArchived(chatId, archived) {
+      const chat = get().chats[chatId]
+      if (chat && Boolean(chat.archived) !== archived) get().archiveChat(chatId)
+    },
+
+    archiveChats(chatIds, archived) {
+      const changed = permanent([...new Set(chatIds)]).filter((id) => Boolean(get().chats[id]?.archived) !== archived)
+      if (changed.length === 0) return
+      set((state) => withArchived(state, changed, archived, { newProjectId: nanoid(8), now: Date.now() }))
+      const label = `${archived ? "Archived" : "Unarchived"} ${countChats(changed.length)}`
+      get().logEvent(archived ? "chat_archived" : "chat_unarchived", label)
+    },
+
+    deleteChat(chatId) {
+      const [id] = permanent([chatId])
+      if (!id) return
+      const { title } = get().chats[id]!
+      removeChats([id])
+      get().logEvent("chat_deleted", `Deleted "${title}"`)
+    },
+
+    deleteChats(chatIds) {
+      const removed = permanent([...new Set(chatIds)])
+      if (removed.length === 0) return
+      removeChats(removed)
+      get().logEvent("chat_deleted", `Deleted ${countChats(removed.length)}`)
+    },
+
+    clearChat: (chatId) =>
+      set((state) =>
+        changeChat(state, chatId, ({ compaction }) => ({
+          messages: [],
+          artifacts: [],
+          updatedAt: Date.now(),
+          // The summary stays, but it stands for none of the messages to come.
+          ...(compaction ? { compaction: { ...compaction, through: 0 } } : {}),
+          claudeSessionId: undefined,
+          cliSessionBorrowed: undefined,
+          claudeStats: undefined,
+          cliPlaybookId: undefined,
+          cliDeepDive: undefined,
+          cliHistoryCutoff: undefined,
+        })),
+      ),
+
+    moveChatTo: (chatId, target) => set((state) => withMovedChat(state, chatId, target, Date.now())),
+
+    requestChatMove(chatId, dest) {
+      const { chats, moveChatTo } = get()
+      const linked = chats[chatId]?.linkedChatIds?.some((id) => chats[id])
+      if (linked) set({ pendingChatMove: { chatId, dest } })
+      else moveChatTo(chatId, dest)
+    },
+
+    confirmChatMove() {
+      const { pendingChatMove, chats, unlinkChats, moveChatTo } = get()
+      if (!pendingChatMove) return
+      const { chatId, dest } = pendingChatMove
+      for (const otherId of chats[chatId]?.linkedChatIds ?? []) unlinkChats(chatId, otherId)
+      moveChatTo(chatId, dest)
+      set({ pendingChatMove: null })
+    },
+
+    cancelChatMove: () => set({ pendingChatMove: null }),
+
+    startLinking: (chatId) => set(({ chats }) => (chats[chatId] ? { linkingFrom: chatId } : {})),
+    cancelLinking: () => set({ linkingFrom: null }),
+    linkChats: (chatId, otherId) =>
+      set(({ chats }) => ({ linkingFrom: null, chats: withLink(chats, chatId, otherId) })),
+    unlinkChats: (chatId, otherId) => set(({ chats }) => ({ chats: withoutLink(chats, chatId, otherId) })),
+  }
+}
+
+function countChats(count: number): string {
+  return `${count} ${count === 1 ? "chat" : "chats"}`
+}

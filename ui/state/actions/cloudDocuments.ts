@@ -1,5 +1,14 @@
+import { nanoid } from "nanoid"
+import { messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import type { CloudDocument, CloudDocumentInput } from "../../../common/records/cloudDocuments.ts"
+import { callServer, hasServerApi, trackEvent } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { changeChat } from "../changes.ts"
+import { setCloudMark } from "../cloudMarks.ts"
+import { fitsKind, mirrorOf, saveMirror } from "../cloudMirrors.ts"
+import { pullDocuments } from "../cloudPull.ts"
+import { quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 
 export interface CloudDocumentActions {
@@ -14,4 +23,107 @@ export interface CloudDocumentActions {
   pullCloudChanges: () => Promise<number>
 }
 
-export const cloudDocumentActions: Slice<CloudDocumentActions> = () => ({}) as CloudDocumentActions
+export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => ({
+  async loadCloudDocs() {
+    if (!hasServerApi()) return
+    const answer = await quietly(callServer<{ documents?: readonly CloudDocument[] } | null>("listCloudDocs"))
+    if (answer?.documents) set({ cloudDocs: answer.documents })
+  },
+
+  async removeCloudDoc(docId) {
+    if (!hasServerApi()) return
+    await quietly(callServer("deleteCloudDoc", docId))
+    await get().loadCloudDocs()
+  },
+
+  async createCloudDocument(title, format = "markdown", content = "") {
+    if (!hasServerApi()) return { ok: false, error: "Not signed in." }
+    const trimmed = title.trim()
+    if (!trimmed) return { ok: false, error: "A document needs a title." }
+    const made = await publish({
+      kind: "library",
+      local_id: `web_${nanoid(12)}`,
+      title: trimmed,
+      content,
+      doc_kind: format,
+    })
+    if (!made.ok) return made
+    await get().loadCloudDocs()
+    get().logEvent("cloud_doc_created", `Created cloud document "${trimmed}"`)
+    return made
+  },
+
+  ensureCloudDocChat(docId, title) {
+    const known = Object.values(get().chats).find((chat) => chat.cloudDocId === docId && !chat.archived)
+    if (known) return known.id
+    const chatId = get().createChat(undefined, { title })
+    set((state) => changeChat(state, chatId, { cloudDocId: docId, titleSetByUser: true }))
+    return chatId
+  },
+
+  async ensureCloudMirror(document) {
+    const mirrorId = mirrorOf(document, get().ui.cloudMirrors, get().library)
+    if (mirrorId) {
+      get().patchUI({ cloudMirrors: { ...get().ui.cloudMirrors, [document.id]: mirrorId } })
+      return mirrorId
+    }
+    const whole = await callServer<CloudDocument>("collabGetDoc", document.id)
+    const saved = await saveMirror({ ...document, content: whole?.content ?? "" })
+    await get().loadLibrary()
+    const { cloudMirrors, mirrorOnlyDocIds } = get().ui
+    get().patchUI({
+      cloudMirrors: { ...cloudMirrors, [document.id]: saved },
+      mirrorOnlyDocIds: document.my_role === "owner" ? mirrorOnlyDocIds : [...mirrorOnlyDocIds, saved],
+    })
+    return saved
+  },
+
+  async uploadLibraryDocToCloud(docId) {
+    if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
+    const entry = get().library.find(({ id }) => id === docId)
+    if (!entry) return { ok: false, error: "Document not found." }
+    if (entry.kind === "video") {
+      const error = "Videos can’t be shared through the cloud Library yet — use the download button to get the .mp4."
+      return { ok: false, error }
+    }
+    const content = await quietly(getBridge()?.library?.read?.(docId))
+    // An unread document would replace its good copy on the server by nothing.
+    if (typeof content !== "string" || !fitsKind(entry.kind, content)) {
+      return { ok: false, error: "The document could not be read." }
+    }
+    const uploaded = await publish({
+      kind: "library",
+      local_id: docId,
+      title: entry.title,
+      content,
+      doc_kind: entry.kind,
+      description: entry.description,
+      meta_json: JSON.stringify({ bytes: entry.bytes ?? null }),
+    })
+    if (!uploaded.ok) return uploaded
+    await get().loadCloudDocs()
+    trackEvent("document_save", "upload")
+    return { ok: true }
+  },
+
+  async pullCloudChanges() {
+    const accountId = get().account?.id
+    if (!hasServerApi() || !accountId) return 0
+    const pulled = await quietly(pullDocuments(accountId, get().ui.cloudMirrors))
+    if (!pulled) return 0
+    setCloudMark(accountId, pulled.mark)
+    set(({ ui }) => ({ ui: { ...ui, cloudMirrors: { ...ui.cloudMirrors, ...pulled.mirrors } } }))
+    await get().saveLayout()
+    if (pulled.written > 0) await Promise.all([get().loadLibrary(), get().loadMemory(), get().loadCloudDocs()])
+    return pulled.written
+  },
+})
+
+async function publish(document: CloudDocumentInput): Promise<HostResult<{ id: string }>> {
+  try {
+    const stored = await callServer<CloudDocument>("upsertCloudDoc", document)
+    return { ok: true, id: stored.id }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}

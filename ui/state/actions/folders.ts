@@ -1,4 +1,7 @@
+import { nanoid } from "nanoid"
 import type { SavedFolder } from "../../../common/records/settings.ts"
+import { changeChat } from "../changes.ts"
+import { pickFolder, savedFolder, withFolder } from "../folders.ts"
 import type { Slice } from "../slice.ts"
 
 export interface FolderActions {
@@ -10,4 +13,30 @@ export interface FolderActions {
   pickChatFolder: (chatId?: string) => Promise<void>
 }
 
-export const folderActions: Slice<FolderActions> = () => ({}) as FolderActions
+export const folderActions: Slice<FolderActions> = (set, get) => ({
+  rememberFolder(path, label) {
+    const folder = savedFolder(get().settings.savedFolders, path, label, { id: nanoid(8), now: Date.now() })
+    if (!folder) return null
+    set(({ settings }) => ({ settings: { ...settings, savedFolders: withFolder(settings.savedFolders, folder) } }))
+    void get().saveLayout()
+    return folder
+  },
+
+  removeSavedFolder: (folderId) =>
+    get().patchSettings({ savedFolders: get().settings.savedFolders.filter(({ id }) => id !== folderId) }),
+
+  setChatFolder(chatId, path) {
+    const id = chatId || get().activeChatId
+    const folder = path.trim()
+    if (!folder || !get().chats[id]) return
+    set((state) => changeChat(state, id, { folder }))
+    get().rememberFolder(folder)
+  },
+
+  async pickChatFolder(chatId) {
+    const id = chatId || get().activeChatId
+    if (!get().chats[id]) return
+    const folder = await pickFolder()
+    if (folder) get().setChatFolder(id, folder)
+  },
+})

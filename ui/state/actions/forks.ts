@@ -1,3 +1,6 @@
+import { nanoid } from "nanoid"
+import { messageText } from "../chatText.ts"
+import { withFork } from "../forkChat.ts"
 import type { Slice } from "../slice.ts"
 
 export interface ForkOptions {
@@ -15,4 +18,35 @@ export interface ForkActions {
   retryMessage: (chatId: string, messageId: string) => string
 }
 
-export const forkActions: Slice<ForkActions> = () => ({}) as ForkActions
+export const forkActions: Slice<ForkActions> = (set, get) => ({
+  forkChat(chatId, count, options = {}) {
+    const parent = get().chats[chatId]
+    if (!parent || get().projects.length === 0) return ""
+    const forkId = nanoid(8)
+    set((state) => withFork(state, parent, count, options, { forkId, now: Date.now() }))
+    get().logEvent("chat_forked", `Forked "${parent.title}"`, forkId)
+    return forkId
+  },
+
+  forkFromMessage(chatId, messageId, { activate } = {}) {
+    const index = get().chats[chatId]?.messages.findIndex(({ id }) => id === messageId) ?? -1
+    if (index < 0) return ""
+    return get().forkChat(chatId, index + 1, { forkedFromMessageId: messageId, activate: activate !== false })
+  },
+
+  editAndFork(chatId, messageId, newText) {
+    const index = get().chats[chatId]?.messages.findIndex(({ id }) => id === messageId) ?? -1
+    const text = newText.trim()
+    if (index < 0 || !text) return ""
+    const forkId = get().forkChat(chatId, index, { forkedFromMessageId: messageId })
+    if (forkId) get().sendMessage(text, forkId)
+    return forkId
+  },
+
+  retryMessage(chatId, messageId) {
+    const messages = get().chats[chatId]?.messages ?? []
+    const index = messages.findIndex(({ id }) => id === messageId)
+    const asked = messages.slice(0, Math.max(index, 0)).findLast(({ role }) => role === "user")
+    return asked ? get().editAndFork(chatId, asked.id, messageText(asked)) : ""
+  },
+})

@@ -11,4 +11,29 @@ export interface IntroActions {
   dismissFirstRunConnect: () => void
 }
 
-export const introActions: Slice<IntroActions> = () => ({}) as IntroActions
+const HINT_MS = 8_000
+
+const introOver = { introTour: null, introStage: "flow", introClosing: "" } as const
+
+export const introActions: Slice<IntroActions> = (set, get) => ({
+  beginIntro: () => set(({ introActive }) => (introActive ? {} : { introActive: true, ...introOver })),
+  startIntroTour: (stops, closing) => set({ introTour: { stops, idx: 0, closing } }),
+  setIntroTourIdx: (idx) => set(({ introTour }) => (introTour ? { introTour: { ...introTour, idx } } : {})),
+  endIntroTour: () =>
+    set(({ introTour }) => ({ introTour: null, introStage: "signin", introClosing: introTour?.closing ?? "" })),
+
+  endIntro(welcomeSeen) {
+    set({ introActive: false, ...introOver })
+    get().patchSettings({ introSeen: true, ...(welcomeSeen ? { welcomeSeen: true } : {}) })
+  },
+
+  dismissWelcome(openAssistant) {
+    get().patchSettings({ welcomeSeen: true })
+    if (openAssistant) get().toggleAssistant(true)
+    const showHint = (assistantHint: boolean) => set(({ ui }) => ({ ui: { ...ui, assistantHint } }))
+    showHint(true)
+    setTimeout(showHint, HINT_MS, false)
+  },
+
+  dismissFirstRunConnect: () => get().patchSettings({ assistantsSetupSeen: true }),
+})

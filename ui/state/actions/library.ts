@@ -1,3 +1,12 @@
+import type { Chat } from "../../../common/records/chat.ts"
+import type { DocKind } from "../../../common/records/library.ts"
+import { getBridge } from "../../bridge.ts"
+import { changeChat } from "../changes.ts"
+import { isUnavailableModel } from "../defaultModel.ts"
+import { endChat } from "../endChat.ts"
+import { newChatDefaults } from "../newChat.ts"
+import { quietly } from "../quietly.ts"
+import { withoutChats } from "../removeChats.ts"
 import type { Slice } from "../slice.ts"
 
 export interface LibraryActions {
@@ -13,4 +22,89 @@ export interface LibraryActions {
   deleteTemplate: (templateId: string) => Promise<void>
 }
 
-export const libraryActions: Slice<LibraryActions> = () => ({}) as LibraryActions
+export const libraryActions: Slice<LibraryActions> = (set, get) => ({
+  async loadLibrary() {
+    const library = await quietly(getBridge()?.library?.list?.())
+    set({ library: library ?? [] })
+  },
+
+  async deleteLibraryDoc(docId) {
+    const chatId = libraryDocChatId(docId)
+    if (get().chats[chatId]) {
+      endChat(chatId)
+      set((state) => withoutChats(state, [chatId]))
+    }
+    await quietly(getBridge()?.library?.delete?.(docId))
+    await get().loadLibrary()
+  },
+
+  async importLibraryDocs() {
+    const answer = await quietly(getBridge()?.library?.import?.())
+    await get().loadLibrary()
+    return answer?.imported ?? 0
+  },
+
+  async exportLibraryDoc(docId) {
+    const answer = await quietly(getBridge()?.library?.export?.(docId))
+    return answer?.ok === true
+  },
+
+  async ensureLibraryChat(docId) {
+    const id = libraryDocChatId(docId)
+    const existing = get().chats[id]
+    if (existing) {
+      if (isUnavailableModel(existing.model)) {
+        set((state) => changeChat(state, id, { model: newChatDefaults(state).model }))
+      }
+      return id
+    }
+    const entry = get().library.find((document) => document.id === docId)
+    const folder = await documentFolder(docId, entry?.kind)
+    const now = Date.now()
+    set((state) => {
+      // Another call may have made it meanwhile.
+      if (state.chats[id]) return {}
+      const chat: Chat = {
+        id,
+        projectId: "",
+        title: entry?.title || "Document",
+        libraryDocId: docId,
+        ...(folder ? { folder } : {}),
+        titleSetByUser: true,
+        ...newChatDefaults(state),
+        messages: [],
+        artifacts: [],
+        createdAt: now,
+        updatedAt: now,
+      }
+      return { chats: { ...state.chats, [id]: chat } }
+    })
+    return id
+  },
+
+  async loadTemplates() {
+    const templates = await quietly(getBridge()?.templates?.list?.())
+    set({ templates: templates ?? [] })
+  },
+
+  async addTemplates() {
+    await quietly(getBridge()?.templates?.add?.())
+    await get().loadTemplates()
+  },
+
+  async deleteTemplate(templateId) {
+    await quietly(getBridge()?.templates?.delete?.(templateId))
+    await get().loadTemplates()
+  },
+})
+
+/** The id of the chat that belongs to a Library document. */
+export function libraryDocChatId(docId: string): string {
+  return `__libdoc__${docId}`
+}
+
+/** Where the agent works for a document: its video project, else the Library itself. */
+async function documentFolder(docId: string, kind: DocKind | undefined): Promise<string | undefined> {
+  const project = kind === "video" ? await quietly(getBridge()?.video?.project?.(docId)) : undefined
+  return project?.exists ? project.dir : await quietly(getBridge()?.library?.path?.())
+}

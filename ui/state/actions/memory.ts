@@ -1,6 +1,14 @@
 import type { HostResult } from "../../../common/records/account.ts"
+import type { CloudDocumentInput } from "../../../common/records/cloudDocuments.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import { callServer, hasServerApi } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { withFields } from "../changes.ts"
+import { lastPathPart, pickFolder } from "../folders.ts"
+import { backfillChatVaults } from "../newChat.ts"
+import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
 
 export interface MemoryActions {
   loadMemory: () => Promise<void>
@@ -19,4 +27,126 @@ export interface MemoryActions {
   uploadMemoryNoteToCloud: (name: string, vaultId?: string) => Promise<HostResult>
 }
 
-export const memoryActions: Slice<MemoryActions> = () => ({}) as MemoryActions
+export const memoryActions: Slice<MemoryActions> = (set, get) => ({
+  async loadMemoryVaults() {
+    const vaults = await quietly(getBridge()?.memory?.vaults?.())
+    if (!vaults?.length) return
+    set((state) => ({ memoryVaults: vaults, chats: backfillChatVaults({ ...state, memoryVaults: vaults }) }))
+  },
+
+  async loadMemory() {
+    await get().loadMemoryVaults()
+    const { memory } = getBridge() ?? {}
+    const vaultIds = get().memoryVaults.map(({ id }) => id)
+    const loaded = await quietly(Promise.all([memory?.list?.(vaultIds), memory?.config?.()]))
+    const [listed, config] = loaded ?? []
+    set({ memoryNotes: listed?.notes ?? [], memoryEdges: listed?.edges ?? [], memoryConfig: config ?? null })
+  },
+
+  async createMemoryVault(name, path) {
+    const create = getBridge()?.memory?.createVault
+    if (!create) return { ok: false, error: "Memory vaults need the desktop app or a signed-in account." }
+    const made = await answered(create(path ? { name, path } : { name }))
+    if (!made?.ok) return { ok: false, error: made?.error || "Could not create the vault." }
+    await get().loadMemory()
+    get().logEvent("setting_changed", `Created memory vault "${name}"`)
+    return { ok: true, id: made.vault.id }
+  },
+
+  async renameMemoryVault(vaultId, name) {
+    const rename = getBridge()?.memory?.renameVault
+    if (!rename) return { ok: false, error: "Not available here." }
+    const renamed = await answered(rename(vaultId, name))
+    if (!renamed?.ok) return { ok: false, error: renamed?.error || "Could not rename the vault." }
+    await get().loadMemory()
+    return { ok: true }
+  },
+
+  async removeMemoryVault(vaultId) {
+    const remove = getBridge()?.memory?.removeVault
+    if (!remove) return { ok: false, error: "Not available here." }
+    const removed = await answered(remove(vaultId))
+    if (!removed?.ok) return { ok: false, error: removed?.error || "Could not remove the vault." }
+    set((state) => withoutVault(state, vaultId))
+    await get().loadMemory()
+    await get().saveLayout()
+    return { ok: true }
+  },
+
+  async addMemoryVaultFolder() {
+    if (!getBridge()?.pickFolder) return { ok: false, error: "Pick a folder in the desktop app." }
+    const folder = await pickFolder()
+    if (!folder) return { ok: false, error: "" }
+    return get().createMemoryVault(lastPathPart(folder) || "Memory", folder)
+  },
+
+  async pickMemoryVault(vaultId) {
+    const folder = await pickFolder()
+    if (!folder) return
+    await quietly(getBridge()?.memory?.setVaultPath?.(folder, vaultId))
+    await get().loadMemory()
+  },
+
+  async openMemoryVault(vaultId) {
+    await quietly(getBridge()?.memory?.openVault?.(vaultId))
+  },
+
+  async readMemoryNote(name, vaultId) {
+    return (await quietly(getBridge()?.memory?.read?.(name, vaultId))) ?? null
+  },
+
+  async saveMemoryNote(note) {
+    if (!note.name?.trim() || !note.content?.trim()) {
+      return { ok: false, error: "A note needs a name and some content." }
+    }
+    const saved = await answered(getBridge()?.memory?.save?.(note))
+    if (!saved?.ok) return { ok: false, error: saved?.error || "Save failed." }
+    const name = saved.meta?.name || note.name
+    await get().loadMemory()
+    get().logEvent("memory_saved", `Saved memory "${name}"`)
+    return { ok: true, name }
+  },
+
+  async deleteMemoryNote(name, vaultId) {
+    await quietly(getBridge()?.memory?.remove?.(name, vaultId))
+    await get().loadMemory()
+  },
+
+  async uploadMemoryNoteToCloud(name, vaultId) {
+    if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
+    const note = await get().readMemoryNote(name, vaultId)
+    if (!note) return { ok: false, error: "Note not found." }
+    const { type, scope, tags, pinned } = note
+    const vault = vaultId ?? note.vaultId
+    const uploaded = await answered(
+      callServer("upsertCloudDoc", {
+        kind: "memory",
+        local_id: name,
+        title: note.name,
+        content: note.content,
+        doc_kind: "markdown",
+        meta_json: JSON.stringify({ type, scope, tags, pinned, vault }),
+      } satisfies CloudDocumentInput).then(() => ({ ok: true }) as const),
+    )
+    if (!uploaded?.ok) return { ok: false, error: uploaded?.error ?? "" }
+    await get().loadCloudDocs()
+    return { ok: true }
+  },
+})
+
+/** Takes a vault out of every choice. A choice that is left empty counts as not made, so the default applies again. */
+function withoutVault({ chats, settings }: WorkspaceState, vaultId: string): Partial<WorkspaceState> {
+  const without = (ids: readonly string[] | undefined) => {
+    const left = ids?.filter((id) => id !== vaultId)
+    return left?.length ? left : undefined
+  }
+  const changed = Object.values(chats).filter((chat) => chat.memoryVaultIds?.includes(vaultId))
+  const repaired = changed.map((chat) => [chat.id, withFields(chat, { memoryVaultIds: without(chat.memoryVaultIds) })])
+  const defaults = settings.defaultMemoryVaultIds
+  return {
+    chats: changed.length > 0 ? { ...chats, ...Object.fromEntries(repaired) } : chats,
+    settings: defaults?.includes(vaultId)
+      ? withFields(settings, { defaultMemoryVaultIds: without(defaults) })
+      : settings,
+  }
+}

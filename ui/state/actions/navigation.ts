@@ -1,4 +1,6 @@
+import type { UiState } from "../../../common/records/settings.ts"
 import type { NavTab } from "../../../common/records/workspace.ts"
+import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import type { Slice } from "../slice.ts"
 
 export interface NavigationActions {
@@ -16,4 +18,25 @@ export interface NavigationActions {
   setActiveRoutine: (routineId: string) => void
 }
 
-export const navigationActions: Slice<NavigationActions> = () => ({}) as NavigationActions
+export const navigationActions: Slice<NavigationActions> = (set) => {
+  const flip = (flag: "commandPaletteOpen" | "shortcutsOpen" | "playbookCreatorOpen") => (open?: boolean) =>
+    set(({ ui }) => ({ ui: { ...ui, [flag]: open ?? !ui[flag] } }))
+  const openSettings = (pendingSettingsTab: string, changes: Partial<UiState> = {}) =>
+    set(({ ui }) => ({ nav: "settings", ui: { ...ui, ...changes, pendingSettingsTab } }))
+
+  return {
+    setNav: (tab) => set(({ account }) => (orgDisabledTabs(account).has(tab) ? {} : { nav: tab })),
+    toggleCommandPalette: flip("commandPaletteOpen"),
+    toggleShortcuts: flip("shortcutsOpen"),
+    togglePlaybookCreator: flip("playbookCreatorOpen"),
+    openConnectSettings: (engineId) => openSettings("connect", { connectFocusEngine: engineId ?? null }),
+    openTeamSettings: () => openSettings("organization"),
+    openFriendSettings: () => openSettings("friends"),
+    openLibraryDoc: (docId) => set(({ ui }) => ({ nav: "library", ui: { ...ui, pendingLibraryDocId: docId } })),
+    openArtifact: (artifactId) =>
+      set(({ ui }) => ({ ui: { ...ui, activeArtifactId: artifactId, artifactPanelOpen: true } })),
+    selectProject: (projectId) => set({ activeProjectId: projectId }),
+    setActiveWorkflow: (workflowId) => set({ activeWorkflowId: workflowId }),
+    setActiveRoutine: (routineId) => set({ activeRoutineId: routineId }),
+  }
+}

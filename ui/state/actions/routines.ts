@@ -1,5 +1,10 @@
+import { nanoid } from "nanoid"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { Routine } from "../../../common/records/automation.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
+import { changeChat } from "../changes.ts"
+import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 
 export interface RoutineActions {
@@ -12,4 +17,72 @@ export interface RoutineActions {
   scheduleChat: (chatId: string) => Promise<Routine | null>
 }
 
-export const routineActions: Slice<RoutineActions> = () => ({}) as RoutineActions
+export const routineActions: Slice<RoutineActions> = (set, get) => ({
+  async loadRoutines() {
+    const routines = await quietly(getBridge()?.routines?.list?.())
+    set({ routines: routines ?? [], routinesLoaded: true })
+  },
+
+  async setRoutineEnabled(routineId, enabled) {
+    await quietly(getBridge()?.routines?.setEnabled?.(routineId, enabled))
+    await get().loadRoutines()
+  },
+
+  async runRoutineNow(routineId) {
+    const fired = await answered(getBridge()?.routines?.fire?.(routineId))
+    await get().loadRoutines()
+    return fired?.ok ? { ok: true } : { ok: false, error: fired?.error || "It could not be started." }
+  },
+
+  async saveRoutine(routine) {
+    const saved = await answered(getBridge()?.routines?.save?.(routine))
+    if (!saved?.ok) {
+      const error = saved?.error || "the app could not write it to disk"
+      get().pushToast({ kind: "warn", text: `“${routine.name}” could not be saved — ${error}.`, ttl: 8_000 })
+      return null
+    }
+    await get().loadRoutines()
+    get().logEvent("routine_created", `Saved routine "${routine.name}"`)
+    return saved.routine
+  },
+
+  async deleteRoutine(routineId) {
+    const routine = get().routines.find(({ id }) => id === routineId)
+    await quietly(getBridge()?.routines?.delete?.(routineId))
+    const chatId = routine?.liveChatId || (routine?.target?.kind === "chat" ? routine.target.chatId : undefined)
+    if (chatId) set((state) => changeChat(state, chatId, { routineId: undefined }))
+    await get().loadRoutines()
+  },
+
+  async scheduleChat(chatId) {
+    const chat = get().chats[chatId]
+    if (!chat) return null
+    const saved = await get().saveRoutine(routineForChat(chat, `rt_${nanoid(8)}`, Date.now()))
+    if (saved) set({ nav: "workflows", activeRoutineId: saved.id })
+    return saved
+  },
+})
+
+/** Switched off and without a prompt: the user completes it in the editor. */
+function routineForChat(chat: Chat, id: string, now: number): Routine {
+  const { projectId, folder, model, effort, memoryVaultIds } = chat
+  return {
+    id,
+    name: chat.title || "Scheduled chat",
+    description: "",
+    prompt: "",
+    enabled: false,
+    projectId,
+    ...(folder ? { folder } : {}),
+    model,
+    ...(effort ? { effort } : {}),
+    ...(memoryVaultIds ? { memoryVaultIds } : {}),
+    engine: chat.engine ?? "pmr",
+    permissionMode: chat.permissionMode ?? "auto",
+    schedule: { repeat: "daily", atHour: 9, atMinute: 0 },
+    target: { kind: "chat", chatId: chat.id },
+    iteration: chat.messages.filter(({ role }) => role === "user").length,
+    createdAt: now,
+    updatedAt: now,
+  }
+}

@@ -1,5 +1,13 @@
-import type { QueuedMessage, SendOptions } from "../../../common/records/chat.ts"
+import { nanoid } from "nanoid"
+import type { Chat, QueuedMessage, SendOptions } from "../../../common/records/chat.ts"
+import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { cliEnginesAvailable } from "../../terminals/engines.ts"
+import { changeChat, withoutKey } from "../changes.ts"
+import { commandLinePrompt } from "../commandLinePrompt.ts"
+import { withSentMessage } from "../sentMessage.ts"
 import type { Slice } from "../slice.ts"
+import { stopTurn } from "../turnDrivers.ts"
+import { settledMessages, startTurn, userStoppedChats } from "../turns.ts"
 
 export interface SendingActions {
   /** Without a chat id it goes into the active chat. While the chat answers, it waits in the queue. */
@@ -12,4 +20,75 @@ export interface SendingActions {
   respondFromFork: (chatId: string, text: string) => boolean
 }
 
-export const sendingActions: Slice<SendingActions> = () => ({}) as SendingActions
+const MAX_LABEL_CHARS = 120
+
+export const sendingActions: Slice<SendingActions> = (set, get) => {
+  const send = (chat: Chat, text: string, options: SendOptions) => {
+    get().logEvent("prompt_sent", text.trim().slice(0, MAX_LABEL_CHARS) || "(sent attachments)", chat.id)
+    const messageId = nanoid(8)
+    const sent = { userMessageId: nanoid(8), messageId, now: Date.now() }
+    set((state) => withSentMessage(state, chat.id, text, options, sent))
+    const engine = chat.engine && cliEnginesAvailable(get().account) ? chat.engine : "pmr"
+    startTurn(set, {
+      engine,
+      chatId: chat.id,
+      messageId,
+      text: engine === "pmr" ? text : commandLinePrompt(text, options),
+      assistant: chat.id === ASSISTANT_CHAT_ID,
+      attempt: 0,
+    })
+  }
+
+  return {
+    sendMessage(text, chatId, options = {}) {
+      const chat = get().chats[chatId || get().activeChatId]
+      if (!chat || !isSendable(text, options)) return
+      // Two turns would write into the chat at once.
+      if (get().streaming[chat.id]) get().queueMessage(chat.id, text, options)
+      else send(chat, text, options)
+    },
+
+    queueMessage(chatId, text, options) {
+      if (!isSendable(text, options)) return
+      const message = { id: nanoid(8), text: text.trim(), ...(options ? { opts: options } : {}) }
+      set(({ queued }) => ({ queued: { ...queued, [chatId]: [...(queued[chatId] ?? []), message] } }))
+    },
+
+    dequeueMessage(chatId, queuedId) {
+      const list = get().queued[chatId] ?? []
+      const message = list.find(({ id }) => id === queuedId)
+      if (!message) return null
+      const left = list.filter(({ id }) => id !== queuedId)
+      set(({ queued }) => ({ queued: left.length > 0 ? { ...queued, [chatId]: left } : withoutKey(queued, chatId) }))
+      return message
+    },
+
+    flushQueue(chatId) {
+      const [next] = get().queued[chatId] ?? []
+      if (!next || get().streaming[chatId]) return
+      get().dequeueMessage(chatId, next.id)
+      get().sendMessage(next.text, chatId, next.opts)
+    },
+
+    stopStreaming(chatId) {
+      userStoppedChats.add(chatId)
+      stopTurn(chatId)
+      const { pendingConfirm } = get().ui
+      if (chatId === ASSISTANT_CHAT_ID && pendingConfirm) get().resolveBroadcast(pendingConfirm.token, false)
+      set((state) => ({
+        streaming: { ...state.streaming, [chatId]: false },
+        ...changeChat(state, chatId, settledMessages),
+      }))
+    },
+
+    respondFromFork(chatId, text) {
+      if (!get().chats[chatId] || !text.trim()) return false
+      get().sendMessage(text.trim(), chatId)
+      return true
+    },
+  }
+}
+
+function isSendable(text: string, options: SendOptions = {}): boolean {
+  return Boolean(text.trim() || options.attachments?.length || options.mentions?.length)
+}

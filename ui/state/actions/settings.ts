@@ -1,4 +1,5 @@
 import type { Settings, UiState } from "../../../common/records/settings.ts"
+import { writeLayout } from "../saving/layout.ts"
 import type { Slice } from "../slice.ts"
 
 export interface SettingsActions {
@@ -8,4 +9,16 @@ export interface SettingsActions {
   saveLayout: () => Promise<void>
 }
 
-export const settingsActions: Slice<SettingsActions> = () => ({}) as SettingsActions
+export const settingsActions: Slice<SettingsActions> = (set, get) => ({
+  patchSettings(changes) {
+    set(({ settings }) => ({ settings: { ...settings, ...changes } }))
+    void get().saveLayout()
+  },
+
+  patchUI(changes) {
+    set(({ ui }) => ({ ui: { ...ui, ...changes } }))
+    void get().saveLayout()
+  },
+
+  saveLayout: () => writeLayout(get()),
+})

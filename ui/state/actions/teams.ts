@@ -1,4 +1,9 @@
 import type { Organization, OrgPresentation } from "../../../common/records/account.ts"
+import { orgDisabledTabs } from "../../account/orgPolicy.ts"
+import { mapOrgPresentation, normalizeOrg } from "../../account/profile.ts"
+import { getBridge } from "../../bridge.ts"
+import { setRequestOrgId } from "../../models/requestOrg.ts"
+import { quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 
 /** The teams of the account. What changes one fails with a sentence for the user. */
@@ -15,4 +20,88 @@ export interface TeamActions {
   setBrainOrg: (orgId: string | null) => void
 }
 
-export const teamActions: Slice<TeamActions> = () => ({}) as TeamActions
+export const teamActions: Slice<TeamActions> = (set, get) => {
+  /** What was asked of the server, or the sentence that says why not. */
+  const ask = async (absent: string, failure: string, method: string, ...args: readonly unknown[]) => {
+    const { api } = getBridge() ?? {}
+    if (!api) throw new Error(absent)
+    const answer = await api(method, ...args)
+    if (!answer.ok) throw new Error(answer.error || failure)
+    return answer.data
+  }
+
+  return {
+    async loadOrgs() {
+      const { api } = getBridge() ?? {}
+      if (!api || !get().account) {
+        setRequestOrgId(null)
+        set({ orgs: [], orgsLoaded: true })
+        return
+      }
+      const answer = await quietly(api("listOrgs"))
+      if (!answer) {
+        set({ orgsLoaded: true })
+        return
+      }
+      const listed = answer.ok && Array.isArray(answer.data)
+      const orgs = listed ? (answer.data as readonly unknown[]).map(normalizeOrg) : []
+      set({ orgs, orgsLoaded: true })
+      // A refusal says nothing about the teams that the settings name.
+      if (!listed) return
+      const { brainOrgId, requestOrgId } = get().settings
+      const gone = {
+        ...(brainOrgId && !isActiveOrg(orgs, brainOrgId) ? { brainOrgId: null } : {}),
+        ...(requestOrgId && !isActiveOrg(orgs, requestOrgId) ? { requestOrgId: null } : {}),
+      }
+      if (Object.keys(gone).length > 0) get().patchSettings(gone)
+      setRequestOrgId(get().settings.requestOrgId)
+    },
+
+    async joinOrg(code) {
+      const absent = "Not running in the desktop app."
+      const org = normalizeOrg(await ask(absent, "Could not join with that invite link.", "joinOrg", code))
+      await get().refreshAccount()
+      await get().loadOrgs()
+      return org
+    },
+
+    async setOrgCustomization(orgId) {
+      const failure = "Could not change the active team."
+      const list = await ask("Not signed in.", failure, "setOrgCustomization", orgId)
+      const orgs = Array.isArray(list) ? list.map(normalizeOrg) : []
+      set({ orgs, orgsLoaded: true })
+      await get().refreshAccount()
+      set(({ nav, account }) => (orgDisabledTabs(account).has(nav) ? { nav: "sessions" } : {}))
+      return orgs.find(({ customizationActive }) => customizationActive) ?? null
+    },
+
+    async loadOrgPresentation(orgId) {
+      return mapOrgPresentation(
+        await ask("Not signed in.", "Could not load the team settings.", "orgPresentation", orgId),
+      )
+    },
+
+    async saveOrgPresentation(orgId, { branding, onboarding }) {
+      const body = {
+        branding: branding ? { accent: branding.accent } : null,
+        onboarding: onboarding
+          ? {
+              welcome_title: onboarding.welcomeTitle,
+              welcome_message: onboarding.welcomeMessage,
+              auto_connect_apps: onboarding.autoConnectApps,
+            }
+          : null,
+      }
+      const failure = "Could not save the team settings."
+      const saved = await ask("Not signed in.", failure, "setOrgPresentation", orgId, body)
+      await get().refreshAccount()
+      return mapOrgPresentation(saved)
+    },
+
+    setBrainOrg: (orgId) => get().patchSettings({ brainOrgId: orgId && isActiveOrg(get().orgs, orgId) ? orgId : null }),
+  }
+}
+
+function isActiveOrg(orgs: readonly Organization[], orgId: string): boolean {
+  return orgs.some(({ id, suspended }) => id === orgId && !suspended)
+}

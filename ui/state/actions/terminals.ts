@@ -1,4 +1,11 @@
+import { nanoid } from "nanoid"
+import type { TerminalSession } from "../../../common/records/workspace.ts"
+import { getBridge } from "../../bridge.ts"
+import { withoutKey } from "../changes.ts"
+import { endTerminal } from "../endTerminal.ts"
+import { withClosedPanel } from "../panels.ts"
 import type { Slice } from "../slice.ts"
+import { isFolderInUse, newTerminal, removeWorktree, startShell, withTerminal, workingFolder } from "../terminals.ts"
 
 export interface TerminalActions {
   createTerminal: (options?: {
@@ -13,4 +20,53 @@ export interface TerminalActions {
   moveTerminalTo: (terminalId: string, target: { readonly projectId: string; readonly groupId?: string | null }) => void
 }
 
-export const terminalActions: Slice<TerminalActions> = () => ({}) as TerminalActions
+export const terminalActions: Slice<TerminalActions> = (set, get) => {
+  const change = (terminalId: string, fields: Partial<TerminalSession>) =>
+    set(({ terminals }) => {
+      const terminal = terminals[terminalId]
+      return terminal ? { terminals: { ...terminals, [terminalId]: { ...terminal, ...fields } } } : {}
+    })
+
+  return {
+    createTerminal(options = {}) {
+      const terminal = newTerminal(get(), options, { id: nanoid(8), now: Date.now() })
+      set((state) => withTerminal(state, terminal))
+      void startShell(terminal).then((error) => {
+        if (error) change(terminal.id, { isAlive: false, error })
+      })
+      void get().saveLayout()
+      return terminal.id
+    },
+
+    async createWorktreeTerminal({ cwd, name } = {}) {
+      const folder = cwd || workingFolder(get())
+      const createWorktree = getBridge()?.git?.createWorktree
+      if (!folder || !createWorktree) return null
+      try {
+        const made = await createWorktree(folder, name || `agent-${Object.keys(get().terminals).length + 1}`)
+        if (made.ok) return get().createTerminal({ cwd: made.path, label: made.branch.replace(/^pmr\//, "") })
+        const text = made.error || "Could not create an isolated worktree."
+        get().pushToast({ kind: "warn", text, ttl: 6_000 })
+      } catch {
+        // Without an answer there is nothing to tell.
+      }
+      return null
+    },
+
+    closeTerminal(terminalId) {
+      const terminal = get().terminals[terminalId]
+      if (!terminal) return
+      endTerminal(terminalId)
+      set((state) => ({
+        ...withClosedPanel(state, terminalId),
+        terminals: withoutKey(state.terminals, terminalId),
+      }))
+      void get().saveLayout()
+      if (!isFolderInUse(Object.values(get().terminals), terminal.cwd))
+        void removeWorktree(terminal.cwd, get().pushToast)
+    },
+
+    setTerminalLabel: (terminalId, label) => change(terminalId, { label }),
+    moveTerminalTo: (terminalId, { projectId, groupId }) => change(terminalId, { projectId, groupId: groupId ?? null }),
+  }
+}

@@ -1,6 +1,11 @@
 import type { HostResult } from "../../../common/records/account.ts"
 import type { PlaybookInput, Workflow } from "../../../common/records/automation.ts"
+import { callServer, hasServerApi } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { withBuiltinPlaybooks } from "../builtinPlaybooks.ts"
+import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
+import { listAutomations, workflowRunTagOf, workflowSchedules } from "../workflowSchedules.ts"
 
 export interface WorkflowActions {
   loadWorkflows: () => Promise<void>
@@ -14,4 +19,78 @@ export interface WorkflowActions {
   createPlaybook: (playbook: PlaybookInput) => Promise<HostResult<{ id: string }>>
 }
 
-export const workflowActions: Slice<WorkflowActions> = () => ({}) as WorkflowActions
+export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
+  async loadWorkflows() {
+    try {
+      const stored = (await getBridge()?.workflows?.list?.()) ?? []
+      const own = stored.filter((workflow) => !workflow.builtin && !workflow.id.startsWith("builtin."))
+      set({ workflows: sortedByName(own), workflowsLoaded: true })
+    } catch {
+      set({ workflowsLoaded: true })
+    }
+  },
+
+  async saveWorkflow(workflow) {
+    const isKnown = get().workflows.some(({ id }) => id === workflow.id)
+    const now = Date.now()
+    const stamped = { ...workflow, createdAt: workflow.createdAt ?? now, updatedAt: now }
+    set(({ workflows }) => ({
+      workflows: sortedByName([...workflows.filter(({ id }) => id !== workflow.id), stamped]),
+      activeWorkflowId: workflow.id,
+    }))
+    const answer = await answered(getBridge()?.workflows?.save?.(stamped))
+    if (answer?.ok === false) {
+      const error = answer.error || "the server did not accept it"
+      const text = `“${workflow.name}” could not be saved — ${error}. It is still open here, so try Save again.`
+      get().pushToast({ kind: "warn", text, ttl: 8_000 })
+      return { ok: false, error }
+    }
+    if (!workflow.builtin) {
+      get().logEvent("workflow_created", `${isKnown ? "Updated" : "Created"} workflow "${workflow.name}"`)
+    }
+    return { ok: true }
+  },
+
+  async deleteWorkflow(workflowId) {
+    await quietly(getBridge()?.workflows?.delete?.(workflowId))
+    set(({ workflows, activeWorkflowId }) => ({
+      workflows: workflows.filter(({ id }) => id !== workflowId),
+      activeWorkflowId: activeWorkflowId === workflowId ? "" : activeWorkflowId,
+    }))
+    if (!hasServerApi() || !get().account) return
+    const automations = await quietly(listAutomations())
+    const ofWorkflow = automations?.filter((automation) => workflowRunTagOf(automation) === workflowId) ?? []
+    await Promise.all(ofWorkflow.map(({ id }) => quietly(callServer("deleteRoutine", id))))
+    await get().refreshWorkflowSchedules()
+  },
+
+  async resetWorkflow(workflowId) {
+    await quietly(getBridge()?.workflows?.delete?.(workflowId))
+    await get().loadWorkflows()
+    set({ activeWorkflowId: workflowId })
+  },
+
+  async refreshWorkflowSchedules() {
+    if (!hasServerApi() || !get().account) return
+    const automations = await quietly(listAutomations())
+    if (automations) set({ workflowSchedules: await workflowSchedules(automations) })
+  },
+
+  async loadPlaybooks() {
+    const found = (await quietly(getBridge()?.listPlaybooks?.())) ?? []
+    set({ playbooks: withBuiltinPlaybooks(found) })
+  },
+
+  async createPlaybook(playbook) {
+    const create = getBridge()?.createPlaybook
+    if (!create) return { ok: false, error: "Saving playbooks needs the desktop app." }
+    const made = await answered(create(playbook))
+    if (!made?.ok) return { ok: false, error: made?.error || "Could not save the playbook." }
+    await get().loadPlaybooks()
+    return { ok: true, id: made.id }
+  },
+})
+
+function sortedByName(workflows: readonly Workflow[]): readonly Workflow[] {
+  return workflows.toSorted((a, b) => a.name.localeCompare(b.name))
+}

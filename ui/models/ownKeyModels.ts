@@ -1,0 +1,42 @@
+import type { ProviderGroup, ProviderModel } from "../../common/records/credentials.ts"
+import type { ModelInfo } from "../../common/records/models.ts"
+import { getBridge } from "../bridge.ts"
+import { byoModelId, isUltrafastByoModel, tierForPrice } from "./modelRows.ts"
+
+/** The models reachable on the user's own keys, in the order of the key sets. */
+export async function ownKeyModels(): Promise<readonly ModelInfo[]> {
+  const { providers, providerModels } = getBridge()?.envKeys ?? {}
+  const answer = await providers?.()
+  const rows: ModelInfo[] = []
+  for (const group of answer?.ok ? answer.groups : []) {
+    // A provider that does not answer costs its own rows alone.
+    const listed = await providerModels?.(group.id).catch(() => undefined)
+    const models = listed?.ok ? listed.models : []
+    rows.push(...models.filter(({ id }) => id).map((model) => ownKeyRow(group, model)))
+  }
+  return rows
+}
+
+function ownKeyRow({ id: group, label, provider }: ProviderGroup, model: ProviderModel): ModelInfo {
+  const id = byoModelId(group, model.id)
+  return {
+    id,
+    provider: label,
+    name: model.name || model.id,
+    orSlug: id,
+    contextK: model.contextK ?? 0,
+    tier: tierForPrice(model.outUsd),
+    inUsd: model.inUsd ?? 0,
+    outUsd: model.outUsd ?? 0,
+    effort: model.effort ?? [],
+    ...(typeof model.audioIn === "boolean" ? { audioIn: model.audioIn } : {}),
+    byo: {
+      group,
+      groupLabel: label,
+      provider,
+      modelId: model.id,
+      reasoning: model.reasoning !== false,
+      ...(isUltrafastByoModel(provider, model.id) ? { ultrafast: true } : {}),
+    },
+  }
+}

@@ -1,0 +1,71 @@
+import { nanoid } from "nanoid"
+import { isRecord, listOf, parseJson, textOf } from "../../common/json.ts"
+import type { Chat, ChatMessage, MessageAuthor } from "../../common/records/chat.ts"
+import { finishedSegments } from "./saving/repairChats.ts"
+
+const MAX_SUMMARY_CHARS = 360
+
+/** What a message says, its reasoning included. */
+export function messageText({ segments }: Pick<ChatMessage, "segments">): string {
+  return segments
+    .flatMap((segment) => (segment.kind === "text" || segment.kind === "thinking" ? [segment.text] : []))
+    .join("\n")
+}
+
+/** Prose alone: without reasoning, code, tags and Markdown marks. */
+export function plainText(text: string): string {
+  return text
+    .replace(/<(think|thinking)>[\s\S]*?(<\/\1>|$)/gi, " ")
+    .replace(/```[\s\S]*?(```|$)/g, " ")
+    .replace(/<[^>]*>/g, " ")
+    .replace(/^#{1,6}\s/gm, " ")
+    .replace(/[*_`~]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim()
+}
+
+export function firstUserMessageText(chat: Pick<Chat, "messages">): string {
+  const first = chat.messages.find(({ role }) => role === "user")
+  return first ? plainText(messageText(first)) : ""
+}
+
+/** Stands in for a summary that no model wrote. */
+export function chatSummaryLine(chat: Pick<Chat, "messages">): string {
+  const answers = chat.messages
+    .filter(({ role, streaming }) => role === "assistant" && !streaming)
+    .map((message) => plainText(messageText(message)))
+    .filter(Boolean)
+  const last = answers.at(-1)
+  if (last === undefined) return "No assistant prose yet - only tool calls or interactive widgets."
+  const shown = last.length > MAX_SUMMARY_CHARS ? `${last.slice(0, MAX_SUMMARY_CHARS - 1)}…` : last
+  return answers.length === 1 ? `1 response · ${shown}` : `${answers.length} responses · last: ${shown}`
+}
+
+/** Records are never changed in place, so the copy shares what the two have in common. */
+export function cloneMessageForFork(message: ChatMessage): ChatMessage {
+  return { ...message, id: nanoid(8), streaming: false, segments: finishedSegments(message.segments) }
+}
+
+// ---- the document of a shared chat: a JSON list of its messages with their authors ----
+
+export function parseSharedChatMessage(json: unknown): ChatMessage | undefined {
+  const message = parseJson(textOf(json))
+  if (!isRecord(message) || !message.id) return undefined
+  // The list was written by the same application, from messages of its own.
+  return { ...message, segments: listOf(message.segments) } as unknown as ChatMessage
+}
+
+export function parseSharedChatMessages(content: string): readonly ChatMessage[] {
+  return sharedItems(content).flatMap((item) => parseSharedChatMessage(item.json) ?? [])
+}
+
+export function sharedChatAuthors(content: string): Readonly<Record<string, MessageAuthor>> {
+  const authors = sharedItems(content).flatMap(({ id, authorName, authorEmail, authorId }) =>
+    textOf(id) ? [[id, { name: textOf(authorName), email: textOf(authorEmail), id: textOf(authorId) || null }]] : [],
+  )
+  return Object.fromEntries(authors)
+}
+
+function sharedItems(content: string) {
+  return listOf(parseJson(content)).filter(isRecord)
+}

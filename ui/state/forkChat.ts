@@ -1,0 +1,110 @@
+import { nanoid } from "nanoid"
+import type { Chat, ChatArtifact, ChatMessage } from "../../common/records/chat.ts"
+import type { ForkOptions } from "./actions/forks.ts"
+import { mapChanged } from "./changes.ts"
+import { cloneMessageForFork } from "./chatText.ts"
+import { pushRecent } from "./nextChat.ts"
+import { fileChat, findPlace } from "./placement.ts"
+import { showChat } from "./tiles.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
+
+/** Copies the first `count` messages of a chat into a new one, which stands right after it. */
+export function withFork(
+  state: WorkspaceState,
+  parent: Chat,
+  count: number | undefined,
+  options: ForkOptions,
+  { forkId, now }: { readonly forkId: string; readonly now: number },
+): Partial<WorkspaceState> {
+  const home =
+    state.projects.find(({ id }) => id === parent.projectId) ??
+    state.projects.find(({ id }) => id === state.activeProjectId) ??
+    state.projects[0]!
+  const fork = forkOf(parent, count, options, Boolean(state.streaming[parent.id]), {
+    id: forkId,
+    projectId: home.id,
+    createdAt: now,
+    updatedAt: now,
+  })
+  const place = findPlace([home], parent.id)
+  const filed = {
+    chats: { ...state.chats, [forkId]: fork },
+    projects: fileChat(state.projects, forkId, place ?? { projectId: home.id }, (list) => list.indexOf(parent.id) + 1),
+  }
+  if (options.activate === false) return filed
+  const ui = showChat(state, forkId)
+  const artifact = fork.artifacts.at(-1)
+  return {
+    ...filed,
+    activeChatId: forkId,
+    activeProjectId: home.id,
+    recentChatIds: pushRecent(state.recentChatIds, forkId),
+    ui: artifact ? { ...ui, activeArtifactId: artifact.id } : ui,
+  }
+}
+
+function forkOf(
+  parent: Chat,
+  count: number | undefined,
+  { title, forkedFromMessageId }: ForkOptions,
+  parentStreams: boolean,
+  own: Pick<Chat, "id" | "projectId" | "createdAt" | "updatedAt">,
+): Chat {
+  const copied = parent.messages.slice(0, Math.max(0, count ?? parent.messages.length))
+  const { messages, artifacts } = withOwnArtifacts(copied.map(cloneMessageForFork), parent.artifacts)
+  const borrows = parent.engine === "claude" && parent.claudeSessionId !== undefined && !parentStreams
+  return {
+    ...own,
+    title: title ?? parent.title,
+    model: parent.model,
+    messages,
+    artifacts,
+    parentChatId: parent.id,
+    ...(forkedFromMessageId ? { forkedFromMessageId } : {}),
+    forkPointIndex: copied.length,
+    ...pick(parent, [
+      "folder",
+      "playbookId",
+      "engine",
+      "claudeModel",
+      "claudeEffort",
+      "deepDive",
+      "templateIds",
+      "cliPlaybookId",
+      "cliDeepDive",
+      "titleSetByUser",
+      "autoTitled",
+    ]),
+    ...((parent.cliHistoryCutoff ?? Number.POSITIVE_INFINITY) <= copied.length
+      ? pick(parent, ["cliHistoryCutoff"])
+      : {}),
+    ...(borrows ? { ...pick(parent, ["claudeSessionId", "claudeStats"]), cliSessionBorrowed: true } : {}),
+  }
+}
+
+/** Gives the fork a copy of each artifact that its messages show, under a new id. */
+function withOwnArtifacts(messages: readonly ChatMessage[], artifacts: readonly ChatArtifact[]) {
+  const shown = messages.flatMap(({ segments }) =>
+    segments.flatMap((segment) => (segment.kind === "artifact" ? [segment.artifactId] : [])),
+  )
+  const newIds = new Map(shown.map((id) => [id, nanoid(8)]))
+  return {
+    messages: messages.map((message) => ({
+      ...message,
+      segments: mapChanged(message.segments, (segment) =>
+        segment.kind === "artifact" ? { ...segment, artifactId: newIds.get(segment.artifactId)! } : segment,
+      ),
+    })),
+    artifacts: artifacts.flatMap((artifact) => {
+      const id = newIds.get(artifact.id)
+      return id ? [{ ...artifact, id }] : []
+    }),
+  }
+}
+
+function pick<Key extends keyof Chat>(chat: Chat, keys: readonly Key[]): Pick<Chat, Key> {
+  return Object.fromEntries(keys.filter((key) => chat[key] !== undefined).map((key) => [key, chat[key]])) as Pick<
+    Chat,
+    Key
+  >
+}

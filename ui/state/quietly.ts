@@ -1,0 +1,25 @@
+import { messageOf } from "../../common/failure.ts"
+
+type Failure = { readonly ok: false; readonly error: string }
+
+/** The answer of a call whose failure leaves things as they are, or undefined. */
+export async function quietly<Answer>(call: Promise<Answer> | undefined): Promise<Answer | undefined> {
+  try {
+    return await call
+  } catch {
+    return undefined
+  }
+}
+
+/** The answer of a call whose failure the user gets to read. Undefined when nobody could be asked. */
+export async function answered<Answer>(call: Promise<Answer> | undefined): Promise<Answer | Failure | undefined> {
+  try {
+    return await call
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}
+
+export function wait(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
+}

@@ -1,0 +1,81 @@
+import type { Chat } from "../../common/records/chat.ts"
+import { withFields } from "./changes.ts"
+import { pickNextChat } from "./nextChat.ts"
+import { withoutFiled } from "./placement.ts"
+import { withoutPanels } from "./tiles.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
+
+type Chats = Readonly<Record<string, Chat>>
+
+/** Takes chats out of the workspace and repairs all that named them: forks, links, lists, panels, the chat on screen. */
+export function withoutChats(state: WorkspaceState, removedIds: readonly string[]) {
+  const removed = new Set(removedIds)
+  const chats = withoutRecords(state.chats, removed)
+  const active = state.chats[state.activeChatId]
+  return {
+    chats: repairForksAndLinks(chats, state.chats, removed),
+    projects: withoutFiled(state.projects, removed),
+    activeChatId:
+      active && removed.has(active.id)
+        ? pickNextChat(chats, state.recentChatIds, active.id, active.projectId)
+        : state.activeChatId,
+    recentChatIds: keepIds(state.recentChatIds, removed),
+    ui: withoutPanels(state.ui, (id) => removed.has(id)),
+    drafts: withoutRecords(state.drafts, removed),
+    queued: withoutRecords(state.queued, removed),
+    replyQuotes: withoutRecords(state.replyQuotes, removed),
+    videoMarks: withoutRecords(state.videoMarks, removed),
+  } satisfies Partial<WorkspaceState>
+}
+
+function repairForksAndLinks(chats: Chats, before: Chats, removed: ReadonlySet<string>): Chats {
+  const repaired = Object.values(chats).filter(
+    ({ parentChatId, linkedChatIds }) =>
+      (parentChatId && removed.has(parentChatId)) || linkedChatIds?.some((id) => removed.has(id)),
+  )
+  if (repaired.length === 0) return chats
+  return {
+    ...chats,
+    ...Object.fromEntries(repaired.map((chat) => [chat.id, repair(chat, before, removed)])),
+  }
+}
+
+function repair(chat: Chat, before: Chats, removed: ReadonlySet<string>): Chat {
+  const links = chat.linkedChatIds?.filter((id) => !removed.has(id))
+  const orphaned = chat.parentChatId !== undefined && removed.has(chat.parentChatId)
+  return withFields(chat, {
+    ...(links ? { linkedChatIds: links.length > 0 ? links : undefined } : {}),
+    ...(orphaned
+      ? {
+          parentChatId: survivingAncestor(chat, before, removed),
+          forkedFromMessageId: undefined,
+          forkPointIndex: undefined,
+        }
+      : {}),
+  })
+}
+
+/** The nearest ancestor that stays. */
+function survivingAncestor(chat: Chat, before: Chats, removed: ReadonlySet<string>): string | undefined {
+  const seen = new Set([chat.id])
+  let id = chat.parentChatId
+  while (id !== undefined && removed.has(id) && !seen.has(id)) {
+    seen.add(id)
+    id = before[id]?.parentChatId
+  }
+  return id !== undefined && !seen.has(id) && before[id] ? id : undefined
+}
+
+function keepIds(ids: readonly string[], removed: ReadonlySet<string>): readonly string[] {
+  return ids.some((id) => removed.has(id)) ? ids.filter((id) => !removed.has(id)) : ids
+}
+
+export function withoutRecords<Value>(
+  records: Readonly<Record<string, Value>>,
+  removed: ReadonlySet<string>,
+): Readonly<Record<string, Value>> {
+  const ids = Object.keys(records)
+  return ids.some((id) => removed.has(id))
+    ? Object.fromEntries(ids.filter((id) => !removed.has(id)).map((id) => [id, records[id]!]))
+    : records
+}

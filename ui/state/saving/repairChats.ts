@@ -1,0 +1,49 @@
+import type { Chat, ChatMessage, MessageSegment } from "../../../common/records/chat.ts"
+import type { ToolStep } from "../../../common/records/tools.ts"
+import { isCliEngineEnabled } from "../../terminals/engines.ts"
+import { mapChanged, withFields } from "../changes.ts"
+
+const INTERRUPTED = "\n\n⚠️ Interrupted — the app closed while this reply was streaming."
+
+/** Fields of older versions. */
+type StoredChat = Chat & { readonly ultracode?: unknown }
+
+/** Repairs chats that come from the disk or from the server: no turn runs in them any more. */
+export function normalizeLoadedChats(
+  chats: Readonly<Record<string, Chat | null | undefined>>,
+): Readonly<Record<string, Chat>> {
+  return Object.fromEntries(Object.entries(chats).flatMap(([id, chat]) => (chat ? [[id, repairChat(chat)]] : [])))
+}
+
+function repairChat({ ultracode, ...chat }: StoredChat): Chat {
+  const fields: Partial<Chat> = {
+    messages: (chat.messages ?? []).map(repairMessage),
+    artifacts: chat.artifacts ?? [],
+    ...(ultracode ? { claudeEffort: "ultracode" } : {}),
+    ...(chat.engine && !isCliEngineEnabled(chat.engine) ? { engine: undefined } : {}),
+    ...(chat.claudeModel ? { claudeModel: familyName(chat.claudeModel) } : {}),
+  }
+  return withFields(chat, fields)
+}
+
+function repairMessage(message: ChatMessage): ChatMessage {
+  const segments = finishedSegments(message.segments ?? [])
+  if (!message.streaming) return withFields(message, { segments })
+  return { ...message, streaming: false, routing: false, segments: [...segments, { kind: "text", text: INTERRUPTED }] }
+}
+
+/** Nothing of a finished message still runs. */
+export function finishedSegments(segments: readonly MessageSegment[]): readonly MessageSegment[] {
+  return mapChanged(segments, (segment) =>
+    segment.kind === "tools" ? withFields(segment, { steps: mapChanged(segment.steps, finishedStep) }) : segment,
+  )
+}
+
+function finishedStep(step: ToolStep): ToolStep {
+  return step.status === "running" || step.status === "pending" ? { ...step, status: "done" } : step
+}
+
+/** "claude-opus-4-1[1m]" was once saved for what is now "opus[1m]". */
+function familyName(model: string): string {
+  return model.replace(/^claude-(fable|opus|sonnet|haiku)-[\d-]+(\[1m\])?$/, "$1$2")
+}

@@ -1,0 +1,46 @@
+import { hasAppBridge } from "../../bridge.ts"
+import type { AppStore } from "../store.ts"
+import { persistAppState } from "./appState.ts"
+
+const SAVE_DELAY_MS = 700
+/** A long answer changes its chat without a pause. A crash must not take all of it. */
+const LONGEST_WAIT_MS = 5_000
+
+let timer: ReturnType<typeof setTimeout> | undefined
+let waitingSince = 0
+let readState: (() => AppStore) | undefined
+
+/** From now on the workspace is saved 700 ms after its last change, and when the page unloads. */
+export function startSaving(getState: () => AppStore): void {
+  if (readState || !hasAppBridge()) return
+  readState = getState
+  window.addEventListener("pagehide", flushStateSave)
+  window.addEventListener("beforeunload", flushStateSave)
+}
+
+export function scheduleStateSave(): void {
+  if (!readState) return
+  const now = Date.now()
+  if (timer === undefined) waitingSince = now
+  clearTimeout(timer)
+  const left = waitingSince + LONGEST_WAIT_MS - now
+  timer = setTimeout(flushStateSave, Math.max(0, Math.min(SAVE_DELAY_MS, left)))
+}
+
+export function flushStateSave(): void {
+  clearTimeout(timer)
+  timer = undefined
+  if (readState) persistAppState(readState())
+}
+
+/** The fields whose change is worth a save. */
+export function isWorthSaving(state: AppStore, before: AppStore): boolean {
+  return (
+    state.chats !== before.chats ||
+    state.projects !== before.projects ||
+    state.activeProjectId !== before.activeProjectId ||
+    state.activeChatId !== before.activeChatId ||
+    state.drafts !== before.drafts ||
+    state.events !== before.events
+  )
+}

@@ -1,0 +1,24 @@
+import type { RoutineDueEvent } from "../../common/records/automation.ts"
+
+/** What the store asks of areas whose own code loads later or not at all. */
+export interface PageServices {
+  /** Folds the older part of a chat into its running summary. Null when there is nothing to fold. */
+  readonly compactHistory: (
+    chatId: string,
+  ) => Promise<{ readonly summary: string; readonly messageCount: number; readonly tokensBefore?: number } | null>
+  /** Runs a local routine that is due, to its end. */
+  readonly runLocalRoutine: (event: RoutineDueEvent) => Promise<void>
+  /** Also stops the machines that they started. Called while the page unloads. */
+  readonly stopAllSubAgents: () => void
+}
+
+const provided: Partial<PageServices> = {}
+
+/** An area enters its functions when the page loads; what they need may load on first use. */
+export function provideServices(services: Partial<PageServices>): void {
+  Object.assign(provided, services)
+}
+
+export function pageService<Name extends keyof PageServices>(name: Name): PageServices[Name] | undefined {
+  return provided[name]
+}

@@ -1,0 +1,17 @@
+import type { Account } from "../../common/records/account.ts"
+import { startEventTracking } from "../account/callServer.ts"
+import type { GetState, SetState } from "./slice.ts"
+
+/** What follows a successful sign-in, and a start with a sign-in that the server still accepts. */
+export function enterAccount(set: SetState, get: GetState, account: Account): void {
+  set({ account, auth: { status: "signedIn", error: null, busy: false } })
+  void get().saveLayout()
+  void get().loadOrgs()
+  void get().loadFriends()
+  startEventTracking()
+}
+
+/** The workspace stays as it is. */
+export function leaveAccount(set: SetState): void {
+  set({ account: null, auth: { status: "signedOut", error: null, busy: false } })
+}

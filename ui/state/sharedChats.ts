@@ -1,0 +1,85 @@
+import { nanoid } from "nanoid"
+import type { Account } from "../../common/records/account.ts"
+import type { Chat, ChatMessage } from "../../common/records/chat.ts"
+import type { CloudDocument, SharedChatItem } from "../../common/records/cloudDocuments.ts"
+import { callServer } from "../account/callServer.ts"
+import { changeChat, withFields } from "./changes.ts"
+import { parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
+import { withNewChat } from "./newChat.ts"
+import { quietly } from "./quietly.ts"
+import { stripModelAttachmentData } from "./saving/stripAttachments.ts"
+import type { GetState, SetState } from "./slice.ts"
+
+/** Makes a chat here for each one that somebody shared with the user, and keeps the roles of known ones. */
+export async function pullSharedChats(set: SetState, get: GetState): Promise<void> {
+  const { documents = [] } = await callServer<{ documents?: readonly CloudDocument[] }>("collabChats")
+  for (const document of documents) {
+    const known = knownChat(get().chats, document)
+    if (known) set((state) => changeChat(state, known.id, sharingFields(known, document)))
+    else await addSharedChat(set, get, document)
+  }
+}
+
+function knownChat(chats: Readonly<Record<string, Chat>>, { id, my_role, local_id }: CloudDocument): Chat | undefined {
+  const shared = Object.values(chats).find((chat) => chat.sharedDocId === id)
+  return shared ?? (my_role === "owner" && local_id ? chats[local_id] : undefined)
+}
+
+function sharingFields(chat: Chat, document: CloudDocument): Partial<Chat> {
+  const { id: sharedDocId, my_role: sharedRole } = document
+  if (chat.sharedDocId === sharedDocId && chat.sharedRole === sharedRole) return {}
+  return { sharedDocId, sharedRole, sharedOwner: ownerName(document) }
+}
+
+async function addSharedChat(set: SetState, get: GetState, document: CloudDocument): Promise<void> {
+  // Without its content the chat would stay empty for good. The next pull tries again.
+  const whole = await quietly(callServer<CloudDocument>("collabGetDoc", document.id))
+  if (typeof whole?.content !== "string" || knownChat(get().chats, document)) return
+  const { content } = whole
+  const place = get().sharedChatGroup()
+  const fresh = { chatId: nanoid(8), newProjectId: nanoid(8), now: Date.now() }
+  set((state) => {
+    // Not shown: the user may be writing in another chat just now.
+    const options = { title: document.title, groupId: place?.groupId ?? null }
+    const { chats, projects } = withNewChat(state, fresh, place?.projectId, options)
+    return {
+      projects,
+      ...changeChat({ chats }, fresh.chatId, {
+        messages: parseSharedChatMessages(content).map(withoutPaths),
+        sharedAuthors: sharedChatAuthors(content),
+        sharedDocId: document.id,
+        sharedRole: document.my_role,
+        sharedOwner: ownerName(document),
+        titleSetByUser: true,
+        updatedAt: Date.parse(document.updated_at) || fresh.now,
+      }),
+    }
+  })
+  get().logEvent("chat_created", `Created chat "${document.title}"`, fresh.chatId)
+  const text = `${ownerName(document)} shared a chat with you: “${document.title}”`
+  get().pushToast({ kind: "success", text })
+}
+
+/** Attachments are read by path for later turns, and a path of another computer would name some file of this one. */
+export function withoutPaths(message: ChatMessage): ChatMessage {
+  return withFields(message, {
+    attachments: message.attachments?.map((file) => withFields(file, { path: undefined })),
+  })
+}
+
+function ownerName({ owner }: CloudDocument): string {
+  return owner.name || owner.email
+}
+
+/** The messages of a chat in the form in which its document keeps them. */
+export function sharedChatItems(chat: Chat, account: Account | null): readonly SharedChatItem[] {
+  return stripModelAttachmentData(chat).messages.map((message) => ({
+    id: message.id,
+    role: message.role,
+    authorId: account?.id ?? null,
+    authorName: account?.displayName || account?.email || "me",
+    authorEmail: account?.email ?? "",
+    json: JSON.stringify(message),
+    at: message.createdAt,
+  }))
+}

@@ -1,0 +1,79 @@
+import { getBridge } from "../../bridge.ts"
+import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
+import { applyCliModelCatalog } from "../../terminals/engines.ts"
+import { quietly } from "../quietly.ts"
+import { pageService } from "../services.ts"
+import type { GetState, SetState } from "../slice.ts"
+import { startChatSync } from "../sync/triggers.ts"
+
+const SHARED_CHATS_PERIOD_MS = 30_000
+const CLOUD_PULL_PERIOD_MS = 60_000
+const ACCOUNT_PERIOD_MS = 120_000
+
+/** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
+export function loadFeatures(set: SetState, get: GetState): void {
+  void loadModelLists(set, get)
+  void get().refreshCliSetup()
+  void get().loadPlaybooks()
+  void get().loadLibrary()
+  void get().loadTemplates()
+  void get().loadWorkflows()
+  void get().loadMemory()
+  // The host holds due routines back until the page can run them.
+  void get()
+    .loadRoutines()
+    .then(() => quietly(getBridge()?.routines?.ready?.()))
+
+  void get().syncSharedChats()
+  setInterval(() => void get().syncSharedChats(), SHARED_CHATS_PERIOD_MS)
+  startChatSync(get)
+  void get().syncMyChats()
+  void get()
+    .loadCloudDocs()
+    .then(() => get().pullCloudChanges())
+  setInterval(() => void get().pullCloudChanges(), CLOUD_PULL_PERIOD_MS)
+}
+
+async function loadModelLists(set: SetState, get: GetState): Promise<void> {
+  const { cliModels, orModels, claude } = getBridge() ?? {}
+  void get().refreshByoModels()
+  void quietly(claude?.getFastMode?.()).then((on) => set({ claudeFastMode: Boolean(on) }))
+  void quietly(cliModels?.()).then((catalog) => {
+    if (applyCliModelCatalog(catalog)) set(({ cliCatalogTick }) => ({ cliCatalogTick: cliCatalogTick + 1 }))
+  })
+  const orAllModels = normalizeOpenRouterModels(await quietly(orModels?.()))
+  if (orAllModels.length > 0) set({ orAllModels })
+}
+
+/** Takes over what the host announces, as long as the page lives. */
+export function followHost(set: SetState, get: GetState): void {
+  const bridge = getBridge()
+  bridge?.onLibraryChanged?.(() => void get().loadLibrary())
+  bridge?.onTemplatesChanged?.(() => void get().loadTemplates())
+  bridge?.onMemoryChanged?.(() => void get().loadMemory())
+  bridge?.routines?.onDue?.((event) => {
+    void quietly(pageService("runLocalRoutine")?.(event)).then(() => get().loadRoutines())
+  })
+  bridge?.terminal?.onExit?.((terminalId) =>
+    set(({ terminals }) => {
+      const terminal = terminals[terminalId]
+      return terminal ? { terminals: { ...terminals, [terminalId]: { ...terminal, isAlive: false } } } : {}
+    }),
+  )
+  window.addEventListener("beforeunload", () => pageService("stopAllSubAgents")?.())
+}
+
+/** Keeps the account current while somebody looks. */
+export function refreshAccountNowAndThen(get: GetState): void {
+  const refresh = () => {
+    if (get().account) void get().refreshAccount()
+  }
+  let timer = setInterval(refresh, ACCOUNT_PERIOD_MS)
+  document.addEventListener("visibilitychange", () => {
+    clearInterval(timer)
+    if (document.visibilityState === "hidden") return
+    refresh()
+    timer = setInterval(refresh, ACCOUNT_PERIOD_MS)
+  })
+  window.addEventListener("online", refresh)
+}

@@ -1,0 +1,90 @@
+import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import type { Project } from "../../../common/records/workspace.ts"
+import { withFields } from "../changes.ts"
+import { findPlace } from "../placement.ts"
+import { stripModelAttachmentData } from "../saving/stripAttachments.ts"
+
+/** Where a chat is filed, so that another device can file it alike. */
+export interface ChatPlacement {
+  readonly projectId: string
+  readonly projectName: string
+  readonly groupId?: string
+  readonly groupName?: string
+  readonly groupColor?: string
+}
+
+/** What makes sense on one computer alone. */
+const SYNC_LOCAL_FIELDS = [
+  "folder",
+  "claudeSessionId",
+  "claudeSessionCwd",
+  "claudeSessionInherited",
+  "cliAddDirs",
+  "unread",
+  "memoryVaultIds",
+]
+
+/** Shared chats travel by co-editing; the others belong to this computer. */
+export function isSyncableChat(chat: Chat | undefined): chat is Chat {
+  return Boolean(chat && !chat.isAssistant && !chat.sharedDocId && !chat.libraryDocId && !chat.cloudDocId)
+}
+
+export function serializeChatForSync(chat: Chat, projects: readonly Project[]): string {
+  const messages = chat.messages.map((message) => (message.streaming ? { ...message, streaming: false } : message))
+  const payload: Record<string, unknown> = { ...stripModelAttachmentData({ ...chat, messages }) }
+  for (const field of SYNC_LOCAL_FIELDS) delete payload[field]
+  const placement = placementForSync(chat, projects)
+  return JSON.stringify(placement ? { ...payload, _placement: placement } : payload)
+}
+
+function placementForSync(chat: Chat, projects: readonly Project[]): ChatPlacement | undefined {
+  const project = projects.find(({ id }) => id === chat.projectId)
+  if (!project) return undefined
+  const groupId = findPlace([project], chat.id)?.groupId
+  const group = project.groups.find(({ id }) => id === groupId)
+  return {
+    projectId: project.id,
+    projectName: project.name,
+    ...(group ? { groupId: group.id, groupName: group.name, groupColor: group.color } : {}),
+  }
+}
+
+export interface SyncedChat {
+  readonly chat: Chat
+  readonly placement: ChatPlacement | undefined
+}
+
+/** A chat as the server holds it. Undefined for a payload that is none. */
+export function parseSyncedChat(id: string, payload: unknown, now: number): SyncedChat | undefined {
+  const parsed = parseJson(textOf(payload))
+  if (!isRecord(parsed)) return undefined
+  const { _placement, ...fields } = parsed
+  const updatedAt = typeof fields.updatedAt === "number" ? fields.updatedAt : 0
+  const chat = {
+    ...fields,
+    id,
+    messages: listOf(fields.messages),
+    artifacts: listOf(fields.artifacts),
+    updatedAt,
+    createdAt: typeof fields.createdAt === "number" ? fields.createdAt : updatedAt || now,
+    title: typeof fields.title === "string" ? fields.title : "Chat",
+    // The list was written by the same application, from a chat of its own.
+  } as unknown as Chat
+  // Its session stays on the other computer.
+  return { chat: withFields(chat, { cliSessionBorrowed: undefined }), placement: parseChatPlacement(_placement) }
+}
+
+export function parseChatPlacement(value: unknown): ChatPlacement | undefined {
+  if (!isRecord(value)) return undefined
+  const projectId = textOf(value.projectId)
+  const projectName = textOf(value.projectName).trim()
+  return projectId && projectName ? { projectId, projectName, ...groupOf(value) } : undefined
+}
+
+function groupOf(value: JsonRecord): Pick<ChatPlacement, "groupId" | "groupName" | "groupColor"> {
+  const groupId = textOf(value.groupId)
+  const groupName = textOf(value.groupName).trim()
+  const groupColor = textOf(value.groupColor)
+  return groupId && groupName ? { groupId, groupName, ...(groupColor ? { groupColor } : {}) } : {}
+}

@@ -1,0 +1,39 @@
+import { hasAppBridge } from "../../bridge.ts"
+import type { GetState } from "../slice.ts"
+import type { AppStore } from "../store.ts"
+import { emptySync } from "./cursor.ts"
+
+const PUSH_DELAY_MS = 2_500
+const PERIOD_MS = 45_000
+
+let timer: ReturnType<typeof setTimeout> | undefined
+let sync: (() => void) | undefined
+
+/** Installs, once, all that starts a sync besides a change of the chats. */
+export function startChatSync(getState: GetState): void {
+  if (sync || !hasAppBridge()) return
+  sync = () => void getState().syncMyChats()
+  document.addEventListener("visibilitychange", sync)
+  window.addEventListener("pageshow", sync)
+  window.addEventListener("online", sync)
+  setInterval(() => {
+    if (document.visibilityState !== "hidden") sync?.()
+  }, PERIOD_MS)
+}
+
+/** A burst of changes is pushed once, after the last of them. */
+export function scheduleChatSync(): void {
+  if (!sync) return
+  clearTimeout(timer)
+  timer = setTimeout(sync, PUSH_DELAY_MS)
+}
+
+export function followSignIn(state: AppStore, before: AppStore): void {
+  if (state.auth.status === "signedIn" && before.auth.status !== "signedIn") sync?.()
+}
+
+/** The next account begins from nothing. */
+export function leaveSync(): void {
+  clearTimeout(timer)
+  emptySync()
+}

@@ -1,0 +1,82 @@
+import type { TerminalSession } from "../../common/records/workspace.ts"
+import { getBridge } from "../bridge.ts"
+import { withTile } from "./panels.ts"
+import type { AppStore } from "./store.ts"
+import { currentTiles } from "./tiles.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
+
+type Place = Pick<WorkspaceState, "chats" | "projects" | "terminals" | "activeChatId" | "activeProjectId">
+
+/** The folder in which the chat on screen works. */
+export function workingFolder(state: Place): string {
+  const home = homeProject(state)
+  return state.chats[state.activeChatId]?.folder || state.projects.find(({ id }) => id === home)?.path || ""
+}
+
+export function newTerminal(
+  state: Place,
+  options: { readonly cwd?: string; readonly label?: string; readonly initialCommand?: string },
+  { id, now }: { readonly id: string; readonly now: number },
+): TerminalSession {
+  const { cwd, label, initialCommand } = options
+  return {
+    id,
+    label: label || `Terminal ${Object.keys(state.terminals).length + 1}`,
+    cwd: cwd || workingFolder(state),
+    isAlive: true,
+    createdAt: now,
+    ...(initialCommand ? { initialCommand } : {}),
+    projectId: homeProject(state),
+    groupId: null,
+  }
+}
+
+/** Adds the terminal and gives it the focus: as the last tile of the grid, or in place of the chat. */
+export function withTerminal(state: WorkspaceState, terminal: TerminalSession): Partial<WorkspaceState> {
+  const { ui, terminals } = state
+  const tile = { id: terminal.id, kind: "terminal" } as const
+  return {
+    terminals: { ...terminals, [terminal.id]: terminal },
+    ui: ui.multiView
+      ? { ...ui, tiles: withTile(currentTiles(state), tile), activeTileId: tile.id }
+      : { ...ui, solo: tile, activeTileId: tile.id },
+  }
+}
+
+/** Answers the host's reason when it refused. */
+export async function startShell({ id, cwd, initialCommand }: TerminalSession): Promise<string | undefined> {
+  try {
+    const started = await getBridge()?.terminal?.create?.(id, {
+      ...(cwd ? { cwd } : {}),
+      cols: 80,
+      rows: 24,
+      ...(initialCommand ? { initialCommand } : {}),
+    })
+    return started?.ok === false ? started.error : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether an open terminal stands in the folder, or somewhere inside it. */
+export function isFolderInUse(terminals: readonly TerminalSession[], folder: string): boolean {
+  return terminals.some(({ cwd }) => cwd === folder || cwd.startsWith(`${folder}/`) || cwd.startsWith(`${folder}\\`))
+}
+
+/** The host removes only worktrees that it made itself, and none with work in it. */
+export async function removeWorktree(folder: string, pushToast: AppStore["pushToast"]): Promise<void> {
+  if (!folder) return
+  try {
+    const removed = await getBridge()?.git?.removeWorktree?.(folder, {})
+    if (!removed || removed.ok || !removed.needsConfirm) return
+    const { dirty = 0, branch } = removed
+    const text = `Kept the ${branch || "worktree"} checkout — it has ${dirty} uncommitted change${dirty === 1 ? "" : "s"}.`
+    pushToast({ kind: "warn", text, ttl: 8_000 })
+  } catch {
+    // A worktree that stays does no harm.
+  }
+}
+
+function homeProject({ chats, projects, activeChatId, activeProjectId }: Place): string {
+  return chats[activeChatId]?.projectId || activeProjectId || projects[0]?.id || ""
+}

@@ -1,0 +1,83 @@
+import { messageOf } from "../../common/failure.ts"
+import type { Chat, MessageSegment } from "../../common/records/chat.ts"
+import { changeChat, changeMessage, mapChanged, withFields } from "./changes.ts"
+import type { SetState } from "./slice.ts"
+import type { AppStore } from "./store.ts"
+import { openTurn, stopTurn, type Turn, type TurnRequest, turnDriverOf } from "./turnDrivers.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
+
+/** Chats whose turn the user stopped: what is queued there waits for the user. */
+export const userStoppedChats = new Set<string>()
+
+/** Runs a turn with the driver of its engine. The chat already holds the answer that the turn fills. */
+export function startTurn(set: SetState, request: TurnRequest): void {
+  const { chatId, messageId } = request
+  const turn = openTurn(request, () => {
+    set((state) => changeChat(state, chatId, (chat) => changeMessage(chat, messageId, settled)))
+    markStreamEnded(chatId, set)
+  })
+  void runTurn(turn, (error) =>
+    set((state) => changeChat(state, chatId, (chat) => withText(chat, messageId, messageOf(error)))),
+  )
+}
+
+async function runTurn(turn: Turn, report: (error: unknown) => void): Promise<void> {
+  try {
+    const driver = turnDriverOf(turn.engine)
+    if (!driver) throw new Error("This chat's assistant is not available here.")
+    await driver(turn)
+  } catch (error) {
+    if (!turn.isStopped()) report(error)
+  } finally {
+    turn.end()
+  }
+}
+
+/** The chat no longer answers. Off screen it becomes unread. */
+export function markStreamEnded(chatId: string, set: SetState): void {
+  set((state) => ({
+    streaming: { ...state.streaming, [chatId]: false },
+    ...(isOnScreen(state, chatId) ? {} : changeChat(state, chatId, { unread: true })),
+  }))
+}
+
+/** Takes back the one-shot depth of the chat's next turn. */
+export function clearDeepDive(chatId: string, set: SetState): void {
+  set((state) => changeChat(state, chatId, { deepDive: undefined }))
+}
+
+/** The chat with no message that still waits for text. */
+export function settledMessages(chat: Chat): Partial<Chat> {
+  return { messages: mapChanged(chat.messages, (message) => withFields(message, settled(message))) }
+}
+
+function settled({ streaming, routing }: { readonly streaming?: boolean; readonly routing?: boolean }) {
+  return streaming || routing ? { streaming: false, routing: false } : {}
+}
+
+function withText(chat: Chat, messageId: string, text: string): Partial<Chat> {
+  const segment: MessageSegment = { kind: "text", text }
+  return changeMessage(chat, messageId, ({ segments }) => ({ segments: [...segments, segment] }))
+}
+
+function isOnScreen({ activeChatId, ui }: Pick<WorkspaceState, "activeChatId" | "ui">, chatId: string): boolean {
+  return activeChatId === chatId || (ui.multiView && ui.tiles.some(({ id, kind }) => kind === "chat" && id === chatId))
+}
+
+/** Follows the streaming flags: a turn whose flag went off is stopped for good, and the next queued message goes out. */
+export function followTurns(state: AppStore, before: AppStore): void {
+  if (state.streaming === before.streaming) return
+  for (const chatId of new Set([...Object.keys(state.streaming), ...Object.keys(before.streaming)])) {
+    const answers = state.streaming[chatId] === true
+    if (answers === (before.streaming[chatId] === true)) continue
+    if (answers) {
+      userStoppedChats.delete(chatId)
+      continue
+    }
+    stopTurn(chatId)
+    if (!userStoppedChats.delete(chatId) && state.queued[chatId]?.length) {
+      // After the change that ended the answer has reached everybody.
+      setTimeout(() => state.flushQueue(chatId), 0)
+    }
+  }
+}

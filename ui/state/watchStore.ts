@@ -1,0 +1,12 @@
+import { isWorthSaving, scheduleStateSave } from "./saving/schedule.ts"
+import type { AppStore } from "./store.ts"
+import { followSignIn, scheduleChatSync } from "./sync/triggers.ts"
+import { followTurns } from "./turns.ts"
+
+/** What follows a change of the state, whoever made it. */
+export function watchStore(state: AppStore, before: AppStore): void {
+  followTurns(state, before)
+  if (isWorthSaving(state, before)) scheduleStateSave()
+  if (state.chats !== before.chats) scheduleChatSync()
+  followSignIn(state, before)
+}

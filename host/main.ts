@@ -3,9 +3,11 @@ import { fileURLToPath } from "node:url"
 import * as api from "./api/index.ts"
 import * as attachments from "./attachments/index.ts"
 import { createHost } from "./bridge/createHost.ts"
+import * as credentials from "./credentials/index.ts"
 import * as files from "./files/index.ts"
 import type { Host } from "./host.ts"
 import { APPLICATION_NAME, readLaunch, userDataName } from "./launch.ts"
+import * as models from "./models/index.ts"
 import * as reports from "./reports/index.ts"
 import { createShell, type ShellOptions, type TestShell } from "./shell/createShell.ts"
 import { shippedFile } from "./shippedFile.ts"
@@ -36,6 +38,8 @@ export function startHost(replacements: Partial<ShellOptions> = {}): Host & { re
   files.register(host)
   api.register(host)
   attachments.register(host)
+  credentials.register(host)
+  models.register(host)
   tools.register(host)
   window.register(host)
   return { ...host, shell }

@@ -3,14 +3,19 @@
  * for the page and for command-line agents.
  */
 import type { ToolSchema } from "../../common/records/models.ts"
+import { getCredentials } from "../credentials/index.ts"
 import type { Host } from "../host.ts"
+import { endAllProcesses } from "../processes/processTree.ts"
+import { childSearchPath } from "../processes/programFolders.ts"
 import { appTools } from "./appTools.ts"
+import { setEnvKeyProvider } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
 import { grep } from "./search.ts"
+import { runShell, setSearchPath } from "./shell.ts"
 
 /** In the order in which models are told of them. */
-const tools = [listDir, readFile, grep, writeFile, editFile, makeDir, viewImage]
+const tools = [listDir, readFile, grep, writeFile, editFile, makeDir, viewImage, runShell]
 
 /** Tools that this build or this computer cannot run. */
 const withheld: readonly string[] = []
@@ -20,7 +25,13 @@ export const TOOL_SCHEMAS: readonly ToolSchema[] = tools
   .map((tool) => tool.schema)
   .filter((schema) => !withheld.includes(schema.function.name))
 
-const families: ToolFamily[] = [appTools]
+/** The tools of servers that the user added. */
+const serverTools: ToolFamily = {
+  answers: (name) => name.startsWith("mcp__"),
+  run: async (name, args) => ({ ok: true, result: await getCredentials().mcpClient.invoke(name, args) }),
+}
+
+const families: ToolFamily[] = [appTools, serverTools]
 
 /** Another area enters the tools that it answers itself, while the host loads. */
 export function addToolFamily(family: ToolFamily): void {
@@ -28,11 +39,6 @@ export function addToolFamily(family: ToolFamily): void {
 }
 
 let redact = (text: string): string => text
-
-/** The key store says how the values of saved keys are taken out of what tools answer. */
-export function setRedact(scrub: (text: string) => string): void {
-  redact = scrub
-}
 
 export const dispatchTool = createRouter({ tools, withheld, families, redact: (text) => redact(text) })
 
@@ -43,6 +49,10 @@ export const toolSchemas = (): readonly ToolSchema[] => [
 ]
 
 export function register(host: Host): void {
+  redact = (text) => getCredentials().envVault.redact(text)
+  setEnvKeyProvider(() => getCredentials().envVault.values())
+  setSearchPath(() => childSearchPath(host))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
+  host.onQuit(endAllProcesses)
 }

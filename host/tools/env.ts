@@ -1,0 +1,36 @@
+type Variables = Readonly<Record<string, string | undefined>>
+
+/** Answers the saved keys by variable name. */
+type EnvKeyProvider = () => Variables
+
+let provider: EnvKeyProvider | undefined
+
+/** Asked before every command. Anything but a function leaves commands without saved keys. */
+export function setEnvKeyProvider(next: unknown): void {
+  provider = typeof next === "function" ? (next as EnvKeyProvider) : undefined
+}
+
+/** The environment of one command: the host's, over it the saved keys, and the search path that finds users' programs. */
+export function commandEnvironment(searchPath: string, own: Variables = process.env): Record<string, string> {
+  const environment: Record<string, string> = {}
+  for (const [name, value] of Object.entries({ ...own, ...savedKeys() })) put(environment, name, value)
+  put(environment, "PATH", searchPath)
+  return environment
+}
+
+function savedKeys(): Variables {
+  try {
+    return provider?.() ?? {}
+  } catch {
+    return {} // A locked key store is no reason to refuse every command.
+  }
+}
+
+function put(environment: Record<string, string>, name: string, value: string | undefined): void {
+  // Windows takes "Path" and "PATH" for one variable, and passes on both.
+  if (process.platform === "win32") {
+    const same = Object.keys(environment).find((known) => known.toUpperCase() === name.toUpperCase())
+    if (same !== undefined) delete environment[same]
+  }
+  if (value !== undefined) environment[name] = value
+}

@@ -1,0 +1,84 @@
+import { spawnSync } from "node:child_process"
+import { mkdtempSync, realpathSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, afterEach, assert, describe, expect, test } from "vitest"
+import { endAllProcesses } from "../processes/processTree.ts"
+import { commandEnvironment, setEnvKeyProvider } from "./env.ts"
+import { runShell } from "./shell.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), "pelmora-test-")))
+afterAll(() => rmSync(root, { recursive: true }))
+
+const run = async (args: Record<string, unknown>) =>
+  String(await runShell.run(args, { folder: new WorkingFolder(root, true), meta: {} }))
+
+/** A program that has ended may stay in the table, marked by a "Z", until its parent has taken note. */
+const isRunning = (pid: number) => /^[^Z]/.test(spawnSync("ps", ["-o", "stat=", "-p", String(pid)]).stdout.toString())
+
+test.each([
+  ["pwd", `${root}\n`],
+  ["true", "(no output)"],
+  ["echo a; echo b >&2; echo c; exit 3", "a\nb\nc\n[exit code 3]"],
+  ["printf a; exit 1", "a\n[exit code 1]"],
+  ["kill -9 $$", "(no output)\n[exit code 137]"],
+  ["echo 'it''s \"fine\"'\necho $((1 + 1))", 'its "fine"\n2\n'],
+])("%s", async (command, answer) => assert.equal(await run({ command }), answer))
+
+test("only the middle of endless output is dropped", async () => {
+  const answer = await run({ command: "seq 1 200000" })
+  assert.isBelow(answer.length, 401_000)
+  assert.match(answer, /^1\n2\n[\s\S]*\n\n…\[\d+ characters left out\]…\n\n[\s\S]*\n199999\n200000\n$/)
+})
+
+test("a missing folder is not blamed on the shell", async () => {
+  await expect(run({ command: "ls", cwd: "none" })).rejects.toThrow("Folder not found: none")
+})
+
+describe("a command that is ended", () => {
+  test("takes its children with it, also those in a group of their own", async () => {
+    // `timeout` makes a group, and the shell's own child ignores the polite request.
+    const command = "timeout 60 sleep 60 & echo $!; sh -c 'trap \"\" TERM; echo $$; sleep 60; sleep 60' & wait"
+    const answer = await run({ command, timeout_s: 1 })
+    const pids = answer.match(/^\d+$/gm)?.map(Number) ?? []
+    assert.match(answer, /\n\[stopped after 1 s\]$/)
+    assert.lengthOf(pids, 2)
+    assert.deepEqual(pids.filter(isRunning), [])
+  })
+
+  test("is ended at quit, when it runs in the background or has left a server behind", async () => {
+    const left = Number(await run({ command: "sleep 60 & echo $!" }))
+    const background = JSON.parse(await run({ command: "echo ready; exec sleep 60", background: true }))
+    assert.deepEqual(
+      [background.ok, background.output, isRunning(background.pid), isRunning(left)],
+      [true, "ready\n", true, true],
+    )
+    await endAllProcesses()
+    assert.deepEqual([isRunning(background.pid), isRunning(left)], [false, false])
+    rmSync(background.log)
+  })
+})
+
+test("a background command that fails at once says so", async () => {
+  const answer = JSON.parse(await run({ command: "echo no; exit 2", background: true }))
+  assert.deepInclude(answer, { output: "no\n", exit_code: 2 })
+  rmSync(answer.log)
+})
+
+describe("saved keys", () => {
+  afterEach(() => setEnvKeyProvider(undefined))
+
+  test("are set for each command, over what the host has", async () => {
+    setEnvKeyProvider(() => ({ SHOP_KEY: "s3cret", HOME: "/keys" }))
+    assert.equal(await run({ command: "echo $SHOP_KEY $HOME" }), "s3cret /keys\n")
+    assert.equal(commandEnvironment("/bin", { PATH: "/usr/bin", HOME: "/a" }).PATH, "/bin")
+  })
+
+  test("are left out when they cannot be read", async () => {
+    setEnvKeyProvider(() => {
+      throw new Error("locked")
+    })
+    assert.equal(await run({ command: "echo on" }), "on\n")
+  })
+})

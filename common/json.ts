@@ -25,3 +25,9 @@ export function parseJson(text: string): unknown {
     return null
   }
 }
+
+/** The record that a model wrote with prose or a code fence around it; null when there is none. */
+export function extractJsonObject(text: string): JsonRecord | null {
+  const parsed = parseJson(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1))
+  return isRecord(parsed) ? parsed : null
+}

@@ -6,7 +6,6 @@ import { type Database, newId } from "./database.ts"
 export interface Profile {
   /** Null: made by a sign-in in the browser. */
   readonly password: string | null
-  readonly name: string
   readonly instructions: string
   /** The team whose setup the account has switched on. */
   readonly setupTeam: string | null
@@ -51,7 +50,7 @@ export function accountByEmail(db: Database, email: string): Account | null {
 }
 
 export function addAccount(db: Database, email: string, password: string | null): Account {
-  const profile: Profile = { password, name: "", instructions: "", setupTeam: null, twoStep: null }
+  const profile: Profile = { password, instructions: "", setupTeam: null, twoStep: null }
   const account = { id: newId(), email, profile }
   db.run("insert into accounts values (?, ?, ?)", account.id, email, JSON.stringify(profile))
   return account

@@ -1,7 +1,8 @@
+import { isRecord, type JsonRecord } from "../common/json.ts"
 import { type InvalidType, invalid } from "./refusals.ts"
 
 /** The fields of a request's body. Each reader refuses the request when the field is not what it should be. */
-export type Body = Readonly<Record<string, unknown>>
+export type Body = JsonRecord
 
 export function text(body: Body, field: string, { min = 0, max = Number.POSITIVE_INFINITY } = {}): string {
   const value = body[field]
@@ -52,9 +53,6 @@ export function emailAddress(body: Body, field: string): string {
   const address = text(body, field, { max: 320 }).trim().toLowerCase()
   return /^[^\s@]+@[^\s@]+$/.test(address) ? address : invalid(field, "email")
 }
-
-export const isRecord = (value: unknown): value is Body =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 const kindOfFault = (value: unknown, otherwise: InvalidType): InvalidType =>
   value === undefined || value === null ? "missing" : otherwise

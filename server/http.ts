@@ -1,11 +1,13 @@
 import { timingSafeEqual } from "node:crypto"
 import { createServer, type Server as HttpServer, type IncomingMessage, type ServerResponse } from "node:http"
+import { isRecord } from "../common/json.ts"
 import type { Account } from "./accounts.ts"
 import type { Database } from "./database.ts"
-import { type Body, isRecord } from "./fields.ts"
+import type { Body } from "./fields.ts"
 import { notSignedIn, Refusal, refuse } from "./refusals.ts"
 import type { Services } from "./services.ts"
 import { type Caller, callerOf } from "./sessions.ts"
+import { isActiveMember } from "./teams.ts"
 
 const longestBody = 256 * 1024 * 1024
 
@@ -132,6 +134,13 @@ function admit(services: Services, route: Route, request: IncomingMessage): Call
   if (access === "computer") return isSame(token, services.key) ? null : refuse(403, "That key is not this server's.")
   const caller = callerOf(services, token)
   if (!caller || (caller.kind === "guest" && access !== "guest")) return refuse(401, notSignedIn)
+  const team = request.headers["x-org-id"]
+  if (
+    typeof team === "string" &&
+    !(caller.kind === "account" && isActiveMember(services.db, caller.account.id, team))
+  ) {
+    refuse(403, "You are not a member of that team, or it is suspended.")
+  }
   return caller
 }
 

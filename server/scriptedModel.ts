@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises"
+import { isRecord } from "../common/json.ts"
 import { newId } from "./database.ts"
-import { isRecord } from "./fields.ts"
 import { eventStream, Reply } from "./http.ts"
 
 /** One answer of the model. The first turn whose `when` fits a request answers it, and is then used up. */

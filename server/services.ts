@@ -1,6 +1,7 @@
 import type { Database } from "./database.ts"
 import type { Models } from "./models.ts"
 import type { Stays } from "./stays.ts"
+import type { Vouchers } from "./vouchers.ts"
 
 /** What the routes share while the server runs. */
 export interface Services {
@@ -14,6 +15,10 @@ export interface Services {
   readonly models: Models
   /** Null: the server runs until it is told to end. */
   readonly stays: Stays | null
+  /** First steps of sign-ins whose accounts ask for a code. */
+  readonly challenges: Vouchers<{ readonly account: string; wrongCodes: number }>
+  /** What the browser brings back after a sign-in there: each stands for an address. */
+  readonly signInCodes: Vouchers<string>
   /** Tests only: the address that a sign-in in the browser gives. */
   readonly signInAs: string | null
   stop(): void

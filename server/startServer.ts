@@ -10,6 +10,7 @@ import type { ModelRequest, ScriptTurn } from "./scriptedModel.ts"
 import { loadServerFile, saveServerFile } from "./serverFile.ts"
 import type { Services } from "./services.ts"
 import { Stays } from "./stays.ts"
+import { Vouchers } from "./vouchers.ts"
 
 export interface ServerOptions {
   readonly folder: string
@@ -52,6 +53,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     models,
     stays,
     version: options.version ?? "",
+    challenges: new Vouchers(now),
+    signInCodes: new Vouchers(now),
     signInAs: options.signInAs ?? null,
     get base() {
       return base

@@ -11,7 +11,11 @@ import { emailAddress, text } from "../fields.ts"
 import { type Call, created, page, Reply, type Route } from "../http.ts"
 import { notSignedIn, refuse } from "../refusals.ts"
 import type { Services } from "../services.ts"
-import { endSession, refreshSession, sessionTables, startGuestPass, startSession } from "../sessions.ts"
+import { endSession, refreshSession, sessionTables, startGuestPass } from "../sessions.ts"
+import { handOverTeams } from "../teams.ts"
+import { connectWaitingFriends } from "./friends.ts"
+import { setupOf } from "./teams.ts"
+import { finishFirstStep } from "./twoStep.ts"
 
 export const tables = [accountTables, sessionTables]
 
@@ -32,12 +36,14 @@ export const routes: readonly Route[] = [
   ["GET", "/reset-password", resetPassword, "open"],
 ]
 
-async function signUp({ db, body }: Call): Promise<Reply> {
+async function signUp({ db, body, now }: Call): Promise<Reply> {
   const email = emailAddress(body, "email")
   const password = await hashPassword(text(body, "password", { min: 8, max: 1_000 }))
   return db.transaction(() => {
     if (accountByEmail(db, email)) refuse(409, "An account with that email already exists. Sign in instead.")
-    return created({ id: addAccount(db, email, password).id, email })
+    const account = addAccount(db, email, password)
+    connectWaitingFriends(db, account, now)
+    return created({ id: account.id, email })
   })
 }
 
@@ -46,7 +52,7 @@ async function logIn({ services, db, body }: Call): Promise<unknown> {
   if (!account || !(await isPassword(text(body, "password"), account))) {
     refuse(400, "That email and password do not match.")
   }
-  return db.transaction(() => startSession(services, account))
+  return db.transaction(() => finishFirstStep(services, account))
 }
 
 function refresh({ services, body }: Call): unknown {
@@ -59,27 +65,26 @@ function logOut({ db, body }: Call): void {
 }
 
 function userRecord(services: Services, account: Account): unknown {
-  const { name, instructions } = account.profile
   return {
     id: account.id,
     email: account.email,
-    display_name: name || null,
+    display_name: null,
     avatar_url: null,
     email_verified: true,
     is_admin: false,
     features: {
       cli_engines: true,
-      organizations: false,
-      teams: false,
-      mfa: false,
+      organizations: true,
+      teams: true,
+      mfa: true,
       automations: false,
       connectors: false,
       humanizer: false,
       sso: services.signInAs !== null,
     },
-    org_config: null,
-    mfa_enabled: false,
-    custom_instructions: instructions,
+    org_config: setupOf(services.db, account),
+    mfa_enabled: account.profile.twoStep?.enabled ?? false,
+    custom_instructions: account.profile.instructions,
   }
 }
 
@@ -90,7 +95,10 @@ function setInstructions({ services, db, account, body }: Call): unknown {
 
 async function deleteAccount({ db, account, body }: Call): Promise<void> {
   if (!(await isPassword(text(body, "password"), account))) refuse(400, "That password is not right.")
-  db.run("delete from accounts where id = ?", account.id)
+  db.transaction(() => {
+    handOverTeams(db, account.id)
+    db.run("delete from accounts where id = ?", account.id)
+  })
 }
 
 function capabilities({ services }: Call): unknown {

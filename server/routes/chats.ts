@@ -1,6 +1,7 @@
+import { isRecord } from "../../common/json.ts"
 import type { ChatSyncAnswer, ChatSyncChange, ChatSyncOp } from "../../common/records/account.ts"
 import type { Database } from "../database.ts"
-import { type Body, flag, isRecord, list, text, wholeNumber } from "../fields.ts"
+import { type Body, flag, list, text, wholeNumber } from "../fields.ts"
 import type { Call, Route } from "../http.ts"
 import { invalid } from "../refusals.ts"
 

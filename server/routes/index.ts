@@ -1,9 +1,14 @@
 import type { Route } from "../http.ts"
 import * as accounts from "./accounts.ts"
+import * as browserSignIn from "./browserSignIn.ts"
 import * as chats from "./chats.ts"
 import * as computer from "./computer.ts"
+import * as friends from "./friends.ts"
 import * as modelProxy from "./modelProxy.ts"
+import * as people from "./people.ts"
 import * as quiet from "./quiet.ts"
+import * as teams from "./teams.ts"
+import * as twoStep from "./twoStep.ts"
 
 interface Area {
   readonly routes: readonly Route[]
@@ -11,4 +16,15 @@ interface Area {
   readonly tables?: readonly string[]
 }
 
-export const areas: readonly Area[] = [accounts, chats, computer, modelProxy, quiet]
+export const areas: readonly Area[] = [
+  accounts,
+  twoStep,
+  browserSignIn,
+  teams,
+  friends,
+  people,
+  chats,
+  modelProxy,
+  computer,
+  quiet,
+]

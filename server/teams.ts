@@ -1,0 +1,68 @@
+import type { Database } from "./database.ts"
+import type { Call } from "./http.ts"
+import { refuse } from "./refusals.ts"
+
+export type TeamRole = "owner" | "admin" | "member"
+
+export const teamTables = `
+  create table if not exists teams (
+    id text primary key,
+    name text not null,
+    suspended integer not null default 0,
+    setup text not null,
+    link_code text unique,
+    link_role text not null default 'member'
+  );
+  create table if not exists team_members (
+    team text not null references teams on delete cascade,
+    account text not null references accounts on delete cascade,
+    role text not null,
+    joined_at integer not null,
+    primary key (team, account)
+  );
+  create index if not exists team_members_by_account on team_members (account);
+  create table if not exists team_invites (
+    id text primary key,
+    team text not null references teams on delete cascade,
+    code text not null unique,
+    email text not null,
+    role text not null,
+    expires_at integer not null
+  )`
+
+export function roleIn(db: Database, account: string, team: string): TeamRole | null {
+  return (
+    db.one<{ role: TeamRole }>("select role from team_members where team = ? and account = ?", team, account)?.role ??
+    null
+  )
+}
+
+/** A suspended team still lists, but gives its members nothing. */
+export function isActiveMember(db: Database, account: string, team: string): boolean {
+  const sql = "select 1 from team_members join teams on id = team where team = ? and account = ? and not suspended"
+  return db.one(sql, team, account) !== undefined
+}
+
+/** The workspace that a request means: a team of the caller, or the caller's own when it names none. */
+export function workspaceOf(
+  { db, account }: Call,
+  team: string | null,
+): { account: string | null; team: string | null } {
+  if (!team) return { account: account.id, team: null }
+  if (!isActiveMember(db, account.id, team)) refuse(404, "That team is not available to you.")
+  return { account: null, team }
+}
+
+/** Before an account goes, its teams get a new owner: the oldest admin, else the oldest member. */
+export function handOverTeams(db: Database, account: string): void {
+  const owned = db.all<{ team: string }>("select team from team_members where account = ? and role = 'owner'", account)
+  for (const { team } of owned) {
+    const heir = db.one<{ account: string }>(
+      "select account from team_members where team = ? and account <> ? order by role = 'admin' desc, joined_at limit 1",
+      team,
+      account,
+    )
+    if (heir) db.run("update team_members set role = 'owner' where team = ? and account = ?", team, heir.account)
+    else db.run("delete from teams where id = ?", team)
+  }
+}

@@ -104,9 +104,10 @@ export interface SavedSignInListing {
   readonly lastWindow: string
 }
 
+/** A field that is not passed stays as it is. A new sign-in is named after its label. */
 export interface SignInInput {
   readonly name?: string
-  readonly label: string
+  readonly label?: string
   readonly username?: string
   readonly value?: string
   readonly scope?: string

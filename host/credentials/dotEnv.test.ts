@@ -1,0 +1,21 @@
+import { assert, test } from "vitest"
+import { parseDotEnv } from "./dotEnv.ts"
+
+const cases: readonly (readonly [name: string, text: string, expected: readonly string[]])[] = [
+  ["notes and empty lines set nothing", "# note\n\nA=1\r\nB=2", ["A=1", "B=2"]],
+  ["blanks around the sign and an export do not matter", " export  KEY = value ", ["KEY=value"]],
+  ["a note needs a blank before it", "A=x#1 # note\nB= # note\nC=", ["A=x#1", "B=", "C="]],
+  ["lines that name no variable are left out", "=x\n1A=x\nfree text\nA=1", ["A=1"]],
+  ["quotes keep a note and what looks like one", `A="x # y" z\nB='it "is"'`, ["A=x # y", 'B=it "is"']],
+  ["a key of several lines keeps its breaks", 'A="one\n  two\nthree"\nB=1', ["A=one\n  two\nthree", "B=1"]],
+  ["only double quotes know line breaks", `A="a\\nb"\nB='a\\nb'`, ["A=a\nb", "B=a\\nb"]],
+  ["an open quote ends the reading", 'A=1\nB="x\nC=2', ["A=1"]],
+  ["the last of two values comes last", "A=1\nA=2", ["A=1", "A=2"]],
+]
+
+test.each(cases)("%s", (_name, text, expected) => {
+  assert.deepEqual(
+    parseDotEnv(text).map(({ name, value }) => `${name}=${value}`),
+    [...expected],
+  )
+})

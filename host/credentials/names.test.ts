@@ -1,0 +1,41 @@
+import { assert, test } from "vitest"
+import { hostAllowed, normalizeHost, slugify } from "./names.ts"
+import { worthRedacting } from "./worthRedacting.ts"
+
+test.each([
+  ["Salesforce (sandbox)", "salesforce-sandbox"],
+  ["Bob’s Café", "bobs-caf"],
+  ["?!", ""],
+  [`${"a".repeat(39)} b`, "a".repeat(39)],
+])("the label %s gives the id %s", (label, id) => assert.equal(slugify(label), id))
+
+test.each([
+  ["https://API.Example.com:8443/v1?x", "api.example.com"],
+  ["*.example.com", "example.com"],
+  ["Example.com:443/v1", "example.com"],
+  ["", ""],
+])("the typed address %s means the host %s", (typed, host) => assert.equal(normalizeHost(typed), host))
+
+test.each([
+  ["example.com", "example.com", true],
+  ["a.b.example.com.", "*.Example.com", true],
+  ["badexample.com", "example.com", false],
+  ["example.com.evil.test", "example.com", false],
+  ["", "example.com", false],
+  ["example.com", "", false],
+])("a key for the host of the request %s, with the scope %s: %s", (host, scope, allowed) =>
+  assert.equal(hostAllowed(host, scope), allowed),
+)
+
+test.each([
+  ["8080", false],
+  ["2026-01-31 12", false],
+  ["production", false],
+  ["undefined", false],
+  ["Short1", false],
+  ["aB3aB3aB", true],
+  ["ABCDEFGHIJKL", true],
+  ["a".repeat(20), false],
+  ["a".repeat(21), true],
+  ["snake_casing", true],
+])("%s is taken for a credential: %s", (value, expected) => assert.equal(worthRedacting(value), expected))

@@ -1,0 +1,52 @@
+/// <reference lib="dom" />
+import { vi } from "vitest"
+import { buildBridge } from "../../common/bridge/buildBridge.ts"
+import { register as registerApi } from "../../host/api/index.ts"
+import { register as registerFiles } from "../../host/files/index.ts"
+import type { RunningServer } from "../../server/startServer.ts"
+import type { AppStore } from "../../ui/state/store.ts"
+import type { FakeHost } from "../fakeHost.ts"
+
+export interface Device {
+  readonly host: FakeHost
+  /** The workspace as the page has it now. */
+  readonly state: () => AppStore
+  /** Sends what the page has not saved yet, as it does while it unloads. */
+  readonly save: () => void
+}
+
+/**
+ * A page with the real store, on a host with real files, at the real account server. Every call loads the page anew;
+ * with the host of an earlier call it is the same computer after a restart.
+ */
+export async function openPage(server: RunningServer, host: FakeHost): Promise<Device> {
+  process.env.PMR_API_BASE = server.base
+  registerFiles(host.host)
+  registerApi(host.host)
+  delete process.env.PMR_API_BASE
+  const members = [
+    "layout.get",
+    "layout.set",
+    "appState.get",
+    "appState.patch",
+    "chatContext.drop",
+    "api",
+    "isSignedIn",
+  ]
+  const bridge = buildBridge(
+    {
+      request: (name, ...args) => host.request(name, ...structuredClone(args)),
+      send: host.send,
+      listen: () => () => {},
+      fact: () => true,
+      pathForFile: () => null,
+    },
+    [...members, "isDesktop"],
+  )
+  vi.resetModules()
+  vi.doMock("../../ui/bridge.ts", () => ({ getBridge: () => bridge, hasAppBridge: () => true }))
+  const { useAppStore } = await import("../../ui/state/store.ts")
+  const { flushStateSave } = await import("../../ui/state/saving/schedule.ts")
+  await useAppStore.getState().initBackend()
+  return { host, state: useAppStore.getState, save: flushStateSave }
+}

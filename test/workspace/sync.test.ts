@@ -1,0 +1,101 @@
+// @vitest-environment happy-dom
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import { expect, test } from "vitest"
+import { openServer, password } from "../accountServer/people.ts"
+import { createFakeHost } from "../fakeHost.ts"
+import { type Device, openPage } from "./device.ts"
+
+const signIn = ({ state }: Device, name: string, mode: "signin" | "signup" = "signin") =>
+  state().signIn(`${name}@example.com`, password, mode, true)
+
+/** A call during a run shares that run, which may have read the chats already. */
+async function sync({ state }: Device): Promise<void> {
+  await state().syncMyChats()
+  await state().syncMyChats()
+}
+
+/** Project, group and title of every chat, as the sidebar shows them. */
+function shown({ state }: Device): readonly string[] {
+  const { projects, chats } = state()
+  const inList = (place: string, ids: readonly string[]) => ids.map((id) => `${place}/${chats[id]?.title}`)
+  return projects.flatMap(({ name, groups, chatIds }) => [
+    ...groups.flatMap((group) => inList(`${name}/${group.name}`, group.chatIds)),
+    ...inList(name, chatIds),
+  ])
+}
+
+async function save(device: Device): Promise<void> {
+  device.save()
+  await device.host.request("appState.get")
+}
+
+test("two computers keep the same chats through edits, deletions, a damaged file and another account", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  let laptop = await openPage(server, laptopHost)
+  let desk = await openPage(server, deskHost)
+
+  await signIn(laptop, "ada", "signup")
+  const projectId = laptop.state().createProject("Research")
+  const groupId = laptop.state().createGroup(projectId, "Sources")
+  const notes = laptop.state().createChat(projectId, { title: "Notes", groupId })
+  const plan = laptop.state().createChat(projectId, { title: "Plan" })
+  const old = laptop.state().createChat(projectId, { title: "Old" })
+  const draft = laptop.state().createChat(projectId, { title: "Draft" })
+  await sync(laptop)
+  await signIn(desk, "ada")
+  await sync(desk)
+  const all = ["Research/Sources/Notes", "Research/Draft", "Research/Old", "Research/Plan"]
+  expect(shown(laptop)).toEqual(all)
+  expect(shown(desk).toSorted()).toEqual(all.toSorted())
+
+  // One side deletes and edits while the other does, too. What was changed after its deletion elsewhere stays.
+  laptop.state().deleteChats([old, draft])
+  await wait(5)
+  desk.state().renameChat(draft, "Final draft")
+  desk.state().renameChat(plan, "Plan B")
+  await sync(desk)
+  await sync(laptop)
+  await sync(desk)
+  const edited = ["Research/Sources/Notes", "Research/Final draft", "Research/Plan B"]
+  expect(shown(laptop).toSorted()).toEqual(edited.toSorted())
+  expect(shown(desk).toSorted()).toEqual(edited.toSorted())
+
+  // A chat whose file is damaged was not deleted: it comes back from the server.
+  await save(laptop)
+  writeFileSync(join(laptopHost.userData, "appstate/chats", `${notes}.json`), '{"id": "')
+  laptop = await openPage(server, laptopHost)
+  expect(laptop.state().chats[notes]).toBeUndefined()
+  await sync(laptop)
+  await sync(desk)
+  expect(shown(laptop).toSorted()).toEqual(edited.toSorted())
+  expect(shown(desk).toSorted()).toEqual(edited.toSorted())
+
+  // So does everything when the list of projects is lost.
+  await save(desk)
+  writeFileSync(join(deskHost.userData, "appstate/meta.json"), "{")
+  desk = await openPage(server, deskHost)
+  await sync(desk)
+  await sync(laptop)
+  expect(Object.keys(desk.state().chats).toSorted()).toEqual([draft, notes, plan].toSorted())
+  expect(Object.keys(laptop.state().chats).toSorted()).toEqual([draft, notes, plan].toSorted())
+
+  // Another account on the same computer learns nothing of the first one's cursor, and takes nothing from it.
+  using thirdHost = createFakeHost()
+  const third = await openPage(server, thirdHost)
+  await signIn(third, "grace", "signup")
+  third.state().createChat(undefined, { title: "Compilers" })
+  await sync(third)
+  await laptop.state().signOut()
+  await signIn(laptop, "grace")
+  await sync(laptop)
+  expect(Object.values(laptop.state().chats).map(({ title }) => title)).toContain("Compilers")
+  await laptop.state().signOut()
+  await signIn(laptop, "ada")
+  await sync(laptop)
+  await sync(desk)
+  expect(Object.keys(desk.state().chats)).toEqual(expect.arrayContaining([draft, notes, plan]))
+})

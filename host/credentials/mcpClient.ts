@@ -24,7 +24,7 @@ export interface McpClient {
   invoke(name: string, args: unknown): Promise<string>
   hasServers(): boolean
   /** Ends every server that was started here. */
-  stop(): void
+  stop(): Promise<void>
 }
 
 /** What there is of one server; without a connection, why there is none. */
@@ -178,9 +178,10 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
       }
     },
     hasServers: () => store.read().length > 0,
-    stop() {
-      for (const { connection } of entries.values()) connection?.kill()
+    async stop() {
+      const ending = [...entries.values()].map(({ connection }) => connection?.end())
       for (const name of [...entries.keys(), ...attempts.keys()]) drop(name)
+      await Promise.all(ending)
     },
   }
 }

@@ -1,5 +1,6 @@
 import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
 import { messageOf } from "../../common/failure.ts"
+import { endProcessTree } from "../processes/processTree.ts"
 import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
 
@@ -13,8 +14,8 @@ export interface McpConnection {
   readonly closed: boolean
   call(tool: string, args: Record<string, unknown>): Promise<CallToolResult>
   close(): void
-  /** Ends the server's process without waiting for it, since the host is about to end too. */
-  kill(): void
+  /** Ends the server's process and what it has started, also when it does not listen. */
+  end(): Promise<void>
 }
 
 export interface Surroundings {
@@ -53,7 +54,9 @@ export async function openConnection(
           throw withoutValues(error, server)
         }),
       close,
-      kill: () => killProcess(transport),
+      async end() {
+        if ("pid" in transport && typeof transport.pid === "number") await endProcessTree(transport.pid)
+      },
     }
   } catch (error) {
     close()
@@ -112,15 +115,6 @@ async function listTools(client: Client, server: McpServerConfig, signal: AbortS
     return allowed ? tools.filter((tool) => allowed.has(tool.name)) : tools
   } catch {
     return []
-  }
-}
-
-function killProcess(transport: Transport): void {
-  if (!("pid" in transport) || typeof transport.pid !== "number") return
-  try {
-    process.kill(transport.pid)
-  } catch {
-    // It has ended by itself.
   }
 }
 

@@ -1,8 +1,8 @@
-import { spawn } from "node:child_process"
 import { readFile } from "node:fs/promises"
 import { isRecord, listOf, parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { CliModelOption } from "../../common/records/terminals.ts"
 import { readJson, writeJson } from "../files/jsonFile.ts"
+import { endProcessTree, startProcess } from "../processes/processTree.ts"
 
 const ENGINES = ["claude", "codex", "grok"]
 
@@ -47,17 +47,16 @@ export function sanitizeList(list: unknown): readonly CliModelOption[] | null {
 /** Null without the tool, or when its answer cannot be used. */
 export function discoverCodexModels(timeoutMs = 20_000): Promise<readonly CliModelOption[] | null> {
   return new Promise((resolve) => {
-    const child = spawn("codex", ["debug", "models"], {
+    const child = startProcess("codex", ["debug", "models"], {
       shell: process.platform === "win32",
-      windowsHide: true,
       stdio: ["ignore", "pipe", "ignore"],
     })
     const output: Buffer[] = []
     const timer = setTimeout(() => {
-      child.kill("SIGKILL")
+      if (child.pid !== undefined) void endProcessTree(child.pid)
       resolve(null)
     }, timeoutMs)
-    child.stdout.on("data", (bytes: Buffer) => output.push(bytes))
+    child.stdout?.on("data", (bytes: Buffer) => output.push(bytes))
     child.once("error", () => {
       clearTimeout(timer)
       resolve(null)

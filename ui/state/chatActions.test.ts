@@ -1,0 +1,147 @@
+import { beforeEach, expect, test } from "vitest"
+import type { Chat } from "../../common/records/chat.ts"
+import type { MemoryVault } from "../../common/records/memory.ts"
+import { defaultMemoryVaults, newChatDefaults } from "./newChat.ts"
+import { useAppStore } from "./store.ts"
+import { firstState } from "./workspaceState.ts"
+
+const act = useAppStore.getState()
+const state = () => useAppStore.getState()
+const chat = (id: string) => state().chats[id]!
+const change = (id: string, fields: Partial<Chat>) =>
+  useAppStore.setState({ chats: { ...state().chats, [id]: { ...chat(id), ...fields } } })
+const message = (id: string, role: "user" | "assistant", text: string) =>
+  ({ id, role, segments: [{ kind: "text", text }], createdAt: 1 }) as const
+
+beforeEach(() => useAppStore.setState(firstState()))
+
+test("a fork carries what its messages show, right after its parent", () => {
+  const projectId = act.createProject("P")
+  const groupId = act.createGroup(projectId, "G")
+  const parent = act.createChat(projectId, { groupId })
+  act.createChat(projectId, { groupId })
+  const shown = {
+    id: "m2",
+    role: "assistant",
+    segments: [{ kind: "artifact", artifactId: "a1" }],
+    createdAt: 1,
+  } as const
+  const artifact = { title: "", kind: "html", source: "", createdAt: 1, version: 1 } as const
+  change(parent, {
+    messages: [message("m1", "user", "Draw it"), shown, message("m3", "user", "Again")],
+    artifacts: [
+      { ...artifact, id: "a1" },
+      { ...artifact, id: "a2" },
+    ],
+    summary: "A drawing",
+  })
+  const fork = act.forkFromMessage(parent, "m2")
+  expect(chat(fork)).toMatchObject({ parentChatId: parent, forkPointIndex: 2, forkedFromMessageId: "m2" })
+  expect(chat(fork)).not.toHaveProperty("summary")
+  const [copy] = chat(fork).artifacts
+  expect(chat(fork).artifacts).toHaveLength(1)
+  expect(copy!.id).not.toBe("a1")
+  expect(chat(fork).messages[1]!.segments).toEqual([{ kind: "artifact", artifactId: copy!.id }])
+  expect(state().ui.activeArtifactId).toBe(copy!.id)
+  expect(state().projects[0]!.groups[0]!.chatIds.slice(1)).toEqual([parent, fork])
+
+  // Trying again sends the question once more, into a fork without it.
+  const again = act.retryMessage(parent, "m2")
+  expect(chat(again).messages[0]!.segments).toEqual([{ kind: "text", text: "Draw it" }])
+  expect([act.editAndFork(parent, "m1", " "), act.retryMessage(parent, "m1"), act.forkChat("none")]).toEqual([
+    "",
+    "",
+    "",
+  ])
+  expect(chat(parent).messages).toHaveLength(3)
+})
+
+test("forks and links survive what they hung on", () => {
+  const root = act.createChat()
+  const middle = act.forkChat(root)
+  const leaf = act.forkChat(middle)
+  act.linkChats(leaf, middle)
+  act.deleteChat(middle)
+  expect(chat(leaf).parentChatId).toBe(root)
+  expect(chat(leaf)).not.toHaveProperty("linkedChatIds")
+  act.deleteChats([root])
+  expect(chat(leaf)).not.toHaveProperty("parentChatId")
+})
+
+test("a linked chat asks before it moves, and tells both agents", () => {
+  const a = act.createChat(undefined, { title: "A" })
+  const b = act.createChat(undefined, { title: "B" })
+  const projectId = act.createProject("Elsewhere")
+  act.linkChats(a, b)
+  act.requestChatMove(a, { projectId })
+  expect(chat(a).projectId).not.toBe(projectId)
+  act.confirmChatMove()
+  expect(chat(a).projectId).toBe(projectId)
+  expect(chat(b).pendingLinkNotes).toEqual([
+    'The user unlinked the chat "A" from this one - you can no longer consult it.',
+  ])
+  expect(state().pendingChatMove).toBeNull()
+})
+
+test("a restored chat whose project is gone comes first in the active one", () => {
+  const projectId = act.createProject("Gone")
+  const kept = act.createChat(projectId)
+  act.archiveChat(kept)
+  act.createProject("Here")
+  act.createChat()
+  act.deleteProject(projectId)
+  act.archiveChat(kept)
+  expect(state().projects[0]!.chatIds[0]).toBe(kept)
+  expect(chat(kept)).not.toHaveProperty("archived")
+})
+
+const vaults = (...ids: string[]) => ids.map((id) => ({ id, name: id, path: "" }) as MemoryVault)
+const vaultCases = [
+  ["nothing while no vault is known", [], ["a"], ["a"], undefined],
+  ["the user's own choice, as far as it exists", vaults("a", "b"), ["gone", "b"], ["a"], ["b"]],
+  ["none when the user chose none", vaults("a"), [], ["a"], []],
+  ["the default choice", vaults("a", "b"), undefined, ["b"], ["b"]],
+  ["none when the default is none", vaults("a"), undefined, [], []],
+  ["the first when the default is gone", vaults("a", "b"), undefined, ["gone"], ["a"]],
+] as const
+
+test.each(vaultCases)(
+  "a chat remembers in: %s",
+  (_name, memoryVaults, memoryVaultIds, defaultMemoryVaultIds, expected) => {
+    const settings = { ...firstState().settings, defaultMemoryVaultIds }
+    expect(defaultMemoryVaults({ memoryVaults, settings }, memoryVaultIds && { memoryVaultIds })).toEqual(expected)
+  },
+)
+
+test("a new chat takes over the last choices, but no engine that is switched off", () => {
+  const id = act.createChat()
+  act.setChatModel(id, "claude-sonnet-5")
+  act.setChatEffort(id, "high")
+  expect(chat(act.createChat())).toMatchObject({ model: "claude-sonnet-5", effort: "high" })
+  act.setChatModel(id, "gpt-5.5")
+  expect(chat(id)).not.toHaveProperty("effort")
+  const lastChatConfig = { model: "", engine: "claude" } as const
+  expect(newChatDefaults({ lastChatConfig, account: null })).toEqual({ model: "auto" })
+})
+
+test("leaving plan mode forgets the mode before it", () => {
+  const id = act.createChat()
+  act.setChatPermissionMode(id, "review")
+  act.setChatPermissionMode(id, "plan")
+  act.setChatPermissionMode(id, "plan")
+  expect(chat(id)).toMatchObject({ permissionMode: "plan", prePlanPermissionMode: "review" })
+  act.setChatPermissionMode(id, "auto")
+  expect(chat(id)).not.toHaveProperty("prePlanPermissionMode")
+})
+
+test("options that are switched off leave no trace", () => {
+  const id = act.createChat()
+  const before = chat(id)
+  act.setChatFastMode(id, true)
+  act.setChatPersona(id, "A pirate")
+  act.setChatTemplates(["t"], id)
+  act.setChatFastMode(id, false)
+  act.setChatPersona(id, "  ")
+  act.setChatTemplates([], id)
+  expect(chat(id)).toStrictEqual(before)
+})

@@ -1,0 +1,55 @@
+import { beforeEach, expect, test } from "vitest"
+import { useAppStore } from "./store.ts"
+import { firstState } from "./workspaceState.ts"
+
+const act = useAppStore.getState()
+const ui = () => useAppStore.getState().ui
+const tiles = () => ui().tiles.map(({ id }) => id)
+
+beforeEach(() => useAppStore.setState(firstState()))
+
+test("the grid grows from what is on screen, and keeps the focus when a panel closes", () => {
+  const a = act.createChat()
+  const b = act.createChat()
+  act.toggleMultiView()
+  act.selectChat(a)
+  expect([tiles(), ui().activeTileId]).toEqual([[b, a], a])
+  const terminal = act.createTerminal()
+  act.selectChat(b)
+  expect(tiles()).toEqual([b, a, terminal])
+  act.swapTiles(b, terminal)
+  act.removeTile(b)
+  // The next panel is a terminal: the chat stays the active one.
+  expect([tiles(), ui().activeTileId, useAppStore.getState().activeChatId]).toEqual([[terminal, a], terminal, b])
+  act.toggleMultiView()
+  expect([ui().solo?.id, tiles()]).toEqual([terminal, []])
+  act.closeTerminal(terminal)
+  expect(ui().solo).toBeNull()
+})
+
+test("the Assistant is no panel, and its question is answered no when its dock closes", async () => {
+  const chatId = act.createChat()
+  const first = act.requestBroadcastConfirm({ title: "", text: "", targets: [] })
+  const second = act.requestBroadcastConfirm({ title: "", text: "", targets: [] })
+  expect(await first).toBe(false)
+  expect(ui().assistantOpen).toBe(true)
+  act.toggleAssistant()
+  expect([await second, ui().pendingConfirm]).toEqual([false, null])
+
+  act.selectChat("__assistant__")
+  expect([ui().assistantOpen, useAppStore.getState().activeChatId]).toEqual([true, chatId])
+  act.deleteChats(["__assistant__"])
+  act.archiveChat("__assistant__")
+  act.moveChatTo("__assistant__", { projectId: useAppStore.getState().activeProjectId })
+  expect(useAppStore.getState().chats.__assistant__).toMatchObject({ projectId: "" })
+  expect(useAppStore.getState().chats.__assistant__).not.toHaveProperty("archived")
+})
+
+test("the companion shape that the user declined stays away until the turn is over", () => {
+  const chatId = act.createChat()
+  act.setCompanion(true)
+  expect(ui()).toMatchObject({ companion: true, companionChatId: chatId })
+  act.setCompanion(false, null, true)
+  act.setCompanion(true)
+  expect(ui()).toMatchObject({ companion: false, companionDeclined: true })
+})

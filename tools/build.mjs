@@ -7,7 +7,13 @@ import { inputsOf, isUnchanged, rememberInputs } from "./inputs.mjs"
 import { root } from "./root.mjs"
 
 // One line a program that runs on Node: the file it starts from, or a worker's.
-const hostPrograms = ["host/main.ts", "host/run.ts", "host/shell/browser/findBrowsers.ts", "host/tools/searchWorker.ts"]
+const hostPrograms = [
+  "host/main.ts",
+  "host/run.ts",
+  "host/shell/browser/findBrowsers.ts",
+  "host/tools/convertWorker.ts",
+  "host/tools/searchWorker.ts",
+]
 const serverPrograms = ["server/main.ts"]
 const testPrograms = ["test/app.ts", "bench/bench.ts"]
 

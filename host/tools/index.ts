@@ -13,9 +13,10 @@ import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./fi
 import { createRouter, type ToolFamily } from "./router.ts"
 import { grep } from "./search.ts"
 import { runShell, setSearchPath } from "./shell.ts"
+import { fetchUrl } from "./web.ts"
 
 /** In the order in which models are told of them. */
-const tools = [listDir, readFile, grep, writeFile, editFile, makeDir, viewImage, runShell]
+const tools = [listDir, readFile, grep, writeFile, editFile, makeDir, viewImage, runShell, fetchUrl]
 
 /** Tools that this build or this computer cannot run. */
 const withheld: readonly string[] = []

@@ -1,0 +1,60 @@
+import { number, text } from "../../common/tools/schema.ts"
+import { shippedFile } from "../shippedFile.ts"
+import { WorkerThread } from "../worker.ts"
+import type { ConvertTasks } from "./convertWorker.ts"
+import type { PageText } from "./pageText.ts"
+import { type FetchedPage, fetchPublicPage, type Network, systemNetwork } from "./publicFetch.ts"
+import { isText } from "./textFile.ts"
+import { type HostTool, hostTool } from "./tool.ts"
+
+const PAGE_LENGTH = 100_000
+
+/** Turns a web page into text, away from the host's event loop. */
+type ToMarkdown = (html: string, address: string) => Promise<PageText>
+
+export function fetchUrlWith(network: Network, toMarkdown: ToMarkdown): HostTool {
+  return hostTool({
+    name: "fetch_url",
+    description: "Fetch a public web page or text file as text, in pages.",
+    parameters: {
+      "url*": text(),
+      offset: number("How many characters to skip."),
+      limit: number(`How many characters to show. Default and maximum ${PAGE_LENGTH}.`),
+    },
+    async run({ url, offset = 0, limit = PAGE_LENGTH }) {
+      const page = await fetchPublicPage(url.trim(), network)
+      const source = decoded(page)
+      const isHtml = page.type.includes("html") || (!page.type && /^\s*<(?:!doctype html|html)/i.test(source))
+      const { title, markdown } = isHtml ? await toMarkdown(source, page.address) : { title: "", markdown: source }
+
+      const first = Math.max(0, Math.floor(offset))
+      const end = first + Math.min(PAGE_LENGTH, Math.max(1, Math.floor(limit)))
+      const head = title ? `${page.address}\n${title}` : page.address
+      const shown = `${head}\n\n${markdown.slice(first, end)}`
+      if (end >= markdown.length) return shown
+      return `${shown}\n\n[Showing characters ${first + 1}-${end} of ${markdown.length}. Call fetch_url with offset=${end} to read more.]`
+    },
+  })
+}
+
+const thread = new WorkerThread<ConvertTasks>(shippedFile("convertWorker.js"))
+
+export const fetchUrl = fetchUrlWith(systemNetwork, (html, address) =>
+  thread.call("htmlToMarkdown", [html, address], {
+    timeoutMs: 30_000,
+    message: `${address} could not be read in time.`,
+  }),
+)
+
+const textTypes = /^text\/|[/+](?:json|xml|yaml|x-yaml|toml|javascript|ecmascript|x-sh|sql|x-ndjson|ld\+json|csv)$/
+
+function decoded({ address, type, charset, bytes }: FetchedPage): string {
+  if (type ? !textTypes.test(type) && !(type === "application/octet-stream" && isText(bytes)) : !isText(bytes))
+    throw new Error(`${address} is ${type || "a file"}, not text. Download it with run_shell and read the file.`)
+  const named = charset || /<meta[^>]+charset\s*=\s*["']?([\w.:-]+)/i.exec(bytes.toString("latin1", 0, 4096))?.[1]
+  try {
+    return new TextDecoder(named || "utf-8").decode(bytes)
+  } catch {
+    return bytes.toString()
+  }
+}

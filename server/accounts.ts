@@ -52,13 +52,13 @@ export function accountByEmail(db: Database, email: string): Account | null {
 export function addAccount(db: Database, email: string, password: string | null): Account {
   const profile: Profile = { password, instructions: "", setupTeam: null, twoStep: null }
   const account = { id: newId(), email, profile }
-  db.run("insert into accounts values (?, ?, ?)", account.id, email, JSON.stringify(profile))
+  db.insert("accounts", { id: account.id, email, profile: JSON.stringify(profile) })
   return account
 }
 
 export function changeProfile(db: Database, account: Account, change: Partial<Profile>): Account {
   const profile = { ...account.profile, ...change }
-  db.run("update accounts set profile = ? where id = ?", JSON.stringify(profile), account.id)
+  db.update("accounts", account.id, { profile: JSON.stringify(profile) })
   return { ...account, profile }
 }
 

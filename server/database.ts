@@ -43,6 +43,18 @@ export class Database {
     return this.#statement(sql).run(...values).changes
   }
 
+  insert(table: string, row: Readonly<Record<string, Value>>): void {
+    const columns = Object.keys(row)
+    const places = columns.map(() => "?").join(", ")
+    this.run(`insert into ${table} (${columns.join(", ")}) values (${places})`, ...Object.values(row))
+  }
+
+  /** Changes the row with this id. */
+  update(table: string, id: string, change: Readonly<Record<string, Value>>): void {
+    const places = Object.keys(change).map((column) => `${column} = ?`)
+    this.run(`update ${table} set ${places.join(", ")} where id = ?`, ...Object.values(change), id)
+  }
+
   /** All or nothing; may be nested. `work` must not wait for anything. */
   transaction<Result>(work: () => Result): Result {
     let result: Result

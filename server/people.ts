@@ -8,6 +8,24 @@ export const toPerson = ({ id, email }: { readonly id: string; readonly email: s
   avatar_url: null,
 })
 
+/**
+ * Takes back what the `owners` shared by name with people who have just left their team, unless the two still know each
+ * other otherwise. What was opened by a link stays.
+ */
+export function withdrawShares(db: Database, left: readonly string[], owners: readonly string[]): void {
+  for (const account of left) {
+    const around = new Set(peopleAround(db, account).map((person) => person.user_id))
+    for (const owner of owners.filter((id) => !around.has(id))) {
+      db.run(
+        `delete from document_shares where account = ? and not by_link
+           and document in (select id from documents where owner = ?)`,
+        account,
+        owner,
+      )
+    }
+  }
+}
+
 /** The friends and teammates with whom an account may share, each once. */
 export function peopleAround(db: Database, account: string): Person[] {
   return db

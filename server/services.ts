@@ -1,5 +1,6 @@
 import type { Database } from "./database.ts"
 import type { Models } from "./models.ts"
+import type { Presence } from "./presence.ts"
 import type { Stays } from "./stays.ts"
 import type { Vouchers } from "./vouchers.ts"
 
@@ -15,6 +16,7 @@ export interface Services {
   readonly models: Models
   /** Null: the server runs until it is told to end. */
   readonly stays: Stays | null
+  readonly presence: Presence
   /** First steps of sign-ins whose accounts ask for a code. */
   readonly challenges: Vouchers<{ readonly account: string; wrongCodes: number }>
   /** What the browser brings back after a sign-in there: each stands for an address. */

@@ -34,7 +34,7 @@ export const tokenHash = (token: string): string => createHash("sha256").update(
 
 export function startSession(place: Place, account: Account): TokenPair {
   const session = newId()
-  place.db.run("insert into sessions values (?, ?, '')", session, account.id)
+  place.db.insert("sessions", { id: session, account: account.id, refresh_hash: "" })
   return renewTokens(place, session)
 }
 
@@ -76,14 +76,14 @@ function renewTokens(place: Place, session: string): TokenPair {
     session,
   )
   const refresh_token = `${session}.${randomBytes(32).toString("base64url")}`
-  db.run("update sessions set refresh_hash = ? where id = ?", tokenHash(refresh_token), session)
+  db.update("sessions", session, { refresh_hash: tokenHash(refresh_token) })
   return { ...addAccessToken(place, session, accessLastsMs), refresh_token }
 }
 
 function addAccessToken({ db, now }: Place, session: string | null, lastsMs: number) {
   const access_token = randomBytes(32).toString("base64url")
   const expiresAt = now() + lastsMs
-  db.run("insert into access_tokens values (?, ?, ?)", tokenHash(access_token), session, expiresAt)
+  db.insert("access_tokens", { hash: tokenHash(access_token), session, expires_at: expiresAt })
   return { access_token, access_expires_at: new Date(expiresAt).toISOString() }
 }
 

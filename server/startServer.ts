@@ -5,6 +5,7 @@ import type { ModelKey } from "../common/records/localServer.ts"
 import { openDatabase } from "./database.ts"
 import { createHttpServer } from "./http.ts"
 import { Models } from "./models.ts"
+import { Presence } from "./presence.ts"
 import { areas } from "./routes/index.ts"
 import type { ModelRequest, ScriptTurn } from "./scriptedModel.ts"
 import { loadServerFile, saveServerFile } from "./serverFile.ts"
@@ -53,6 +54,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     models,
     stays,
     version: options.version ?? "",
+    presence: new Presence(now),
     challenges: new Vouchers(now),
     signInCodes: new Vouchers(now),
     signInAs: options.signInAs ?? null,

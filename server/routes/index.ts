@@ -2,13 +2,16 @@ import type { Route } from "../http.ts"
 import * as accounts from "./accounts.ts"
 import * as browserSignIn from "./browserSignIn.ts"
 import * as chats from "./chats.ts"
+import * as coediting from "./coediting.ts"
 import * as computer from "./computer.ts"
+import * as documents from "./documents.ts"
 import * as friends from "./friends.ts"
 import * as modelProxy from "./modelProxy.ts"
-import * as people from "./people.ts"
 import * as quiet from "./quiet.ts"
+import * as shares from "./shares.ts"
 import * as teams from "./teams.ts"
 import * as twoStep from "./twoStep.ts"
+import * as versions from "./versions.ts"
 
 interface Area {
   readonly routes: readonly Route[]
@@ -22,8 +25,11 @@ export const areas: readonly Area[] = [
   browserSignIn,
   teams,
   friends,
-  people,
   chats,
+  documents,
+  shares,
+  coediting,
+  versions,
   modelProxy,
   computer,
   quiet,

@@ -2,9 +2,6 @@ import type { Route } from "../http.ts"
 
 /** What the application asks for by itself, answered with "nothing yet" until the areas are there. */
 export const routes: readonly Route[] = [
-  ["GET", "/v1/collab/chats", () => ({ documents: [] })],
-  ["GET", "/v1/cloud/documents", () => ({ documents: [] })],
-  ["GET", "/v1/cloud/changes", ({ db }) => ({ documents: [], server_time: `c${db.lastChange()}` })],
   ["GET", "/v1/automations", () => ({ routines: [] })],
   ["GET", "/v1/connectors", () => ({ connectors: [] })],
 ]

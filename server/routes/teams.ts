@@ -3,7 +3,7 @@ import { type Account, changeProfile } from "../accounts.ts"
 import { type Database, newId } from "../database.ts"
 import { type Body, emailAddress, flag, list, oneOf, optionalRecord, optionalText, text, textList } from "../fields.ts"
 import { type Call, created, page, type Reply, type Route } from "../http.ts"
-import { toPerson } from "../people.ts"
+import { toPerson, withdrawShares } from "../people.ts"
 import { invalid, refuse } from "../refusals.ts"
 import { isActiveMember, roleIn, teamTables } from "../teams.ts"
 
@@ -92,15 +92,15 @@ function toRecord(db: Database, account: Account, team: TeamRow): unknown {
 
 function createTeam({ db, account, body, now }: Call): Reply {
   const id = newId()
-  db.run("insert into teams (id, name, setup) values (?, ?, '{}')", id, nameOf(body))
-  db.run("insert into team_members values (?, ?, 'owner', ?)", id, account.id, now)
+  db.insert("teams", { id, name: nameOf(body), setup: "{}" })
+  db.insert("team_members", { team: id, account: account.id, role: "owner", joined_at: now })
   return created(toRecord(db, account, teamById(db, id)))
 }
 
 function updateTeam(call: Call): unknown {
   const { db, account, body } = call
   const team = managed(call)
-  if (body.name !== undefined) db.run("update teams set name = ? where id = ?", nameOf(body), team.id)
+  if (body.name !== undefined) db.update("teams", team.id, { name: nameOf(body) })
   changeSetup(db, team, readPolicy(body))
   return toRecord(db, account, teamById(db, team.id))
 }
@@ -114,7 +114,11 @@ function readPolicy(body: Body): Partial<Setup> {
 }
 
 function deleteTeam(call: Call): void {
-  call.db.run("delete from teams where id = ?", owned(call).id)
+  const { db } = call
+  const team = owned(call)
+  const members = memberIds(db, team.id)
+  db.run("delete from teams where id = ?", team.id)
+  withdrawShares(db, members, members)
 }
 
 const nameOf = (body: Body): string => text(body, "name", { max: 120 }).trim() || invalid("name", "missing")
@@ -151,8 +155,7 @@ function setRole(call: Call): unknown {
 }
 
 function removeMember(call: Call): void {
-  const team = managed(call)
-  call.db.run("delete from team_members where team = ? and account = ?", team.id, otherMember(call).id)
+  dropMember(call.db, managed(call).id, otherMember(call).id)
 }
 
 function transferOwner(call: Call): unknown {
@@ -169,8 +172,15 @@ function leaveTeam(call: Call): void {
   const { db, account } = call
   const team = own(call)
   if (roleIn(db, account.id, team.id) === "owner") refuse(409, "Hand the team to someone else before you leave.")
-  db.run("delete from team_members where team = ? and account = ?", team.id, account.id)
+  dropMember(db, team.id, account.id)
 }
+
+function dropMember(db: Database, team: string, member: string): void {
+  db.run("delete from team_members where team = ? and account = ?", team, member)
+  withdrawShares(db, [member], memberIds(db, team))
+}
+
+const memberIds = (db: Database, team: string): string[] => db.all<Member>(memberSql, team).map(({ id }) => id)
 
 // ---- invitations ----
 
@@ -205,7 +215,7 @@ function invite(call: Call): Reply {
     role: oneOf(body, "role", ["admin", "member"]),
     expires_at: now + inviteLastsMs,
   }
-  db.run("insert into team_invites values (?, ?, ?, ?, ?, ?)", ...Object.values(invite))
+  db.insert("team_invites", { ...invite })
   return created({ ...toInvite(invite), invite_url: `${services.base}/join/${invite.code}` })
 }
 
@@ -221,14 +231,13 @@ function joinLink(call: Call): unknown {
 function changeJoinLink(call: Call): unknown {
   const { db, body } = call
   const team = managed(call)
-  const code = flag(body, "rotate") ? newId() : (team.link_code ?? newId())
-  const role = oneOf(body, "role", ["admin", "member"])
-  db.run("update teams set link_code = ?, link_role = ? where id = ?", code, role, team.id)
+  const code = (!flag(body, "rotate") && team.link_code) || newId()
+  db.update("teams", team.id, { link_code: code, link_role: oneOf(body, "role", ["admin", "member"]) })
   return joinLink(call)
 }
 
 function disableJoinLink(call: Call): void {
-  call.db.run("update teams set link_code = null where id = ?", managed(call).id)
+  call.db.update("teams", managed(call).id, { link_code: null })
 }
 
 function joinTeam({ db, account, body, now }: Call): unknown {
@@ -296,7 +305,7 @@ function changeSetup(db: Database, team: TeamRow, change: Partial<Setup>): void 
   const setup = Object.entries({ ...(JSON.parse(team.setup) as Setup), ...change }).filter(([, value]) =>
     saysSomething(value),
   )
-  db.run("update teams set setup = ? where id = ?", JSON.stringify(Object.fromEntries(setup)), team.id)
+  db.update("teams", team.id, { setup: JSON.stringify(Object.fromEntries(setup)) })
 }
 
 const saysSomething = (value: unknown): boolean =>

@@ -1,0 +1,41 @@
+import type { CoEditPresence } from "../common/records/coediting.ts"
+import type { Account } from "./accounts.ts"
+
+const lastsMs = 15_000
+
+export interface Present {
+  readonly clientId: string
+  readonly account: Account
+  readonly mayEdit: boolean
+  readonly state: CoEditPresence
+  readonly at: number
+}
+
+/** Who has which document open now. Lost with the server, and renewed by the copies within seconds. */
+export class Presence {
+  readonly #now: () => number
+  readonly #documents = new Map<string, Map<string, Present>>()
+
+  constructor(now: () => number) {
+    this.#now = now
+  }
+
+  enter(document: string, copy: Omit<Present, "at">): void {
+    const copies = this.#documents.get(document) ?? new Map<string, Present>()
+    copies.set(copy.clientId, { ...copy, at: this.#now() })
+    this.#documents.set(document, copies)
+  }
+
+  leave(document: string, clientId: string): void {
+    this.#documents.get(document)?.delete(clientId)
+  }
+
+  /** Every copy that was heard from lately. */
+  at(document: string): Present[] {
+    const copies = this.#documents.get(document)
+    if (!copies) return []
+    for (const [clientId, { at }] of copies) if (at < this.#now() - lastsMs) copies.delete(clientId)
+    if (copies.size === 0) this.#documents.delete(document)
+    return [...copies.values()]
+  }
+}

@@ -1,0 +1,132 @@
+import { isRecord } from "../../common/json.ts"
+import type {
+  CoEditInitAnswer,
+  CoEditPresence,
+  CoEditState,
+  CoEditSyncAnswer,
+  CoEditUpdate,
+} from "../../common/records/coediting.ts"
+import type { Database } from "../database.ts"
+import { appendUpdates, contentOf, type DocumentRow, documentById, noteChange, openDocument } from "../documents.ts"
+import { type Body, optionalRecord, text, textList, wholeNumber } from "../fields.ts"
+import type { Call, Route } from "../http.ts"
+import { refuse } from "../refusals.ts"
+import { firstState, textOf } from "../sharedState.ts"
+import { saveVersion } from "../versions.ts"
+
+/**
+ * Copies of a document exchange their edits here. The server numbers and keeps them; what they say is the copies'
+ * business. Copies of people who may only read send edits too (who they are, a last compaction): those are passed over in
+ * silence, because a refusal would leave them trying for ever.
+ */
+export const routes: readonly Route[] = [
+  ["GET", "/v1/collab/documents/:document/collab/state", readState],
+  ["POST", "/v1/collab/documents/:document/collab/init", begin],
+  ["POST", "/v1/collab/documents/:document/collab/sync", exchange],
+]
+
+const versionEveryMs = 10 * 60_000
+
+const encode = (bytes: Uint8Array): string => Buffer.from(bytes).toString("base64")
+const decode = (base64: string): Uint8Array => Buffer.from(base64, "base64")
+
+const stateOf = (db: Database, document: string): Uint8Array | null =>
+  db.one<{ state: Uint8Array | null }>("select state from documents where id = ?", document)!.state
+
+function updatesAfter(db: Database, document: string, seq: number): CoEditUpdate[] {
+  const sql = "select * from document_updates where document = ? and seq > ? order by seq"
+  return db
+    .all<{ seq: number; client_id: string; bytes: Uint8Array }>(sql, document, seq)
+    .map(({ seq, client_id, bytes }) => ({ seq, update_b64: encode(bytes), client_id }))
+}
+
+function readState(call: Call): CoEditState {
+  const { db } = call
+  const { id, seq, state_seq } = openDocument(call, "viewer")
+  const state = stateOf(db, id)
+  if (!state) return { initialized: false, state_b64: null, state_seq: 0, seq: 0, updates: [] }
+  return { initialized: true, state_b64: encode(state), state_seq, seq, updates: updatesAfter(db, id, state_seq) }
+}
+
+/** Only the first copy's state is taken. A reader cannot be that: the server then begins with the text that it has. */
+function begin(call: Call): CoEditInitAnswer {
+  const { db, body } = call
+  const document = openDocument(call, "viewer")
+  const stored = stateOf(db, document.id)
+  if (stored) {
+    const { state_seq } = document
+    return { accepted: false, state_b64: encode(stored), seq: state_seq, state_seq }
+  }
+  const content = contentOf(db, document.id)
+  const mayEdit = document.my_role !== "viewer"
+  const state = mayEdit ? decode(text(body, "state_b64", { min: 1 })) : firstState(document.doc_kind, content)
+  db.update("documents", document.id, { state })
+  if (document.doc_kind !== "chat") saveVersion(call, document, { label: null, text: content, state })
+  return { accepted: mayEdit, state_b64: mayEdit ? null : encode(state), seq: 0, state_seq: 0 }
+}
+
+function exchange(call: Call): CoEditSyncAnswer {
+  const { db, body } = call
+  const document = openDocument(call, "viewer")
+  const mayEdit = document.my_role !== "viewer"
+  const clientId = text(body, "client_id", { min: 8, max: 64 })
+  const since = wholeNumber(body, "since_seq")
+  const updates = textList(body, "updates").map(decode)
+  notePresence(call, document.id, clientId, mayEdit)
+  if (!stateOf(db, document.id)) {
+    if (mayEdit) refuse(409, "This document is not open for editing yet.")
+    return { seq: 0, state_seq: 0, compacted: false, updates: [], presence: [] }
+  }
+  const seq = mayEdit ? appendUpdates(call, document.id, clientId, updates) : document.seq
+  const newer = updatesAfter(db, document.id, since)
+  const compaction = optionalRecord(body, "compact")
+  const compacted = mayEdit && compaction !== null && compact(call, documentById(db, document.id), compaction)
+  return {
+    seq,
+    state_seq: documentById(db, document.id).state_seq,
+    compacted,
+    updates: newer,
+    presence: othersPresent(call, document.id, clientId),
+  }
+}
+
+/** Takes a state that covers more than the stored one, and its text as the document's. */
+function compact(call: Call, document: DocumentRow, compaction: Body): boolean {
+  const { db, now } = call
+  const { id, seq, state_seq } = document
+  const covers = wholeNumber(compaction, "covers_seq")
+  if (covers <= state_seq || covers > seq) return false
+  const state = decode(text(compaction, "state_b64", { min: 1 }))
+  db.run("delete from document_updates where document = ? and seq <= ?", id, covers)
+  const later = updatesAfter(db, id, covers).map((update) => decode(update.update_b64))
+  // Edits that the copy has not seen yet are part of the text too.
+  const isWhole = later.length === 0 || document.doc_kind === "chat"
+  const content = isWhole ? text(compaction, "markdown") : textOf([state, ...later])
+  const isChanged = content !== contentOf(db, id)
+  db.update("documents", id, { state, state_seq: covers, content })
+  if (!isChanged) return true
+  noteChange(call, id, true)
+  const last = db.one<{ at: number | null }>(
+    "select max(created_at) as at from document_versions where document = ?",
+    id,
+  )
+  if (document.doc_kind !== "chat" && now - (last?.at ?? 0) > versionEveryMs) {
+    saveVersion(call, document, { label: null, text: content, state })
+  }
+  return true
+}
+
+function notePresence({ services, account, body }: Call, document: string, clientId: string, mayEdit: boolean): void {
+  const state = body.presence
+  if (body.leave === true) services.presence.leave(document, clientId)
+  else if (isRecord(state)) {
+    // Only the copies read what stands in it.
+    services.presence.enter(document, { clientId, account, mayEdit, state: state as unknown as CoEditPresence })
+  }
+}
+
+const othersPresent = ({ services }: Call, document: string, clientId: string): CoEditSyncAnswer["presence"] =>
+  services.presence
+    .at(document)
+    .filter((copy) => copy.clientId !== clientId)
+    .map((copy) => ({ client_id: copy.clientId, user_email: copy.account.email, state: copy.state }))

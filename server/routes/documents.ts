@@ -1,0 +1,130 @@
+import type { CloudChanges, CloudDocument } from "../../common/records/cloudDocuments.ts"
+import {
+  addDocument,
+  changeDocument,
+  contentOf,
+  documentTables,
+  fullDocument,
+  listDocuments,
+  openDocument,
+} from "../documents.ts"
+import { type Body, oneOf, optionalText, text } from "../fields.ts"
+import { type Call, created, type Reply, type Route } from "../http.ts"
+
+export const tables = [documentTables]
+
+const isChat = "kind = 'chat'"
+const isNoChat = "kind <> 'chat'"
+
+export const routes: readonly Route[] = [
+  ["POST", "/v1/cloud/documents", publish],
+  ["GET", "/v1/cloud/documents", listOwn],
+  ["DELETE", "/v1/cloud/documents/:document", deleteDocument],
+  ["GET", "/v1/cloud/changes", changes],
+  ["GET", "/v1/collab/documents/:document", (call) => fullDocument(call, call.params.document!)],
+  [
+    "GET",
+    "/v1/collab/my-documents",
+    (call) => ({ documents: listDocuments(call, `${isNoChat} and owner = caller.id`) }),
+  ],
+  [
+    "GET",
+    "/v1/collab/shared-with-me",
+    (call) => ({ documents: listDocuments(call, `${isNoChat} and owner <> caller.id`) }),
+  ],
+  ["GET", "/v1/collab/chats", (call) => ({ documents: listDocuments(call, isChat) })],
+  ["GET", "/v1/automations/documents", (call) => ({ documents: listDocuments(call, isNoChat).map(toAgentDocument) })],
+  ["GET", "/v1/automations/documents/:document", (call) => agentDocument(call, call.params.document!)],
+  ["POST", "/v1/automations/documents", createForAgent],
+  ["PATCH", "/v1/automations/documents/:document", updateForAgent],
+]
+
+// ---- copies of what the account keeps on its computers ----
+
+/** One document for each local one: sending it again changes it. */
+function publish(call: Call): CloudDocument {
+  const { db, account, body } = call
+  const kind = oneOf(body, "kind", ["library", "memory", "chat", "automation"])
+  const local_id = text(body, "local_id", { min: 1, max: 400 })
+  const input = {
+    title: text(body, "title"),
+    content: text(body, "content"),
+    doc_kind: text(body, "doc_kind"),
+    ...sent(body, "description", ""),
+    ...sent(body, "meta_json", null),
+  }
+  const sql = "select id from documents where owner = ? and kind = ? and local_id = ?"
+  const known = db.one<{ id: string }>(sql, account.id, kind, local_id)
+  if (known) changeDocument(call, known.id, input)
+  const id =
+    known?.id ?? addDocument(call, { kind, local_id, description: "", meta_json: null, source: null, ...input })
+  return fullDocument(call, id)
+}
+
+/** The field, when it was sent at all. */
+const sent = <Name extends string, Empty extends string | null>(body: Body, field: Name, empty: Empty) =>
+  (field in body ? { [field]: optionalText(body, field) ?? empty } : {}) as { [N in Name]?: string | Empty }
+
+function listOwn(call: Call): unknown {
+  const kind = call.query.get("kind")
+  const condition = "owner = caller.id"
+  return { documents: kind ? listDocuments(call, `${condition} and kind = ?`, kind) : listDocuments(call, condition) }
+}
+
+function deleteDocument(call: Call): void {
+  call.db.run("delete from documents where id = ?", openDocument(call, "owner").id)
+}
+
+function changes(call: Call): CloudChanges {
+  const { db, session, query } = call
+  const since = /^c(\d+)$/.exec(query.get("since") ?? "")?.[1] ?? "0"
+  const documents = listDocuments(
+    call,
+    // What this sign-in wrote last it has: sent back, it would replace newer edits.
+    "owner = caller.id and kind in ('library', 'memory') and change > cast(? as integer) and writer <> ?",
+    since,
+    session,
+  )
+  return {
+    documents: documents.map((document) => ({ ...document, content: contentOf(db, document.id) })),
+    server_time: `c${db.lastChange()}`,
+  }
+}
+
+// ---- the documents as the agent's tools see them ----
+
+const toAgentDocument = ({ id, title, doc_kind, updated_at }: CloudDocument) => ({
+  id,
+  title,
+  format: doc_kind,
+  updated_at,
+})
+
+function agentDocument(call: Call, id: string): unknown {
+  const document = fullDocument(call, id)
+  return { ...toAgentDocument(document), content: document.content }
+}
+
+function createForAgent(call: Call): Reply {
+  const { body } = call
+  const id = addDocument(call, {
+    kind: "automation",
+    local_id: null,
+    title: text(body, "title", { min: 1 }),
+    description: "",
+    doc_kind: optionalText(body, "format") || "markdown",
+    meta_json: null,
+    content: text(body, "content"),
+    source: null,
+  })
+  return created(agentDocument(call, id))
+}
+
+function updateForAgent(call: Call): unknown {
+  const { id } = openDocument(call, "editor")
+  const { body } = call
+  const title = optionalText(body, "title", { min: 1 })
+  const content = optionalText(body, "content")
+  changeDocument(call, id, { ...(title !== null && { title }), ...(content !== null && { content }) })
+  return agentDocument(call, id)
+}

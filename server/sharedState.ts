@@ -1,0 +1,55 @@
+import * as Y from "yjs"
+import { isRecord, listOf, parseJson } from "../common/json.ts"
+import { spliceBetween } from "../common/sharedText.ts"
+
+/** A co-edited document as it stands: its state in one piece, and its text. */
+export interface Snapshot {
+  readonly state: Uint8Array
+  readonly text: string
+}
+
+const textName = "content"
+const chatName = "pmr-chat"
+
+/** The state with which the copies would begin a document. */
+export function firstState(docKind: string, content: string): Uint8Array {
+  const shared = new Y.Doc()
+  if (docKind !== "chat") shared.getText(textName).insert(0, content)
+  else {
+    const items = listOf(parseJson(content)).filter(isRecord)
+    shared.getArray(chatName).push(items.map((item) => new Y.Map(Object.entries(item))))
+  }
+  return Y.encodeStateAsUpdate(shared)
+}
+
+export const textOf = (updates: readonly Uint8Array[]): string => load(updates).getText(textName).toString()
+
+/** What stands in a document before an edit from outside, and the edit as one more update. Null: nothing to change. */
+export function editText(
+  updates: readonly Uint8Array[],
+  text: string,
+): { before: Snapshot; update: Uint8Array } | null {
+  const shared = load(updates)
+  const content = shared.getText(textName)
+  const before = { state: Y.encodeStateAsUpdate(shared), text: content.toString() }
+  if (before.text === text) return null
+  const known = Y.encodeStateVector(shared)
+  const { at, remove, insert } = spliceBetween(before.text, text)
+  shared.transact(() => {
+    content.delete(at, remove)
+    content.insert(at, insert)
+  })
+  return { before, update: Y.encodeStateAsUpdate(shared, known) }
+}
+
+function load(updates: readonly Uint8Array[]): Y.Doc {
+  const shared = new Y.Doc()
+  for (const update of updates) {
+    try {
+      Y.applyUpdate(shared, update)
+    } catch {
+      // A broken update is passed over, as the copies do.
+    }
+  }
+  return shared
+}

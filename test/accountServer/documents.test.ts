@@ -1,0 +1,250 @@
+import { assert, test } from "vitest"
+import * as Y from "yjs"
+import { base64ToBytes, bytesToBase64 } from "../../common/base64.ts"
+import type { CloudChanges, CloudDocument, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type {
+  CoEditInitAnswer,
+  CoEditState,
+  CoEditSyncAnswer,
+  DocumentVersion,
+  FullDocumentVersion,
+} from "../../common/records/coediting.ts"
+import type { ApiClient } from "../../host/api/client.ts"
+import { answerOf, failureOf, openDevice, openServer, password, signUp } from "./people.ts"
+
+const gone = { status: 404, message: "This document is no longer available." }
+
+const publish = (client: ApiClient, content: string, fields: object = {}) =>
+  answerOf<CloudDocument>(
+    client.upsertCloudDoc({
+      kind: "library",
+      local_id: "doc1",
+      title: "Plan",
+      doc_kind: "markdown",
+      content,
+      ...fields,
+    }),
+  )
+
+async function makeFriends(one: ApiClient, other: ApiClient): Promise<void> {
+  await one.friendRequest((await answerOf<{ email: string }>(other.me())).email)
+  await other.friendRequest((await answerOf<{ email: string }>(one.me())).email)
+}
+
+/** One open copy of a document, which speaks to the server as the page does. */
+class Copy {
+  readonly client: ApiClient
+  readonly document: string
+  readonly id: string
+  shared = new Y.Doc()
+  since = 0
+  #pending: string[] = []
+
+  constructor(client: ApiClient, document: string, id: string) {
+    this.client = client
+    this.document = document
+    this.id = id
+  }
+
+  get text(): string {
+    return this.shared.getText("content").toString()
+  }
+
+  async open(): Promise<this> {
+    const state = await answerOf<CoEditState>(this.client.collabState(this.document))
+    if (state.initialized) {
+      this.#take([state.state_b64!, ...state.updates.map((update) => update.update_b64)])
+      this.since = state.seq
+    } else await this.begin()
+    this.#listen()
+    return this
+  }
+
+  async begin(): Promise<void> {
+    const { content } = await answerOf<CloudDocument>(this.client.collabGetDoc(this.document))
+    this.shared.getText("content").insert(0, content!)
+    const offered = { client_id: this.id, state_b64: this.#state() }
+    const answer = await answerOf<CoEditInitAnswer>(this.client.collabInit(this.document, offered))
+    if (answer.accepted) return
+    this.shared = new Y.Doc()
+    this.#take([answer.state_b64!])
+    this.since = answer.seq
+  }
+
+  type(at: number, text: string): void {
+    this.shared.getText("content").insert(at, text)
+  }
+
+  async sync(closing?: "compact"): Promise<CoEditSyncAnswer> {
+    const updates = this.#pending.splice(0)
+    const base = { client_id: this.id, since_seq: this.since }
+    const presence = { clientID: this.shared.clientID, state: { typing: null } }
+    const answer = await answerOf<CoEditSyncAnswer>(
+      this.client.collabSync(this.document, { ...base, updates, presence }),
+    )
+    this.#take(answer.updates.map((update) => update.update_b64))
+    this.since = answer.seq
+    if (closing) {
+      const compact = { state_b64: this.#state(), covers_seq: this.since, markdown: this.text }
+      await this.client.collabSync(this.document, { ...base, since_seq: this.since, updates: [], compact })
+    }
+    return answer
+  }
+
+  #listen(): void {
+    this.shared.on("update", (update: Uint8Array, origin: unknown) => {
+      if (origin !== "server") this.#pending.push(bytesToBase64(update))
+    })
+  }
+
+  #take(updates: readonly string[]): void {
+    for (const update of updates) Y.applyUpdate(this.shared, base64ToBytes(update), "server")
+  }
+
+  #state = () => bytesToBase64(Y.encodeStateAsUpdate(this.shared))
+}
+
+async function openShared(role: "editor" | "viewer") {
+  let now = Date.now()
+  const server = await openServer({ now: () => now })
+  const [ada, bob] = [await signUp(server, "ada"), await signUp(server, "bob")]
+  await makeFriends(ada, bob)
+  const { id } = await publish(ada, "Hello")
+  await ada.collabAddShare(id, { email: "bob@example.com", role })
+  return { server, ada, bob, id, wait: (ms: number) => (now += ms) }
+}
+
+test("two copies that open a new document at once end with one text", async () => {
+  const { ada, bob, id } = await openShared("editor")
+  const [one, other] = [new Copy(ada, id, "copy-one"), new Copy(bob, id, "copy-other")]
+  await Promise.all([one.open(), other.open()])
+  one.type(5, " Bob")
+  other.type(0, "Oh. ")
+  for (let i = 0; i < 2; i++) {
+    await one.sync()
+    await other.sync()
+  }
+  assert.equal(one.text, "Oh. Hello Bob")
+  assert.equal(other.text, one.text)
+  await one.sync("compact")
+  assert.equal((await answerOf<CloudDocument>(bob.collabGetDoc(id))).content, one.text)
+  assert.deepEqual((await answerOf<CoEditState>(bob.collabState(id))).updates, [])
+})
+
+test("an edit from outside reaches an open copy, and outlives its next compaction", async () => {
+  const { ada, id, wait } = await openShared("editor")
+  const copy = await new Copy(ada, id, "copy-one").open()
+  copy.type(5, " world")
+  await copy.sync()
+  await ada.updateAutomationDoc(id, { content: "Hello big world 😀" })
+  copy.type(0, "> ")
+  // The copy has not seen the edit when it compacts.
+  const compact = {
+    state_b64: bytesToBase64(Y.encodeStateAsUpdate(copy.shared)),
+    covers_seq: 1,
+    markdown: "> Hello world",
+  }
+  await ada.collabSync(id, { client_id: "copy-one", since_seq: 1, updates: [], compact })
+  const contentNow = async () => (await answerOf<CloudDocument>(ada.collabGetDoc(id))).content
+  assert.equal(await contentNow(), "> Hello big world 😀")
+  await copy.sync("compact")
+  assert.equal(copy.text, "> Hello big world 😀")
+  assert.equal(await contentNow(), copy.text)
+
+  wait(11 * 60_000)
+  copy.type(0, "!")
+  await copy.sync("compact")
+  const { versions } = await answerOf<{ versions: DocumentVersion[] }>(ada.collabVersions(id))
+  const texts = await Promise.all(
+    versions.map(async (version) => (await answerOf<FullDocumentVersion>(ada.collabVersion(id, version.id))).markdown),
+  )
+  assert.deepEqual(texts, ["!> Hello big world 😀", "Hello world", "Hello"])
+})
+
+test("a reader changes nothing, sees no error, and reads along from the start", async () => {
+  const { ada, bob, id } = await openShared("viewer")
+  const reader = await new Copy(bob, id, "copy-reader").open()
+  reader.type(0, "I was here. ")
+  await reader.sync("compact")
+  const writer = await new Copy(ada, id, "copy-writer").open()
+  assert.equal(writer.text, "Hello")
+  writer.type(5, "!")
+  await writer.sync()
+  assert.equal((await reader.sync()).presence[0]?.user_email, "ada@example.com")
+  assert.equal(reader.text, "I was here. Hello!")
+  assert.equal((await answerOf<CloudDocument>(ada.collabGetDoc(id))).content, "Hello")
+  assert.deepEqual(await failureOf(bob.collabSaveVersion(id, { label: "x", state_b64: "AA==", markdown: "" })), {
+    status: 403,
+    message: "You can read this document, but not change it.",
+  })
+})
+
+test("only people who were let in see a document", async () => {
+  const { server, ada, bob, id } = await openShared("viewer")
+  const eve = await signUp(server, "eve")
+  const strange: ((client: ApiClient) => Promise<unknown>)[] = [
+    (client) => client.collabGetDoc(id),
+    (client) => client.collabState(id),
+    (client) => client.collabSync(id, { client_id: "copy-eve", since_seq: 0, updates: [] }),
+    (client) => client.collabVersions(id),
+    (client) => client.updateAutomationDoc(id, { content: "mine" }),
+    (client) => client.deleteCloudDoc(id),
+  ]
+  for (const ask of strange) assert.deepEqual(await failureOf(ask(eve)), gone)
+  assert.equal((await failureOf(ada.collabAddShare(id, { email: "eve@example.com", role: "viewer" }))).status, 403)
+  assert.equal((await failureOf(bob.collabSetShareLink(id, "editor"))).status, 403)
+  assert.equal((await failureOf(bob.deleteCloudDoc(id))).status, 403)
+
+  const { shares } = await answerOf<DocumentShares>(ada.collabListShares(id))
+  await bob.collabRemoveShare(id, shares[0]!.user_id)
+  assert.deepEqual(await failureOf(bob.collabGetDoc(id)), gone)
+})
+
+test("a link lets in until its code changes, and never takes a right away", async () => {
+  const { server, ada, bob, id } = await openShared("editor")
+  const eve = await signUp(server, "eve")
+  const link = await answerOf<ShareLink>(ada.collabSetShareLink(id, "viewer"))
+  assert.deepInclude(await eve.collabRedeemLink(link.url!), { id, my_role: "viewer" })
+  assert.deepInclude(await bob.collabRedeemLink(link.code!), { my_role: "editor" })
+  const editors = await answerOf<ShareLink>(ada.collabSetShareLink(id, "editor"))
+  assert.equal(editors.code, link.code)
+  assert.deepInclude(await eve.collabRedeemLink(link.code!), { my_role: "editor" })
+  await ada.collabSetShareLink(id, "editor", true)
+  const late = await signUp(server, "late")
+  assert.equal(
+    (await failureOf(late.collabRedeemLink(link.code!))).message,
+    "That link is not valid or has been turned off.",
+  )
+  assert.deepInclude(await eve.collabGetDoc(id), { my_role: "editor" })
+})
+
+test("who leaves a team loses what was shared through it", async () => {
+  const server = await openServer()
+  const [ada, bob] = [await signUp(server, "ada"), await signUp(server, "bob")]
+  const team = await answerOf<{ id: string }>(ada.createOrg("Team"))
+  await bob.joinOrg((await answerOf<{ code: string }>(ada.createOrgJoinLink(team.id))).code)
+  const { id } = await publish(ada, "Hello")
+  await ada.collabAddShare(id, { email: "bob@example.com", role: "editor" })
+  await bob.collabGetDoc(id)
+  await bob.leaveOrg(team.id)
+  assert.deepEqual(await failureOf(bob.collabGetDoc(id)), gone)
+})
+
+test("another computer learns what changed, the one that wrote it does not", async () => {
+  const server = await openServer()
+  const ada = await signUp(server, "ada")
+  const other = openDevice(server).client
+  await other.login("ada@example.com", password)
+  const pull = (client: ApiClient, mark?: string) => answerOf<CloudChanges>(client.cloudChanges(mark))
+  const first = await publish(ada, "Hello")
+  assert.equal((await publish(ada, "Hello again")).id, first.id)
+  assert.deepEqual((await pull(ada)).documents, [])
+  const { documents, server_time } = await pull(other)
+  assert.deepEqual(
+    documents.map(({ local_id, content }) => [local_id, content]),
+    [["doc1", "Hello again"]],
+  )
+  assert.deepEqual((await pull(other, server_time)).documents, [])
+  await ada.updateAutomationDoc(first.id, { title: "New title" })
+  assert.equal((await pull(other, server_time)).documents[0]?.title, "New title")
+})

@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from "vitest"
+import type { HostBridge } from "../../common/bridge.ts"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
+import { useAppStore } from "./store.ts"
+import { firstState } from "./workspaceState.ts"
+
+const pdf = "data:application/pdf;base64,JVBERi0="
+const act = useAppStore.getState()
+
+/** The Library of this computer by id, and what the server says has changed. */
+let library: Record<string, { kind: DocKind; content: string }>
+let changed: Partial<CloudDocument>[]
+let asked: unknown[][]
+
+beforeEach(() => {
+  library = {
+    report: { kind: "pdf", content: pdf },
+    film: { kind: "video", content: "" },
+    notes: { kind: "markdown", content: "old" },
+  }
+  changed = []
+  asked = []
+  const answers: Record<string, () => unknown> = {
+    cloudChanges: () => ({ documents: changed, server_time: "c7" }),
+    upsertCloudDoc: () => ({ id: "cloud" }),
+  }
+  const bridge = {
+    isDesktop: true,
+    api: async (method: string, ...args: unknown[]) => {
+      asked.push([method, ...args])
+      return { ok: true, data: answers[method]?.() ?? null }
+    },
+    library: {
+      list: async () => Object.entries(library).map(([id, { kind }]) => ({ id, kind, title: id }) as LibraryEntry),
+      read: async (id: string) => library[id]?.content ?? null,
+      save: async ({ id = `new${Object.keys(library).length}`, kind }: LibrarySaveMeta, content: string) => {
+        library[id] = { kind: kind!, content }
+        return { id } as LibraryEntry
+      },
+    },
+  } satisfies { [Group in keyof HostBridge]?: unknown } as unknown as HostBridge
+  vi.stubGlobal("pmr", bridge)
+  useAppStore.setState({ ...firstState(), account: { id: "ada" } as never })
+})
+
+const incoming = [
+  ["text for a PDF", { local_id: "report", doc_kind: "pdf", content: "%PDF broken" }, "report", pdf],
+  ["Markdown for a PDF", { local_id: "report", doc_kind: "markdown", content: "# Hi" }, "report", pdf],
+  ["a whole PDF", { local_id: "report", doc_kind: "pdf", content: `${pdf}AA==` }, "report", `${pdf}AA==`],
+  ["text for a video", { local_id: "film", doc_kind: "video", content: "x" }, "film", ""],
+  ["newer Markdown", { local_id: "notes", doc_kind: "markdown", content: "new" }, "notes", "new"],
+] as const
+
+test.each(incoming)("the cloud pull with %s leaves a sound file", async (_name, document, id, expected) => {
+  changed = [{ id: "d", kind: "library", title: "T", ...document }]
+  await act.pullCloudChanges()
+  expect(library[id]!.content).toBe(expected)
+  expect(Object.keys(library)).toHaveLength(3)
+})
+
+test("a document from another computer is made once, and written over after that", async () => {
+  const document = { id: "d", kind: "library", title: "T", local_id: "../elsewhere", doc_kind: "html" } as const
+  changed = [{ ...document, content: "one" }]
+  expect(await act.pullCloudChanges()).toBe(1)
+  changed = [{ ...document, content: "two" }]
+  await act.pullCloudChanges()
+  expect(library.new3).toEqual({ kind: "html", content: "two" })
+  expect(Object.keys(library)).toHaveLength(4)
+  expect(asked.filter(([method]) => method === "cloudChanges")[1]).toEqual(["cloudChanges", "c7"])
+})
+
+test("a document that cannot be read does not replace its copy in the cloud", async () => {
+  await act.loadLibrary()
+  library.notes!.content = null as never
+  library.report!.content = "%PDF-1.7 as text"
+  for (const id of ["notes", "report"]) {
+    expect(await act.uploadLibraryDocToCloud(id)).toEqual({ ok: false, error: "The document could not be read." })
+  }
+  expect(asked.map(([method]) => method)).not.toContain("upsertCloudDoc")
+})

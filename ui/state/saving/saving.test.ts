@@ -1,0 +1,127 @@
+import { expect, test } from "vitest"
+import type { Attachment, Chat, ChatMessage } from "../../../common/records/chat.ts"
+import { defaultSettings } from "../../../common/records/settings.ts"
+import type { Project, SavedAppState } from "../../../common/records/workspace.ts"
+import { restoredLayout } from "../start/restoreLayout.ts"
+import { restoredWorkspace } from "../start/restoreWorkspace.ts"
+import { firstState } from "../workspaceState.ts"
+import { statePatch } from "./appState.ts"
+import { normalizeLoadedChats } from "./repairChats.ts"
+
+const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
+  id,
+  projectId: "p",
+  title: id,
+  model: "auto",
+  messages: [],
+  artifacts: [],
+  createdAt: 1,
+  updatedAt: 1,
+  ...fields,
+})
+const project = (id: string, ...chatIds: string[]): Project => ({ id, name: id, path: "", groups: [], chatIds })
+const message = (fields: Partial<ChatMessage>): ChatMessage => ({
+  id: "m",
+  role: "assistant",
+  segments: [],
+  createdAt: 1,
+  ...fields,
+})
+
+test("a save sends what changed since the last one, without what only models see", () => {
+  const file: Attachment = { id: "f", name: "a.pdf", kind: "pdf", bytes: 9, modelText: "whole text" }
+  const saved = { kept: chat("kept"), changed: chat("changed"), gone: chat("gone") }
+  const changed = chat("changed", { messages: [message({ attachments: [file] })] })
+  const state = { ...firstState(), chats: { kept: saved.kept, changed } }
+
+  const patch = statePatch(state, saved)
+  expect([Object.keys(patch.chats!), patch.removed, patch.full]).toEqual([["changed"], ["gone"], false])
+  expect(patch.chats!.changed!.messages[0]!.attachments).toEqual([{ id: "f", name: "a.pdf", kind: "pdf", bytes: 9 }])
+  expect(changed.messages[0]!.attachments![0]).toBe(file)
+  expect(statePatch(state, null)).toMatchObject({ chats: { kept: {}, changed: {} }, full: true })
+})
+
+test("an answer that was cut off says so, and nothing in it still runs", () => {
+  const steps = [{ id: "s", name: "run_shell", label: "", status: "running" }] as const
+  const cut = message({ streaming: true, segments: [{ kind: "tools", title: "Tools", steps }] })
+  const done = message({ segments: [{ kind: "text", text: "Done" }] })
+  const { a } = normalizeLoadedChats({ a: chat("a", { messages: [done, cut] }), b: null })
+  expect(a!.messages[0]).toBe(done)
+  expect(a!.messages[1]).toMatchObject({
+    streaming: false,
+    segments: [{ steps: [{ status: "done" }] }, { text: expect.stringMatching(/^\n\n⚠️ Interrupted/) }],
+  })
+})
+
+const olderChats = [
+  ["an engine that is switched off", { engine: "codex" }, {}],
+  ["a full model name", { claudeModel: "claude-opus-4-1[1m]" }, { claudeModel: "opus[1m]" }],
+  ["a family name", { claudeModel: "opus" }, { claudeModel: "opus" }],
+  ["the old effort flag", { ultracode: true }, { claudeEffort: "ultracode" }],
+] as const
+
+test.each(olderChats)("a chat with %s is brought up to date", (_name, fields, expected) => {
+  expect(normalizeLoadedChats({ a: chat("a", fields as Partial<Chat>) }).a).toEqual(chat("a", expected))
+})
+
+const restore = (saved: Partial<SavedAppState>) =>
+  restoredWorkspace({ chats: {}, split: true, ...saved }, { model: "auto" }, "new")
+
+// A save writes the chats first and the lists after them, so a crash leaves the lists behind.
+const cutSaves: readonly [
+  string,
+  readonly Project[],
+  readonly Chat[],
+  readonly (readonly [string, readonly string[]])[],
+][] = [
+  ["a new chat that no list has yet", [project("p", "a")], [chat("a"), chat("b")], [["p", ["b", "a"]]]],
+  [
+    "a chat that was moved",
+    [project("p", "a", "b"), project("q")],
+    [chat("a", { projectId: "q" }), chat("b")],
+    [
+      ["p", ["b"]],
+      ["q", ["a"]],
+    ],
+  ],
+  ["a chat in a project that was never written", [project("p")], [chat("a", { projectId: "q" })], [["p", ["a"]]]],
+  ["a chat without any project", [], [chat("a")], [["new", ["a"]]]],
+  ["a deleted chat", [project("p", "a", "b")], [chat("a")], [["p", ["a"]]]],
+  ["a chat that stands twice", [project("p", "a", "a")], [chat("a")], [["p", ["a"]]]],
+]
+
+test.each(cutSaves)("after a save that was cut off, %s is in one list", (_name, projects, chats, expected) => {
+  const restored = restore({ projects, chats: Object.fromEntries(chats.map((one) => [one.id, one])) })
+  expect(restored.projects.map(({ id, chatIds }) => [id, chatIds])).toEqual(expected)
+  for (const [id, chatIds] of expected) {
+    for (const chatId of chatIds) expect(restored.chats[chatId]!.projectId).toBe(id)
+  }
+})
+
+test("the last run comes back without what is gone", () => {
+  const chats = { a: chat("a"), doc: chat("doc", { projectId: "", libraryDocId: "d" }) }
+  const projects = [project("p", "a", "lost")]
+  const drafts = { a: "Dear", gone: "x", doc: "" }
+  const restored = restore({ projects, chats, drafts, activeChatId: "doc", activeProjectId: "gone", unread: ["lost"] })
+  expect(restored).toMatchObject({ activeChatId: "", activeProjectId: "p", drafts: { a: "Dear" } })
+  expect(restored.drafts).toEqual({ a: "Dear" })
+  expect(restored.projects[0]!.chatIds).toEqual(["a", "lost"])
+})
+
+const accents = [
+  [{ accent: "#6AD4A3" }, "#7AA2F7"],
+  [{}, "#7AA2F7"],
+  [{ accent: "#FF0000" }, "#FF0000"],
+  [{ accent: "#6AD4A3", accentMigrated: true }, "#6AD4A3"],
+] as const
+
+test.each(accents)("the saved accent %j becomes %s", (settings, expected) => {
+  const layout = restoredLayout(firstState(), { settings: settings as typeof defaultSettings })
+  expect(layout.settings).toEqual({ ...defaultSettings, accentMigrated: true, accent: expected })
+})
+
+test("a window starts with its panels closed", () => {
+  const { ui } = firstState()
+  const saved = { ...ui, assistantOpen: true, commandPaletteOpen: true, tiles: [{ id: "a", kind: "chat" }] as const }
+  expect(restoredLayout(firstState(), { ui: saved }).ui).toEqual({ ...ui, assistantOpen: true })
+})

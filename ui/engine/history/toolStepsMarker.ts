@@ -1,0 +1,45 @@
+import type { SegmentOf } from "../../../common/records/chat.ts"
+import type { ToolStep } from "../../../common/records/tools.ts"
+import { toolDisplayName } from "../../tools/labels.ts"
+import { traceNotes } from "../text/traceNotes.ts"
+
+const MARKER_GROUPS_LIMIT = 8
+const MARKER_HINT_CHARS = 48
+
+interface StepGroup {
+  readonly key: string
+  readonly hint: string
+  steps: number
+  failed: number
+}
+
+/** One line for the tool calls of a passed turn, whose results are no longer at hand. */
+export function toolStepsMarker({ steps }: Pick<SegmentOf<"tools">, "steps">): string {
+  if (!steps.length) return ""
+  const groups = new Map<string, StepGroup>()
+  for (const step of steps) {
+    const { key, hint } = labelParts(step)
+    const group = groups.get(key) ?? { key, hint, steps: 0, failed: 0 }
+    group.steps++
+    if (step.status === "error") group.failed++
+    groups.set(key, group)
+  }
+  const named = [...groups.values()].slice(0, MARKER_GROUPS_LIMIT).map(groupText)
+  const more = groups.size - named.length
+  return traceNotes.ranTools(steps.length, named.join(", ") + (more > 0 ? `…(+${more} more)` : ""))
+}
+
+function groupText({ key, hint, steps, failed }: StepGroup): string {
+  const failures = failed ? ` (${failed} failed)` : ""
+  if (steps > 1) return `${key} ×${steps}${failures}`
+  const shown = hint.length > MARKER_HINT_CHARS ? `${hint.slice(0, MARKER_HINT_CHARS).trimEnd()}…` : hint
+  return `${key}${shown && ` · ${shown}`}${failures}`
+}
+
+/** A label is the tool's name and, where there was an argument worth showing, " · " and that argument. */
+function labelParts({ name, label }: ToolStep): { readonly key: string; readonly hint: string } {
+  const displayName = toolDisplayName(name)
+  const key = label.startsWith(displayName) ? displayName : label.split(" · ")[0]!
+  const prefix = `${key} · `
+  return { key, hint: label.startsWith(prefix) ? label.slice(prefix.length) : "" }
+}

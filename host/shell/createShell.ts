@@ -1,5 +1,27 @@
-import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js"
-import type { CrashClient, Dialogs, SecretBox, Shell, SystemOpen, UpdateClient } from "./shell.ts"
+import { existsSync, readFileSync } from "node:fs"
+import path from "node:path"
+import { shippedFile } from "../shippedFile.ts"
+import { createBridge } from "./bridge/bridgeHost.ts"
+import { OWN } from "./bridge/messages.ts"
+import { findBrowsers } from "./browser/findBrowsers.ts"
+import { createHiddenPages } from "./hidden/hiddenPages.ts"
+import { createLife } from "./life.ts"
+import { createPaths, systemLocale } from "./paths.ts"
+import { asJson, type Command, type CommandParams, type CommandResult, type Session } from "./protocol/connection.ts"
+import { createSchemes } from "./requests/schemes.ts"
+import type { CrashClient, Dialogs, SecretBox, Shell, SystemOpen, UpdateClient, WindowOptions } from "./shell.ts"
+import { createSpelling } from "./spelling.ts"
+import { createCrashClient } from "./system/crashClient.ts"
+import { createDialogs } from "./system/dialogs/index.ts"
+import { createDisplays } from "./system/displays.ts"
+import { loadPty } from "./system/pty.ts"
+import { createSecretBox } from "./system/secretBox.ts"
+import { systemOpen } from "./system/systemOpen.ts"
+import { createUpdateClient } from "./system/updateClient.ts"
+import { type ControlledWindow, createMainWindow } from "./window/mainWindow.ts"
+import { answerPageDialogs, type PageDialogAnswer } from "./window/pageDialogs.ts"
+import { createPageSite } from "./window/pageSite.ts"
+import { createWindowBrowser } from "./window/windowBrowser.ts"
 
 export interface ShellOptions {
   /** Folder of the built page; its `index.html` is what the main window shows. */
@@ -20,28 +42,159 @@ export interface ShellOptions {
   readonly updates?: UpdateClient | null
   readonly crash?: CrashClient
   /**
-   * Answers `alert`, `confirm`, `prompt` and "Leave page?" of a page that nobody sits in front of; a text is what was
-   * typed into a prompt. Without it a headless page gets yes to each. A real window asks its user.
+   * Answers `alert`, `confirm`, `prompt` and "Leave page?" of a headless page; a text is what was typed into a prompt.
+   * Without it the answer is yes. A real window asks its user.
    */
-  readonly answerPageDialog?: (dialog: PageDialog) => boolean | string
+  readonly answerPageDialog?: PageDialogAnswer
+  /** The script that runs before the page's own, when it is not shipped beside the host. */
+  readonly pageScript?: string
+  /** Ends this process when everything else has ended. */
+  readonly exit?: (code: number) => void
 }
-
-export interface PageDialog {
-  readonly type: "alert" | "confirm" | "prompt" | "beforeunload"
-  readonly message: string
-}
-
-type Commands = ProtocolMapping.Commands
 
 /** The shell with a door for tests: mouse, keys, screenshots and whatever else a driver asks of the main page. */
 export interface TestShell extends Shell {
   /** Sends one command of the DevTools protocol to the main page; rejects when there is none. */
-  devtools<Method extends keyof Commands>(
-    method: Method,
-    params?: Commands[Method]["paramsType"][0],
-  ): Promise<Commands[Method]["returnType"]>
+  devtools<Method extends Command>(method: Method, params?: CommandParams<Method>[0]): Promise<CommandResult<Method>>
 }
 
-export function createShell(_options: ShellOptions): TestShell {
-  throw new Error("The shell is being built.")
+/** What the packing step leaves beside the application. */
+interface Packing {
+  /** The https address that names the newest version. */
+  readonly feed?: string
+}
+
+/** Everything starts by itself once the modules of the host have loaded and registered what they do. */
+export function createShell(options: ShellOptions): TestShell {
+  const { headless = false, fullPace = false, development = false, exit = process.exit } = options
+  const paths = createPaths()
+  const locale = systemLocale()
+  const packing = readJson<Packing>(path.join(paths.app(), "packing.json"))
+  const version = readJson<{ version?: string }>(path.join(paths.app(), "package.json"))?.version ?? "0.0.0"
+
+  const ownCrash = options.crash ? null : createCrashClient()
+  const crash = options.crash ?? (ownCrash as CrashClient)
+  const secrets = options.secrets ?? createSecretBox()
+  const spelling = createSpelling()
+  const schemes = createSchemes()
+  const bridge = createBridge(() => window?.page ?? null)
+  let window: ControlledWindow | null = null
+  let mainSession: Session | null = null
+
+  const startOptions = () => ({
+    programs: findBrowsers(options.browserPath, process.platform, process.env),
+    userData: paths.userData(),
+    locale,
+    spellingLanguage: spelling.language,
+  })
+  const hidden = createHiddenPages({ startOptions, schemes })
+  const windowBrowser = createWindowBrowser({
+    startOptions,
+    script: () => ({
+      text: options.pageScript ?? readFileSync(shippedFile("pageScript.js"), "utf8"),
+      platform: process.platform,
+      development,
+    }),
+    headless,
+    fullPace,
+    development,
+    bridge,
+    schemes,
+    site: createPageSite({ pageFolder: options.pageFolder, development, crash }),
+  })
+
+  const life = createLife({
+    description: { version, locale, packaged: packing !== null },
+    setName: paths.setName,
+    prepare: secrets.prepare,
+    async closeWindow() {
+      const isClosed = (await window?.close()) ?? true
+      if (isClosed) await bridge.finishRecent()
+      return isClosed
+    },
+    async end() {
+      await Promise.all([windowBrowser.close(), hidden.close(), ownCrash?.flush()])
+      ownUpdates?.installOnQuit()
+    },
+    exit,
+  })
+  const ownUpdates =
+    options.updates === undefined && packing?.feed
+      ? createUpdateClient({
+          feed: packing.feed,
+          version,
+          applicationFolder: paths.app(),
+          scratchFolder: () => path.join(paths.userData(), "updates"),
+          quit: life.quit,
+        })
+      : null
+
+  async function openWindow(wanted: WindowOptions): Promise<ControlledWindow> {
+    const { minWidth, minHeight, bounds, width, height } = wanted
+    const size = {
+      width: Math.max(bounds?.width ?? width, minWidth),
+      height: Math.max(bounds?.height ?? height, minHeight),
+    }
+    const page = await windowBrowser.open({ ...size, icon: wanted.icon, openOutside: wanted.openOutside })
+    const { pid } = await windowBrowser.running()
+    const opened = createMainWindow(page, pid, wanted)
+    window = opened
+    mainSession = page.session
+    if (headless) answerPageDialogs(page.session, options.answerPageDialog)
+    opened.onCrashed((reason) => ownCrash?.pageCrashed(reason))
+    opened.onClosed(() => {
+      window = null
+      mainSession = null
+      life.noteWindowClosed()
+    })
+    bridge.handle(OWN.filePaths, ([key, count]) => page.pathsOfHeldFiles(key as string, count as number))
+    bridge.listen(OWN.resized, opened.noteResize)
+    bridge.listen(OWN.reload, ([skipCache]) => opened.reload({ skipCache: skipCache === true }))
+    bridge.listen(OWN.openOutside, ([address]) => wanted.openOutside(address as string))
+    if (bounds) await opened.setBounds(bounds)
+    return opened
+  }
+
+  return {
+    life,
+    paths,
+    spelling,
+    schemes,
+    bridge,
+    windows: {
+      async create(wanted) {
+        try {
+          return await openWindow(wanted)
+        } catch (error) {
+          // Without its window the application is of no use to anybody.
+          console.error(error instanceof Error ? error.message : error)
+          exit(1)
+          throw error
+        }
+      },
+      current: () => window,
+    },
+    hidden,
+    displays: createDisplays(async () => (await windowBrowser.running()).browser),
+    dialogs:
+      options.dialogs ??
+      createDialogs({
+        mainPage: () => mainSession,
+        scratchFolder: () => path.join(paths.userData(), "dialogs"),
+      }),
+    system: options.system ?? systemOpen,
+    secrets,
+    pty: loadPty(),
+    updates: options.updates === undefined ? ownUpdates : options.updates,
+    crash,
+    async devtools<Method extends Command>(method: Method, params?: CommandParams<Method>[0]) {
+      if (!mainSession) throw new Error("There is no main page.")
+      return asJson(await mainSession.send(method, ...([params] as CommandParams<Method>)))
+    },
+  }
+}
+
+/** Null: there is no such file. */
+function readJson<T>(file: string): T | null {
+  return existsSync(file) ? (JSON.parse(readFileSync(file, "utf8")) as T) : null
 }

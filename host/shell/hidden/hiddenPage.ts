@@ -1,0 +1,211 @@
+import type { Protocol } from "devtools-protocol"
+import { toPrivateAddress, toWebAddress } from "../address.ts"
+import { createListeners } from "../listeners.ts"
+import { fromProtocolBytes, type Session } from "../protocol/connection.ts"
+import { evaluate, withTimeLimit } from "../protocol/evaluate.ts"
+import { refuseRequest } from "../requests/answerRequest.ts"
+import type { HiddenPage, Picture } from "../shell.ts"
+import { keyEvent, mouseEvent } from "./input.ts"
+import { describeFailure, type LoadFailure } from "./loadFailure.ts"
+
+/** What a page may load, by its kind. */
+export interface PageRules {
+  /** Answers or lets through a request. False: it is refused. */
+  admit(session: Session, event: Protocol.Fetch.RequestPausedEvent): boolean
+  proxyFailureOf(host: string): string | undefined
+}
+
+export interface PageStart {
+  readonly session: Session
+  readonly targetId: string
+  readonly width: number
+  readonly height: number
+  readonly background?: string
+  readonly rules: PageRules
+  /** Takes the page away, also one that is stuck in a loop. */
+  close(): Promise<void>
+}
+
+const INNER_ADDRESS = /^(about|blob|data):/i
+
+export async function createHiddenPage(start: PageStart): Promise<HiddenPage> {
+  const { session, targetId, rules } = start
+  const loadFailed = createListeners<[LoadFailure & { url: string; mainFrame: boolean }]>()
+  const status = createListeners<[number]>()
+  const consoleLine = createListeners<["error" | "warning" | "info" | "debug", string]>()
+  const closed = createListeners<[]>()
+  const loaded = createListeners<[loaderId: string]>()
+  /** Documents on their way, by request. */
+  const documents = new Map<string, { readonly url: string; readonly mainFrame: boolean }>()
+  let size = { width: start.width, height: start.height }
+  let isDestroyed = false
+  let isLoading = false
+
+  session.on("Fetch.requestPaused", (event) => {
+    const { requestId, request, resourceType, frameId } = event
+    if (INNER_ADDRESS.test(request.url)) return session.tell("Fetch.continueRequest", { requestId })
+    if (rules.admit(session, event)) return
+    // A refused address fails the load that was asked for; where the page goes by itself, it just stays.
+    const isOwnMove = resourceType === "Document" && frameId === targetId && !isLoading
+    refuseRequest(session, requestId, isOwnMove ? "Aborted" : "BlockedByClient")
+  })
+  session.on("Fetch.authRequired", ({ requestId }) => {
+    session.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } })
+  })
+  session.on("Page.javascriptDialogOpening", ({ type }) => {
+    session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" })
+  })
+  session.on("Network.requestWillBeSent", ({ requestId, type, frameId, request }) => {
+    if (type === "Document") documents.set(requestId, { url: request.url, mainFrame: frameId === targetId })
+  })
+  session.on("Network.responseReceived", ({ requestId, response }) => {
+    if (documents.get(requestId)?.mainFrame) status.call(response.status)
+  })
+  session.on("Network.loadingFinished", ({ requestId }) => void documents.delete(requestId))
+  session.on("Network.loadingFailed", ({ requestId, errorText }) => {
+    const document = documents.get(requestId)
+    if (!document || !documents.delete(requestId)) return
+    loadFailed.call({
+      ...failureOf(errorText, document.url),
+      url: visibleAddress(document.url),
+      mainFrame: document.mainFrame,
+    })
+  })
+  session.on("Page.lifecycleEvent", ({ name, frameId, loaderId }) => {
+    if (name === "load" && frameId === targetId) loaded.call(loaderId)
+  })
+  session.on("Runtime.consoleAPICalled", ({ type, args }) =>
+    consoleLine.call(levelOf(type), args.map(textOf).join(" ")),
+  )
+  session.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
+    consoleLine.call("error", exception ? `${text} ${textOf(exception)}` : text)
+  })
+  session.on("Log.entryAdded", ({ entry: { level, text } }) =>
+    consoleLine.call(level === "verbose" ? "debug" : level, text),
+  )
+
+  const failureOf = (errorText: string, url: string) => describeFailure(errorText, rules.proxyFailureOf(hostOf(url)))
+
+  async function navigate(address: string): Promise<void> {
+    const seen = new Set<string>()
+    const stopWatching = loaded.add((loaderId) => seen.add(loaderId))
+    try {
+      const { errorText, loaderId } = await session.send("Page.navigate", { url: toWebAddress(address) })
+      if (errorText) {
+        const { description, code } = failureOf(errorText, address)
+        throw new Error(`${description} (${code}) loading ${address}`)
+      }
+      if (!loaderId || seen.has(loaderId)) return
+      await new Promise<void>((resolve) => {
+        // Another document's event counts as well: the page may have replaced itself.
+        const stop = loaded.add(() => settle())
+        const stopClosed = closed.add(() => settle())
+        const settle = () => {
+          stop()
+          stopClosed()
+          resolve()
+        }
+      })
+    } finally {
+      stopWatching()
+    }
+  }
+
+  async function setContentSize(width: number, height: number): Promise<void> {
+    size = { width, height }
+    await session.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false })
+  }
+
+  async function capture({ width = size.width }: { width?: number; height?: number } = {}): Promise<Picture> {
+    const { cssVisualViewport } = await session.send("Page.getLayoutMetrics")
+    const place = { x: cssVisualViewport.pageX, y: cssVisualViewport.pageY }
+    const clip = { ...place, ...size, scale: width / size.width }
+    const { data } = await session.send("Page.captureScreenshot", { format: "png", clip })
+    const png = fromProtocolBytes(data)
+    if (png.length < 24) return { empty: true, width: 0, height: 0, png }
+    return { empty: false, width: png.readUInt32BE(16), height: png.readUInt32BE(20), png }
+  }
+
+  /** Steps through the history. The empty page that every page begins with does not count. */
+  async function historyEntry(step: 1 | -1): Promise<Protocol.Page.NavigationEntry | undefined> {
+    const { entries, currentIndex } = await session.send("Page.getNavigationHistory")
+    const entry = entries[currentIndex + step]
+    return entry?.url === "about:blank" ? undefined : entry
+  }
+  async function go(step: 1 | -1): Promise<void> {
+    const entry = await historyEntry(step)
+    if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id })
+  }
+
+  session.tell("Page.enable")
+  session.tell("Page.setLifecycleEventsEnabled", { enabled: true })
+  session.tell("Runtime.enable")
+  session.tell("Log.enable")
+  session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+  session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true })
+  if (start.background)
+    session.tell("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(start.background) })
+  session.tell("Runtime.runIfWaitingForDebugger")
+  await setContentSize(start.width, start.height)
+
+  return {
+    get destroyed() {
+      return isDestroyed
+    },
+    async load(url, timeoutMs) {
+      isLoading = true
+      try {
+        await withTimeLimit(navigate(url), timeoutMs, `ERR_TIMED_OUT (-7) loading ${url}`)
+      } finally {
+        isLoading = false
+      }
+    },
+    onLoadFailed: loadFailed.add,
+    onStatus: status.add,
+    onConsole: consoleLine.add,
+    onClosed: closed.add,
+    evaluate: (code, options) => evaluate(session, code, options),
+    setContentSize,
+    async repaint() {}, // the browser draws a hidden page at all times
+    capture,
+    async mouse(event) {
+      await session.send("Input.dispatchMouseEvent", mouseEvent(event))
+    },
+    async key(event) {
+      await session.send("Input.dispatchKeyEvent", keyEvent(event))
+    },
+    canGoBack: async () => (await historyEntry(-1)) !== undefined,
+    canGoForward: async () => (await historyEntry(1)) !== undefined,
+    goBack: () => go(-1),
+    goForward: () => go(1),
+    async destroy() {
+      if (isDestroyed) return
+      isDestroyed = true
+      await start.close()
+      closed.call()
+    },
+  }
+}
+
+/** Everybody else knows private addresses in their own form only. */
+const visibleAddress = (url: string) => toPrivateAddress(url) ?? url
+
+function hostOf(url: string): string {
+  try {
+    return new URL(url).hostname
+  } catch {
+    return ""
+  }
+}
+
+function levelOf(type: Protocol.Runtime.ConsoleAPICalledEvent["type"]): "error" | "warning" | "info" | "debug" {
+  if (type === "error" || type === "assert") return "error"
+  return type === "warning" || type === "debug" ? type : "info"
+}
+
+const textOf = ({ value, description, type }: Protocol.Runtime.RemoteObject) => String(value ?? description ?? type)
+
+function colorOf(hex: string): Protocol.DOM.RGBA {
+  const [r = 255, g = 255, b = 255] = (hex.match(/[\da-f]{2}/gi) ?? []).map((pair) => Number.parseInt(pair, 16))
+  return { r, g, b, a: 1 }
+}

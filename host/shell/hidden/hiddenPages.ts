@@ -1,0 +1,185 @@
+import { rm } from "node:fs/promises"
+import path from "node:path"
+import { type NetworkProxy, startProxy } from "../browser/proxy.ts"
+import { type BrowserStart, type RunningBrowser, startBrowser } from "../browser/startBrowser.ts"
+import { fulfillRequest } from "../requests/answerRequest.ts"
+import type { SchemeRegistry } from "../requests/schemes.ts"
+import type { HiddenPage, HiddenPages, Partition } from "../shell.ts"
+import { createHiddenPage, type PageRules } from "./hiddenPage.ts"
+
+export interface HiddenPagesOptions {
+  startOptions(): Pick<BrowserStart, "programs" | "locale"> & { readonly userData: string }
+  readonly schemes: SchemeRegistry
+}
+
+export interface RunningHiddenPages extends HiddenPages {
+  close(): Promise<void>
+}
+
+/** Storage of its own, its own road to the network, and the pages that share both. */
+interface Context {
+  readonly id: string
+  readonly rules: PageRules
+}
+
+const DENIED = ["geolocation", "notifications", "camera", "microphone", "clipboard-read", "midi"]
+/** This computer's own servers are reached directly, so that their failures keep their names. */
+const DIRECT_HOSTS = "<-loopback>;127.0.0.1;localhost;*.localhost;[::1]"
+
+/**
+ * Pages without a window, in a browser process of their own: a hidden page beside the main window would not paint. The
+ * process starts with the first page and stays, because the partitions live in its memory.
+ */
+export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions): RunningHiddenPages {
+  const partitions = new Map<string, { readonly allow: (url: string) => boolean; context?: Promise<Context> }>()
+  const pages = new Map<string, HiddenPage>()
+  const proxies: NetworkProxy[] = []
+  let refusingProxy: Promise<NetworkProxy> | null = null
+  const creating = new Set<Promise<unknown>>()
+  const sessionIds = new Map<string, string>()
+  let current: Promise<RunningBrowser> | null = null
+
+  function running(): Promise<RunningBrowser> {
+    current ??= start().catch((error) => {
+      current = null
+      throw error
+    })
+    return current
+  }
+
+  async function start(): Promise<RunningBrowser> {
+    const { userData, ...options } = startOptions()
+    const running = await startBrowser({
+      ...options,
+      folder: path.join(userData, "hidden-browser"),
+      spellingLanguage: "en-US",
+      proxyPort: (await refuseAll()).port,
+      flags: ["--headless=new", "--no-startup-window", "--mute-audio"],
+    })
+    const { browser } = running
+    void running.ended.then(() => {
+      current = null
+      for (const partition of partitions.values()) partition.context = undefined
+      for (const page of pages.values()) void page.destroy()
+    })
+    browser.on("Target.attachedToTarget", async ({ sessionId, targetInfo: { targetId } }) => {
+      sessionIds.set(targetId, sessionId)
+      await Promise.allSettled(creating)
+      if (pages.has(targetId) || !sessionIds.has(targetId)) return
+      // A page has opened a window. It has to go on before it can be closed, or its opener would wait for ever.
+      running.session(sessionId).tell("Runtime.runIfWaitingForDebugger")
+      browser.tell("Target.closeTarget", { targetId })
+    })
+    browser.on("Target.detachedFromTarget", ({ sessionId }) => {
+      for (const [targetId, id] of sessionIds) {
+        if (id !== sessionId) continue
+        sessionIds.delete(targetId)
+        void pages.get(targetId)?.destroy()
+      }
+    })
+    await browser.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page" }],
+    })
+    return running
+  }
+
+  async function openProxy(allow: (url: string) => boolean): Promise<NetworkProxy> {
+    const proxy = await startProxy(allow)
+    proxies.push(proxy)
+    return proxy
+  }
+
+  const refuseAll = () => (refusingProxy ??= openProxy(() => false))
+
+  async function createContext({ port }: NetworkProxy, proxyBypassList: string): Promise<string> {
+    const { browser } = await running()
+    const { browserContextId } = await browser.send("Target.createBrowserContext", {
+      disposeOnDetach: true,
+      proxyServer: `http://127.0.0.1:${port}`,
+      proxyBypassList,
+    })
+    browser.tell("Browser.setDownloadBehavior", { behavior: "deny", browserContextId })
+    for (const name of DENIED) {
+      browser.tell("Browser.setPermission", { permission: { name }, setting: "denied", browserContextId })
+    }
+    return browserContextId
+  }
+
+  /** Private addresses and nothing else. A fresh context, so that a check cannot change a reader's data. */
+  async function documentContext(): Promise<Context> {
+    const rules: PageRules = {
+      admit(session, { requestId, request }) {
+        const answer = schemes.answer(request)
+        if (!answer) return false
+        void answer.then((found) => fulfillRequest(session, requestId, found)).catch(() => {})
+        return true
+      },
+      proxyFailureOf: () => undefined,
+    }
+    return { id: await createContext(await refuseAll(), "<-loopback>"), rules }
+  }
+
+  async function partitionContext(allow: (url: string) => boolean): Promise<Context> {
+    const proxy = await openProxy(allow)
+    const rules: PageRules = {
+      admit(session, { requestId, request }) {
+        if (!allow(request.url)) return false
+        session.tell("Fetch.continueRequest", { requestId })
+        return true
+      },
+      proxyFailureOf: proxy.failureOf,
+    }
+    return { id: await createContext(proxy, DIRECT_HOSTS), rules }
+  }
+
+  function contextOf(partition: Partition | undefined): Promise<Context> {
+    const found = partitions.get(partition?.name ?? "")
+    if (!found) throw new Error("A web page needs a partition.")
+    found.context ??= partitionContext(found.allow)
+    return found.context
+  }
+
+  return {
+    partition(name, allow) {
+      if (!partitions.has(name)) partitions.set(name, { allow })
+      return { name }
+    },
+    async open({ kind, partition, width, height, background }) {
+      const { browser, session } = await running()
+      const context = kind === "document" ? await documentContext() : await contextOf(partition)
+      const opening = (async () => {
+        const { targetId } = await browser.send("Target.createTarget", {
+          url: "about:blank",
+          browserContextId: context.id,
+        })
+        const page = await createHiddenPage({
+          session: session(sessionIds.get(targetId) as string),
+          targetId,
+          width,
+          height,
+          background,
+          rules: context.rules,
+          async close() {
+            pages.delete(targetId)
+            await browser.send("Target.closeTarget", { targetId }).catch(() => {}) // it may have gone by itself
+            if (kind === "document") browser.tell("Target.disposeBrowserContext", { browserContextId: context.id })
+          },
+        })
+        pages.set(targetId, page)
+        return page
+      })()
+      creating.add(opening)
+      return opening.finally(() => creating.delete(opening))
+    },
+    async close() {
+      const closing = await current?.catch(() => null)
+      current = null
+      await closing?.close()
+      for (const proxy of proxies) proxy.close()
+      if (closing) await rm(closing.folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}

@@ -1,0 +1,91 @@
+import type { Life } from "./shell.ts"
+
+export interface LifeParts {
+  readonly description: Pick<Life, "version" | "locale" | "packaged">
+  setName(name: string): void
+  /** Done before anything is ready. */
+  prepare(): Promise<void>
+  /** False when the user stays on the page. */
+  closeWindow(): Promise<boolean>
+  /** Ends every process that the shell has started. */
+  end(): Promise<void>
+  exit(code: number): void
+}
+
+export interface RunningLife extends Life {
+  /** Called when the main window has closed. */
+  noteWindowClosed(): void
+}
+
+const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const
+
+export function createLife(parts: LifeParts): RunningLife {
+  const readySteps: (() => unknown)[] = []
+  const allClosedSteps: (() => void)[] = []
+  const beforeQuitSteps: (() => unknown)[] = []
+  const willQuitSteps: (() => void)[] = []
+  let isReady = false
+  let quitting: Promise<boolean> | null = null
+
+  // The areas register what they do at start while the host's modules load.
+  setImmediate(async () => {
+    await parts.prepare()
+    isReady = true
+    for (const step of readySteps) void attempt(step, console.error)
+  })
+
+  const quitOnSignal = () => {
+    if (quitting)
+      parts.exit(1) // asked again: whoever sits there does not want to wait
+    else void quit()
+  }
+  for (const signal of SIGNALS) process.on(signal, quitOnSignal)
+
+  function quit(): Promise<boolean> {
+    quitting ??= quitInOrder().finally(() => {
+      quitting = null
+    })
+    return quitting
+  }
+
+  async function quitInOrder(): Promise<boolean> {
+    if (!(await parts.closeWindow())) return false
+    for (const step of beforeQuitSteps) void attempt(step)
+    for (const step of willQuitSteps) void attempt(step)
+    await parts.end()
+    for (const signal of SIGNALS) process.off(signal, quitOnSignal)
+    parts.exit(0)
+    return true
+  }
+
+  return {
+    ...parts.description,
+    platform: process.platform,
+    arch: process.arch,
+    args: process.argv.slice(2),
+    executable: process.execPath,
+    canReopen: false,
+    setName: parts.setName,
+    onReady(fn) {
+      if (isReady) void attempt(fn, console.error)
+      else readySteps.push(fn)
+    },
+    // There is no dock icon of our own, so nobody can ask for this.
+    onActivate() {},
+    onAllWindowsClosed: (fn) => void allClosedSteps.push(fn),
+    onBeforeQuit: (fn) => void beforeQuitSteps.push(fn),
+    onWillQuit: (fn) => void willQuitSteps.push(fn),
+    quit,
+    noteWindowClosed() {
+      for (const step of allClosedSteps) void attempt(step)
+    },
+  }
+}
+
+async function attempt(step: () => unknown, report: (error: unknown) => void = () => {}): Promise<void> {
+  try {
+    await step()
+  } catch (error) {
+    report(error)
+  }
+}

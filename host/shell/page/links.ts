@@ -1,0 +1,25 @@
+import { afterPage } from "./afterPage.ts"
+
+/**
+ * Sends web addresses to the system's browser before a window for them can appear. The host refuses what gets past
+ * this, such as a form that is sent elsewhere.
+ */
+export function sendLinksOutside(openOutside: (address: string) => void): void {
+  const followLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement)
+    if (event.defaultPrevented || event.button === 2 || !link || !isOutside(link.href)) return
+    event.preventDefault()
+    openOutside(link.href)
+  }
+  afterPage("click", followLink)
+  afterPage("auxclick", followLink)
+
+  // The page's address book of windows is empty: whatever it opens lies outside.
+  window.open = (address) => {
+    const url = address === undefined ? "" : new URL(address, location.href).href
+    if (isOutside(url)) openOutside(url)
+    return null
+  }
+}
+
+const isOutside = (address: string) => /^https?:/i.test(address) && new URL(address).origin !== location.origin

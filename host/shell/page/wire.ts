@@ -1,0 +1,97 @@
+import { type Delivery, type HostMessage, type PageMessage, withoutAbsentEnd } from "../bridge/messages.ts"
+import type { PageWire } from "../shell.ts"
+
+type Listener = (...values: unknown[]) => void
+type Wire = Omit<PageWire, "fact" | "pathForFile">
+
+interface Waiting {
+  resolve(value: unknown): void
+  reject(error: Error): void
+}
+
+/** Answers the page's end of the transport, and the function to which the host delivers. */
+export function createWire(sendText: (text: string) => void) {
+  const waiting = new Map<number, Waiting>()
+  const listeners = new Map<string, Set<{ readonly fn: Listener }>>()
+  let lastId = 0
+
+  const post = (message: PageMessage) => sendText(JSON.stringify(message))
+
+  const wire: Wire = {
+    request(name, ...args) {
+      const id = ++lastId
+      return new Promise((resolve, reject) => {
+        waiting.set(id, { resolve, reject })
+        post({ id, name, args: withoutAbsentEnd(args) })
+      })
+    },
+    send: (name, ...args) => post({ name, args: withoutAbsentEnd(args) }),
+    listen(channel, fn) {
+      const entry = { fn } // the same function may listen twice
+      const all = listeners.get(channel) ?? new Set()
+      listeners.set(channel, all.add(entry))
+      return () => {
+        if (all.delete(entry) && all.size === 0 && listeners.get(channel) === all) listeners.delete(channel)
+      }
+    },
+  }
+
+  function take(message: HostMessage): void {
+    if ("channel" in message) {
+      for (const { fn } of [...(listeners.get(message.channel) ?? [])]) callSafely(fn, message.values)
+      return
+    }
+    const request = waiting.get(message.id)
+    waiting.delete(message.id)
+    if ("error" in message) request?.reject(new Error(message.error))
+    else request?.resolve(message.value)
+  }
+
+  // Pushed messages keep their order, also while a long one is still on its way.
+  let pushesBefore: Promise<void> | null = null
+
+  function deliver(delivery: Delivery): void {
+    if ("text" in delivery) {
+      const message = JSON.parse(delivery.text) as HostMessage
+      if (pushesBefore && "channel" in message) afterPushes(async () => message)
+      else take(message)
+    } else if (delivery.answers === undefined) afterPushes(() => fetchMessage(delivery.pieces))
+    else {
+      const id = delivery.answers
+      fetchMessage(delivery.pieces).then(take, (error: Error) => take({ id, error: error.message }))
+    }
+  }
+
+  function afterPushes(getMessage: () => Promise<HostMessage>): void {
+    const message = getMessage()
+    const turn: Promise<void> = (pushesBefore ?? Promise.resolve())
+      .then(() => message)
+      .then(take)
+      .catch((error) => console.error(error))
+      .then(() => {
+        if (pushesBefore === turn) pushesBefore = null
+      })
+    pushesBefore = turn
+  }
+
+  return { wire, receive: (deliveries: readonly Delivery[]) => deliveries.forEach(deliver) }
+}
+
+/** One listener's failure must not keep a message from the others. */
+function callSafely(fn: Listener, values: unknown[]): void {
+  try {
+    fn(...values)
+  } catch (error) {
+    reportError(error)
+  }
+}
+
+async function fetchMessage(pieces: readonly string[]): Promise<HostMessage> {
+  const decoder = new TextDecoder()
+  let text = ""
+  for (const address of pieces) {
+    const response = await fetch(address)
+    text += decoder.decode(await response.arrayBuffer(), { stream: true })
+  }
+  return JSON.parse(text) as HostMessage
+}

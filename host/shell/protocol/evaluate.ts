@@ -1,0 +1,50 @@
+import type { Protocol } from "devtools-protocol"
+import type { Session } from "./connection.ts"
+
+const NO_ANSWER = "the page did not respond in time"
+
+/** Runs code in a page and answers its value, a promise's when it has settled. Fails with the page's own message. */
+export async function evaluate(
+  session: Session,
+  code: string,
+  options: { timeoutMs?: number; userGesture?: boolean } = {},
+): Promise<unknown> {
+  const { timeoutMs, userGesture = true } = options
+  const started = performance.now()
+  const answer = session.send("Runtime.evaluate", {
+    expression: code,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture,
+    timeout: timeoutMs, // ends a loop, but does not limit the wait for a promise
+  })
+  const { result, exceptionDetails } = await withTimeLimit(answer, timeoutMs, NO_ANSWER)
+  if (!exceptionDetails) return result.value
+  const isTooLate = timeoutMs !== undefined && performance.now() - started >= timeoutMs
+  throw new Error(isTooLate ? NO_ANSWER : await messageOf(session, exceptionDetails))
+}
+
+async function messageOf(session: Session, { exception, text }: Protocol.Runtime.ExceptionDetails): Promise<string> {
+  if (!exception?.objectId) return String(exception?.value ?? exception?.description ?? text)
+  const { objectId, description } = exception
+  const functionDeclaration = "function () { return String(this.message ?? this) }"
+  const read = await session
+    .send("Runtime.callFunctionOn", { objectId, functionDeclaration, returnByValue: true })
+    .catch(() => undefined)
+  session.tell("Runtime.releaseObject", { objectId })
+  return String(read?.result.value ?? description ?? text)
+}
+
+/** Without a limit it waits for as long as it takes. */
+export async function withTimeLimit<T>(answer: Promise<T>, timeoutMs: number | undefined, message: string): Promise<T> {
+  if (timeoutMs === undefined) return answer
+  let timer: NodeJS.Timeout | undefined
+  const tooLate = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), timeoutMs)
+  })
+  try {
+    return await Promise.race([answer, tooLate])
+  } finally {
+    clearTimeout(timer)
+  }
+}

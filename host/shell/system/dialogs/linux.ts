@@ -1,0 +1,51 @@
+import { mkdirSync, writeFileSync } from "node:fs"
+import path from "node:path"
+import type { DialogFilter } from "../../shell.ts"
+import { runProgram } from "../runProgram.ts"
+import type { SystemDialogs } from "./index.ts"
+
+const CANCELLED = 1
+
+/** The dialogs of GTK, by way of the program `zenity`. */
+export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
+  async function choose(args: readonly string[], env?: NodeJS.ProcessEnv): Promise<string[] | undefined> {
+    const { code, output } = await runProgram("zenity", ["--file-selection", ...args], env)
+    if (code === CANCELLED) return []
+    return code === 0 ? output.split("\n").filter(Boolean) : undefined
+  }
+
+  return {
+    openFiles({ title, multiple, filters = [], showHidden }) {
+      const many = multiple ? ["--multiple", "--separator=\n"] : []
+      const env = showHidden ? environmentShowingHidden(scratchFolder()) : undefined
+      return choose(
+        [`--title=${title}`, ...many, ...filters.map((filter) => `--file-filter=${patternOf(filter)}`)],
+        env,
+      )
+    },
+    async openFolder(title) {
+      const folders = await choose([`--title=${title}`, "--directory"])
+      return folders && (folders[0] ?? null)
+    },
+    async saveFile({ title, name }) {
+      const files = await choose([`--title=${title}`, "--save", "--confirm-overwrite", `--filename=${name}`])
+      return files && (files[0] ?? null)
+    },
+  }
+}
+
+/** "Files without an extension" cannot be said as a pattern, so that filter shows all files. */
+export function patternOf({ name, extensions }: DialogFilter): string {
+  const patterns = extensions.some((extension) => extension === "" || extension === "*")
+    ? ["*"]
+    : extensions.map((extension) => `*.${extension}`)
+  return `${name} | ${patterns.join(" ")}`
+}
+
+/** Hidden files are a setting of the desktop. This dialog alone reads it from a file of ours. */
+function environmentShowingHidden(folder: string): NodeJS.ProcessEnv {
+  const settings = path.join(folder, "glib-2.0", "settings")
+  mkdirSync(settings, { recursive: true })
+  writeFileSync(path.join(settings, "keyfile"), "[org/gtk/settings/file-chooser]\nshow-hidden=true\n")
+  return { ...process.env, GSETTINGS_BACKEND: "keyfile", XDG_CONFIG_HOME: folder }
+}

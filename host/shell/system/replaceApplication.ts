@@ -1,0 +1,40 @@
+import { spawn } from "node:child_process"
+import os from "node:os"
+
+// Both wait for this process to end, then exchange the folders. When the new one cannot take its place, the old one
+// comes back. What follows starts the application again.
+const ON_UNIX = `
+while kill -0 "$1" 2>/dev/null; do sleep 0.1; done
+rm -rf "$2.old"
+if mv "$2" "$2.old"; then mv "$3" "$2" || mv "$2.old" "$2"; fi
+if [ -d "$2" ]; then rm -rf "$2.old"; fi
+shift 3
+if [ $# -gt 0 ]; then exec "$@"; fi`
+const ON_WINDOWS = `
+Wait-Process -Id $env:PMR_PID -ErrorAction SilentlyContinue
+$app = $env:PMR_APP
+Remove-Item -Recurse -Force "$app.old" -ErrorAction SilentlyContinue
+Move-Item $app "$app.old"
+if (-not (Test-Path $app)) { Move-Item $env:PMR_NEW $app }
+if (Test-Path $app) { Remove-Item -Recurse -Force "$app.old" } else { Move-Item "$app.old" $app }
+$command = $env:PMR_START | ConvertFrom-Json
+if ($command) { Start-Process -FilePath $command[0] -ArgumentList $command[1] }`
+
+/** Puts a new version in the place of the running one, as soon as this process has ended. */
+export function replaceApplication(folder: string, newFolder: string, startsAgain: boolean): void {
+  const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
+  const common = { detached: true, stdio: "ignore", cwd: os.homedir() } as const
+  if (process.platform === "win32") {
+    const [program, ...args] = command
+    const start = startsAgain ? [program, args.map((arg) => `"${arg}"`).join(" ")] : null
+    const env = { PMR_PID: String(process.pid), PMR_APP: folder, PMR_NEW: newFolder, PMR_START: JSON.stringify(start) }
+    spawn("powershell", ["-NoProfile", "-Command", ON_WINDOWS], {
+      ...common,
+      env: { ...process.env, ...env },
+      windowsHide: true,
+    }).unref()
+    return
+  }
+  const names = [String(process.pid), folder, newFolder]
+  spawn("sh", ["-c", ON_UNIX, "sh", ...names, ...(startsAgain ? command : [])], common).unref()
+}

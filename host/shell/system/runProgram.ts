@@ -1,0 +1,18 @@
+import { spawn } from "node:child_process"
+
+export interface ProgramResult {
+  /** Null: the program could not be started, or a signal has ended it. */
+  readonly code: number | null
+  readonly output: string
+}
+
+/** Runs a program of the system to its end. Arguments are passed one by one, never through a shell. */
+export function runProgram(program: string, args: readonly string[], env?: NodeJS.ProcessEnv): Promise<ProgramResult> {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, { env, stdio: ["ignore", "pipe", "ignore"], windowsHide: true })
+    const pieces: Buffer[] = []
+    child.stdout.on("data", (piece: Buffer) => pieces.push(piece))
+    child.once("error", () => resolve({ code: null, output: "" }))
+    child.once("close", (code) => resolve({ code, output: Buffer.concat(pieces).toString() }))
+  })
+}

@@ -1,0 +1,26 @@
+import { runProgram } from "../system/runProgram.ts"
+
+/** Keeps a browser's window above all others. False: this system offers no way. */
+export async function setAlwaysOnTop(browserPid: number, on: boolean): Promise<boolean> {
+  if (process.platform === "win32") return onWindows(browserPid, on)
+  return process.platform === "linux" && Boolean(process.env.DISPLAY) && onX11(browserPid, on)
+}
+
+async function onX11(browserPid: number, on: boolean): Promise<boolean> {
+  const { output } = await runProgram("wmctrl", ["-lp"])
+  const row = output.split("\n").find((line) => line.split(/\s+/)[2] === String(browserPid))
+  const id = row?.split(" ")[0]
+  if (!id) return false
+  return (await runProgram("wmctrl", ["-i", "-r", id, "-b", `${on ? "add" : "remove"},above`])).code === 0
+}
+
+const SET_WINDOW_POSITION = `
+$type = Add-Type -PassThru -Name Native -Namespace Pelmora -MemberDefinition '
+[DllImport("user32.dll")] public static extern bool SetWindowPos(IntPtr w, IntPtr after, int x, int y, int cx, int cy, uint flags);'
+$window = (Get-Process -Id $env:PMR_PID).MainWindowHandle
+if ($window -eq 0 -or -not $type::SetWindowPos($window, [IntPtr][int]$env:PMR_AFTER, 0, 0, 0, 0, 0x13)) { exit 1 }`
+
+async function onWindows(browserPid: number, on: boolean): Promise<boolean> {
+  const env = { ...process.env, PMR_PID: String(browserPid), PMR_AFTER: on ? "-1" : "-2" }
+  return (await runProgram("powershell", ["-NoProfile", "-Command", SET_WINDOW_POSITION], env)).code === 0
+}

@@ -1,0 +1,54 @@
+import { existsSync, readFileSync } from "node:fs"
+import { PAGE_ORIGIN } from "../address.ts"
+import type { Session } from "../protocol/connection.ts"
+import type { SchemeAnswer } from "../shell.ts"
+
+/** The browser loads this address out of sight, so it must not be the page itself. */
+const INSTALL_PAGE = `${PAGE_ORIGIN}/shell/install.html`
+const MANIFEST_ID = `${PAGE_ORIGIN}/`
+
+/** The same in every version: the browser asks the user about a changed name or icon. */
+const MANIFEST = {
+  id: "/",
+  name: "Pelmora",
+  start_url: "/",
+  scope: "/",
+  display: "standalone",
+  display_override: ["window-controls-overlay"],
+  theme_color: "#0B0C10",
+  background_color: "#0B0C10",
+  icons: [{ src: "/shell/icon.png", sizes: "192x192", type: "image/png" }],
+}
+
+/** The files by which the browser knows the page as an application with a window of its own. */
+export function readWebAppFile(address: string, icon: string): SchemeAnswer | null {
+  switch (address) {
+    case INSTALL_PAGE:
+      return answer("text/html", `<link rel="manifest" href="/shell/manifest.json">`)
+    case `${PAGE_ORIGIN}/shell/manifest.json`:
+      return answer("application/manifest+json", JSON.stringify(MANIFEST))
+    case `${PAGE_ORIGIN}/shell/icon.png`:
+      return existsSync(icon) ? answer("image/png", readFileSync(icon)) : { status: 404 }
+    default:
+      return null
+  }
+}
+
+/** Of this address the browser makes a document that nobody sees. */
+export const isInstallPage = (address: string): boolean => address === INSTALL_PAGE
+
+const answer = (type: string, body: string | Uint8Array): SchemeAnswer => ({
+  status: 200,
+  headers: { "Content-Type": type },
+  body,
+})
+
+/** Opens the window. Fails when the application is not installed in this browser. */
+export async function launchWebApp(browser: Session): Promise<void> {
+  await browser.send("PWA.launch", { manifestId: MANIFEST_ID })
+}
+
+export async function installWebApp(browser: Session): Promise<void> {
+  await browser.send("PWA.install", { manifestId: MANIFEST_ID, installUrlOrBundleUrl: INSTALL_PAGE })
+  await browser.send("PWA.changeAppUserSettings", { manifestId: MANIFEST_ID, displayMode: "standalone" })
+}

@@ -1,5 +1,13 @@
 import { AnimatePresence, motion } from "framer-motion"
-import { type CSSProperties, type ReactNode, type Ref, useImperativeHandle, useRef } from "react"
+import {
+  type CSSProperties,
+  type ReactNode,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react"
 import { createPortal } from "react-dom"
 import { cx } from "./cx.ts"
 import { useEscape } from "./escape.ts"
@@ -22,6 +30,8 @@ export interface FloatingPanelProps {
   place: PanelPlace | null
   onClose: () => void
   children?: ReactNode
+  /** Moves up when it would reach below the window. */
+  staysInside?: boolean
   /** The panel grows out of its upper or its lower edge. */
   from?: "above" | "below"
   className?: string | undefined
@@ -66,10 +76,14 @@ export function FloatingPanel({ place, onClose, children, from = "above", ...res
 
 type PanelProps = Omit<FloatingPanelProps, "onClose" | "place"> & { place: PanelPlace }
 
-function Panel({ place, children, from, className, role, label, ref }: PanelProps) {
+function Panel({ place, children, from, staysInside, className, role, label, ref }: PanelProps) {
   const panel = useRef<HTMLDivElement>(null)
+  const [moveUp, setMoveUp] = useState(0)
   useImperativeHandle(ref, () => panel.current!)
   useFocusInside(panel, true, "popover")
+  useLayoutEffect(() => {
+    if (staysInside && panel.current) setMoveUp(overhangBelow(panel.current, place.top ?? 0))
+  }, [staysInside, place.top])
   const away = { opacity: 0, scale: 0.98, y: from === "below" ? 6 : -6 }
   return (
     <motion.div
@@ -78,7 +92,7 @@ function Panel({ place, children, from, className, role, label, ref }: PanelProp
       aria-label={label}
       tabIndex={-1}
       className={cx("menu floating", className)}
-      style={scaled(place)}
+      style={scaled({ ...place, top: place.top && place.top - moveUp })}
       initial={away}
       animate={{ opacity: 1, scale: 1, y: 0 }}
       exit={away}
@@ -89,6 +103,10 @@ function Panel({ place, children, from, className, role, label, ref }: PanelProp
       {children}
     </motion.div>
   )
+}
+
+function overhangBelow(panel: HTMLElement, top: number): number {
+  return Math.max(0, top + panel.offsetHeight * textScale() + 8 - window.innerHeight)
 }
 
 /** The panel itself is drawn at the user's text size, so its measures have to be given in that scale. */

@@ -1,0 +1,84 @@
+import { Archive, CalendarClock, Link2, Pencil, Trash2, Unlink2 } from "lucide-react"
+import { useState } from "react"
+import type { Chat } from "../../../common/records/chat.ts"
+import { useAppStore } from "../../state/store.ts"
+import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../kit/index.ts"
+
+interface ChatMenuProps {
+  chat: Chat
+  isScheduled: boolean
+  /** Null while it is closed. */
+  place: PanelPlace | null
+  onClose: () => void
+  onRename: () => void
+}
+
+export function ChatMenu({ place, onClose, ...rest }: ChatMenuProps) {
+  return (
+    <FloatingPanel staysInside place={place && inWindow(place)} onClose={onClose} role="menu" label="Chat">
+      <ChatMenuContent {...rest} onClose={onClose} />
+    </FloatingPanel>
+  )
+}
+
+const WIDTH_PX = 224
+
+function inWindow(place: PanelPlace): PanelPlace {
+  return { ...place, left: Math.min(place.left, window.innerWidth - WIDTH_PX - 8), width: WIDTH_PX }
+}
+
+function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenuProps, "place">) {
+  const [isDeleting, setIsDeleting] = useState(false)
+  const app = useAppStore.getState()
+  const choose = (act: () => unknown) => () => {
+    onClose()
+    void act()
+  }
+  if (isDeleting) {
+    return (
+      <div className="ask">
+        <h3>Delete “{chat.title}”?</h3>
+        <p>This permanently deletes the chat and its messages. This can't be undone.</p>
+        <footer>
+          <Button variant="subtle" size="sm" onClick={() => setIsDeleting(false)}>
+            Cancel
+          </Button>
+          <Button variant="danger" size="sm" onClick={choose(() => app.deleteChat(chat.id))}>
+            Delete
+          </Button>
+        </footer>
+      </div>
+    )
+  }
+  const linked = (chat.linkedChatIds ?? []).map((id) => app.chats[id]).filter((other) => other !== undefined)
+  return (
+    <>
+      <MenuItem icon={<Pencil className="i" />} onClick={choose(onRename)}>
+        Rename chat
+      </MenuItem>
+      <MenuItem icon={<Link2 className="i" />} onClick={choose(() => app.startLinking(chat.id))}>
+        Link chat…
+      </MenuItem>
+      {linked.map((other) => (
+        <MenuItem
+          key={other.id}
+          icon={<Unlink2 className="i" />}
+          title={other.title}
+          onClick={choose(() => app.unlinkChats(chat.id, other.id))}
+        >
+          Unlink “{other.title}”
+        </MenuItem>
+      ))}
+      <MenuItem icon={<CalendarClock className="i" />} onClick={choose(() => app.scheduleChat(chat.id))}>
+        {isScheduled ? "Schedule again…" : "Put on a schedule…"}
+      </MenuItem>
+      <MenuItem icon={<Archive className="i" />} onClick={choose(() => app.archiveChat(chat.id))}>
+        Archive chat
+      </MenuItem>
+      <hr />
+      <MenuItem danger icon={<Trash2 className="i" />} onClick={() => setIsDeleting(true)}>
+        Delete chat…
+      </MenuItem>
+    </>
+  )
+}

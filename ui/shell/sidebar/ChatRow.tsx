@@ -1,0 +1,137 @@
+import { Archive, Ellipsis, Link2, Pencil } from "lucide-react"
+import { type CSSProperties, memo, useState } from "react"
+import type { Chat } from "../../../common/records/chat.ts"
+import { useViewport } from "../../mobile/viewport.ts"
+import { useAppStore } from "../../state/store.ts"
+import { cx, IconButton, type PanelPlace, RenameBox } from "../kit/index.ts"
+import { ChatMarks } from "./ChatMarks.tsx"
+import { ChatMenu } from "./ChatMenu.tsx"
+import { ChatStatusDot } from "./ChatStatusDot.tsx"
+import { useChatDrag } from "./chatDrag.ts"
+import { countOf } from "./deleteProjectText.ts"
+import { type RowInTree, RowName, RowTools, SidebarRow } from "./SidebarRow.tsx"
+
+interface ChatRowProps extends RowInTree {
+  chat: Chat
+  depth: 0 | 1
+  forkDepth: number
+  parentTitle: string | undefined
+  projectId: string
+  groupId: string | null
+}
+
+const INDENT_PX = { list: 14, fork: 10 }
+const MAX_FORK_INDENTS = 4
+
+export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
+  const { chat, depth, forkDepth, parentTitle, projectId, groupId, ...row } = props
+  const { isMobile } = useViewport()
+  const isActive = useAppStore((state) => state.activeChatId === chat.id)
+  const routine = useAppStore((state) => state.routines.find((one) => one.id === chat.routineId))
+  const linking = useAppStore((state) =>
+    state.linkingFrom ? (state.linkingFrom === chat.id ? "source" : "target") : null,
+  )
+  const [isRenaming, setIsRenaming] = useState(false)
+  const [menuPlace, setMenuPlace] = useState<PanelPlace | null>(null)
+  const { edge, ...drag } = useChatDrag(chat.id, { projectId, groupId }, !isRenaming && !linking)
+
+  const open = () => {
+    const { linkingFrom, cancelLinking, linkChats, selectChat } = useAppStore.getState()
+    if (!linkingFrom) selectChat(chat.id)
+    else if (linkingFrom === chat.id) cancelLinking()
+    else linkChats(linkingFrom, chat.id)
+  }
+  const finishRenaming = (typed: string | null) => {
+    const title = typed?.trim()
+    if (title) useAppStore.getState().renameChat(chat.id, title)
+    setIsRenaming(false)
+  }
+  const indent: CSSProperties & Record<"--in", string> = {
+    "--in": `${INDENT_PX.list * depth + INDENT_PX.fork * Math.min(forkDepth, MAX_FORK_INDENTS)}px`,
+  }
+
+  return (
+    <>
+      <SidebarRow
+        {...row}
+        {...drag}
+        level={depth + 2}
+        data-chat-id={chat.id}
+        className={cx("chat", edge && `drop-${edge}`, linking && `link-${linking}`)}
+        style={indent}
+        title={rowTooltip(linking, forkDepth, parentTitle)}
+        aria-current={isActive ? "page" : undefined}
+        onClick={open}
+        onRename={() => setIsRenaming(true)}
+        onContextMenu={(event) => {
+          event.preventDefault()
+          event.stopPropagation()
+          setMenuPlace({ left: event.clientX, top: event.clientY })
+        }}
+      >
+        <ChatMarks chat={chat} forkDepth={forkDepth} routine={routine} />
+        <ChatStatusDot chat={chat} />
+        {isRenaming ? (
+          <RenameBox value={chat.title} label="Chat title" onDone={finishRenaming} />
+        ) : (
+          <>
+            <RowName onRename={() => setIsRenaming(true)}>{chat.title}</RowName>
+            <RowTools>
+              {isMobile ? (
+                <IconButton
+                  title="More actions"
+                  className="small"
+                  onClick={({ currentTarget }) => {
+                    const { right, bottom } = currentTarget.getBoundingClientRect()
+                    setMenuPlace({ left: right, top: bottom + 4 })
+                  }}
+                >
+                  <Ellipsis className="i i14" />
+                </IconButton>
+              ) : (
+                <>
+                  <IconButton title="Rename chat" className="small" onClick={() => setIsRenaming(true)}>
+                    <Pencil className="i i12" />
+                  </IconButton>
+                  <IconButton
+                    title="Archive"
+                    className="small"
+                    onClick={() => useAppStore.getState().archiveChat(chat.id)}
+                  >
+                    <Archive className="i i12" />
+                  </IconButton>
+                </>
+              )}
+            </RowTools>
+            <LinkBadge count={chat.linkedChatIds?.length ?? 0} />
+          </>
+        )}
+      </SidebarRow>
+      <ChatMenu
+        chat={chat}
+        isScheduled={routine !== undefined}
+        place={menuPlace}
+        onClose={() => setMenuPlace(null)}
+        onRename={() => setIsRenaming(true)}
+      />
+    </>
+  )
+})
+
+function LinkBadge({ count }: { count: number }) {
+  if (count === 0) return null
+  return (
+    <small title={`Linked to ${countOf(count, "chat")} - right-click to manage`}>
+      <Link2 className="i i12" />
+      {count > 1 && count}
+    </small>
+  )
+}
+
+function rowTooltip(linking: "source" | "target" | null, forkDepth: number, parentTitle: string | undefined): string {
+  if (linking === "source") return "Linking from here - click another chat to link, Esc to cancel"
+  if (linking === "target") return "Click to link these two chats"
+  if (forkDepth === 0) return "Drag to reorder · right-click for options · double-click to rename"
+  const levels = forkDepth > 1 ? ` · ${forkDepth} levels deep` : ""
+  return `Fork of “${parentTitle}”${levels} - drag to reorder · right-click for options`
+}

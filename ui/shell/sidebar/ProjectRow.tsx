@@ -1,0 +1,108 @@
+import { ChevronDown, Folder, Pencil, Trash2 } from "lucide-react"
+import { useRef, useState } from "react"
+import type { Project } from "../../../common/records/workspace.ts"
+import { useAppStore } from "../../state/store.ts"
+import { AnchoredPopover, Button, cx, IconButton, RenameBox } from "../kit/index.ts"
+import { deleteProjectText } from "./deleteProjectText.ts"
+import { useHeaderDrop } from "./headerDrop.ts"
+import { type RowInTree, RowName, RowTools, SidebarRow } from "./SidebarRow.tsx"
+
+export function ProjectRow({ project, isOpen, ...row }: RowInTree & { project: Project; isOpen: boolean }) {
+  const isActive = useAppStore((state) => state.activeProjectId === project.id)
+  const [isRenaming, setIsRenaming] = useState(false)
+  const { isOver, ...drop } = useHeaderDrop({ projectId: project.id, groupId: null })
+
+  const toggle = () => {
+    const { selectProject, toggleProjectCollapsed } = useAppStore.getState()
+    selectProject(project.id)
+    toggleProjectCollapsed(project.id)
+  }
+  const finishRenaming = (name: string | null) => {
+    if (name !== null) useAppStore.getState().renameProject(project.id, name)
+    setIsRenaming(false)
+  }
+
+  return (
+    <SidebarRow
+      {...row}
+      {...drop}
+      level={1}
+      className={cx("project", { current: isActive, closed: !isOpen, over: isOver })}
+      aria-expanded={isOpen}
+      onClick={toggle}
+      onRename={() => setIsRenaming(true)}
+    >
+      <ChevronDown className="i i12" />
+      <Folder className="i i14" />
+      {isRenaming ? (
+        <RenameBox value={project.name} label="Project name" onDone={finishRenaming} />
+      ) : (
+        <>
+          <RowName onRename={() => setIsRenaming(true)}>{project.name}</RowName>
+          <RowTools>
+            <IconButton title="Rename project" className="small" onClick={() => setIsRenaming(true)}>
+              <Pencil className="i i12" />
+            </IconButton>
+            <DeleteProjectButton project={project} />
+          </RowTools>
+        </>
+      )}
+    </SidebarRow>
+  )
+}
+
+const QUESTION_HEIGHT_PX = 124
+
+function DeleteProjectButton({ project }: { project: Project }) {
+  const button = useRef<HTMLButtonElement>(null)
+  const [isOpen, setIsOpen] = useState(false)
+  const close = () => setIsOpen(false)
+  const hasRoomAbove = (button.current?.getBoundingClientRect().top ?? 0) - QUESTION_HEIGHT_PX >= 8
+  return (
+    <>
+      <IconButton
+        ref={button}
+        title="Delete project"
+        danger
+        className={cx("small", { shown: isOpen })}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <Trash2 className="i i12" />
+      </IconButton>
+      <AnchoredPopover
+        anchorRef={button}
+        open={isOpen}
+        onClose={close}
+        placement={hasRoomAbove ? "up" : "down"}
+        align="right"
+        width={216}
+        gap={8}
+        className="ask"
+        role="dialog"
+        label="Delete project"
+      >
+        <h3>Delete “{project.name}”?</h3>
+        <DeleteProjectText project={project} />
+        <footer>
+          <Button variant="subtle" size="sm" onClick={close}>
+            Cancel
+          </Button>
+          <Button
+            variant="danger"
+            size="sm"
+            onClick={() => {
+              close()
+              useAppStore.getState().deleteProject(project.id)
+            }}
+          >
+            Delete
+          </Button>
+        </footer>
+      </AnchoredPopover>
+    </>
+  )
+}
+
+function DeleteProjectText({ project }: { project: Project }) {
+  return <p>{useAppStore((state) => deleteProjectText(project, state.chats))}</p>
+}

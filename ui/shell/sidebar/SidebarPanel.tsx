@@ -1,0 +1,91 @@
+import { FolderPlus, FolderTree, LayoutGrid, Link, Search, SquarePen, SquareTerminal } from "lucide-react"
+import { useState } from "react"
+import { useViewport } from "../../mobile/viewport.ts"
+import { useAppStore } from "../../state/store.ts"
+import { Button, cx, EmptyState } from "../kit/index.ts"
+import { createNewProject } from "./createNewProject.ts"
+import { GroupNameBox } from "./GroupNameBox.tsx"
+import { ProjectTree } from "./ProjectTree.tsx"
+import { SharedChatBox } from "./SharedChatBox.tsx"
+import { SidebarHead } from "./SidebarHead.tsx"
+
+export function SidebarPanel({ onShowArchive }: { onShowArchive: () => void }) {
+  const { isMobile } = useViewport()
+  const hasProjects = useAppStore((state) => state.projects.length > 0)
+  const [filter, setFilter] = useState("")
+  const [opensShared, setOpensShared] = useState(false)
+  // Another number makes a new, empty box.
+  const [groupBox, setGroupBox] = useState(0)
+  const { createChat, createTerminal, createWorktreeTerminal } = useAppStore.getState()
+
+  return (
+    <aside className="sidebar" aria-label="Projects">
+      <SidebarHead onShowArchive={onShowArchive} />
+      {!isMobile && <MultiViewSwitch />}
+      <div className="side-new">
+        <Button variant="fill" onClick={() => createChat()}>
+          <SquarePen className="i" /> New chat
+        </Button>
+        <Button
+          variant="fill"
+          title="New terminal — Shift+click for an isolated git worktree"
+          onClick={(event) => void (event.shiftKey ? createWorktreeTerminal() : createTerminal())}
+        >
+          <SquareTerminal className="i" /> Terminal
+        </Button>
+        <Button variant="subtle" size="sm" onClick={() => setGroupBox(groupBox + 1)}>
+          <FolderTree className="i" /> New group
+        </Button>
+        <Button variant="subtle" size="sm" onClick={createNewProject}>
+          <FolderPlus className="i" /> New project
+        </Button>
+      </div>
+      <button
+        type="button"
+        className={cx("side-row", { on: opensShared })}
+        title="Open a conversation someone shared with you by link"
+        aria-expanded={opensShared}
+        onClick={() => setOpensShared(!opensShared)}
+      >
+        <Link className="i" /> Open a shared chat
+      </button>
+      <SharedChatBox open={opensShared} onClose={() => setOpensShared(false)} />
+      {groupBox > 0 && <GroupNameBox key={groupBox} onClose={() => setGroupBox(0)} />}
+      <label className="field small">
+        <Search className="i i14" />
+        <input
+          type="search"
+          placeholder="Filter projects and chats"
+          value={filter}
+          onChange={(event) => setFilter(event.target.value)}
+        />
+      </label>
+      {hasProjects ? (
+        <ProjectTree filter={filter} />
+      ) : (
+        <EmptyState
+          icon={<FolderPlus className="i" />}
+          title="Start your first project"
+          action={<Button onClick={createNewProject}>New project</Button>}
+        >
+          A project is a working folder the assistant can read and edit.
+        </EmptyState>
+      )}
+    </aside>
+  )
+}
+
+function MultiViewSwitch() {
+  const isOn = useAppStore((state) => state.ui.multiView)
+  return (
+    <button
+      type="button"
+      role="switch"
+      aria-checked={isOn}
+      className="side-row"
+      onClick={() => useAppStore.getState().toggleMultiView()}
+    >
+      <LayoutGrid className="i" /> Multi-view <i className={cx("switch small", { on: isOn })} />
+    </button>
+  )
+}

@@ -1,0 +1,25 @@
+import { FolderPlus, PanelLeftOpen, SquarePen, SquareTerminal } from "lucide-react"
+import { useAppStore } from "../../state/store.ts"
+import { IconButton } from "../kit/index.ts"
+import { createNewProject } from "./createNewProject.ts"
+
+export function SidebarRail() {
+  const { patchUI, createChat, createTerminal } = useAppStore.getState()
+  return (
+    <aside className="rail" aria-label="Projects">
+      <IconButton title="Show sidebar" onClick={() => patchUI({ sidebarCollapsed: false })}>
+        <PanelLeftOpen className="i" />
+      </IconButton>
+      <hr />
+      <IconButton title="New chat" onClick={() => createChat()}>
+        <SquarePen className="i" />
+      </IconButton>
+      <IconButton title="New terminal" onClick={() => createTerminal()}>
+        <SquareTerminal className="i" />
+      </IconButton>
+      <IconButton title="New project" onClick={createNewProject}>
+        <FolderPlus className="i" />
+      </IconButton>
+    </aside>
+  )
+}

@@ -1,0 +1,66 @@
+import type { ComponentProps, ReactNode } from "react"
+import { cx, wholeTextWhenCut } from "../kit/index.ts"
+
+/** What the tree tells each of its rows. */
+export interface RowInTree {
+  readonly rowKey: string
+  /** Tab reaches one row of the tree; arrows go on from there. */
+  readonly isTabStop: boolean
+}
+
+interface SidebarRowProps extends Omit<ComponentProps<"div">, "role" | "tabIndex">, RowInTree {
+  level: number
+  /** F2 begins it. */
+  onRename?: (() => void) | undefined
+}
+
+export function SidebarRow({ rowKey, isTabStop, level, onRename, className, ...rest }: SidebarRowProps) {
+  return (
+    <div
+      role="treeitem"
+      data-row={rowKey}
+      tabIndex={isTabStop ? 0 : -1}
+      aria-level={level}
+      className={cx("row", className)}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget) return
+        if (event.key === "F2") onRename?.()
+        else if (event.key === "Enter" || event.key === " ") event.currentTarget.click()
+        else return
+        event.preventDefault()
+      }}
+      {...rest}
+    />
+  )
+}
+
+/** The name of a row, on one line. A double click begins to rename it. */
+export function RowName({ children, onRename }: { children: string; onRename?: () => void }) {
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has F2
+    <span
+      onMouseEnter={wholeTextWhenCut}
+      onDoubleClick={(event) => {
+        event.stopPropagation()
+        onRename?.()
+      }}
+    >
+      {children}
+    </span>
+  )
+}
+
+/** Buttons that appear with the pointer or the focus, over the end of the name. */
+export function RowTools({ children }: { children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses of its buttons from the row
+    // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses of its buttons from the row
+    <div
+      className="tools"
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,5 +1,6 @@
 import type { Route } from "../http.ts"
 import * as accounts from "./accounts.ts"
+import * as brain from "./brain.ts"
 import * as browserSignIn from "./browserSignIn.ts"
 import * as chats from "./chats.ts"
 import * as coediting from "./coediting.ts"
@@ -11,6 +12,7 @@ import * as quiet from "./quiet.ts"
 import * as shares from "./shares.ts"
 import * as teams from "./teams.ts"
 import * as twoStep from "./twoStep.ts"
+import * as vaults from "./vaults.ts"
 import * as versions from "./versions.ts"
 
 interface Area {
@@ -30,6 +32,8 @@ export const areas: readonly Area[] = [
   shares,
   coediting,
   versions,
+  vaults,
+  brain,
   modelProxy,
   computer,
   quiet,

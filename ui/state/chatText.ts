@@ -17,8 +17,8 @@ export function plainText(text: string): string {
   return text
     .replace(/<(think|thinking)>[\s\S]*?(<\/\1>|$)/gi, " ")
     .replace(/```[\s\S]*?(```|$)/g, " ")
-    .replace(/<[^>]*>/g, " ")
-    .replace(/^#{1,6}\s/gm, " ")
+    .replace(/<[a-z/!][^>]*>/gi, " ")
+    .replace(/^[ \t]*#{1,6}\s/gm, " ")
     .replace(/[*_`~]/g, " ")
     .replace(/\s+/g, " ")
     .trim()

@@ -74,8 +74,9 @@ export function withoutRecords<Value>(
   records: Readonly<Record<string, Value>>,
   removed: ReadonlySet<string>,
 ): Readonly<Record<string, Value>> {
-  const ids = Object.keys(records)
-  return ids.some((id) => removed.has(id))
-    ? Object.fromEntries(ids.filter((id) => !removed.has(id)).map((id) => [id, records[id]!]))
-    : records
+  const gone = [...removed].filter((id) => id in records)
+  if (gone.length === 0) return records
+  const left = { ...records }
+  for (const id of gone) delete left[id]
+  return left
 }

@@ -127,7 +127,7 @@ export const connectionActions: Slice<ConnectionActions> = (set, get) => {
 
     async refreshPmrMcp() {
       const answer = await quietly(getBridge()?.mcp?.list?.("pmr"))
-      if (answer?.ok) set({ pmrMcpServers: answer.servers ?? [] })
+      if (answer) set({ pmrMcpServers: answer.ok ? answer.servers : [] })
     },
 
     async connectPmrMcp(server) {

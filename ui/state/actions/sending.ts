@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import type { Chat, QueuedMessage, SendOptions } from "../../../common/records/chat.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { cliEnginesAvailable } from "../../terminals/engines.ts"
 import { changeChat, withoutKey } from "../changes.ts"
@@ -33,7 +34,7 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
       engine,
       chatId: chat.id,
       messageId,
-      text: engine === "pmr" ? text : commandLinePrompt(text, options),
+      text: engine === "pmr" ? text : commandLinePrompt(text, options, newDocumentOf(chat, get().library)),
       assistant: chat.id === ASSISTANT_CHAT_ID,
       attempt: 0,
     })
@@ -91,4 +92,9 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
 
 function isSendable(text: string, options: SendOptions = {}): boolean {
   return Boolean(text.trim() || options.attachments?.length || options.mentions?.length)
+}
+
+/** The document beside the chat, while the command-line session does not know of it. */
+function newDocumentOf(chat: Chat, library: readonly LibraryEntry[]): LibraryEntry | undefined {
+  return chat.claudeSessionId ? undefined : library.find(({ id }) => id === chat.libraryDocId)
 }

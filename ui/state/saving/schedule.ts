@@ -15,7 +15,6 @@ export function startSaving(getState: () => AppStore): void {
   if (readState || !hasAppBridge()) return
   readState = getState
   window.addEventListener("pagehide", flushStateSave)
-  window.addEventListener("beforeunload", flushStateSave)
 }
 
 export function scheduleStateSave(): void {

@@ -60,7 +60,7 @@ export function followHost(set: SetState, get: GetState): void {
       return terminal ? { terminals: { ...terminals, [terminalId]: { ...terminal, isAlive: false } } } : {}
     }),
   )
-  window.addEventListener("beforeunload", () => pageService("stopAllSubAgents")?.())
+  window.addEventListener("pagehide", () => pageService("stopAllSubAgents")?.())
 }
 
 /** Keeps the account current while somebody looks. */

@@ -1,0 +1,43 @@
+import { expect, test } from "vitest"
+import type { Chat, ChatMessage } from "../../common/records/chat.ts"
+import { chatSummaryLine, parseSharedChatMessages, plainText, sharedChatAuthors } from "./chatText.ts"
+import { sharedChatItems, withoutPaths } from "./sharedChats.ts"
+
+const answer = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: text,
+  role: "assistant",
+  segments: [{ kind: "text", text }],
+  createdAt: 1,
+  ...fields,
+})
+
+const texts = [
+  ["<think>hm</think># **Paris** is\n`big`", "Paris is big"],
+  ["```js\ncode()\n```\n<b>Done</b> ~now~", "Done now"],
+  ["a < b and b > c", "a < b and b > c"],
+] as const
+
+test.each(texts)("%j reads as %j", (text, expected) => expect(plainText(text)).toBe(expected))
+
+const summaries = [
+  [[], "No assistant prose yet - only tool calls or interactive widgets."],
+  [[answer("`x`"), answer("still", { streaming: true })], "1 response · x"],
+  [[answer("one"), answer("y".repeat(361))], `2 responses · last: ${"y".repeat(359)}…`],
+] as const
+
+test.each(summaries)("a chat without a summary shows what was answered last", (messages, expected) => {
+  expect(chatSummaryLine({ messages })).toBe(expected)
+})
+
+test("a shared chat arrives with its authors and without paths of another computer", () => {
+  const file = { id: "f", name: "a.txt", kind: "file", bytes: 1, path: "/home/ada/a.txt", modelText: "secret" } as const
+  const chat = { messages: [answer("hi", { role: "user", attachments: [file] })] } as unknown as Chat
+  const account = { id: "a1", email: "ada@example.org", displayName: null }
+  const content = JSON.stringify(sharedChatItems(chat, account as never))
+  expect(content).not.toContain("secret")
+  expect(parseSharedChatMessages(content).map(withoutPaths)).toEqual([
+    answer("hi", { role: "user", attachments: [{ id: "f", name: "a.txt", kind: "file", bytes: 1 }] }),
+  ])
+  expect(sharedChatAuthors(content)).toEqual({ hi: { name: account.email, email: account.email, id: "a1" } })
+  expect([parseSharedChatMessages("{"), sharedChatAuthors("[1]")]).toEqual([[], {}])
+})

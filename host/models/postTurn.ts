@@ -1,5 +1,6 @@
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import { httpFetch } from "../http.ts"
+import { encodeBody } from "./encodeBody.ts"
 import { buildBody, type SendOptions } from "./requestBody.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
@@ -29,7 +30,7 @@ export async function postTurn(
   const response = await httpFetch(addressOf(request, send), {
     method: "POST",
     headers: { "Content-Type": "application/json", Accept: "text/event-stream", ...credentialsOf(request) },
-    body: JSON.stringify(buildBody(request, send)),
+    body: await encodeBody(buildBody(request, send)),
     signal,
   })
   if (response.ok) return { kind: "accepted", body: response.body ?? noBytes(), sentAt }

@@ -7,14 +7,16 @@ export interface ArtifactCaptureOptions {
   readonly width: number
 }
 
-export interface ArtifactCapture {
-  readonly ok: boolean
-  /** A data URL. */
-  readonly image?: string
-  readonly truncated?: boolean
-  readonly error?: string
-  readonly [field: string]: unknown
-}
+export type ArtifactCapture =
+  | {
+      readonly ok: true
+      readonly dataUrl: string
+      readonly width: number
+      readonly height: number
+      /** The artifact is taller than the picture. */
+      readonly truncated: boolean
+    }
+  | { readonly ok: false; readonly error: string }
 
 export const docHost = {
   docHost: {

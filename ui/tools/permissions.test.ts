@@ -60,6 +60,7 @@ test.each([
   ["desktop_act", { actions: [{ type: "click", mark: 3 }], _newApps: ["excel"] }, true],
   ["desktop_act", { actions: [{ type: "click", mark: 3 }], _newApps: [] }, false],
   ["browser_act", { actions: [{ type: "click", selector: "#btnSubmit" }] }, true],
+  ["browser_act", { actions: [{ action: "Click", text: "Delete" }] }, true],
   ["browser_act", { actions: [{ type: "hover", text: "Delete" }] }, false],
 ])("%s %j asks in auto: %s", (name, args, asks) => expect(needsApprovalInAuto(name, args)).toBe(asks))
 

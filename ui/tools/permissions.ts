@@ -108,17 +108,24 @@ function commandLine(command: string): string {
 const pressing = new Set(["click", "double_click", "invoke", "press", "select"])
 
 function isRiskyDesktopStep(step: JsonRecord): boolean {
-  const type = textOf(step.type)
+  const type = stepType(step)
   const acts = pressing.has(type) || ((type === "type" || type === "set_value") && Boolean(step.submit))
   return acts && namesRisk(step.name, step.name_contains, step.automation_id, step.key)
 }
 
 function isRiskyBrowserStep(step: JsonRecord): boolean {
-  const type = textOf(step.type)
-  const acts = type === "click" || type === "press" || ((type === "type" || type === "fill") && Boolean(step.submit))
+  const type = stepType(step)
+  const submits = Boolean(step.submit || step.enter)
+  const acts =
+    type === "click" || type === "press" || type === "key" || ((type === "type" || type === "fill") && submits)
   return acts && namesRisk(step.text, step.match, step.selector, step.key)
 }
 
+/** Read as the host reads it, so that no other spelling gets a step past the user. */
+const stepType = (step: JsonRecord): string =>
+  textOf(step.type || step.action)
+    .toLowerCase()
+    .replaceAll("-", "_")
 const namesRisk = (...controls: readonly unknown[]): boolean => controls.map(textOf).some(isRiskyControl)
 const stepsOf = (args: JsonRecord): readonly JsonRecord[] => listOf(args.actions).map(recordOf)
 const isAbsolute = (path: string): boolean => /^(?:[\\/]|[a-z]:)/i.test(path)

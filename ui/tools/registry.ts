@@ -1,15 +1,22 @@
-import type { JsonRecord } from "../../common/json.ts"
+import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { getBridge } from "../bridge.ts"
+import { type AppSpaceContext, appSpaceToolSchemas, runAppSpaceTool } from "./appSpace.ts"
+import { brainToolSchemas, runBrainTool } from "./brain.ts"
+import { runViewArtifact, viewArtifactSchema } from "./viewArtifact.ts"
+import { runWebSearch, webSearchSchema } from "./webSearch.ts"
 
 /** What a tool that is answered in the page knows of the turn that calls it. */
-export interface PageToolContext {
+export interface PageToolContext extends AppSpaceContext {
   readonly chatId: string
   /** "" without a working folder. */
   readonly folder: string
   /** Whether the chat's model can be given sound. */
   readonly hearing: boolean
+  /** The team whose Company Brain is used; null for the account's own. */
+  readonly brainOrgId: string | null
   artifacts(): readonly ChatArtifact[]
 }
 
@@ -17,10 +24,19 @@ export interface PageToolContext {
 export interface PageTool {
   /** By their names the family is found. Which of them a turn offers is for the turn to say. */
   readonly schemas: readonly ToolSchema[]
-  run(name: string, args: JsonRecord, context: PageToolContext): Promise<ToolResult>
+  /** Nothing: the call is for somebody else after all. */
+  run(name: string, args: JsonRecord, context: PageToolContext): Promise<ToolResult | undefined>
 }
 
-const pageTools: readonly PageTool[] = []
+const pageTools: readonly PageTool[] = [
+  { schemas: appSpaceToolSchemas, run: runAppSpaceTool },
+  { schemas: brainToolSchemas, run: (name, args, { brainOrgId }) => runBrainTool(name, args, brainOrgId) },
+  {
+    schemas: [viewArtifactSchema],
+    run: (_name, args, { artifacts }) => runViewArtifact(args, artifacts(), getBridge()?.captureArtifact),
+  },
+  { schemas: [webSearchSchema], run: (_name, args) => runWebSearch(textOf(args.query)) },
+]
 
 const toolByName = new Map(
   pageTools.flatMap((tool) => tool.schemas.map((schema) => [schema.function.name, tool] as const)),

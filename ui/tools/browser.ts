@@ -1,0 +1,95 @@
+import type { HostBridge } from "../../common/bridge.ts"
+import { isRecord } from "../../common/json.ts"
+import type { ToolSchema } from "../../common/records/models.ts"
+import { toolFailure } from "../../common/tools/result.ts"
+import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
+
+const marks = flag("Number the controls in the screenshot and list them.")
+const fullPage = flag("The whole page, up to 4000 pixels tall.")
+const screenshot = flag("Default true.")
+
+const step = record({
+  "type*": choice([
+    "click",
+    "double_click",
+    "right_click",
+    "hover",
+    "drag",
+    "type",
+    "keys",
+    "select",
+    "press",
+    "scroll",
+    "wait",
+    "back",
+    "forward",
+  ]),
+  mark: number("A control by its number in the latest screenshot."),
+  selector: text("A control by its CSS selector."),
+  text: text('The text to type; for other steps the text of the control that is meant. For "wait": text to wait for.'),
+  match: text("For type, keys and select: the label or text of the field."),
+  value: text("For select: the option."),
+  key: text('For press, such as "Enter" or "Control+A".'),
+  clear: flag("Empty the field before typing."),
+  submit: flag("Press Enter after typing."),
+  direction: choice(["up", "down", "top", "bottom"], "For scroll."),
+  amount: number("For scroll: pixels."),
+  ms: number("For wait."),
+  timeout_ms: number("How long to wait for the control or text."),
+  x: number("Coordinates in the page, when nothing else finds the place."),
+  y: number(),
+  to_mark: number("For drag: where to drop."),
+  to_selector: text(),
+  to_text: text(),
+  to_x: number(),
+  to_y: number(),
+  delay_ms: number("For keys: the pause between them."),
+})
+
+export const browserToolSchemas: readonly ToolSchema[] = [
+  toolSchema(
+    "browser_open",
+    "Open a web page in your own hidden browser and see it. Public sites and servers on this machine. With marks, its controls are numbered.",
+    {
+      "url*": text(),
+      marks,
+      width: number("Default 1280, 320 to 1600."),
+      height: number("Default 800, 240 to 2000."),
+      wait_for: text("A CSS selector or text to wait for."),
+      full_page: fullPage,
+      screenshot,
+      settle_ms: number("How long to let the page come to rest. Default 350, at most 10000."),
+      timeout_ms: number("Default 20000, at most 60000."),
+    },
+  ),
+  toolSchema(
+    "browser_act",
+    "Do up to 12 steps on the open page and see the result. Prefer `mark`, then `text` or `selector`, coordinates last.",
+    { "actions*": list(step, "At most 12 steps, done in order."), marks, full_page: fullPage, screenshot },
+  ),
+  toolSchema("browser_read", "Read the open page as text, its controls, its links or its HTML.", {
+    mode: choice(["text", "elements", "links", "html"], "Default text."),
+    selector: text("Only this part of the page."),
+    max_chars: number("Default 30000."),
+  }),
+  toolSchema("browser_close", "Close your browser page.", {}),
+]
+
+export const browserToolNames: readonly string[] = browserToolSchemas.map((schema) => schema.function.name)
+
+export const BROWSER_SCREENSHOT_NOTE = "The screenshot follows as an image. Look at it before you describe the page."
+export const BROWSER_AFTER_ACTIONS_NOTE =
+  "The screenshot after these actions follows as an image. Check that what you intended actually happened."
+export const BROWSER_MARKS_NOTE =
+  "The controls are numbered in the screenshot and listed in `marks`; target one with `mark: n` in browser_act."
+
+export const hasBrowserBridge = (browser: HostBridge["browser"]): boolean =>
+  typeof browser?.open === "function" && typeof browser.act === "function"
+
+export const browserToolError = toolFailure
+
+/** Parts the picture of an answer from the rest, which the model reads as text. */
+export function splitScreenshot(answer: unknown): { images: string[]; body: Record<string, unknown> } {
+  const { screenshot: picture, ...body } = isRecord(answer) ? answer : {}
+  return { images: typeof picture === "string" && picture.startsWith("data:image/") ? [picture] : [], body }
+}

@@ -1,0 +1,159 @@
+import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
+import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import type { ChatArtifact } from "../../common/records/chat.ts"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import { hasAccessClass } from "../../common/tools/access.ts"
+import { type AppSpaceContext, appSpaceToolSchemas, runAppSpaceTool } from "./appSpace.ts"
+import { brainToolSchemas, runBrainTool } from "./brain.ts"
+import { browserToolSchemas, splitScreenshot } from "./browser.ts"
+import { compactUiElements, desktopToolSchemas, isAgentDesktopTarget } from "./desktop.ts"
+import { runViewArtifact } from "./viewArtifact.ts"
+
+// The account's server: what it was asked, and what it answers.
+const asked: unknown[][] = []
+let answers: Record<string, unknown> = {}
+beforeEach(() => {
+  asked.length = 0
+  answers = {}
+  const api = async (method: string, ...args: unknown[]) => {
+    asked.push([method, ...args])
+    const data = answers[method]
+    return data === undefined ? { ok: false, error: "No such thing.", status: 404 } : { ok: true, data }
+  }
+  vi.stubGlobal("pmr", { api })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const answerOf = (result: { result?: string } | undefined) => JSON.parse(result?.result ?? "null")
+
+describe("Company Brain", () => {
+  const entry = { id: "b1", title: "Refunds", kind: "policy", tags: [], content: "x".repeat(500), status: "active" }
+
+  test("a search answers excerpts and counts as no reading", async () => {
+    answers = { brainSearch: { entries: [entry] } }
+    const found = answerOf(await runBrainTool("brain_search", { query: "refund", limit: 99 }, "org"))
+    assert.equal(found.entries[0].excerpt.length, 300)
+    assert.deepEqual(asked, [["brainSearch", "refund", "org", 20]])
+  })
+
+  test("an entry is read by its exact title, and that is counted", async () => {
+    answers = { brainList: { entries: [{ ...entry, id: "b0", title: "Refunds abroad" }, entry] }, brainGet: entry }
+    assert.equal(answerOf(await runBrainTool("brain_read", { title: "refunds" }, null)).id, "b1")
+    assert.deepEqual(asked.at(-1), ["brainGet", "b1", true])
+    assert.deepEqual(answerOf(await runBrainTool("brain_read", { title: "Refund" }, null)), {
+      ok: false,
+      error: 'No Company Brain entry is called "Refund".',
+    })
+  })
+
+  test("what is saved stays a draft, unless active is asked for", async () => {
+    answers = { brainCreate: { ...entry, status: "draft" } }
+    const args = { title: "Refunds", content: "x", kind: "policy" }
+    assert.match(answerOf(await runBrainTool("brain_save", args, "")).note, /approve it on the Memory page/)
+    assert.deepInclude(asked[0]?.[1], {
+      org_id: null,
+      status: "draft",
+      sources: [{ type: "chat", label: "captured from a chat" }],
+    })
+  })
+
+  test("other tools are somebody else's", async () => {
+    assert.isUndefined(await runBrainTool("read_file", {}, null))
+  })
+})
+
+describe("app spaces", () => {
+  const cloudDocs: Partial<CloudDocument>[] = []
+  const context: AppSpaceContext = {
+    library: [{ id: "d1", title: "Orders" }],
+    cloudDocs: () => cloudDocs as CloudDocument[],
+    upload: async (id) => {
+      cloudDocs.push({ id: "c1", kind: "library", local_id: id })
+      return { ok: true }
+    },
+    reload: async () => {},
+  }
+
+  test("a document gets its copy on the server, then its app", async () => {
+    answers = { appProvision: { id: "a1", collections: ["orders"], connectors: [] } }
+    const args = { document: "orders", collections: ["orders"] }
+    assert.deepInclude(answerOf(await runAppSpaceTool("set_up_app_space", args, context)), { ok: true, app_id: "a1" })
+    assert.deepEqual(asked, [["appProvision", { document_id: "c1", collections: ["orders"], connectors: [] }]])
+  })
+
+  test("without an app the model is told what to do first", async () => {
+    const answer = answerOf(await runAppSpaceTool("read_app_data", { document: "d1" }, context))
+    assert.equal(answer.error, "This document has no app space yet. Call set_up_app_space first.")
+    const unknown = answerOf(await runAppSpaceTool("read_app_data", { document: "Bills" }, context))
+    assert.equal(unknown.error, 'No Library document matches "Bills".')
+  })
+
+  test("a schedule carries only the fields of its kind", async () => {
+    answers = { appForDoc: { id: "a1" }, appSetHandler: {}, appClearHandler: {} }
+    const args = { document: "d1", instructions: "Count", schedule_type: "daily", at_hour: 9, weekdays: [2] }
+    assert.isTrue(answerOf(await runAppSpaceTool("schedule_app", args, context)).scheduled)
+    assert.hasAllKeys(asked.at(-1)?.[2], [
+      "instructions",
+      "enabled",
+      "timezone",
+      "schedule_type",
+      "at_hour",
+      "at_minute",
+    ])
+    assert.isFalse(answerOf(await runAppSpaceTool("schedule_app", { document: "d1", off: true }, context)).scheduled)
+  })
+})
+
+describe("view_artifact", () => {
+  const artifact = { createdAt: 0, version: 1, source: "x" }
+  const artifacts: ChatArtifact[] = [
+    { ...artifact, id: "a", title: "Board", kind: "react", data: { n: 1 } },
+    { ...artifact, id: "b", title: "Page", kind: "html" },
+    { ...artifact, id: "c", title: "Report", kind: "doc" },
+  ]
+  const capture = vi.fn(async ({ width }: ArtifactCaptureOptions) => ({
+    ok: true as const,
+    dataUrl: "data:image/png;base64,",
+    width,
+    height: 700,
+    truncated: false,
+  }))
+
+  test("takes the latest that can be drawn, or the one that is named", async () => {
+    const latest = await runViewArtifact({ width: 5000 }, artifacts, capture)
+    assert.deepInclude(answerOf(latest), { ok: true, artifact: "Page", rendered: "1600×700" })
+    assert.lengthOf(latest.images ?? [], 1)
+    assert.equal(answerOf(await runViewArtifact({ artifact_id: "board" }, artifacts, capture)).artifact, "Board")
+    assert.deepEqual(capture.mock.lastCall?.[0], { kind: "react", source: "x", width: 900, data: { n: 1 } })
+  })
+
+  test.each([
+    [{ artifact_id: "Chart" }, artifacts, 'No artifact matches "Chart". Available: "Board" (a), "Page" (b).'],
+    [{}, [], "No interactive artifact has been created in this chat yet — there is nothing to view."],
+  ])("%j is answered with what there is", async (args, given, error) => {
+    assert.deepEqual(answerOf(await runViewArtifact(args, given, capture)), { ok: false, error })
+  })
+})
+
+test("pictures travel apart from the text, and controls say no more than they have", () => {
+  assert.deepEqual(splitScreenshot({ ok: true, screenshot: "data:image/png;x" }), {
+    images: ["data:image/png;x"],
+    body: { ok: true },
+  })
+  assert.deepEqual(splitScreenshot({ screenshot: "none" }), { images: [], body: {} })
+  assert.deepEqual(
+    compactUiElements([
+      { n: 1, type: "Edit", name: "Mail", id: "", enabled: false, x: 1, y: 2, patterns: ["toggle", "value"] },
+    ]),
+    [{ n: 1, type: "Edit", name: "Mail", disabled: true, at: [1, 2], background: ["click", "type"] }],
+  )
+  assert.deepEqual([{}, { where: " screen " }, { where: "vm1" }].map(isAgentDesktopTarget), [false, false, true])
+})
+
+test("every tool of the page is classed for the permission gate", () => {
+  const schemas = [...appSpaceToolSchemas, ...brainToolSchemas, ...browserToolSchemas, ...desktopToolSchemas]
+  assert.deepEqual(
+    schemas.map((schema) => schema.function.name).filter((name) => !hasAccessClass(name)),
+    [],
+  )
+})

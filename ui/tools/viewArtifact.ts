@@ -1,0 +1,69 @@
+import type { ArtifactCapture, ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import type { JsonRecord } from "../../common/json.ts"
+import type { ChatArtifact } from "../../common/records/chat.ts"
+import type { ToolResult } from "../../common/records/tools.ts"
+import { toolFailure } from "../../common/tools/result.ts"
+import { number, text, toolSchema } from "../../common/tools/schema.ts"
+
+const DEFAULT_WIDTH = 900
+const MIN_WIDTH = 320
+const MAX_WIDTH = 1600
+
+export const viewArtifactSchema = toolSchema(
+  "view_artifact",
+  "See a screenshot of an interactive artifact that you already created in this chat, rendered exactly as the user sees it, to verify the interface and catch layout, spacing, overflow and contrast problems that the automatic render check cannot. Use it when the user asks you to check or verify your work, or after building an interface. It defaults to the chat's most recent artifact. Fix a problem by emitting the full corrected module again.",
+  {
+    artifact_id: text("Which artifact, by id or title. Left out: the most recent one in the chat."),
+    width: number(`Viewport width in px to render at (default ${DEFAULT_WIDTH}; clamped ${MIN_WIDTH}–${MAX_WIDTH}).`),
+  },
+)
+
+type Capture = (options: ArtifactCaptureOptions) => Promise<ArtifactCapture>
+type InteractiveArtifact = ChatArtifact & { readonly kind: "react" | "html" }
+
+/** Whether an artifact can be drawn, and so looked at. */
+export const isInteractive = (artifact: ChatArtifact): artifact is InteractiveArtifact =>
+  (artifact.kind === "react" || artifact.kind === "html") && Boolean(artifact.source)
+
+export async function runViewArtifact(
+  args: JsonRecord,
+  artifacts: readonly ChatArtifact[],
+  capture: Capture | undefined,
+): Promise<ToolResult> {
+  if (!capture) return toolFailure("Artifact rendering is only available in the desktop app.")
+  const shown = artifacts.filter(isInteractive)
+  if (shown.length === 0)
+    return toolFailure("No interactive artifact has been created in this chat yet — there is nothing to view.")
+  const wanted = typeof args.artifact_id === "string" ? args.artifact_id.trim() : ""
+  const artifact = wanted ? artifactNamed(shown, wanted) : shown.at(-1)
+  if (!artifact) {
+    const available = shown.map(({ title, id }) => `"${title}" (${id})`).join(", ")
+    return toolFailure(`No artifact matches "${wanted}". Available: ${available}.`)
+  }
+
+  const { title, kind, source, data } = artifact
+  const width = Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, Math.round(Number(args.width) || DEFAULT_WIDTH)))
+  const captured = await capture({ kind, source, width, ...(data !== undefined && { data }) }).catch(failedCapture)
+  if (!captured.ok) return toolFailure(`Could not render "${title}": ${captured.error || "unknown error"}`)
+  const rendered = `${captured.width}×${captured.height}`
+  const cut = captured.truncated ? " It is taller than the screenshot, which shows only its upper part." : ""
+  const note = `This is how the user sees it at ${rendered} px.${cut} If anything is off, emit the whole corrected module again.`
+  return {
+    ok: true,
+    result: JSON.stringify({ ok: true, artifact: title, rendered, note }),
+    images: [captured.dataUrl],
+  }
+}
+
+const failedCapture = (error: unknown): ArtifactCapture => ({
+  ok: false,
+  error: error instanceof Error ? error.message : String(error),
+})
+
+function artifactNamed(artifacts: readonly InteractiveArtifact[], wanted: string): InteractiveArtifact | undefined {
+  const title = wanted.toLowerCase()
+  return (
+    artifacts.find((artifact) => artifact.id === wanted) ??
+    artifacts.findLast((artifact) => artifact.title.toLowerCase() === title)
+  )
+}

@@ -1,0 +1,27 @@
+import type { ToolResult } from "../../common/records/tools.ts"
+import { toolFailure } from "../../common/tools/result.ts"
+import { text, toolSchema } from "../../common/tools/schema.ts"
+import { completeOnce } from "../models/oneShot.ts"
+
+/** It searches the web for itself. */
+export const WEB_SEARCH_MODEL = "openai/gpt-4o-mini:online"
+
+export const webSearchSystemPrompt =
+  "You are a web research assistant. Answer the query using current web sources, and cite the URLs you used inline. If the web turned up nothing useful, say so plainly rather than guessing."
+
+export const webSearchSchema = toolSchema(
+  "web_search",
+  "Search the web for current information and get a sourced answer that cites the URLs it used. Use it for facts that you do not have from training or from a URL that you already know. Keep the query specific. When you need the text of a cited source word for word, follow up with fetch_url on that URL.",
+  { "query*": text("The search query — be specific.") },
+)
+
+export async function runWebSearch(query: string): Promise<ToolResult> {
+  const user = query.trim()
+  if (!user) return toolFailure("web_search requires a non-empty `query`.")
+  try {
+    const answer = await completeOnce({ model: WEB_SEARCH_MODEL, system: webSearchSystemPrompt, user })
+    return { ok: true, result: answer.trim() || "(no results)" }
+  } catch (error) {
+    return toolFailure(`web search failed: ${error instanceof Error ? error.message : String(error)}`)
+  }
+}

@@ -20,6 +20,7 @@ test.each([
   ["run_shell", { command: "x".repeat(90) }, `Run command · ${"x".repeat(70)}`],
   ["list_dir", {}, "List folder"],
   ["app__my_crm__find_lead", { query: "Ann" }, "My Crm · Find lead · Ann"],
+  ["app__googledrive__find", {}, "Google Drive · Find"],
   ["app__provision", { action: "search", app: "slack" }, 'Set up app · look up "slack"'],
   ["agent_desktops", { action: "create", name: "Tests" }, "Starting an agent desktop · Tests"],
   ["todo_write", todos("completed", "pending", "pending"), "Task list · step 1"],

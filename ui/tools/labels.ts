@@ -1,3 +1,4 @@
+import { connectorName } from "../terminals/connectors.ts"
 import { toolArgumentSummary } from "./argumentSummary.ts"
 import { humanizeToolName } from "./humanize.ts"
 
@@ -38,10 +39,6 @@ export function toolDisplayName(name: string): string {
   const [, app, tool] = /^app__(.+?)__(.+)$/.exec(name) ?? []
   return app && tool ? `${connectorName(app)} · ${humanizeToolName(tool)}` : humanizeToolName(name)
 }
-
-/** An app's id as words. */
-const connectorName = (app: string): string =>
-  app.replace(/[_-]+/g, " ").replace(/(^|\s)\S/g, (letter) => letter.toUpperCase())
 
 /** The line of one call in the transcript. */
 export function toolTraceLabel(name: string, args: unknown): string {

@@ -7,7 +7,7 @@ import type { LocalServerFile } from "../common/records/localServer.ts"
 import type { ModelRequest, ScriptTurn } from "../server/scriptedModel.ts"
 import { ApplicationProcess } from "./driver/applicationProcess.ts"
 import { makeFolders, type RunFolders, root, runEnvironment } from "./driver/folders.ts"
-import { collectErrors, type Found, findOnScreen } from "./driver/inPage.ts"
+import { atRest, collectErrors, type Found, findOnScreen } from "./driver/inPage.ts"
 import { keyEvents } from "./driver/keyboard.ts"
 
 export interface AppOptions {
@@ -19,6 +19,8 @@ export interface AppOptions {
   readonly prepare?: (userData: string) => void
   /** Further launch flags. */
   readonly args?: readonly string[]
+  /** Further environment variables. */
+  readonly env?: Readonly<Record<string, string>>
 }
 
 const PATIENCE_MS = 15_000
@@ -29,12 +31,19 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   options.prepare?.(folders.userData)
   const scriptFile = join(folders.all, "script.json")
   writeFileSync(scriptFile, JSON.stringify(options.script ?? []))
-  const app = new App(folders, ["--pmr-harness=0", ...(options.args ?? [])], {
+  const app = new App(folders, [...(options.args ?? []), "--pmr-harness=0"], {
     ...runEnvironment(folders),
     PMR_MODEL_SCRIPT: scriptFile,
     PMR_TEST_KEY: randomBytes(32).toString("base64"),
+    ...options.env,
   })
-  await app.start()
+  try {
+    await app.start()
+  } catch (error) {
+    await app.kill()
+    await app.close()
+    throw error
+  }
   return app
 }
 
@@ -61,14 +70,19 @@ export class App {
 
   async start(): Promise<void> {
     this.#process = new ApplicationProcess(root, this.#args, this.#env)
-    const hasPage = async () => this.page(`document.readyState === "complete" && typeof pmr === "object"`)
-    await this.#until("The page has not loaded", async () => ((await hasPage().catch(() => false)) ? true : null))
+    const isUsable = `document.readyState === "complete" && __pmrStore.getState().auth.status !== "unknown"`
+    const look = () => this.page(isUsable).catch(() => false)
+    await this.#until("The page has not loaded", async () => (await look()) || null)
     await this.page(`(${collectErrors})()`)
   }
 
-  /** Quits as a user would and starts again on the same folders. */
+  /** As a user would; `start` begins the next run on the same folders. */
+  quit(): Promise<void> {
+    return this.#process.quit()
+  }
+
   async restart(): Promise<void> {
-    await this.#process.quit()
+    await this.quit()
     await this.start()
   }
 
@@ -146,8 +160,9 @@ export class App {
     return this.#until(`This has not become true: ${code}`, async () => (await this.page<T>(code)) || null)
   }
 
-  /** Stores what the page shows as a PNG file. */
+  /** Stores what the page shows as a PNG file, once what was moving has come to rest. */
   async picture(file: string): Promise<void> {
+    await this.page(`(${atRest})()`)
     const { data } = await this.devtools("Page.captureScreenshot", { format: "png" })
     writeFileSync(file, Buffer.from(data, "base64"))
   }

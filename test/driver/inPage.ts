@@ -49,6 +49,13 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   }
 }
 
+/** Settles when a new screen has faded in; what moves for ever is not waited for. */
+export async function atRest(): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  const ends = document.getAnimations().filter((one) => Number(one.effect?.getComputedTiming().endTime) < 2_000)
+  await Promise.all(ends.map((one) => one.finished.catch(() => {})))
+}
+
 /** Keeps what goes wrong in the page for the report of a failing test. */
 export function collectErrors(): void {
   const errors: string[] = []

@@ -1,0 +1,95 @@
+import { rmSync, truncateSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { type App, startApp } from "../test/app.ts"
+import { openEmptyWindow } from "./emptyWindow.ts"
+
+/** Prints each figure beside the limit that a user would notice. */
+const report = (name: string, value: number, unit: string, limit: number) => {
+  const verdict = value <= limit ? "ok  " : "SLOW"
+  console.log(`${verdict} ${`${value.toPrecision(3)} ${unit}`.padStart(12)}  ${name} (limit: ${limit} ${unit})`)
+}
+
+const ROUNDS = 5
+const MEDIA_BYTES = 64_000_000
+
+const app = await startApp()
+try {
+  await benchStart(app)
+  await benchRequests(app)
+  await benchLargeFile(app)
+  await benchSaves(app)
+} finally {
+  await app.close()
+}
+
+/** Both start on a profile that has been used before; their rounds alternate, so that a busy machine slows both. */
+async function benchStart(app: App): Promise<void> {
+  const own: number[] = []
+  const empty: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    await app.quit()
+    empty.push(await openEmptyWindow())
+    own.push(await timeOf(() => app.start()))
+  }
+  report("from start to a usable page, against an empty browser window", median(own) / median(empty), "×", 1.5)
+  console.log(`     (${median(own).toFixed(0)} ms and ${median(empty).toFixed(0)} ms)`)
+}
+
+async function benchRequests(app: App): Promise<void> {
+  const times = await app.page<number[]>(`(async () => {
+    const times = []
+    for (let round = 0; round < 2000; round++) {
+      const start = performance.now()
+      await pmr.appProfile()
+      times.push(performance.now() - start)
+    }
+    return times
+  })()`)
+  report("a small request to the host, median", median(times), "ms", 1)
+}
+
+async function benchLargeFile(app: App): Promise<void> {
+  const file = join(app.work, "film.mp4")
+  writeFileSync(file, "")
+  truncateSync(file, MEDIA_BYTES)
+  const { large, small } = await app.page<{ large: number; small: number[] }>(`(async () => {
+    const start = performance.now()
+    let large = 0
+    const reading = pmr.readMediaDataUrl(${JSON.stringify(file)}).then((url) => {
+      if (url.length < ${MEDIA_BYTES}) throw new Error("The file did not arrive whole.")
+      large = performance.now() - start
+    })
+    const small = []
+    while (!large) {
+      const asked = performance.now()
+      await pmr.appProfile()
+      small.push(performance.now() - asked)
+      await new Promise((resolve) => setTimeout(resolve, 5))
+    }
+    await reading
+    return { large, small }
+  })()`)
+  report("a file of 64 MB as a data URL in the page", large / 1000, "s", 3)
+  report("small requests meanwhile, 95 of 100", percentile(small, 0.95), "ms", 50)
+}
+
+/** A workspace of 1,000 chats in which one has changed. */
+async function benchSaves(app: App): Promise<void> {
+  const patch = (ids: string, full: boolean) => `pmr.appState.patch({ chats: Object.fromEntries(${ids}.map((id) => [id,
+    { id, projectId: "p", title: "t", messages: [{ id: "m", text: "x".repeat(20000) }] }])), full: ${full} })`
+  const all = await timeOf(() => app.page(patch("Array.from({ length: 1000 }, (_, n) => 'chat' + n)", true)))
+  const times: number[] = []
+  for (let round = 0; round < 20; round++) times.push(await timeOf(() => app.page(patch("['chat7']", false))))
+  report("saving one changed chat among 1,000, against saving all", median(times) / all, "×", 0.02)
+  rmSync(join(app.userData, "appstate"), { recursive: true })
+}
+
+async function timeOf(act: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await act()
+  return performance.now() - start
+}
+
+const percentile = (values: readonly number[], part: number): number =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? Number.NaN
+const median = (values: readonly number[]) => percentile(values, 0.5)

@@ -1,0 +1,77 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { join } from "node:path"
+import { assert, test } from "vitest"
+import { type App, type AppOptions, startApp } from "./app.ts"
+
+async function withApp(options: AppOptions, use: (app: App) => Promise<void>): Promise<void> {
+  const app = await startApp(options)
+  try {
+    await use(app)
+    assert.deepEqual(await app.errors(), [])
+  } finally {
+    await app.close()
+  }
+}
+
+const chats = "Object.values(__pmrStore.getState().chats)"
+
+test("the account and the chats are there again after a restart, and after a crash", () =>
+  withApp({}, async (app) => {
+    await app.signUp()
+    await app.waitFor("New chat")
+    const id = await app.page<string>("__pmrStore.getState().createChat()")
+    await app.page(`__pmrStore.getState().renameChat(${JSON.stringify(id)}, "Garden plans")`)
+    await app.restart()
+    await app.waitFor("Garden plans")
+    assert.equal(await app.page("__pmrStore.getState().account.email"), "ada@example.org")
+
+    await app.page(`__pmrStore.getState().renameChat(${JSON.stringify(id)}, "Garden and pond")`)
+    const file = join(app.userData, "appstate/chats", `${id}.json`)
+    await app.waitUntil(`new Promise((resolve) => setTimeout(() => resolve(true), 1000))`)
+    assert.include(readFileSync(file, "utf8"), "Garden and pond")
+    await app.kill()
+    await app.start()
+    await app.waitFor("Garden and pond")
+  }))
+
+test("damaged files in the user-data folder are set aside and the rest is shown", () => {
+  const chat = { id: "c1", projectId: "p1", title: "Survivor", model: "auto", messages: [], artifacts: [] }
+  const prepare = (userData: string) => {
+    const chatFolder = join(userData, "appstate/chats")
+    mkdirSync(chatFolder, { recursive: true })
+    writeFileSync(join(userData, "layout.json"), '{"settings": ')
+    writeFileSync(join(userData, "secrets.json"), "\u0000\u0000")
+    writeFileSync(join(userData, "appstate/meta.json"), "")
+    writeFileSync(join(chatFolder, "c1.json"), JSON.stringify({ ...chat, createdAt: 1, updatedAt: 1 }))
+    writeFileSync(join(chatFolder, "c2.json"), '{"id": "c2", "messages": [')
+    writeFileSync(join(chatFolder, "holiday.json"), "[1, 2, 3]")
+  }
+  return withApp({ prepare }, async (app) => {
+    await app.signUp()
+    await app.waitFor("Survivor")
+    assert.deepEqual(await app.page(`${chats}.map((chat) => chat.id)`), ["c1"])
+    const kept = [...readdirSync(app.userData), ...readdirSync(join(app.userData, "appstate/chats"))]
+    for (const name of ["layout", "secrets", "c2", "holiday"]) {
+      assert.isTrue(
+        kept.some((file) => file.startsWith(`${name}.json.corrupt-`)),
+        name,
+      )
+    }
+  })
+})
+
+test("a taken control port leaves the application running", async () => {
+  const other = createServer().listen(0, "127.0.0.1")
+  await new Promise((resolve) => other.once("listening", resolve))
+  const { port } = other.address() as AddressInfo
+  try {
+    await withApp({ args: [`--pmr-harness=${port}`] }, async (app) => {
+      assert.include(app.output, "[harness] server error:")
+      assert.isFalse(existsSync(join(app.userData, "harness.json")))
+    })
+  } finally {
+    other.close()
+  }
+})

@@ -1,0 +1,98 @@
+import type { WorkflowAgent, WorkflowStep } from "./records/automation.ts"
+
+/** What the steps of a workflow are told, whether they run on this computer or on the server. */
+export const stepSystemPrompt = (abilities: string): string =>
+  [
+    "You work inside Pelmora, a desktop AI workspace for professionals, as one step of an automated workflow.",
+    "It often runs unattended: nobody is there to answer questions, so make reasonable assumptions and produce complete, self-contained work.",
+    abilities,
+    "Ground every claim in real data. Return the finished result as your final message, with no preamble.",
+  ].join(" ")
+
+export const WORKFLOW_STEP_SYSTEM_PROMPT = stepSystemPrompt(
+  "You can read and write files in the working folder, search the web, fetch pages and read PDFs and other documents.",
+)
+
+/** `tools`: what there is to investigate with. */
+export const agentSystemPrompt = (stepPrompt: string, agent: WorkflowAgent, tools: string): string =>
+  [
+    stepPrompt,
+    [
+      `You are "${agent.name}", a delegated investigation sub-agent in an agent workflow. You see neither the parent conversation nor your sibling sub-agents, only your task.`,
+      `Investigate with ${tools}.`,
+      "Report your findings as your final message in clear, specific Markdown, and cite exact file paths, line ranges, addresses or query results.",
+      "Do not write files: the workflow joins all findings into one document. Say so plainly when you find nothing relevant.",
+    ].join(" "),
+  ].join("\n\n")
+
+/** The step's instructions; older workflows kept them in two fields. */
+export function stepInstructions({ instructions, systemPrompt, mission }: WorkflowStep): string {
+  if (instructions?.trim()) return instructions
+  return [systemPrompt, mission].filter((text) => text?.trim()).join("\n\n")
+}
+
+export interface WorkflowTexts {
+  /** Of the whole run. */
+  readonly input: string
+  /** What the step before gave; the input for the first one. */
+  readonly previous: string
+  readonly variables: Readonly<Record<string, string>>
+}
+
+/** Puts in what names in double braces stand for. A name that means nothing stays as it is. */
+export function fillWorkflowTemplate(text: string, { input, previous, variables }: WorkflowTexts): string {
+  return text.replace(/\{\{\s*([\w.]+)\s*\}\}/g, (placeholder, name: string) => {
+    const key = name.toLowerCase()
+    if (key === "input" || key === "prompt") return input
+    if (key === "prev" || key === "previous" || key === "text") return previous
+    return key.startsWith("var.") ? variableNamed(variables, name.slice(4)) : placeholder
+  })
+}
+
+function variableNamed(variables: Readonly<Record<string, string>>, name: string): string {
+  if (Object.hasOwn(variables, name)) return variables[name]!
+  const similar = Object.keys(variables).find((known) => known.toLowerCase() === name.toLowerCase())
+  return similar === undefined ? "" : variables[similar]!
+}
+
+/** The user message of a step that one model carries out. */
+export const stepTask = (step: WorkflowStep, texts: WorkflowTexts): string =>
+  fillWorkflowTemplate(stepInstructions(step), texts).trim() || texts.previous || texts.input
+
+const previousCharacters = 6_000
+
+/** The user message of one sub-agent of a team. */
+export function agentTask(agent: WorkflowAgent, sharedInstructions: string | undefined, texts: WorkflowTexts): string {
+  const { input, previous } = texts
+  const sections = [
+    ["Your investigation task", agent.instructions || "(no specific instructions)"],
+    ["Shared context for all sub-agents", sharedInstructions?.trim()],
+    ["Overall workflow input", input.trim()],
+    ["Output of the previous block", previous.trim() && previous !== input && previous.slice(0, previousCharacters)],
+  ] as const
+  return sections.flatMap(([heading, text]) => (text ? [`## ${heading}\n${text}`] : [])).join("\n\n")
+}
+
+export interface AgentReport {
+  readonly name: string
+  readonly findings: string
+}
+
+export const failedFindings = (message: string): string => `_(sub-agent failed: ${message})_`
+
+/** The reports of a team in one document. */
+export function consolidateReports(title: string, reports: readonly AgentReport[]): string {
+  const count = `_Consolidated from ${reports.length} sub-agent${reports.length === 1 ? "" : "s"}._`
+  const sections = reports.map(({ name, findings }) => `## ${name}\n\n${findings.trim()}`)
+  return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
+}
+
+export const DEFAULT_AGENT_MODEL = "claude-haiku-4-5"
+export const DEFAULT_MERGE_MODEL = "claude-sonnet-5"
+export const MERGE_TEMPERATURE = 0.2
+
+export const MERGE_SYSTEM_PROMPT =
+  "You merge several sub-agent investigation reports into ONE coherent markdown digest. Deduplicate overlapping findings, preserve every specific detail (file paths, line ranges, URLs, quotes), and organize logically. Do not add information that is not in the reports."
+
+export const mergeTask = (input: string, digest: string): string =>
+  `Original task input:\n${input}\n\nSub-agent reports to merge:\n\n${digest}`

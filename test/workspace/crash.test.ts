@@ -1,15 +1,53 @@
 import { setTimeout as wait } from "node:timers/promises"
-import { test } from "vitest"
-import { startApp } from "../app.ts"
+import { expect, test } from "vitest"
+import type { AppStore } from "../../ui/state/store.ts"
+import { type App, startApp } from "../app.ts"
 
-test("smoke", async () => {
+type Workspace = Pick<AppStore, "chats" | "projects">
+
+/** Changes chats and projects without a pause, and saves after every change as a closing page does. */
+const work = `void (async () => {
+  const state = __pmrStore.getState
+  for (let step = 0; ; step++) {
+    const projectId = step % 10 ? state().projects.at(-1)?.id : state().createProject("P" + step)
+    const ids = Object.keys(state().chats)
+    if (step % 3 === 0) state().createChat(projectId, { title: "x".repeat(50_000) })
+    if (step % 3 === 1) state().moveChatTo(ids[step % ids.length], { projectId })
+    if (step % 7 === 2) state().deleteChat(ids[1])
+    window.dispatchEvent(new Event("pagehide"))
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+})()`
+
+async function restored(app: App): Promise<Workspace> {
+  await app.waitUntil(`__pmrStore.getState().auth.status !== "unknown"`)
+  const { chats, projects } = await app.page<Workspace>(
+    "(({ chats, projects }) => ({ chats, projects }))(__pmrStore.getState())",
+  )
+  return { chats, projects }
+}
+
+test("a crash in the middle of saving leaves every chat whole and in one list", async () => {
   const app = await startApp()
   try {
-    await app.page(`void (window.__p = __pmrStore.getState().signIn("ada@example.org", "correct horse 1", "signup").then((x) => { window.__r = x }, (e) => { window.__r = String(e) }))`)
-    for (let i = 0; i < 10; i++) {
-      await wait(200)
-      console.log(i, await app.page(`JSON.stringify([window.__r ?? null, __pmrStore.getState().auth, performance.timeOrigin])`))
+    await restored(app)
+    const kept = await app.page<string>(`__pmrStore.getState().createChat(undefined, { title: "Kept" })`)
+    for (const lifeMs of [600, 1_350]) {
+      await app.page(work)
+      await wait(lifeMs)
+      await app.kill()
+      await app.start()
+      const { chats, projects } = await restored(app)
+      const filed = projects.flatMap((project) => project.chatIds.map((id) => [id, project.id]))
+      expect(filed.toSorted()).toEqual(
+        Object.values(chats)
+          .map(({ id, projectId }) => [id, projectId])
+          .toSorted(),
+      )
+      expect(filed.length).toBeGreaterThan(3)
+      expect(chats[kept]?.title).toBe("Kept")
     }
-    console.log(app.output)
-  } finally { await app.close() }
+  } finally {
+    await app.close()
+  }
 })

@@ -2,6 +2,7 @@ import type { CloudDocument, ShareRole } from "../common/records/cloudDocuments.
 import { type Database, newId } from "./database.ts"
 import type { Call } from "./http.ts"
 import { toPerson } from "./people.ts"
+import type { Presence } from "./presence.ts"
 import { refuse } from "./refusals.ts"
 import { editText } from "./sharedState.ts"
 import { saveVersion } from "./versions.ts"
@@ -102,9 +103,16 @@ const listed = `select ${fields}, owner.email as owner_email, length(content) as
   left join document_shares own on own.document = documents.id and own.account = caller.id
   where (owner = caller.id or own.role is not null)`
 
+/** Who reads. */
+export interface Reader {
+  readonly db: Database
+  readonly account: { readonly id: string }
+  readonly services: { readonly presence: Presence }
+}
+
 /** The documents that an account owns or was given, the latest first. `condition` speaks of them by their columns. */
 export function listDocuments(
-  { db, services, account }: Call,
+  { db, services, account }: Reader,
   condition: string,
   ...values: string[]
 ): CloudDocument[] {
@@ -140,7 +148,7 @@ export function listDocuments(
 export const contentOf = (db: Database, id: string): string =>
   db.one<{ content: string }>("select content from documents where id = ?", id)!.content
 
-export function fullDocument(call: Call, id: string): CloudDocument {
+export function fullDocument(call: Reader, id: string): CloudDocument {
   const [document] = listDocuments(call, "documents.id = ?", id)
   return { ...(document ?? refuse(404, unavailable)), content: contentOf(call.db, id) }
 }

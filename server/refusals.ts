@@ -4,7 +4,7 @@ export class Refusal extends Error {
   readonly detail: unknown
 
   constructor(status: number, detail: unknown) {
-    super("refused")
+    super(typeof detail === "string" ? detail : "The request is not valid.")
     this.status = status
     this.detail = detail
   }

@@ -1,6 +1,7 @@
 import type { Database } from "./database.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
+import type { Runner } from "./runner.ts"
 import type { Stays } from "./stays.ts"
 import type { Vouchers } from "./vouchers.ts"
 
@@ -17,6 +18,7 @@ export interface Services {
   /** Null: the server runs until it is told to end. */
   readonly stays: Stays | null
   readonly presence: Presence
+  readonly runner: Runner
   /** First steps of sign-ins whose accounts ask for a code. */
   readonly challenges: Vouchers<{ readonly account: string; wrongCodes: number }>
   /** What the browser brings back after a sign-in there: each stands for an address. */

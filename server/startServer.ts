@@ -7,11 +7,14 @@ import { createHttpServer } from "./http.ts"
 import { Models } from "./models.ts"
 import { Presence } from "./presence.ts"
 import { areas } from "./routes/index.ts"
+import { Runner } from "./runner.ts"
 import type { ModelRequest, ScriptTurn } from "./scriptedModel.ts"
 import { loadServerFile, saveServerFile } from "./serverFile.ts"
 import type { Services } from "./services.ts"
 import { Stays } from "./stays.ts"
 import { Vouchers } from "./vouchers.ts"
+
+const clockMs = 15_000
 
 export interface ServerOptions {
   readonly folder: string
@@ -46,6 +49,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { key } = loadServerFile(options.folder)
   const models = new Models(options.script ?? null, options.modelKey ?? null)
   const stays = options.endsUnused ? new Stays(() => void close()) : null
+  const presence = new Presence(now)
+  const runner = new Runner({ db, now, models, presence })
   let base = ""
   const services: Services = {
     db,
@@ -54,7 +59,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     models,
     stays,
     version: options.version ?? "",
-    presence: new Presence(now),
+    presence,
+    runner,
     challenges: new Vouchers(now),
     signInCodes: new Vouchers(now),
     signInAs: options.signInAs ?? null,
@@ -67,17 +73,21 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     services,
     areas.flatMap((area) => area.routes),
   )
+  const clock = setInterval(() => runner.tick(), clockMs)
   let closed: Promise<void> | undefined
   const close = () => {
-    closed ??= new Promise<void>((resolve) => {
-      stays?.close()
-      http.close(() => {
-        db.close()
-        resolve()
-      })
+    closed ??= shutDown()
+    return closed
+  }
+  async function shutDown(): Promise<void> {
+    clearInterval(clock)
+    stays?.close()
+    await runner.stop()
+    await new Promise((resolve) => {
+      http.close(resolve)
       http.closeAllConnections()
     })
-    return closed
+    db.close()
   }
   await new Promise<void>((resolve, reject) => {
     http.once("error", reject)
@@ -86,6 +96,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { port } = http.address() as AddressInfo
   base = `http://127.0.0.1:${port}`
   saveServerFile(options.folder, { port, key })
+  runner.tick()
   return {
     base,
     get modelRequests() {

@@ -169,6 +169,7 @@ export interface CloudRoutine {
   readonly at_minute?: number
   readonly weekdays?: readonly number[]
   readonly end_at?: string
+  readonly day_of_month?: number
   readonly run_at?: string
 }
 

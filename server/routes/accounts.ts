@@ -77,7 +77,7 @@ function userRecord(services: Services, account: Account): unknown {
       organizations: true,
       teams: true,
       mfa: true,
-      automations: false,
+      automations: true,
       connectors: false,
       humanizer: false,
       sso: services.signInAs !== null,

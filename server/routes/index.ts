@@ -1,5 +1,6 @@
 import type { Route } from "../http.ts"
 import * as accounts from "./accounts.ts"
+import * as automations from "./automations.ts"
 import * as brain from "./brain.ts"
 import * as browserSignIn from "./browserSignIn.ts"
 import * as chats from "./chats.ts"
@@ -34,6 +35,7 @@ export const areas: readonly Area[] = [
   versions,
   vaults,
   brain,
+  automations,
   modelProxy,
   computer,
   quiet,

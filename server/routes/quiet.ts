@@ -1,7 +1,4 @@
 import type { Route } from "../http.ts"
 
 /** What the application asks for by itself, answered with "nothing yet" until the areas are there. */
-export const routes: readonly Route[] = [
-  ["GET", "/v1/automations", () => ({ routines: [] })],
-  ["GET", "/v1/connectors", () => ({ connectors: [] })],
-]
+export const routes: readonly Route[] = [["GET", "/v1/connectors", () => ({ connectors: [] })]]

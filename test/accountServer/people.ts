@@ -6,14 +6,17 @@ import type { TokenPair } from "../../common/records/account.ts"
 import { type ApiClient, createApiClient } from "../../host/api/client.ts"
 import { type RunningServer, type ServerOptions, startServer } from "../../server/startServer.ts"
 
-/** A server of its own for one test. */
-export async function openServer(options: Partial<ServerOptions> = {}): Promise<RunningServer> {
+/** Gone when the test ends. */
+export function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "pelmora-server-"))
-  const server = await startServer({ folder, port: 0, ...options })
-  onTestFinished(async () => {
-    await server.close()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+/** A server for one test, with data of its own unless it is given a folder. */
+export async function openServer(options: Partial<ServerOptions> = {}): Promise<RunningServer> {
+  const server = await startServer({ folder: options.folder ?? newFolder(), port: 0, ...options })
+  onTestFinished(() => server.close())
   return server
 }
 

@@ -1,0 +1,104 @@
+import { type JsonRecord, listOf, parseJson, recordOf, textOf } from "../common/json.ts"
+import type { WorkflowStep } from "../common/records/automation.ts"
+import { nextFireAt } from "../common/schedule.ts"
+import type { Database } from "./database.ts"
+
+export const automationTables = `
+  create table if not exists automations (
+    id text primary key,
+    account text not null references accounts on delete cascade,
+    fields text not null,
+    enabled integer not null,
+    next_run_at integer,
+    credits real not null default 0,
+    paused_at integer not null default 0,
+    created_at integer not null,
+    updated_at integer not null
+  );
+  create index if not exists automations_by_account on automations (account);
+  create index if not exists automations_by_time on automations (next_run_at) where enabled;
+  create table if not exists runs (
+    id text primary key,
+    automation text not null references automations on delete cascade,
+    status text not null,
+    created_at integer not null,
+    progress text not null,
+    state text not null
+  );
+  create index if not exists runs_by_automation on runs (automation, created_at);
+  create index if not exists runs_by_status on runs (status)`
+
+export interface Automation {
+  readonly id: string
+  readonly account: string
+  /** As the application sent them. */
+  readonly fields: JsonRecord
+  readonly enabled: boolean
+  readonly next_run_at: number | null
+  /** Spent since it was last switched on. */
+  readonly credits: number
+  readonly paused_at: number
+  readonly created_at: number
+  readonly updated_at: number
+}
+
+interface AutomationRow extends Omit<Automation, "fields" | "enabled"> {
+  readonly fields: string
+  readonly enabled: number
+}
+
+export function automationsWhere(db: Database, condition: string, ...values: (string | number)[]): Automation[] {
+  return db
+    .all<AutomationRow>(`select * from automations where ${condition} order by created_at, rowid`, ...values)
+    .map((row) => ({ ...row, fields: JSON.parse(row.fields) as JsonRecord, enabled: row.enabled === 1 }))
+}
+
+export const automationById = (db: Database, id: string): Automation | null =>
+  automationsWhere(db, "id = ?", id)[0] ?? null
+
+export const stepsOf = ({ fields }: Automation): readonly WorkflowStep[] =>
+  // The application wrote them, and each step is carried out by what it says.
+  listOf(recordOf(parseJson(textOf(fields.workflow_json))).steps) as readonly WorkflowStep[]
+
+/** Null: it is off, or something else than the clock starts it. `last` is when it was last due. */
+export function nextRunAt(fields: JsonRecord, enabled: boolean, now: number, last?: number): number | null {
+  if (!enabled || fields.trigger_kind !== "schedule") return null
+  const schedule = {
+    repeat: fields.schedule_type,
+    runAt: fields.run_at,
+    intervalMinutes: fields.interval_minutes,
+    atHour: fields.at_hour,
+    atMinute: fields.at_minute,
+    weekdays: fields.weekdays,
+    dayOfMonth: fields.day_of_month,
+    endAt: fields.end_at,
+  }
+  return nextFireAt(schedule, now, last, knownTimeZone(textOf(fields.timezone)))
+}
+
+function knownTimeZone(name: string): string {
+  try {
+    return new Intl.DateTimeFormat("en", { timeZone: name || "UTC" }).resolvedOptions().timeZone
+  } catch {
+    return "UTC"
+  }
+}
+
+/** Switching on starts its spending anew. */
+export function switchAutomation(db: Database, { id, fields, enabled }: Automation, on: boolean, now: number): void {
+  db.update("automations", id, {
+    enabled: Number(on),
+    next_run_at: nextRunAt(fields, on, now),
+    updated_at: now,
+    ...(on ? !enabled && { credits: 0 } : { paused_at: now }),
+  })
+}
+
+export function spendCredits(db: Database, id: string, credits: number, now: number): void {
+  db.run("update automations set credits = credits + ? where id = ?", credits, id)
+  const automation = automationById(db, id)
+  const limit = automation?.fields.max_cost_credits_per_run
+  if (automation?.enabled && typeof limit === "number" && automation.credits >= limit) {
+    switchAutomation(db, automation, false, now)
+  }
+}

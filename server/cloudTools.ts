@@ -1,0 +1,85 @@
+import { type JsonRecord, recordOf, textOf } from "../common/json.ts"
+import type { WorkflowStep } from "../common/records/automation.ts"
+import { text, toolSchema } from "../common/tools/schema.ts"
+import {
+  addDocument,
+  changeDocument,
+  fullDocument,
+  listDocuments,
+  type Reader,
+  roleOn,
+  type Writer,
+} from "./documents.ts"
+
+export const cloudToolSchemas = [
+  toolSchema("cloud_list", "List the user's cloud documents: their ids, titles and formats.", {}),
+  toolSchema("cloud_read", "Read a cloud document.", { "id*": text("The document's id.") }),
+  toolSchema("cloud_write", "Write a cloud document: the one with the id, or a new one when there is no id.", {
+    id: text("The document to replace the text of."),
+    title: text("The title; a new document needs one."),
+    "content*": text("The whole text, in Markdown."),
+  }),
+]
+
+/** The user's documents as far as one step of a workflow may use them. */
+export class CloudTools {
+  readonly #place: Reader & Writer
+  /** Null: every document that the account may read or change. */
+  readonly #granted: { readonly read: Set<string>; readonly edit: Set<string> } | null
+
+  constructor(place: Reader & Writer, permissions: WorkflowStep["docPermissions"]) {
+    this.#place = place
+    const { confine, readIds, editIds } = recordOf(permissions)
+    const ids = (list: unknown) => new Set(Array.isArray(list) ? list.map(textOf) : [])
+    this.#granted = confine === true ? { read: ids(readIds), edit: ids(editIds) } : null
+  }
+
+  /** Answers the text for the model; a failure begins with "ERROR:". */
+  run(name: string, args: JsonRecord): string {
+    try {
+      if (name === "cloud_list") return JSON.stringify(this.#list())
+      if (name === "cloud_read") return fullDocument(this.#place, this.#readable(textOf(args.id))).content!
+      if (name === "cloud_write") return this.#place.db.transaction(() => this.#write(args))
+      return `ERROR: There is no tool called "${name}".`
+    } catch {
+      return "ERROR: There is no such document, or this step may not use it."
+    }
+  }
+
+  #list(): unknown {
+    return listDocuments(this.#place, "kind <> 'chat'")
+      .filter(({ id }) => !this.#granted || this.#granted.read.has(id) || this.#granted.edit.has(id))
+      .map(({ id, title, doc_kind }) => ({ id, title, format: doc_kind }))
+  }
+
+  #readable(id: string): string {
+    if (this.#granted && !this.#granted.read.has(id) && !this.#granted.edit.has(id)) throw new Error("not granted")
+    return id
+  }
+
+  #write(args: JsonRecord): string {
+    const [id, title, content] = [textOf(args.id), textOf(args.title), textOf(args.content)]
+    if (!id) return this.#create(title, content)
+    const role = roleOn(this.#place.db, this.#place.account.id, id)
+    if (this.#granted && !this.#granted.edit.has(id)) throw new Error("not granted")
+    if (role !== "owner" && role !== "editor") throw new Error("not allowed")
+    changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" })
+    return JSON.stringify({ ok: true, id })
+  }
+
+  #create(title: string, content: string): string {
+    if (!title) return "ERROR: A new document needs a title."
+    const id = addDocument(this.#place, {
+      kind: "automation",
+      local_id: null,
+      title,
+      description: "",
+      doc_kind: "markdown",
+      meta_json: null,
+      content,
+      source: "automation",
+    })
+    this.#granted?.edit.add(id)
+    return JSON.stringify({ ok: true, id })
+  }
+}

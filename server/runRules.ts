@@ -1,0 +1,101 @@
+import type { CloudRunProgress, CloudRunSegment, WorkflowStep } from "../common/records/automation.ts"
+
+/** What a run needs to go on, beside what its record shows. It is kept after every step. */
+export interface RunState {
+  readonly steps: readonly WorkflowStep[]
+  readonly input: string
+  readonly previous: string
+  readonly variables: Readonly<Record<string, string>>
+  /** What the user said since the last step began; the next one reads it. */
+  readonly notes: readonly string[]
+}
+
+export interface Run {
+  readonly progress: CloudRunProgress
+  readonly state: RunState
+}
+
+const previewCharacters = 400
+
+export const isFinished = ({ status }: CloudRunProgress): boolean =>
+  status === "succeeded" || status === "failed" || status === "canceled"
+
+/** Whether the next step may begin. A paused run stands between two steps. */
+export const mayGoOn = ({ status, control }: CloudRunProgress): boolean => status === "running" && control !== "pause"
+
+export function started({ progress, state }: Run, at: string): Run {
+  const step = state.steps[progress.step_index]
+  const fields = { status: "running", started_at: progress.started_at ?? at, progress_at: at } as const
+  return { progress: { ...progress, ...fields, step_title: step?.title ?? null }, state }
+}
+
+/** The run after its present step gave an output. */
+export function afterStep({ progress, state }: Run, output: string, at: string): Run {
+  const step = state.steps[progress.step_index]!
+  const isLast = progress.step_index === state.steps.length - 1
+  const next: RunState = {
+    ...state,
+    previous: output,
+    variables: step.outputVar ? { ...state.variables, [step.outputVar]: output } : state.variables,
+  }
+  const said: CloudRunSegment = { kind: "text", text: output }
+  const told: CloudRunProgress = {
+    ...progress,
+    progress_at: at,
+    segments: [...progress.segments, said],
+    output_text: output,
+  }
+  if (progress.control === "stop") return { progress: finished(told, "canceled", at), state: next }
+  if (isLast) return { progress: finished(told, "succeeded", at), state: next }
+  if (step.requiresApproval) {
+    const held = { status: "waiting", awaiting_step_title: step.title, awaiting_output: output, control: null } as const
+    return { progress: { ...told, ...held }, state: next }
+  }
+  return { progress: toNextStep(told, next), state: next }
+}
+
+function toNextStep(progress: CloudRunProgress, { steps }: RunState): CloudRunProgress {
+  const step_index = progress.step_index + 1
+  return { ...progress, step_index, step_title: steps[step_index]?.title ?? null }
+}
+
+export function finished(
+  progress: CloudRunProgress,
+  status: "succeeded" | "failed" | "canceled",
+  at: string,
+  error: string | null = null,
+): CloudRunProgress {
+  return {
+    ...progress,
+    status,
+    error,
+    control: null,
+    finished_at: at,
+    progress_at: at,
+    awaiting_step_title: null,
+    awaiting_output: null,
+    output_preview: progress.output_text?.slice(0, previewCharacters) ?? null,
+  }
+}
+
+/** Either answer lets a waiting run go on; the note goes to the next step. */
+export function decided({ progress, state }: Run, note: string | null, at: string): Run {
+  const awaited = { awaiting_step_title: null, awaiting_output: null, status: "running", progress_at: at } as const
+  return {
+    progress: toNextStep({ ...progress, ...awaited }, state),
+    state: note ? { ...state, notes: [...state.notes, note] } : state,
+  }
+}
+
+/** The instructions of a step with what the user said meanwhile. */
+export function withNotes(step: WorkflowStep, notes: readonly string[]): WorkflowStep {
+  if (notes.length === 0) return step
+  const said = `Note from the user:\n${notes.join("\n\n")}`
+  const add = (text: string | undefined) => [text, said].filter((part) => part?.trim()).join("\n\n")
+  return step.type === "llm"
+    ? {
+        ...step,
+        instructions: add(step.instructions || [step.systemPrompt, step.mission].filter(Boolean).join("\n\n")),
+      }
+    : { ...step, sharedInstructions: add(step.sharedInstructions) }
+}

@@ -1,0 +1,186 @@
+import { textOf } from "../common/json.ts"
+import {
+  type Automation,
+  automationById,
+  automationsWhere,
+  nextRunAt,
+  spendCredits,
+  switchAutomation,
+} from "./automations.ts"
+import { CloudTools } from "./cloudTools.ts"
+import { complete } from "./completion.ts"
+import type { Database } from "./database.ts"
+import type { Models } from "./models.ts"
+import type { Presence } from "./presence.ts"
+import { afterStep, finished, mayGoOn, started, withNotes } from "./runRules.ts"
+import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
+import { runStep } from "./stepAgent.ts"
+
+interface RunnerPlace {
+  readonly db: Database
+  readonly now: () => number
+  readonly models: Models
+  readonly presence: Presence
+}
+
+/** Carries out the runs of automations: one at a time for each of them, step after step, from where they stand. */
+export class Runner {
+  readonly #place: RunnerPlace
+  readonly #working = new Map<string, Promise<void>>()
+  readonly #closing = new AbortController()
+
+  constructor(place: RunnerPlace) {
+    this.#place = place
+  }
+
+  /** Looks for what can go on. Called after every change, once it is stored. */
+  wake(): void {
+    setImmediate(() => {
+      if (!this.#closing.signal.aborted) this.#advance()
+    })
+  }
+
+  /** Whether a step of the run is under way. */
+  isAtWork(run: string): boolean {
+    return this.#working.has(run)
+  }
+
+  /** Starts what is due. What was missed while nothing ran is made up by one run. */
+  tick(): void {
+    const { db } = this.#place
+    const now = this.#place.now()
+    db.transaction(() => {
+      for (const automation of automationsWhere(db, "enabled and next_run_at <= ?", now)) this.#start(automation, now)
+    })
+    this.wake()
+  }
+
+  async stop(): Promise<void> {
+    this.#closing.abort()
+    await Promise.all(this.#working.values())
+  }
+
+  #start(automation: Automation, now: number): void {
+    const { db } = this.#place
+    // A run that takes longer than the time between two must not leave a growing queue behind it.
+    if (runsWhere(db, "automation = ? and status = 'queued'", automation.id).length === 0) {
+      queueRun(db, automation, { trigger_reason: "schedule", iteration: 1, input: "" }, now)
+    }
+    if (automation.fields.schedule_type === "once") switchAutomation(db, automation, false, now)
+    else {
+      const next_run_at = nextRunAt(automation.fields, true, now, automation.next_run_at ?? undefined)
+      db.update("automations", automation.id, { next_run_at })
+    }
+  }
+
+  #advance(): void {
+    const { db } = this.#place
+    const running = runsWhere(db, "status = 'running'")
+    const busy = new Set(running.map((run) => run.automation))
+    for (const run of runsWhere(db, "status = 'queued'").reverse()) {
+      if (busy.has(run.automation)) continue
+      busy.add(run.automation)
+      const next = { ...run, ...started(run, this.#at()) }
+      saveRun(db, next)
+      running.push(next)
+    }
+    for (const { progress } of running) {
+      if (this.#working.has(progress.id) || !mayGoOn(progress)) continue
+      const work = this.#work(progress.id).finally(() => {
+        this.#working.delete(progress.id)
+        this.wake()
+      })
+      this.#working.set(progress.id, work)
+    }
+  }
+
+  async #work(id: string): Promise<void> {
+    const { db } = this.#place
+    for (;;) {
+      const run = runById(db, id)
+      if (!run || !mayGoOn(run.progress)) return
+      const outcome = await this.#runStep(run).then(
+        (output) => ({ output }),
+        (error: Error) => ({ error }),
+      )
+      // The step begins anew at the next start.
+      if (this.#closing.signal.aborted) return
+      const now = runById(db, id)
+      if (now?.progress.status !== "running") return
+      if ("error" in outcome) {
+        saveRun(db, { ...now, progress: finished(now.progress, "failed", this.#at(), outcome.error.message) })
+        return
+      }
+      const next = afterStep(now, outcome.output, this.#at())
+      const notes = next.state.notes.slice(run.state.notes.length)
+      saveRun(db, { ...next, state: { ...next.state, notes } })
+      if (next.progress.status === "succeeded") await this.#repeat({ ...now, ...next })
+    }
+  }
+
+  #runStep(run: StoredRun): Promise<string> {
+    const { db, models, now, presence } = this.#place
+    const { steps, notes } = run.state
+    const step = withNotes(steps[run.progress.step_index]!, notes)
+    const account = { id: automationById(db, run.automation)!.account }
+    const place = {
+      db,
+      account,
+      services: { presence },
+      // Every computer of the account learns what a run wrote.
+      session: "automation",
+      get now() {
+        return now()
+      },
+    }
+    return runStep(step, run.state, {
+      models,
+      tools: new CloudTools(place, step.docPermissions),
+      signal: this.#closing.signal,
+      progress: (segments, credits, toolCalls) => {
+        const stored = runById(db, run.progress.id)
+        if (!stored || this.#closing.signal.aborted) return
+        const { progress } = stored
+        const counted = {
+          credits_charged: progress.credits_charged + credits,
+          tool_calls: progress.tool_calls + toolCalls,
+        }
+        const told = [...run.progress.segments, ...segments]
+        db.transaction(() => {
+          saveRun(db, { ...stored, progress: { ...progress, ...counted, segments: told, progress_at: this.#at() } })
+          if (credits > 0) spendCredits(db, run.automation, credits, now())
+        })
+      },
+    })
+  }
+
+  /** A looping automation works on with its own result, until a rule says stop. */
+  async #repeat({ automation: id, progress, state }: StoredRun): Promise<void> {
+    const { db, now } = this.#place
+    const automation = automationById(db, id)
+    if (!automation?.fields.loop_enabled || progress.iteration >= Number(automation.fields.loop_max_iterations)) return
+    if (await this.#isDone(automation, state.previous)) return
+    const current = automationById(db, id)
+    const wasPaused = !current || current.paused_at >= Date.parse(progress.created_at)
+    if (wasPaused || this.#closing.signal.aborted) return
+    queueRun(db, current, { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous }, now())
+  }
+
+  async #isDone({ fields }: Automation, result: string): Promise<boolean> {
+    const rules = [
+      fields.loop_goal && `Goal: ${textOf(fields.loop_goal)}`,
+      fields.loop_stop_condition && `Stop condition: ${textOf(fields.loop_stop_condition)}`,
+    ].filter(Boolean)
+    if (rules.length === 0) return false
+    const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
+    const body = { model: fields.model, messages: [{ role: "user", content: question }] }
+    try {
+      return /^\W*yes\b/i.test((await complete(this.#place.models, body, this.#closing.signal)).text)
+    } catch {
+      // Nobody can tell whether to go on, and going on costs money.
+      return true
+    }
+  }
+
+  #at = (): string => new Date(this.#place.now()).toISOString()
+}

@@ -1,0 +1,66 @@
+import type { CloudRunProgress } from "../common/records/automation.ts"
+import { type Automation, stepsOf } from "./automations.ts"
+import { type Database, newId } from "./database.ts"
+import type { Run, RunState } from "./runRules.ts"
+
+interface RunRow {
+  readonly automation: string
+  readonly progress: string
+  readonly state: string
+}
+
+export interface StoredRun extends Run {
+  readonly automation: string
+}
+
+export function runsWhere(db: Database, condition: string, ...values: string[]): StoredRun[] {
+  return db
+    .all<RunRow>(`select * from runs where ${condition} order by created_at desc, rowid desc`, ...values)
+    .map(({ automation, progress, state }) => ({
+      automation,
+      progress: JSON.parse(progress) as CloudRunProgress,
+      state: JSON.parse(state) as RunState,
+    }))
+}
+
+export const runById = (db: Database, id: string): StoredRun | null => runsWhere(db, "id = ?", id)[0] ?? null
+
+export function saveRun(db: Database, { progress, state }: Run): void {
+  const { id, status } = progress
+  db.update("runs", id, { status, progress: JSON.stringify(progress), state: JSON.stringify(state) })
+}
+
+export function queueRun(
+  db: Database,
+  automation: Automation,
+  start: Pick<CloudRunProgress, "trigger_reason" | "iteration"> & { readonly input: string },
+  now: number,
+): CloudRunProgress {
+  const { input, ...reason } = start
+  const steps = stepsOf(automation)
+  const progress: CloudRunProgress = {
+    id: newId(),
+    status: "queued",
+    created_at: new Date(now).toISOString(),
+    started_at: null,
+    finished_at: null,
+    progress_at: null,
+    step_index: 0,
+    step_total: steps.length,
+    step_title: steps[0]?.title ?? null,
+    control: null,
+    awaiting_step_title: null,
+    awaiting_output: null,
+    segments: [],
+    output_preview: null,
+    output_text: null,
+    error: null,
+    ...reason,
+    credits_charged: 0,
+    tool_calls: 0,
+  }
+  const state: RunState = { steps, input, previous: input, variables: {}, notes: [] }
+  const row = { id: progress.id, automation: automation.id, status: progress.status, created_at: now }
+  db.insert("runs", { ...row, progress: JSON.stringify(progress), state: JSON.stringify(state) })
+  return progress
+}

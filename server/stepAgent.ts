@@ -1,0 +1,133 @@
+import { parseJson, recordOf } from "../common/json.ts"
+import type { CloudRunSegment, WorkflowAgent, WorkflowStep } from "../common/records/automation.ts"
+import type { ToolStep } from "../common/records/tools.ts"
+import {
+  agentSystemPrompt,
+  agentTask,
+  consolidateReports,
+  DEFAULT_AGENT_MODEL,
+  DEFAULT_MERGE_MODEL,
+  failedFindings,
+  MERGE_SYSTEM_PROMPT,
+  MERGE_TEMPERATURE,
+  mergeTask,
+  stepSystemPrompt,
+  stepTask,
+  type WorkflowTexts,
+} from "../common/workflows.ts"
+import { type CloudTools, cloudToolSchemas } from "./cloudTools.ts"
+import { complete, type ToolCall } from "./completion.ts"
+import type { Models } from "./models.ts"
+
+const defaultRounds = 20
+const agentsAtOnce = 3
+const shownOutput = 4_000
+
+const systemPrompt = stepSystemPrompt(
+  "You run on a server: you can list, read and write the user's cloud documents, and there are no files, no shell, no web and no connected apps here.",
+)
+
+/** What a step works with, and how it tells what it does. */
+export interface StepPlace {
+  readonly models: Models
+  readonly tools: CloudTools
+  readonly signal: AbortSignal
+  /** Called after each answer of a model and each tool call. */
+  progress(segments: readonly CloudRunSegment[], credits: number, toolCalls: number): void
+}
+
+/** Carries out one step and answers its output. */
+export async function runStep(step: WorkflowStep, texts: WorkflowTexts, place: StepPlace): Promise<string> {
+  const work = new StepWork(step, place)
+  if (step.type === "llm") return work.ask(step.model ?? "", step.effort, systemPrompt, stepTask(step, texts))
+  const agents = step.agents ?? []
+  if (agents.length === 0) return texts.previous || texts.input
+  const reports = await inParallel(agents, (agent) => work.investigate(agent, texts))
+  const digest = consolidateReports(step.title, reports)
+  return step.synthesize ? work.merge(step.synthesizeModel || DEFAULT_MERGE_MODEL, texts.input, digest) : digest
+}
+
+async function inParallel<Item, Result>(items: readonly Item[], run: (item: Item) => Promise<Result>) {
+  const results: Result[] = []
+  let next = 0
+  const worker = async () => {
+    while (next < items.length) {
+      const index = next++
+      results[index] = await run(items[index]!)
+    }
+  }
+  await Promise.all(Array.from({ length: agentsAtOnce }, worker))
+  return results
+}
+
+class StepWork {
+  readonly #step: WorkflowStep
+  readonly #place: StepPlace
+  readonly #rows: ToolStep[] = []
+
+  constructor(step: WorkflowStep, place: StepPlace) {
+    this.#step = step
+    this.#place = place
+  }
+
+  /** The rounds of one model with its tools. */
+  async ask(model: string, effort: string | undefined, system: string, task: string): Promise<string> {
+    const messages: unknown[] = [
+      { role: "system", content: system },
+      { role: "user", content: task },
+    ]
+    const request = { model, messages, ...(effort && { reasoning_effort: effort }) }
+    const offered = { tools: cloudToolSchemas, tool_choice: "auto" }
+    for (let round = 0; round < (this.#step.maxRounds || defaultRounds); round++) {
+      const { text, toolCalls } = await this.#complete({ ...request, ...offered })
+      if (toolCalls.length === 0) return text
+      const made = toolCalls.map(({ id, name, arguments: args }) => {
+        return { id, type: "function", function: { name, arguments: args } }
+      })
+      messages.push({ role: "assistant", content: text, tool_calls: made })
+      for (const call of toolCalls) messages.push({ role: "tool", tool_call_id: call.id, content: this.#call(call) })
+    }
+    messages.push({ role: "user", content: "No more tool calls are possible. Give the finished result now." })
+    return (await this.#complete({ ...request, tools: cloudToolSchemas, tool_choice: "none" })).text
+  }
+
+  async investigate(agent: WorkflowAgent, texts: WorkflowTexts) {
+    const system = agentSystemPrompt(systemPrompt, agent, "the cloud document tools")
+    const task = agentTask(agent, this.#step.sharedInstructions, texts)
+    try {
+      return {
+        name: agent.name,
+        findings: await this.ask(agent.model || DEFAULT_AGENT_MODEL, agent.effort, system, task),
+      }
+    } catch (error) {
+      if (this.#place.signal.aborted) throw error
+      return { name: agent.name, findings: failedFindings((error as Error).message) }
+    }
+  }
+
+  async merge(model: string, input: string, digest: string): Promise<string> {
+    const messages = [
+      { role: "system", content: MERGE_SYSTEM_PROMPT },
+      { role: "user", content: mergeTask(input, digest) },
+    ]
+    return (await this.#complete({ model, messages, temperature: MERGE_TEMPERATURE })).text
+  }
+
+  async #complete(body: Record<string, unknown>) {
+    const answer = await complete(this.#place.models, body, this.#place.signal)
+    this.#place.progress(this.#segments(), answer.credits, 0)
+    return answer
+  }
+
+  #call({ id, name, arguments: args }: ToolCall): string {
+    const output = this.#place.tools.run(name, recordOf(parseJson(args)))
+    const status = output.startsWith("ERROR:") ? "error" : "done"
+    this.#rows.push({ id, name, label: name.replace("_", " "), status, output: output.slice(0, shownOutput) })
+    this.#place.progress(this.#segments(), 0, 1)
+    return output
+  }
+
+  #segments(): CloudRunSegment[] {
+    return this.#rows.length > 0 ? [{ kind: "tools", title: this.#step.title, steps: [...this.#rows] }] : []
+  }
+}

@@ -1,0 +1,218 @@
+import { assert, expect, test } from "vitest"
+import type {
+  CloudRun,
+  CloudRunProgress,
+  CloudRunStatus,
+  StoredCloudRoutine,
+  WorkflowStep,
+} from "../../common/records/automation.ts"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import type { ApiClient } from "../../host/api/client.ts"
+import type { ScriptTurn } from "../../server/scriptedModel.ts"
+import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
+
+const step = (title: string, instructions: string, more: Partial<WorkflowStep> = {}): WorkflowStep => {
+  return { id: title, type: "llm", title, model: "test/model", instructions, ...more }
+}
+
+const automation = (steps: readonly WorkflowStep[], more: object = {}) => ({
+  name: "Digest",
+  model: "test/model",
+  instruction: "[wf:1]",
+  workflow_json: JSON.stringify({ steps }),
+  timezone: "America/New_York",
+  enabled: false,
+  trigger_kind: "manual",
+  ...more,
+})
+
+const create = (client: ApiClient, steps: readonly WorkflowStep[], more?: object) =>
+  answerOf<StoredCloudRoutine>(client.createRoutine(automation(steps, more)))
+
+const start = async (client: ApiClient, id: string, input?: string) =>
+  (await answerOf<CloudRun>(client.runRoutine(id, input))).id
+
+async function reach(client: ApiClient, run: string, status: CloudRunStatus): Promise<CloudRunProgress> {
+  const progress = () => answerOf<CloudRunProgress>(client.runProgress(run))
+  await expect.poll(async () => (await progress()).status, { timeout: 5_000, interval: 20 }).toBe(status)
+  return progress()
+}
+
+const says = (user: string, text: string, more: readonly ScriptTurn["steps"][number][] = []): ScriptTurn => {
+  return { when: { user }, steps: [...more, { text }] }
+}
+
+test("a run waits for approval, takes the note, and goes on after a restart", async () => {
+  const folder = newFolder()
+  const server = await openServer({
+    folder,
+    script: [
+      says("Collect Q3", "Revenue 5"),
+      says("Note from the user:\nIn euros", "never sent", [{ waitMs: 60_000 }]),
+    ],
+  })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const steps = [
+    step("Collect", "Collect {{input}}", { requiresApproval: true, outputVar: "facts" }),
+    step("Write", "Write about {{previous}}"),
+    step("Check", "Check {{prev}} against {{var.facts}}"),
+  ]
+  const { id } = await create(client, steps)
+  const run = await start(client, id, "Q3")
+  const waiting = await reach(client, run, "waiting")
+  assert.deepInclude(waiting, {
+    awaiting_step_title: "Collect",
+    awaiting_output: "Revenue 5",
+    step_index: 0,
+    credits_charged: 0.1,
+  })
+  await client.decideRun(run, false, "In euros")
+  await expect.poll(() => server.modelRequests.length).toBe(2)
+  await server.close()
+
+  const again = await openServer({
+    folder,
+    script: [
+      says("Write about Revenue 5\n\nNote from the user:\nIn euros", "5 €"),
+      says("Check 5 € against Revenue 5", "Fine"),
+    ],
+  })
+  const next = openDevice(again, kept).client
+  const done = await reach(next, run, "succeeded")
+  assert.deepInclude(done, { output_text: "Fine", output_preview: "Fine", step_total: 3, error: null })
+  assert.deepEqual(
+    done.segments.map((segment) => (segment.kind === "text" ? segment.text : segment.title)),
+    ["Revenue 5", "5 €", "Fine"],
+  )
+  assert.deepEqual(await failureOf(next.steerRun(run, "More")), { status: 409, message: "This run has finished." })
+})
+
+test("a stopped run ends after its step, a failed one says why", async () => {
+  const server = await openServer({
+    script: [
+      { when: { user: "Slow" }, steps: [{ waitMs: 100 }, { text: "Half" }] },
+      { when: { user: "Bad" }, steps: [{ refuse: 403, detail: "No credit left." }] },
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const slow = await create(ada, [step("One", "Slow"), step("Two", "Never")])
+  const run = await start(ada, slow.id)
+  await expect.poll(() => server.modelRequests.length).toBe(1)
+  assert.deepInclude(await ada.controlRun(run, "stop"), { status: "running", control: "stop" })
+  assert.deepInclude(await reach(ada, run, "canceled"), { output_text: "Half", control: null })
+
+  const bad = await create(ada, [step("One", "Bad")])
+  assert.deepInclude(await reach(ada, await start(ada, bad.id), "failed"), { error: "No credit left." })
+  assert.deepEqual(await failureOf(ada.runRoutine((await create(ada, [])).id)), {
+    status: 400,
+    message: "This workflow has no steps.",
+  })
+})
+
+test("a step uses the documents that it was granted, and no others", async () => {
+  const server = await openServer({
+    script: [
+      {
+        when: { user: "Merge" },
+        steps: [
+          { call: "cloud_list", args: {} },
+          { call: "cloud_write", args: { title: "Digest", content: "New" } },
+        ],
+      },
+      { when: { user: "Merge", tool: "ok" }, steps: [{ text: "Done" }] },
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const write = (title: string) => answerOf<{ id: string }>(ada.createAutomationDoc({ title, content: title }))
+  const [open] = [await write("Granted"), await write("Hidden")]
+  const docPermissions = { confine: true, readIds: [open.id], editIds: [] }
+  const { id } = await create(ada, [step("One", "Merge", { docPermissions })])
+  const run = await reach(ada, await start(ada, id), "succeeded")
+  const tools = JSON.stringify(server.modelRequests[1]?.body)
+  assert.include(tools, "Granted")
+  assert.notInclude(tools, "Hidden")
+  assert.equal(run.tool_calls, 2)
+  const { documents } = await answerOf<{ documents: CloudDocument[] }>(ada.listCloudDocs("automation"))
+  assert.deepInclude(
+    documents.find(({ title }) => title === "Digest"),
+    { source: "automation" },
+  )
+})
+
+test("a team's reports are joined, a failed helper is named", async () => {
+  const server = await openServer({
+    script: [
+      { when: { system: 'You are "Ada"' }, steps: [{ text: "Found it." }] },
+      { when: { system: 'You are "Bob"' }, steps: [{ refuse: 400, detail: "No." }] },
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const agents = ["Ada", "Bob"].map((name) => ({ id: name, name, model: "m", instructions: "Look." }))
+  const { id } = await create(ada, [{ id: "t", type: "subagent", title: "Team", agents }])
+  const { output_text } = await reach(ada, await start(ada, id), "succeeded")
+  assert.equal(
+    output_text,
+    "# Team\n_Consolidated from 2 sub-agents._\n\n## Ada\n\nFound it.\n\n---\n\n## Bob\n\n_(sub-agent failed: No.)_",
+  )
+})
+
+test("an automation repeats with its result until its goal is reached, or its money is spent", async () => {
+  const answer = (text: string): ScriptTurn => ({ repeat: true, when: { user: "Count" }, steps: [{ text }] })
+  const server = await openServer({
+    script: [
+      { when: { user: "Goal: three" }, steps: [{ text: "No." }] },
+      { when: { user: "Goal: three" }, steps: [{ text: "Yes, it is." }] },
+      answer("more"),
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const loop = { loop_enabled: true, loop_max_iterations: 9 }
+  const runsOf = async (id: string) => (await answerOf<{ runs: CloudRun[] }>(ada.routineRuns(id))).runs
+  const idle = async (id: string) => {
+    const isIdle = async () => (await runsOf(id)).every(({ status }) => status === "succeeded")
+    await expect.poll(isIdle, { timeout: 5_000 }).toBe(true)
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return runsOf(id)
+  }
+  const goal = await create(ada, [step("One", "Count {{input}}")], { ...loop, loop_goal: "three" })
+  await start(ada, goal.id)
+  assert.deepEqual(
+    (await idle(goal.id)).map(({ trigger_reason, iteration }) => [trigger_reason, iteration]),
+    [
+      ["loop", 2],
+      ["manual", 1],
+    ],
+  )
+
+  const limits = { trigger_kind: "schedule", schedule_type: "daily", enabled: true, max_cost_credits_per_run: 0.3 }
+  const capped = await create(ada, [step("One", "Count")], { ...loop, ...limits })
+  await start(ada, capped.id)
+  assert.lengthOf(await idle(capped.id), 3)
+  const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(ada.listRoutines())
+  assert.deepInclude(routines[1], { status: "paused", enabled: false, next_run_at: null })
+})
+
+test("a schedule keeps its hour across a clock change, and makes up for what was missed with one run", async () => {
+  const folder = newFolder()
+  const script: ScriptTurn[] = [{ repeat: true, when: { user: "Go" }, steps: [{ text: "Done" }] }]
+  const daily = { trigger_kind: "schedule", schedule_type: "daily", at_hour: 9, at_minute: 0, enabled: true }
+  const server = await openServer({ folder, script, now: () => Date.parse("2026-03-07T15:00:00Z") })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const { id, next_run_at } = await create(client, [step("One", "Go")], daily)
+  assert.equal(next_run_at, "2026-03-08T13:00:00.000Z")
+  await server.close()
+
+  const later = await openServer({ folder, script, now: () => Date.parse("2026-03-11T00:00:00Z") })
+  const { client: next } = openDevice(later, kept)
+  await next.login("ada@example.com", password)
+  const { runs } = await answerOf<{ runs: CloudRun[] }>(next.routineRuns(id))
+  assert.deepEqual(
+    runs.map(({ trigger_reason }) => trigger_reason),
+    ["schedule"],
+  )
+  await reach(next, runs[0]!.id, "succeeded")
+  const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(next.listRoutines())
+  assert.equal(routines[0]?.next_run_at, "2026-03-11T13:00:00.000Z")
+})

@@ -2,6 +2,7 @@ import "./styles/index.css"
 import "./shell/kit/kit.css"
 import "./shell/window.css"
 import { createRoot } from "react-dom/client"
+import { startEngine } from "./engine/index.ts"
 import { initCrashReports, setCrashReportUser } from "./shell/reports.ts"
 import { AppRoot } from "./shell/root/AppRoot.tsx"
 import { acceptFilesAnywhere } from "./shell/root/fileDrop.ts"
@@ -12,6 +13,7 @@ import { useAppStore } from "./state/store.ts"
 void initCrashReports().then(followCrashReportUser)
 acceptFilesAnywhere()
 listenToAutopilot()
+startEngine()
 createRoot(document.getElementById("root")!).render(
   <RootErrorBoundary>
     <AppRoot />

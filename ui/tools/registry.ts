@@ -3,6 +3,15 @@ import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { getBridge } from "../bridge.ts"
+import { askLinkedChat } from "../engine/tools/askLinkedChat.ts"
+import { askUser } from "../engine/tools/askUser.ts"
+import { desktopSetup } from "../engine/tools/desktopSetup.ts"
+import { plan } from "../engine/tools/plan.ts"
+import { requestSignIn } from "../engine/tools/requestSignIn.ts"
+import { suggestTask } from "../engine/tools/suggestTask.ts"
+import { todoWrite } from "../engine/tools/todoWrite.ts"
+import { uploads } from "../engine/tools/uploads.ts"
+import type { EngineRun } from "../engine/turn/engineRun.ts"
 import { type AppSpaceContext, appSpaceToolSchemas, runAppSpaceTool } from "./appSpace.ts"
 import { brainToolSchemas, runBrainTool } from "./brain.ts"
 import { runViewArtifact, viewArtifactSchema } from "./viewArtifact.ts"
@@ -18,6 +27,8 @@ export interface PageToolContext extends AppSpaceContext {
   /** The team whose Company Brain is used; null for the account's own. */
   readonly brainOrgId: string | null
   artifacts(): readonly ChatArtifact[]
+  /** For tools that show cards in the answer, wait for the user or run agents of their own. */
+  readonly run: EngineRun
 }
 
 /** A family of tools that the page answers itself, so that no call of them reaches the host's tool router. */
@@ -29,6 +40,14 @@ export interface PageTool {
 }
 
 const pageTools: readonly PageTool[] = [
+  askLinkedChat,
+  askUser,
+  desktopSetup,
+  plan,
+  requestSignIn,
+  suggestTask,
+  todoWrite,
+  uploads,
   { schemas: appSpaceToolSchemas, run: runAppSpaceTool },
   { schemas: brainToolSchemas, run: (name, args, { brainOrgId }) => runBrainTool(name, args, brainOrgId) },
   {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
@@ -212,7 +213,7 @@ async function wrapUp(
         return text
       }
     } catch (error) {
-      const message = (error instanceof Error ? error.message : String(error)).slice(0, 160)
+      const message = messageOf(error).slice(0, 160)
       if (effort) onAnomaly?.(`Final-answer attempt failed twice (${message}).`)
     }
     if (isAborted()) return ""

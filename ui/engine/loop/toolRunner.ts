@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { ModelMessage, ToolCall } from "../../../common/records/models.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
@@ -40,7 +41,7 @@ export function createToolRunner(
       const isScript = call.name === "run_tools" && scriptTools.length > 0
       return ended(call, isScript ? await runScript(call, args) : await runTool(call.name, args))
     } catch (error) {
-      return ended(call, { ok: false, text: `ERROR: ${error instanceof Error ? error.message : String(error)}` })
+      return ended(call, { ok: false, text: `ERROR: ${messageOf(error)}` })
     }
   }
 

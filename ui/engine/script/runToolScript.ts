@@ -1,4 +1,5 @@
 import { type Program, parse } from "acorn"
+import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, parseJson } from "../../../common/json.ts"
 import { ScriptBudget, type ScriptLimits } from "./budget.ts"
 import { buildGlobals, parallel, sleep } from "./builtins.ts"
@@ -85,7 +86,7 @@ function syntaxError(error: unknown, code: string): string {
 function failureText(signal: unknown): string {
   if (signal instanceof ScriptStop) return `The script was stopped: ${signal.reason}.`
   if (signal instanceof ScriptThrow) return describeThrown(signal.value)
-  return `Internal script error: ${signal instanceof Error ? signal.message : String(signal)}`
+  return `Internal script error: ${messageOf(signal)}`
 }
 
 function describeThrown(value: unknown): string {

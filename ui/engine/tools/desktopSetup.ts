@@ -1,6 +1,8 @@
 import { recordOf, textOf } from "../../../common/json.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
+import type { PageTool } from "../../tools/registry.ts"
+import { shownCard } from "./askUser.ts"
 
 const MAX_REASON_LENGTH = 200
 
@@ -17,4 +19,13 @@ export const desktopSetupSchema = toolSchema(
 export function parseDesktopSetupRequest(args: unknown): SegmentOf<"desktopsetup">["request"] {
   const why = textOf(recordOf(args).why).trim().slice(0, MAX_REASON_LENGTH)
   return why ? { why } : {}
+}
+
+export const desktopSetup: PageTool = {
+  schemas: [desktopSetupSchema],
+  async run(_name, args, { run }) {
+    run.reply.addSegment({ kind: "desktopsetup", request: parseDesktopSetupRequest(args) })
+    run.endAfterCall()
+    return shownCard("Setup card shown. This turn ends here; you will be told what the PC looks like afterwards.")
+  },
 }

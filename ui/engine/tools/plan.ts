@@ -1,4 +1,8 @@
+import { toolFailure } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
+import type { PageTool } from "../../tools/registry.ts"
+import { parsePlanRequest } from "../fences/planFence.ts"
+import { runPlanApproval } from "../turn/planApproval.ts"
 
 export const planToolSchema = toolSchema(
   "plan",
@@ -10,3 +14,17 @@ export const planToolSchema = toolSchema(
     ),
   },
 )
+
+export const plan: PageTool = {
+  schemas: [planToolSchema],
+  async run(_name, args, { run }) {
+    const request = parsePlanRequest(args)
+    if (!request) {
+      return toolFailure(
+        "plan needs a non-empty plan_markdown — the written plan is the only thing the user sees before deciding.",
+      )
+    }
+    const answer = await runPlanApproval(run, request)
+    return { ok: Boolean(answer), result: answer || "(the user stopped the turn before deciding)" }
+  },
+}

@@ -1,0 +1,21 @@
+import { assert, test } from "vitest"
+import { cleanGeneratedTitle } from "./chatTitles.ts"
+
+const titles: readonly [raw: string, title: string][] = [
+  ["Here's a name for it: Lease Renewal Options.", "Lease Renewal Options"],
+  ["Sure, one moment\n\n## Lease  Renewal", "Lease Renewal"],
+  ["1. Lease Renewal", "Lease Renewal"],
+  ["Title: “Lease Renewal”", "Lease Renewal"],
+  ["2026 Budget", "Budget"],
+  ["I think it is this", ""],
+  ["Okay", ""],
+  ["as an AI, no", ""],
+  ["Ice Cream Recipes", "Ice Cream Recipes"],
+  ["a b c d e f g h i j k", ""],
+  ["x".repeat(71), ""],
+  ["", ""],
+]
+for (const [raw, title] of titles) {
+  test(`${JSON.stringify(raw.slice(0, 40))} names a chat "${title}"`, () =>
+    assert.equal(cleanGeneratedTitle(raw), title))
+}

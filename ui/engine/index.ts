@@ -1,0 +1,13 @@
+import { provideServices } from "../state/services.ts"
+import { registerTurnDriver } from "../state/turnDrivers.ts"
+
+/**
+ * The built-in engine: it carries a chat turn from the user's message to the answer. `turn/runEngineTurn.ts` is where
+ * to start reading. Its code loads with the first message.
+ */
+export function startEngine(): void {
+  registerTurnDriver("pmr", async (turn) => (await import("./turn/runEngineTurn.ts")).runEngineTurn(turn))
+  provideServices({
+    compactHistory: async (chatId) => (await import("./compaction/compactHistory.ts")).compactHistory(chatId),
+  })
+}

@@ -1,0 +1,27 @@
+import { textOf } from "../../../common/json.ts"
+import type { HostResult } from "../../../common/records/account.ts"
+import { toolFailure } from "../../../common/tools/result.ts"
+import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { PageTool } from "../../tools/registry.ts"
+
+/** Puts a document or a note into the cloud, for workflows that run there. */
+export const uploads: PageTool = {
+  schemas: [uploadLibraryDocSchema, uploadMemoryNoteSchema],
+  async run(name, args) {
+    const state = useAppStore.getState()
+    if (name === uploadMemoryNoteSchema.function.name) {
+      const note = textOf(args.name).trim()
+      return note ? uploaded(note, await state.uploadMemoryNoteToCloud(note)) : toolFailure("name is required.")
+    }
+    const wanted = textOf(args.id).trim() || textOf(args.title).trim()
+    const named = (text: string) => text.toLowerCase() === wanted.toLowerCase()
+    const document = state.library.find(({ id }) => named(id)) ?? state.library.find(({ title }) => named(title))
+    if (!wanted || !document) return toolFailure(`No Library document matches "${wanted}".`)
+    return uploaded(document.title, await state.uploadLibraryDocToCloud(document.id))
+  },
+}
+
+function uploaded(what: string, answer: HostResult) {
+  return answer.ok ? { ok: true, result: JSON.stringify({ ok: true, uploaded: what }) } : toolFailure(answer.error)
+}

@@ -1,0 +1,43 @@
+import type { Chat } from "../../../common/records/chat.ts"
+import type { Project } from "../../../common/records/workspace.ts"
+import { getBridge } from "../../bridge.ts"
+import { defaultMemoryVaults } from "../../state/newChat.ts"
+import { quietly } from "../../state/quietly.ts"
+import type { WorkspaceState } from "../../state/workspaceState.ts"
+import type { TurnMemory } from "../prompt/systemPrompt.ts"
+
+const QUERY_CHARS = 2000
+
+export const MEMORY_TOOLS: readonly string[] = ["save_memory", "update_memory", "search_memory", "read_memory"]
+
+/** The vaults that a turn may use; null when the user has switched memory off here. */
+export function memoryVaultsOf(
+  chat: Chat,
+  state: Pick<WorkspaceState, "memoryVaults" | "settings">,
+): readonly string[] | null {
+  if (!state.settings.memoryEnabled) return null
+  const vaults = defaultMemoryVaults(state, chat)
+  if (!vaults) return []
+  return vaults.length ? vaults : null
+}
+
+export async function recallMemory(
+  vaultIds: readonly string[],
+  project: Project | undefined,
+  text: string,
+  { settings }: Pick<WorkspaceState, "settings">,
+): Promise<TurnMemory> {
+  const recalled = await quietly(
+    getBridge()?.memory?.recall?.({
+      vaultIds,
+      ...(project && { projectId: project.id, projectName: project.name }),
+      query: text.slice(0, QUERY_CHARS),
+      budgetTokens: settings.memoryRecallBudget,
+    }),
+  )
+  return {
+    index: recalled?.index ?? "",
+    recalled: recalled?.recalled ?? "",
+    autoCapture: settings.memoryAutoCapture,
+  }
+}

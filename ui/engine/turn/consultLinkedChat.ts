@@ -1,0 +1,111 @@
+import { nanoid } from "nanoid"
+import { messageOf } from "../../../common/failure.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import { completeOnce, quickComplete } from "../../models/oneShot.ts"
+import { changeChat, withoutKey } from "../../state/changes.ts"
+import { linkPairKey } from "../../state/links.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
+import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
+import { buildModelHistory } from "../history/modelHistory.ts"
+import { messageText } from "../loop/messageSize.ts"
+import { rowOf } from "./turnModel.ts"
+
+const FALLBACK_MODELS: readonly string[] = ["anthropic/claude-sonnet-4.6", "anthropic/claude-haiku-4.5"]
+const TRANSCRIPT_CHARS = 24_000
+const CONDENSE_INPUT_CHARS = 60_000
+const MAX_CONSULTS = 50
+
+const condensePrompt =
+  "You condense an AI chat transcript into a dense briefing that preserves every specific fact, decision, number, file path, name, and conclusion someone would need to answer questions about this conversation. No preamble, no markdown headings."
+
+export interface ConsultOutcome {
+  readonly ok: boolean
+  readonly answer: string
+  readonly error?: string
+}
+
+/** Asks a linked chat one question. It answers from its own conversation, to which nothing is added. */
+export async function consultLinkedChat(turn: Turn, linkedChatId: string, question: string): Promise<ConsultOutcome> {
+  const { chats } = useAppStore.getState()
+  const linked = chats[linkedChatId]
+  if (!linked) return { ok: false, answer: "", error: "That linked chat no longer exists." }
+  const askingTitle = chats[turn.chatId]?.title || "a linked chat"
+  const pair = linkPairKey(turn.chatId, linkedChatId)
+  useAppStore.setState(({ consulting }) => ({ consulting: { ...consulting, [pair]: Date.now() } }))
+  let outcome: ConsultOutcome
+  try {
+    outcome = await askChat(turn, linked, askingTitle, question)
+  } finally {
+    useAppStore.setState(({ consulting }) => ({ consulting: withoutKey(consulting, pair) }))
+  }
+  const consult = {
+    id: nanoid(8),
+    fromChatId: turn.chatId,
+    fromChatTitle: askingTitle,
+    question,
+    answer: outcome.answer || outcome.error || "",
+    ok: outcome.ok,
+    createdAt: Date.now(),
+  }
+  useAppStore.setState((state) =>
+    changeChat(state, linkedChatId, ({ consults = [] }) => ({ consults: [...consults, consult].slice(-MAX_CONSULTS) })),
+  )
+  return outcome
+}
+
+async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: string): Promise<ConsultOutcome> {
+  const title = linked.title || "Untitled chat"
+  const user = questionText(linked.title, await briefing(linked), askingTitle, question)
+  const system = consultedChatSystemPrompt(title, askingTitle)
+  let error = "The linked chat returned no answer."
+  for (const model of new Set([modelOf(linked), ...FALLBACK_MODELS])) {
+    // A stop answers the running request with what has arrived; it must not start the next one.
+    if (turn.isStopped()) break
+    if (!model) continue
+    try {
+      const answer = (await completeOnce({ model, system, user }, turn.setCancel)).trim()
+      if (answer) return { ok: true, answer }
+      error = `model "${model}" returned no text`
+    } catch (failure) {
+      error = messageOf(failure)
+    }
+  }
+  return { ok: false, answer: "", error }
+}
+
+function modelOf(linked: Chat): string | undefined {
+  const state = useAppStore.getState()
+  return rowOf(linked.model, { ...state, byoModels: [] })?.orSlug ?? state.models[0]?.id
+}
+
+/** The conversation of the linked chat, condensed when it is long. */
+async function briefing({ messages, artifacts }: Chat): Promise<string> {
+  const transcript = buildModelHistory(messages, artifacts, { hearing: false })
+    .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${messageText(message)}`)
+    .join("\n\n")
+  if (transcript.length <= TRANSCRIPT_CHARS) return transcript
+  const condensed = await quickComplete(condensePrompt, transcript.slice(0, CONDENSE_INPUT_CHARS)).catch(() => "")
+  return condensed || transcript.slice(0, TRANSCRIPT_CHARS)
+}
+
+function questionText(title: string, transcript: string, askingTitle: string, question: string): string {
+  if (!transcript) {
+    return `This chat ("${title}") has no conversation yet. The linked chat "${askingTitle}" asks:
+
+${question}
+
+If you cannot answer it from this chat's (empty) context, say so plainly.`
+  }
+  return `Here is the full conversation from this chat ("${title}"):
+
+<conversation>
+${transcript}
+</conversation>
+
+The linked chat "${askingTitle}" asks:
+
+${question}
+
+Answer the question using the conversation above.`
+}

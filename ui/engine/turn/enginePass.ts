@@ -1,0 +1,220 @@
+import { messageOf } from "../../../common/failure.ts"
+import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
+import type { ToolCall } from "../../../common/records/models.ts"
+import { changeChat } from "../../state/changes.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
+import { pageToolFor } from "../../tools/registry.ts"
+import { checkContext, compactAfterOverflow, isContextOverflow } from "../compaction/contextCheck.ts"
+import { attachCloudWriteDocument, attachSavedDocument } from "../documents/documentArtifacts.ts"
+import { toolStepsMarker } from "../history/toolStepsMarker.ts"
+import { saveTurnTranscripts } from "../history/turnTranscripts.ts"
+import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
+import { MEMORY_TOOLS, memoryVaultsOf, recallMemory } from "./chatMemory.ts"
+import type { EngineRun } from "./engineRun.ts"
+import { type FollowUp, type FollowUpRounds, followUpOf } from "./followUps.ts"
+import { offeredTools } from "./offeredTools.ts"
+import { createPermissionGate } from "./permissionGate.ts"
+import { openReply, type Reply } from "./reply.ts"
+import { stageFiles } from "./stageFiles.ts"
+import { createNoticeReporter, warningLine } from "./streamNotices.ts"
+import { toolContext } from "./toolContext.ts"
+import { createToolRows, settledTools } from "./toolRows.ts"
+import { turnHistory } from "./turnHistory.ts"
+import { resolveTurnModel, type TurnModel } from "./turnModel.ts"
+import { turnSystemPrompt } from "./turnPrompt.ts"
+import { TurnUsage } from "./turnStats.ts"
+
+/** One way of a turn through the model. A turn has several when the engine itself has something to add. */
+export interface Pass {
+  readonly messageId: string
+  readonly text: string
+  /** The choice of the Auto router, made once for a user message. */
+  readonly route: AutoRoute | undefined
+  readonly rounds: FollowUpRounds
+  /** Set on the one other try after the conversation was too long: what the first had already done. */
+  readonly retryAfter?: string
+}
+
+export interface PassOutcome {
+  readonly failed: boolean
+  readonly wasCharged: boolean
+  readonly next: { readonly followUp: FollowUp } | { readonly retryAfter: string } | null
+}
+
+export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
+  const { chatId } = turn
+  const reply = openReply(chatId, pass.messageId)
+  const usage = new TurnUsage()
+  const model = modelOf(chatOf(chatId), pass.route)
+  let failed = false
+  let next: PassOutcome["next"] = null
+  try {
+    if (pass.retryAfter === undefined) await checkContext(chatId, reply, model)
+    const { run, answer } = await askModel(turn, pass, reply, model, usage)
+    reply.flush()
+    const followUp = await followUpOf(run, answer, pass.rounds)
+    next = followUp && { followUp }
+  } catch (error) {
+    next = await retryAfterOverflow(turn, pass, reply, model, messageOf(error))
+    failed = next === null
+    if (failed && !turn.isStopped()) reply.append("text", `\n\n⚠️ ${messageOf(error)}`)
+  }
+  const isRetried = next !== null && "retryAfter" in next
+  settle(turn, reply, isRetried)
+  recordUsage(turn, usage, model, isRetried)
+  return { failed, wasCharged: usage.wasCharged, next }
+}
+
+async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, usage: TurnUsage) {
+  const { chatId } = turn
+  const { projects, ...state } = useAppStore.getState()
+  const project = projects.find(({ id }) => id === chatOf(chatId).projectId)
+  const folder = chatOf(chatId).folder || project?.path || ""
+  if (folder) await stageFiles(chatOf(chatId), folder)
+
+  const vaultIds = memoryVaultsOf(chatOf(chatId), state)
+  const memory = vaultIds ? await recallMemory(vaultIds, project, pass.text, state) : undefined
+  // Read again: what was done until here may have changed the chat.
+  const chat = chatOf(chatId)
+  const [system, extraTools, history] = await Promise.all([
+    turnSystemPrompt({ chat, folder, model, memory, isAssistant: turn.assistant }),
+    offeredTools(chat),
+    turnHistory(chat, model, memory, pass.retryAfter),
+  ])
+
+  const run = openRun(turn, reply, model, usage, { folder, memoryOn: vaultIds !== null })
+  const answer = await runAgentLoop(
+    {
+      system,
+      history: history.messages,
+      model: model.slug,
+      query: pass.text,
+      contextWindow: model.contextWindow,
+      effort: model.effort,
+      ...(model.provider && { provider: model.provider }),
+      serviceTier: model.serviceTier,
+      plugins: model.plugins,
+      fallbackModels: model.fallbackModels,
+      ...(model.isPersonal && personalFields(chat)),
+      root: folder || null,
+      meta: {
+        chatId,
+        ...(project && { projectId: project.id, projectName: project.name }),
+        vaultIds: vaultIds ?? [],
+      },
+      excludeTools: [...(vaultIds ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
+      extraTools,
+      gateTool: createPermissionGate(turn, reply, folder),
+      interceptTool: async (name, args) => pageToolFor(name)?.run(name, args, toolContext(run)),
+      onMessages(messages, anchorIndex) {
+        if (model.isPersonal) return
+        void saveTurnTranscripts(chatId, reply.messageId, messages.slice(anchorIndex + 1), history)
+      },
+    },
+    run.callbacks,
+  )
+  return { run, answer }
+}
+
+function openRun(
+  turn: Turn,
+  reply: Reply,
+  model: TurnModel,
+  usage: TurnUsage,
+  facts: Pick<EngineRun, "folder" | "memoryOn">,
+): EngineRun {
+  const rows = createToolRows(reply)
+  let isEnded = false
+  const isAborted = () => isEnded || turn.isStopped()
+  const callbacks: AgentLoopCallbacks = {
+    onText: (text) => reply.append("text", text),
+    onThinking: (text) => reply.append("thinking", text),
+    onToolStream: rows.onToolStream,
+    onToolBegin: rows.onToolBegin,
+    onToolEnd(call, result, ok) {
+      rows.onToolEnd(call, result, ok)
+      if (ok) showSavedDocument(turn.chatId, reply.messageId, call, result)
+    },
+    onAssistantTurnStart: rows.startRound,
+    onStreamNotice: createNoticeReporter(reply),
+    onAnomaly: (warning) => reply.append("text", warningLine(warning)),
+    onUsage(used, isFirst) {
+      usage.add(used, isFirst)
+      useAppStore.setState((state) => changeChat(state, turn.chatId, { liveTurnCostUsd: usage.costUsd }))
+    },
+    registerCancel: turn.setCancel,
+    isAborted,
+  }
+  return {
+    turn,
+    reply,
+    model,
+    ...facts,
+    callbacks,
+    isAborted,
+    endAfterCall() {
+      isEnded = true
+    },
+  }
+}
+
+function showSavedDocument(chatId: string, messageId: string, { name }: ToolCall, result: string): void {
+  if (name === "save_document" || name === "save_dashboard") void attachSavedDocument(chatId, messageId, result)
+  if (name === "cloud_write") void attachCloudWriteDocument(chatId, messageId, result)
+}
+
+/** Folds a chat that turned out too long for the model, and has the turn tried once more. */
+async function retryAfterOverflow(
+  turn: Turn,
+  { retryAfter }: Pass,
+  reply: Reply,
+  model: TurnModel,
+  error: string,
+): Promise<{ readonly retryAfter: string } | null> {
+  if (retryAfter !== undefined || turn.isStopped() || !isContextOverflow(error)) return null
+  // The next request would not know of these calls, and might send the same e-mail again.
+  const done = reply.segments().flatMap((segment) => (segment.kind === "tools" ? toolStepsMarker(segment) : []))
+  if (!(await compactAfterOverflow(turn.chatId, reply, model)) || turn.isStopped()) return null
+  return { retryAfter: done.filter(Boolean).join("\n") }
+}
+
+function settle(turn: Turn, reply: Reply, isRetried: boolean): void {
+  reply.update((message) => ({
+    ...message,
+    segments: settledTools(message.segments),
+    streaming: isRetried && !turn.isStopped(),
+  }))
+}
+
+function recordUsage(turn: Turn, usage: TurnUsage, model: TurnModel, isRetried: boolean): void {
+  useAppStore.setState((state) =>
+    changeChat(state, turn.chatId, ({ claudeStats }) => ({
+      // A stopped turn may end while the next one runs already and counts its own cost.
+      ...(turn.isStopped() && state.streaming[turn.chatId] ? {} : { liveTurnCostUsd: undefined }),
+      ...(usage.isEmpty || isRetried ? {} : { claudeStats: usage.statsAfter(claudeStats, model.contextWindow) }),
+    })),
+  )
+}
+
+function modelOf(chat: Chat, route: AutoRoute | undefined): TurnModel {
+  return route
+    ? resolveTurnModel(route.model, route.effort, chat, useAppStore.getState())
+    : resolveTurnModel(chat.model, chat.effort, chat, useAppStore.getState())
+}
+
+function personalFields({ messages, vrelRouteHint, title }: Chat) {
+  const mentions = messages.findLast(({ role }) => role === "user")?.mentions ?? []
+  const skills = new Set(mentions.flatMap(({ kind, ref }) => (kind === "skill" ? [ref] : [])))
+  return {
+    ...(skills.size > 0 && { vrelSkills: [...skills] }),
+    ...(vrelRouteHint !== undefined && { vrelRouteHint }),
+    vrelChatTitle: title,
+  }
+}
+
+function chatOf(chatId: string): Chat {
+  const chat = useAppStore.getState().chats[chatId]
+  if (!chat) throw new Error("This chat no longer exists.")
+  return chat
+}

@@ -1,0 +1,21 @@
+import type { Turn } from "../../state/turnDrivers.ts"
+import type { AgentLoopCallbacks } from "../loop/agentLoop.ts"
+import type { Reply } from "./reply.ts"
+import type { TurnModel } from "./turnModel.ts"
+
+/** One pass of a turn through the model, as its tools and its follow-ups see it. */
+export interface EngineRun {
+  readonly turn: Turn
+  readonly reply: Reply
+  /** "" without a working folder. */
+  readonly folder: string
+  readonly model: TurnModel
+  /** Whether the agent has its memory in this chat. */
+  readonly memoryOn: boolean
+  /** For tools that run an agent of their own: its steps become rows of this reply. */
+  readonly callbacks: AgentLoopCallbacks
+  /** Once true, true for good. */
+  readonly isAborted: () => boolean
+  /** Ends the turn after the running call: the user's answer arrives as the next message. */
+  readonly endAfterCall: () => void
+}

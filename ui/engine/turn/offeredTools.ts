@@ -1,0 +1,57 @@
+import { isRecord, listOf } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import type { ToolSchema } from "../../../common/records/models.ts"
+import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
+import { getBridge } from "../../bridge.ts"
+import { linkedChatsOf } from "../../state/links.ts"
+import { orgAutoConnectAppIds } from "../../state/newChat.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import { appSpaceToolSchemas } from "../../tools/appSpace.ts"
+import { brainToolSchemas } from "../../tools/brain.ts"
+import { isInteractive, viewArtifactSchema } from "../../tools/viewArtifact.ts"
+import { webSearchSchema } from "../../tools/webSearch.ts"
+import { appProvisionSchema } from "../tools/appProvisionSchema.ts"
+import { askLinkedChatSchema } from "../tools/askLinkedChat.ts"
+import { askUserSchema } from "../tools/askUser.ts"
+import { planToolSchema } from "../tools/plan.ts"
+import { suggestTaskSchema } from "../tools/suggestTask.ts"
+import { todoWriteSchema } from "../tools/todoWrite.ts"
+
+type Offer = readonly ToolSchema[] | false | undefined
+
+/**
+ * The tools that a turn offers beside the host's. Each group has its condition; the order is kept, because providers
+ * reuse what they have read of a request only up to the first difference.
+ */
+export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
+  const bridge = getBridge()
+  const { chats, account } = useAppStore.getState()
+  const signedIn = account !== null
+  const groups: readonly Offer[] = [
+    [askUserSchema, suggestTaskSchema, todoWriteSchema, webSearchSchema, appProvisionSchema],
+    Boolean(bridge?.captureArtifact) && chat.artifacts.some(isInteractive) && [viewArtifactSchema],
+    [planToolSchema],
+    linkedChatsOf(chat, chats).length > 0 && [askLinkedChatSchema],
+    signedIn && [uploadLibraryDocSchema, uploadMemoryNoteSchema],
+    signedIn && appSpaceToolSchemas,
+    signedIn && brainToolSchemas,
+    ...(await Promise.all([userServerTools(), connectedAppTools(chat)])),
+  ]
+  return groups.flatMap((group) => group || [])
+}
+
+async function userServerTools(): Promise<readonly ToolSchema[]> {
+  return schemasIn(await quietly(getBridge()?.mcp?.pmrToolSchemas?.()))
+}
+
+async function connectedAppTools({ activeConnectors = [] }: Chat): Promise<readonly ToolSchema[]> {
+  const apps = [...new Set([...activeConnectors, ...orgAutoConnectAppIds(useAppStore.getState())])]
+  return apps.length ? schemasIn(await quietly(getBridge()?.connectors?.toolSchemas?.(apps))) : []
+}
+
+/** The answers come from servers, as a list or as a record that holds one. */
+function schemasIn(answer: unknown): readonly ToolSchema[] {
+  const list = listOf(isRecord(answer) ? answer.tools : answer)
+  return list.filter((schema): schema is ToolSchema => isRecord(schema) && isRecord(schema.function))
+}

@@ -1,0 +1,76 @@
+import type { JsonRecord } from "../../../common/json.ts"
+import type { ToolCall } from "../../../common/records/models.ts"
+import { getBridge } from "../../bridge.ts"
+import { changeChat } from "../../state/changes.ts"
+import { awaitDecision, toolApprovalResolvers } from "../../state/decisions.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
+import { isAgentDesktopTarget, resolveTouchedApps } from "../../tools/desktop.ts"
+import { toolTraceLabel } from "../../tools/labels.ts"
+import {
+  approvalDetailLine,
+  decideToolPermission,
+  needsApprovalInAuto,
+  PLAN_MODE_DENIAL,
+  permissionModeOf,
+  touchesOutsideFolder,
+} from "../../tools/permissions.ts"
+import type { GateAnswer } from "../loop/gateQueue.ts"
+import type { Reply } from "./reply.ts"
+import { withStep } from "./toolRows.ts"
+
+/** Decides about each call of a turn, and asks the user with a card on the call's own row where the mode says so. */
+export function createPermissionGate(
+  turn: Turn,
+  reply: Reply,
+  folder: string,
+): (call: ToolCall, args: JsonRecord) => Promise<GateAnswer> {
+  const chatOf = () => useAppStore.getState().chats[turn.chatId]
+
+  return async (call, given) => {
+    const mode = permissionModeOf(chatOf())
+    // Always set here, so that no model can supply it.
+    const newApps = call.name === "desktop_act" ? await newDesktopApps(given, chatOf()?.desktopApps ?? []) : undefined
+    const args = newApps ? { ...given, _newApps: newApps } : given
+    const decision = decideToolPermission(mode, call.name, args, folder)
+    if (decision === "allow") return "allow"
+    if (decision === "block") return { deny: PLAN_MODE_DENIAL }
+
+    const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
+    reply.changeSegments((segments) =>
+      withStep(segments, [call.id], {
+        id: call.id,
+        name: call.name,
+        label: toolTraceLabel(call.name, given),
+        status: "pending",
+        approval: {
+          token,
+          mode,
+          danger: needsApprovalInAuto(call.name, args),
+          outside: touchesOutsideFolder(call.name, args, folder),
+          command: approvalDetailLine(call.name, args),
+        },
+      }),
+    )
+    const isApproved = await answer
+    useAppStore.getState().resolveToolApproval(token, isApproved)
+    if (isApproved && newApps?.length) rememberApps(turn.chatId, newApps)
+    return isApproved ? "allow" : "deny"
+  }
+}
+
+/** The programs of the user's own screen that the agent may not operate in this chat yet. */
+async function newDesktopApps(args: JsonRecord, allowed: readonly string[]): Promise<readonly string[]> {
+  if (isAgentDesktopTarget(args)) return []
+  const touched = await resolveTouchedApps(args, getBridge()?.desktop)
+  const names = touched.map(({ process }) => process).filter((name) => !allowed.includes(name.toLowerCase()))
+  return [...new Set(names)]
+}
+
+function rememberApps(chatId: string, apps: readonly string[]): void {
+  useAppStore.setState((state) =>
+    changeChat(state, chatId, ({ desktopApps = [] }) => ({
+      desktopApps: [...new Set([...desktopApps, ...apps.map((app) => app.toLowerCase())])],
+    })),
+  )
+}

@@ -1,0 +1,37 @@
+import { getBridge } from "../../bridge.ts"
+import { changeChat } from "../../state/changes.ts"
+import { awaitDecision, planApprovalResolvers } from "../../state/decisions.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import { type PlanRequest, planApprovedMessage, planChangesMessage } from "../fences/planFence.ts"
+import type { EngineRun } from "./engineRun.ts"
+
+/** Saves a plan, shows it and waits for the user. Answers what the model is told; "" when the turn was stopped. */
+export async function runPlanApproval(run: EngineRun, { title, planMarkdown }: PlanRequest): Promise<string> {
+  const { chatId } = run.turn
+  const meta = { title, description: "Plan", kind: "markdown", sourceChatId: chatId } as const
+  const saved = await quietly(getBridge()?.library?.save?.(meta, planMarkdown))
+  await useAppStore.getState().loadLibrary()
+  if (run.isAborted()) return ""
+
+  const refusal = { approved: false, feedback: "(stopped by the user before deciding)" }
+  const { token, answer } = awaitDecision(planApprovalResolvers, run.turn, refusal)
+  run.reply.addSegment({ kind: "approval", token, title, ...(saved && { planDocId: saved.id }), planMarkdown })
+  const { approved, feedback = "" } = await answer
+  if (run.isAborted()) return ""
+  if (!approved) return planChangesMessage(feedback, "tool")
+  return planApprovedMessage(title, saved?.id ?? null, "tool", leavePlanMode(chatId))
+}
+
+/** Answers whether the chat was in plan-first mode. */
+function leavePlanMode(chatId: string): boolean {
+  const chat = useAppStore.getState().chats[chatId]
+  if (chat?.permissionMode !== "plan") return false
+  useAppStore.setState((state) =>
+    changeChat(state, chatId, {
+      permissionMode: chat.prePlanPermissionMode ?? "auto",
+      prePlanPermissionMode: undefined,
+    }),
+  )
+  return true
+}

@@ -1,0 +1,39 @@
+import type { ChatMessage, MessageSegment } from "../../../common/records/chat.ts"
+import { changeChat, changeMessage } from "../../state/changes.ts"
+import { useAppStore } from "../../state/store.ts"
+import { createTextBatcher, type TextBatcher } from "../textBatcher.ts"
+
+/** The message that a turn writes. Whatever changes it lands behind the text that came before. */
+export interface Reply extends TextBatcher {
+  readonly messageId: string
+  readonly segments: () => readonly MessageSegment[]
+  readonly addSegment: (segment: MessageSegment) => void
+  readonly changeSegments: (change: (segments: readonly MessageSegment[]) => readonly MessageSegment[]) => void
+}
+
+export function openReply(chatId: string, messageId: string): Reply {
+  const batcher = createTextBatcher((change) =>
+    useAppStore.setState((state) =>
+      changeChat(state, chatId, (chat) => ({
+        ...changeMessage(chat, messageId, change),
+        updatedAt: Date.now(),
+      })),
+    ),
+  )
+  const changeSegments: Reply["changeSegments"] = (change) =>
+    batcher.update((message) => ({ ...message, segments: change(message.segments) }))
+  return {
+    ...batcher,
+    messageId,
+    segments() {
+      batcher.flush()
+      return messageIn(chatId, messageId)?.segments ?? []
+    },
+    addSegment: (segment) => changeSegments((segments) => [...segments, segment]),
+    changeSegments,
+  }
+}
+
+function messageIn(chatId: string, messageId: string): ChatMessage | undefined {
+  return useAppStore.getState().chats[chatId]?.messages.findLast(({ id }) => id === messageId)
+}

@@ -1,0 +1,77 @@
+import { nanoid } from "nanoid"
+import type { AutoRoute, ChatMessage } from "../../../common/records/chat.ts"
+import { isAutoModel } from "../../models/autoRouter.ts"
+import { changeChat } from "../../state/changes.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
+import { clearDeepDive } from "../../state/turns.ts"
+import { autoTitleChat } from "../chatTitles.ts"
+import { type Pass, runPass } from "./enginePass.ts"
+import type { FollowUp } from "./followUps.ts"
+import { openReply } from "./reply.ts"
+import { answerSlashCommand, slashCommandOf } from "./slashCommands.ts"
+import { routeTurn } from "./turnRoute.ts"
+
+/** Answers one message of a chat: with the built-in engine's commands, or with a model and its tools. */
+export async function runEngineTurn(turn: Turn): Promise<void> {
+  const { chatId, messageId, text } = turn
+  const chat = useAppStore.getState().chats[chatId]
+  if (!chat) return
+  const reply = openReply(chatId, messageId)
+  const command = slashCommandOf(text)
+  if (command) return answerSlashCommand(command, chat, reply)
+  const route = isAutoModel(chat.model) ? await routeTurn(chat, text, reply) : undefined
+  if (turn.isStopped()) return
+  if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
+
+  const { succeeded, wasCharged } = await runPasses(turn, route)
+  const isReplaced = turn.isStopped() && useAppStore.getState().streaming[chatId]
+  turn.end()
+  if (succeeded && !isReplaced) clearDeepDive(chatId, useAppStore.setState)
+  void autoTitleChat(chatId)
+  if (wasCharged) void useAppStore.getState().refreshAccount()
+}
+
+/** The user's message, and whatever the engine has to tell the model after it. */
+async function runPasses(turn: Turn, route: AutoRoute | undefined) {
+  let pass: Pass | null = {
+    messageId: turn.messageId,
+    text: turn.text,
+    route,
+    rounds: { artifactFixes: 0, fences: 0 },
+  }
+  let succeeded = false
+  let wasCharged = false
+  while (pass) {
+    const { next, ...outcome } = await runPass(turn, pass)
+    wasCharged ||= outcome.wasCharged
+    if (pass.messageId === turn.messageId) succeeded = !outcome.failed
+    if (!next || turn.isStopped()) pass = null
+    else if ("retryAfter" in next) pass = { ...pass, ...next }
+    else pass = { ...pass, ...addFollowUp(turn.chatId, next.followUp) }
+  }
+  return { succeeded, wasCharged }
+}
+
+/** Puts the engine's own message and an empty answer to it into the chat. */
+function addFollowUp(chatId: string, { text, rounds }: FollowUp): Pick<Pass, "messageId" | "text" | "rounds"> {
+  const createdAt = Date.now()
+  const messageId = nanoid(8)
+  const note: ChatMessage = {
+    id: nanoid(8),
+    role: "user",
+    protocol: true,
+    segments: [{ kind: "text", text }],
+    createdAt,
+  }
+  useAppStore.setState((state) =>
+    changeChat(state, chatId, ({ messages, model }) => ({
+      messages: [
+        ...messages,
+        note,
+        { id: messageId, role: "assistant", segments: [], createdAt, streaming: true, model },
+      ],
+    })),
+  )
+  return { messageId, text, rounds }
+}

@@ -1,0 +1,63 @@
+import type { Chat } from "../../../common/records/chat.ts"
+import { changeChat } from "../../state/changes.ts"
+import { useAppStore } from "../../state/store.ts"
+import { compactHistory } from "../compaction/compactHistory.ts"
+import { compactionSegment } from "../compaction/contextCheck.ts"
+import type { Reply } from "./reply.ts"
+import { offeredEffort, rowOf } from "./turnModel.ts"
+
+const COMMANDS = ["/compact", "/context", "/usage", "/cost", "/clear"] as const
+type SlashCommand = (typeof COMMANDS)[number]
+
+/** The command that a message is, or undefined for a message to the model. */
+export function slashCommandOf(text: string): SlashCommand | undefined {
+  const [first = ""] = text.trim().toLowerCase().split(/\s/, 1)
+  return COMMANDS.find((command) => command === first)
+}
+
+/** Answers a command without a model, except that `/compact` has one write the summary. */
+export async function answerSlashCommand(command: SlashCommand, chat: Chat, reply: Reply): Promise<void> {
+  const say = (text: string) => reply.addSegment({ kind: "text", text })
+  switch (command) {
+    case "/compact": {
+      const folded = await compactHistory(chat.id, rowOf(chat.model, useAppStore.getState())?.orSlug ?? chat.model)
+      if (folded) reply.addSegment(compactionSegment(folded, false))
+      else say("Nothing to compact yet — the conversation is still short.")
+      return
+    }
+    case "/clear":
+      useAppStore.setState((state) =>
+        changeChat(state, chat.id, ({ messages }) => ({
+          compaction: { summary: "", through: messages.length, at: Date.now() },
+          claudeStats: undefined,
+          ctxWarned: 0,
+        })),
+      )
+      return say("Context cleared — the next message starts a fresh conversation. This transcript stays.")
+    case "/context":
+      return showStats("Context")
+    case "/usage":
+      return showStats("Usage")
+    case "/cost":
+      return showStats("Cost")
+  }
+
+  function showStats(title: string): void {
+    const { claudeStats: stats, model, effort } = chat
+    if (!stats) {
+      say("No Pelmora turns in this chat yet — send a message first.")
+      return
+    }
+    const state = useAppStore.getState()
+    const row = rowOf(model, state)
+    const level = offeredEffort(effort, row, state.orAllModels)
+    reply.addSegment({
+      kind: "stats",
+      title,
+      engine: "Pelmora",
+      stats,
+      model: row?.name ?? model,
+      ...(level && { effort: level }),
+    })
+  }
+}

@@ -1,0 +1,46 @@
+import { useAppStore } from "../../state/store.ts"
+import type { StreamNotice } from "../loop/streamModelRequest.ts"
+import type { Reply } from "./reply.ts"
+import { rowBySlug } from "./turnModel.ts"
+
+const RETRY_NOTICE_MS = 15_000
+
+/** A line of warning inside the answer. */
+export const warningLine = (text: string) => `\n\n> ⚠️ ${text}\n\n`
+
+/** Tells the user what happens to the model requests of one run. */
+export function createNoticeReporter(reply: Reply): (notice: StreamNotice) => void {
+  const warn = (text: string) => useAppStore.getState().pushToast({ kind: "warn", text })
+  let lastRetryNotice = Number.NEGATIVE_INFINITY
+
+  return (notice) => {
+    switch (notice.kind) {
+      case "retry":
+        if (Date.now() - lastRetryNotice < RETRY_NOTICE_MS) return
+        lastRetryNotice = Date.now()
+        return warn(`Connection interrupted — retrying (${notice.attempt}/${notice.maxAttempts})…`)
+      case "tier":
+        return warn(tierText(notice.tier, notice.fallback))
+      case "fallback": {
+        const state = useAppStore.getState()
+        const to = rowBySlug(notice.to, state)
+        const from = rowBySlug(notice.from, state)?.name ?? notice.from
+        const name = to?.name ?? notice.to
+        warn(`${from} is unavailable — continuing this reply with ${name}.`)
+        reply.append(
+          "text",
+          warningLine(`${from} was unavailable (${notice.reason}) — the rest of this reply is from ${name}.`),
+        )
+        reply.update((message) => ({ ...message, model: to?.id ?? notice.to }))
+      }
+    }
+  }
+}
+
+function tierText(tier: string, fallback: string | null): string {
+  if (tier === "ultrafast") {
+    const instead = fallback ? " — this ran on priority processing instead" : ""
+    return `Your OpenAI account isn’t in the Ultrafast preview yet${instead}. Ask OpenAI for access and the switch starts using it.`
+  }
+  return `Your OpenAI account can’t use ${tier} processing${fallback ? ` — this ran on ${fallback} instead` : ""}.`
+}

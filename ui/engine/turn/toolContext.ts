@@ -1,0 +1,22 @@
+import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { PageToolContext } from "../../tools/registry.ts"
+import type { EngineRun } from "./engineRun.ts"
+
+/** What the tools of the page get to know of a run and of the workspace. */
+export function toolContext(run: EngineRun): PageToolContext {
+  const { chatId } = run.turn
+  const state = useAppStore.getState()
+  return {
+    chatId,
+    folder: run.folder,
+    hearing: run.model.hearing,
+    brainOrgId: state.settings.brainOrgId ?? getRequestOrgId() ?? null,
+    artifacts: () => useAppStore.getState().chats[chatId]?.artifacts ?? [],
+    library: state.library,
+    cloudDocs: () => useAppStore.getState().cloudDocs,
+    upload: state.uploadLibraryDocToCloud,
+    reload: state.loadCloudDocs,
+    run,
+  }
+}

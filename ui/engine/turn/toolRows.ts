@@ -1,0 +1,105 @@
+import { parseJson } from "../../../common/json.ts"
+import type { MessageSegment } from "../../../common/records/chat.ts"
+import type { ToolCall } from "../../../common/records/models.ts"
+import type { ToolStep } from "../../../common/records/tools.ts"
+import { toolDisplayName, toolTraceLabel } from "../../tools/labels.ts"
+import type { TracedCall } from "../loop/agentLoop.ts"
+import type { Reply } from "./reply.ts"
+
+const OUTPUT_CHARS = 4000
+const SMALL_ARGUMENTS_CHARS = 400
+
+// Their cards stand for them.
+const CARD_TOOLS: readonly string[] = ["ask_user", "suggest_task", "plan", "request_sign_in"]
+
+type Segments = readonly MessageSegment[]
+
+/** Changes the row with one of these ids, or adds it to the last tools segment, which is opened when needed. */
+export function withStep(
+  segments: Segments,
+  ids: readonly string[],
+  fields: Omit<ToolStep, "status"> & Partial<ToolStep>,
+): Segments {
+  for (const [index, segment] of segments.entries()) {
+    if (segment.kind !== "tools") continue
+    const at = segment.steps.findIndex((step) => ids.includes(step.id))
+    if (at < 0) continue
+    const { approval: _settled, ...step } = segment.steps[at]!
+    return segments.with(index, { ...segment, steps: segment.steps.with(at, { ...step, ...fields }) })
+  }
+  const added: ToolStep = { status: "running", ...fields }
+  const last = segments.at(-1)
+  if (last?.kind === "tools") return [...segments.slice(0, -1), { ...last, steps: [...last.steps, added] }]
+  return [...segments, { kind: "tools", title: "Tools", steps: [added], collapsed: false }]
+}
+
+/** Ends what still runs, and folds the rows away. */
+export function settledTools(segments: Segments): Segments {
+  return collapsedTools(segments).map((segment) => {
+    if (segment.kind !== "tools") return segment
+    const isOpen = ({ status }: ToolStep) => status === "running" || status === "pending"
+    if (!segment.steps.some(isOpen)) return segment
+    return {
+      ...segment,
+      steps: segment.steps.map((step) => (isOpen(step) ? { ...step, status: "done" as const } : step)),
+    }
+  })
+}
+
+function collapsedTools(segments: Segments): Segments {
+  return segments.map((segment) =>
+    segment.kind === "tools" && !segment.collapsed ? { ...segment, collapsed: true } : segment,
+  )
+}
+
+export interface ToolRows {
+  readonly onToolStream: (index: number, id: string, name: string, chars: number) => void
+  readonly onToolBegin: (call: TracedCall) => void
+  readonly onToolEnd: (call: ToolCall, result: string, ok: boolean) => void
+  /** A further answer of the model begins. */
+  readonly startRound: () => void
+}
+
+/** Keeps the tool rows of a reply up to date. */
+export function createToolRows(reply: Reply): ToolRows {
+  let streamed = new Map<number, { readonly id: string; readonly label: string }>()
+  return {
+    onToolStream(index, callId, name, chars) {
+      if (CARD_TOOLS.includes(name) || name === "desktop_setup") return
+      const id = callId || `call_${index}`
+      const label = `${toolDisplayName(name)} · ${progressWord(chars)}`
+      const before = streamed.get(index)
+      if (before?.id === id && before.label === label) return
+      streamed.set(index, { id, label })
+      reply.changeSegments((segments) =>
+        withStep(segments, [id, before?.id ?? id], { id, name, label, status: "running" }),
+      )
+    },
+    onToolBegin({ id, name, arguments: written, owner }) {
+      if (CARD_TOOLS.includes(name)) return
+      const label = toolTraceLabel(name, parseJson(written))
+      reply.changeSegments((segments) =>
+        withStep(segments, [id], { id, name, label, status: "running", ...(owner && { owner }) }),
+      )
+    },
+    onToolEnd({ id }, result, ok) {
+      const outcome = { status: ok ? ("done" as const) : ("error" as const), output: result.slice(0, OUTPUT_CHARS) }
+      reply.changeSegments((segments) =>
+        segments.map((segment) =>
+          segment.kind === "tools" && segment.steps.some((step) => step.id === id)
+            ? { ...segment, steps: segment.steps.map((step) => (step.id === id ? { ...step, ...outcome } : step)) }
+            : segment,
+        ),
+      )
+    },
+    startRound() {
+      streamed = new Map()
+      reply.changeSegments(collapsedTools)
+    },
+  }
+}
+
+function progressWord(chars: number): string {
+  if (chars <= SMALL_ARGUMENTS_CHARS) return "preparing…"
+  return `writing… ${chars < 1024 ? `${chars} B` : `${Math.round(chars / 1024)} KB`}`
+}

@@ -1,0 +1,59 @@
+import type { Chat } from "../../../common/records/chat.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
+import { changeChat } from "../../state/changes.ts"
+import { useAppStore } from "../../state/store.ts"
+import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
+import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
+import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
+import { buildModelHistory, prependToLastUserMessage } from "../history/modelHistory.ts"
+import { type LoadedTranscripts, loadTurnTranscripts } from "../history/turnTranscripts.ts"
+import { buildWorkingSet, workingSetBlock } from "../history/workingSet.ts"
+import type { TurnMemory } from "../prompt/systemPrompt.ts"
+import type { TurnModel } from "./turnModel.ts"
+
+export interface TurnHistory extends LoadedTranscripts {
+  readonly messages: ModelMessage[]
+}
+
+/** The conversation that a turn sends: from the last compaction on, with what the model should know first. */
+export async function turnHistory(
+  chat: Chat,
+  model: TurnModel,
+  memory: TurnMemory | undefined,
+  /** What was already done for this message before the conversation proved too long. */
+  doneBefore?: string,
+): Promise<TurnHistory> {
+  const start = chat.compaction?.through ?? 0
+  const [sent, loaded] = await Promise.all([
+    withPreparedAttachments(chat.messages.slice(start), model.hearing),
+    model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, chat.messages.slice(start)),
+  ])
+  const { transcripts } = loaded
+  const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
+  if (chat.compaction?.summary) {
+    const own = keptUserMessages(chat.messages.slice(0, start))
+    messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, own) })
+  }
+  if (model.isPersonal) return { messages, ...loaded }
+
+  // The block that is put in last reads first.
+  if (doneBefore) prependToLastUserMessage(messages, doneBefore)
+  if (memory?.recalled) prependToLastUserMessage(messages, recalledMemoryBlock(memory.recalled))
+  const workingSet = buildWorkingSet(sent.filter(({ id }) => !transcripts.has(id)))
+  if (workingSet) prependToLastUserMessage(messages, workingSetBlock(workingSet))
+  if (chat.todos?.some(({ status }) => status !== "completed")) {
+    prependToLastUserMessage(messages, taskListBlock(chat.todos))
+  }
+  const linkNotes = takeLinkNotes(chat)
+  if (linkNotes) prependToLastUserMessage(messages, linkNotes)
+  return { messages, ...loaded }
+}
+
+const noTranscripts: LoadedTranscripts = { transcripts: new Map(), rawTexts: new Map() }
+
+/** Chats that the user unlinked since the last turn are told of once. */
+function takeLinkNotes({ id, pendingLinkNotes }: Chat): string {
+  if (!pendingLinkNotes?.length) return ""
+  useAppStore.setState((state) => changeChat(state, id, { pendingLinkNotes: undefined }))
+  return `<linked_chats_note>\n${pendingLinkNotes.join(" ")}\n</linked_chats_note>`
+}

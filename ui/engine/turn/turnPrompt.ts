@@ -1,0 +1,82 @@
+import type { Chat } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
+import { linkedChatsOf } from "../../state/links.ts"
+import { orgAutoConnectAppIds } from "../../state/newChat.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import { loadPlaybookText } from "../documents/playbookText.ts"
+import { linkedChatsPromptSection } from "../fences/linkedChats.ts"
+import { buildAssistantSystemPrompt } from "../prompt/assistantPrompt.ts"
+import { loadCapabilityIndex } from "../prompt/capabilityIndex.ts"
+import { documentEditingPrompt } from "../prompt/documentEditing.ts"
+import { personalModelPrompt } from "../prompt/personalPrompt.ts"
+import { buildSystemPrompt, joinSections, type TurnMemory } from "../prompt/systemPrompt.ts"
+import {
+  apiKeysBlock,
+  capabilitiesSection,
+  customInstructionsSection,
+  type KeyGroup,
+  orgGuidanceSection,
+  preferredNameSection,
+  workspaceAppsBlock,
+} from "../prompt/workspaceSections.ts"
+import type { TurnModel } from "./turnModel.ts"
+
+interface PromptContext {
+  readonly chat: Chat
+  readonly folder: string
+  readonly model: TurnModel
+  readonly memory: TurnMemory | undefined
+  readonly isAssistant: boolean
+}
+
+/** The system prompt of one pass of a turn, made afresh each time. */
+export async function turnSystemPrompt({ chat, folder, model, memory, isAssistant }: PromptContext): Promise<string> {
+  const { chats, library, account, settings, playbooks } = useAppStore.getState()
+  if (model.isPersonal) {
+    const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
+    return personalModelPrompt({ family, focus: chat.vrelRouteHintName })
+  }
+  const [playbook, capabilities, keys] = await Promise.all([
+    loadPlaybookText(playbooks, chat.playbookId),
+    loadCapabilityIndex(),
+    savedKeyGroups(),
+  ])
+  const build = isAssistant ? buildAssistantSystemPrompt : buildSystemPrompt
+  const document = library.find(({ id }) => id === chat.libraryDocId)
+  const linked = linkedChatsOf(chat, chats)
+  const org = account?.orgConfig
+  const preferredName = settings.preferredName?.trim()
+  const instructions = account?.customInstructions.trim()
+  return joinSections([
+    build({
+      folder,
+      playbook,
+      model: model.row,
+      memory,
+      permissionMode: chat.permissionMode,
+      environment: { date: today(), platform: getBridge()?.platform },
+    }),
+    capabilities && capabilitiesSection(capabilities),
+    workspaceAppsBlock(orgAutoConnectAppIds({ account })),
+    apiKeysBlock(keys),
+    preferredName && preferredNameSection(preferredName),
+    instructions && customInstructionsSection(instructions),
+    org?.systemPromptAppend && orgGuidanceSection(org.orgName, org.systemPromptAppend),
+    document && documentEditingPrompt(document),
+    linked.length > 0 && linkedChatsPromptSection(linked),
+  ])
+}
+
+function today(): string {
+  return new Date().toLocaleDateString(undefined, { weekday: "long", day: "numeric", month: "long", year: "numeric" })
+}
+
+/** The names of the saved keys, by their groups. */
+async function savedKeyGroups(): Promise<readonly KeyGroup[]> {
+  const answer = await quietly(getBridge()?.envKeys?.list?.())
+  if (!answer?.ok) return []
+  return answer.groups
+    .map(({ label, host, vars }) => ({ label, host, names: vars.map(({ name }) => name) }))
+    .filter(({ names }) => names.length > 0)
+}

@@ -1,0 +1,27 @@
+import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
+import { hasAppBridge } from "../../bridge.ts"
+import { defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { Reply } from "./reply.ts"
+
+/** Lets the Auto router choose the model of one user message, and says so in the answer. */
+export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise<AutoRoute> {
+  reply.update((message) => ({ ...message, routing: true }))
+  const { models, orAllModels, account } = useAppStore.getState()
+  const attachments = chat.messages.findLast(({ role }) => role === "user")?.attachments ?? []
+  const route = hasAppBridge()
+    ? await routeAutoModel({
+        text,
+        messages: chat.messages,
+        attachmentCount: attachments.length,
+        needsAudio: attachments.some(({ kind }) => kind === "audio" || kind === "video"),
+        deepDive: chat.deepDive,
+        models,
+        orAllModels,
+        codingModels: account?.orgConfig?.codingModels ?? [],
+        allowedModels: account?.orgConfig?.modelAllowlist ?? [],
+      })
+    : defaultAutoRoute
+  reply.update(({ routing: _decided, ...message }) => message)
+  return route
+}

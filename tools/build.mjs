@@ -9,6 +9,7 @@ import { root } from "./root.mjs"
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
   "host/main.ts",
+  "host/pdf/pdfWorker.ts",
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
   "host/tools/convertWorker.ts",

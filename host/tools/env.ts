@@ -10,6 +10,16 @@ export function setEnvKeyProvider(next: unknown): void {
   provider = typeof next === "function" ? (next as EnvKeyProvider) : undefined
 }
 
+let searchPath = async (): Promise<string> => process.env.PATH ?? ""
+
+/** The host says where users' programs are; asked before every command, so that a new one is found. */
+export function setSearchPath(ask: () => Promise<string>): void {
+  searchPath = ask
+}
+
+/** As one text, in the system's form. */
+export const programFolders = (): Promise<string> => searchPath()
+
 /** The environment of one command: the host's, over it the saved keys, and the search path that finds users' programs. */
 export function commandEnvironment(searchPath: string, own: Variables = process.env): Record<string, string> {
   const environment: Record<string, string> = {}

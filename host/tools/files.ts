@@ -71,7 +71,7 @@ export const readFile = hostTool({
   },
 })
 
-const converted = new Set([".doc", ".odt", ".ppt", ".pptx", ".xls", ".xlsx", ".epub"])
+const converted = new Set([".epub", ".pptx", ".xls", ".xlsx"])
 
 /** Names the tool that reads what is no text. */
 async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {

@@ -2,21 +2,37 @@
  * The agent's tools on this computer. Each is an entry of its own (tool.ts), listed below; router.ts finds them by name
  * for the page and for command-line agents.
  */
+import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { getCredentials } from "../credentials/index.ts"
 import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
 import { appTools } from "./appTools.ts"
-import { setEnvKeyProvider } from "./env.ts"
+import { convertDocument } from "./convert.ts"
+import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
+import { setOcrModelFolder } from "./ocr.ts"
+import { readPdf } from "./pdfRead.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
 import { grep } from "./search.ts"
-import { runShell, setSearchPath } from "./shell.ts"
+import { runShell } from "./shell.ts"
 import { fetchUrl } from "./web.ts"
 
 /** In the order in which models are told of them. */
-const tools = [listDir, readFile, grep, writeFile, editFile, makeDir, viewImage, runShell, fetchUrl]
+const tools = [
+  listDir,
+  readFile,
+  grep,
+  writeFile,
+  editFile,
+  makeDir,
+  viewImage,
+  runShell,
+  fetchUrl,
+  convertDocument,
+  readPdf,
+]
 
 /** Tools that this build or this computer cannot run. */
 const withheld: readonly string[] = []
@@ -53,6 +69,7 @@ export function register(host: Host): void {
   redact = (text) => getCredentials().envVault.redact(text)
   setEnvKeyProvider(() => getCredentials().envVault.values())
   setSearchPath(() => childSearchPath(host))
+  setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
   host.onQuit(endAllProcesses)

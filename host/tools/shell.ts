@@ -8,7 +8,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { flag, number, text } from "../../common/tools/schema.ts"
 import { endProcessTree, startProcess } from "../processes/processTree.ts"
 import { CommandOutput } from "./commandOutput.ts"
-import { commandEnvironment } from "./env.ts"
+import { commandEnvironment, programFolders } from "./env.ts"
 import { hostTool } from "./tool.ts"
 
 const DEFAULT_SECONDS = 120
@@ -18,13 +18,6 @@ const BACKGROUND_LOOK_MS = 2000
 const FIRST_OUTPUT_BYTES = 100_000
 /** A server left behind by "&" keeps the output open, so its end is not waited for. */
 const LAST_OUTPUT_MS = 250
-
-let searchPath = async (): Promise<string> => process.env.PATH ?? ""
-
-/** The host says where programs are looked for; asked before every command. */
-export function setSearchPath(ask: () => Promise<string>): void {
-  searchPath = ask
-}
 
 export const runShell = hostTool({
   name: "run_shell",
@@ -40,7 +33,7 @@ export const runShell = hostTool({
     const place = folder.path(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
-    const env = commandEnvironment(await searchPath())
+    const env = commandEnvironment(await programFolders())
     return background
       ? runInBackground(command, place, env)
       : runToEnd(command, place, env, Math.min(MAX_SECONDS, Math.max(1, timeout_s)))

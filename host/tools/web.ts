@@ -1,10 +1,8 @@
 import { number, text } from "../../common/tools/schema.ts"
-import { shippedFile } from "../shippedFile.ts"
-import { WorkerThread } from "../worker.ts"
-import type { ConvertTasks } from "./convertWorker.ts"
 import type { PageText } from "./pageText.ts"
 import { type FetchedPage, fetchPublicPage, type Network, systemNetwork } from "./publicFetch.ts"
 import { isText } from "./textFile.ts"
+import { textThread } from "./textThread.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 const PAGE_LENGTH = 100_000
@@ -37,10 +35,8 @@ export function fetchUrlWith(network: Network, toMarkdown: ToMarkdown): HostTool
   })
 }
 
-const thread = new WorkerThread<ConvertTasks>(shippedFile("convertWorker.js"))
-
 export const fetchUrl = fetchUrlWith(systemNetwork, (html, address) =>
-  thread.call("htmlToMarkdown", [html, address], {
+  textThread.call("htmlToMarkdown", [html, address], {
     timeoutMs: 30_000,
     message: `${address} could not be read in time.`,
   }),

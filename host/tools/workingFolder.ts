@@ -1,5 +1,6 @@
 import { constants } from "node:fs"
-import { type FileHandle, mkdir, open, readlink, stat } from "node:fs/promises"
+import { type FileHandle, mkdir, mkdtemp, open, readlink, rm, stat, writeFile } from "node:fs/promises"
+import { tmpdir } from "node:os"
 import { basename, dirname, join } from "node:path"
 import { escapes, isWithin, realPlace, safe } from "./guards.ts"
 
@@ -27,15 +28,35 @@ export class WorkingFolder {
     return safe(this.root, given, this.allowOutside)
   }
 
-  /** For reading. Whoever opens it closes it. */
-  openFile(given: string): Promise<FileHandle> {
+  /** For reading. Whoever opens it closes it. `kind` is what a missing file is called. */
+  openFile(given: string, kind = "File"): Promise<FileHandle> {
     // A pipe would be waited for without end, so it is opened without waiting and then refused.
-    return naming(given, "File", async () => ordinary(await this.#open(this.path(given), O_RDONLY | O_NONBLOCK), given))
+    return naming(given, kind, async () => ordinary(await this.#open(this.path(given), O_RDONLY | O_NONBLOCK), given))
   }
 
-  async readFile(given: string): Promise<Buffer> {
-    await using file = await this.openFile(given)
+  async readFile(given: string, kind?: string): Promise<Buffer> {
+    await using file = await this.openFile(given, kind)
     return await file.readFile()
+  }
+
+  /**
+   * For libraries and programs that open a file by its path. Where the folder may not be left they get a copy, since
+   * the path could lead elsewhere by the time they open it.
+   */
+  async withFile<T>(given: string, use: (path: string) => Promise<T>, kind?: string): Promise<T> {
+    if (this.allowOutside) {
+      await (await this.openFile(given, kind)).close()
+      return use(this.path(given))
+    }
+    const content = await this.readFile(given, kind)
+    const copies = await mkdtemp(join(tmpdir(), "pelmora-"))
+    try {
+      const copy = join(copies, basename(given))
+      await writeFile(copy, content)
+      return await use(copy)
+    } finally {
+      await rm(copies, { recursive: true, force: true })
+    }
   }
 
   /** Replaces the content in place, so that rights, links and watchers of the file stay. Makes missing folders. */
@@ -126,7 +147,7 @@ async function ordinary(file: FileHandle, given: string): Promise<FileHandle> {
 }
 
 /** Words the system's failures, which would name paths that the caller has never seen. */
-async function naming<T>(given: string, kind: "File" | "Folder", act: () => Promise<T>): Promise<T> {
+async function naming<T>(given: string, kind: string, act: () => Promise<T>): Promise<T> {
   try {
     return await act()
   } catch (error) {

@@ -1,0 +1,58 @@
+import { endProcessTree, startProcess } from "./processTree.ts"
+
+export interface ProgramEnd {
+  /** Null when a signal, such as that of the time limit, has ended it. */
+  readonly code: number | null
+  readonly output: string
+  readonly errors: string
+  readonly isTimedOut: boolean
+}
+
+export interface ProgramOptions {
+  readonly cwd?: string
+  readonly env?: NodeJS.ProcessEnv
+  readonly timeoutMs: number
+  /** What is written beyond it is dropped. */
+  readonly maxBytes?: number
+}
+
+const MAX_BYTES = 50_000_000
+
+/**
+ * Runs a program to its end, at the latest to the time limit, which also ends what it has started. Arguments never pass
+ * a shell. Rejects with the code "ENOENT" when the program is not installed.
+ */
+export function runProgram(
+  program: string,
+  args: readonly string[],
+  { timeoutMs, maxBytes = MAX_BYTES, ...options }: ProgramOptions,
+): Promise<ProgramEnd> {
+  return new Promise((resolve, reject) => {
+    const child = startProcess(program, args, { ...options, stdio: ["ignore", "pipe", "pipe"] })
+    const output = collect(child.stdout, maxBytes)
+    const errors = collect(child.stderr, maxBytes)
+    let isTimedOut = false
+    const limit = setTimeout(() => {
+      isTimedOut = true
+      if (child.pid !== undefined) void endProcessTree(child.pid)
+    }, timeoutMs)
+    child.once("error", (error) => {
+      clearTimeout(limit)
+      reject(error)
+    })
+    child.once("close", (code) => {
+      clearTimeout(limit)
+      resolve({ code, output: output(), errors: errors(), isTimedOut })
+    })
+  })
+}
+
+function collect(stream: NodeJS.ReadableStream | null, maxBytes: number): () => string {
+  const pieces: Buffer[] = []
+  let length = 0
+  stream?.on("data", (piece: Buffer) => {
+    if (length < maxBytes) pieces.push(piece)
+    length += piece.length
+  })
+  return () => Buffer.concat(pieces).toString("utf8", 0, maxBytes)
+}

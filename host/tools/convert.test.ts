@@ -1,0 +1,113 @@
+import { mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { PDFDocument } from "@cantoo/pdf-lib"
+import { Document, HeadingLevel, Packer, Paragraph } from "docx"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import * as pdfTasks from "../pdf/pages.ts"
+import type { PdfThread } from "../pdf/thread.ts"
+import { convertDocumentWith } from "./convert.ts"
+import { setSearchPath } from "./env.ts"
+import { htmlToMarkdown } from "./pageText.ts"
+import { readPdfWith } from "./pdfRead.ts"
+import type { TextThread } from "./textThread.ts"
+import type { HostTool } from "./tool.ts"
+import { wordToMarkdown } from "./wordText.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, name), content)
+const read = (name: string) => readFileSync(join(root, name), "utf8")
+
+// The real threads only run these functions elsewhere.
+const callOf = (tasks: Record<string, unknown>) => async (task: string, args: unknown[]) =>
+  (tasks[task] as (...args: unknown[]) => unknown)(...args)
+const pdf = { call: callOf(pdfTasks) as PdfThread["call"] }
+const texts = { call: callOf({ htmlToMarkdown, wordToMarkdown }) as TextThread["call"] }
+
+const run = async (tool: HostTool, args: Record<string, unknown>, allowOutside = true) =>
+  String(await tool.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {} }))
+const convert = async (args: Record<string, unknown>, allowOutside?: boolean) =>
+  JSON.parse(await run(convertDocumentWith(pdf, texts), args, allowOutside))
+
+beforeAll(async () => {
+  setSearchPath(async () => root) // where no other converter is installed
+  const word = new Document({
+    sections: [
+      { children: [new Paragraph({ text: "Terms", heading: HeadingLevel.HEADING_1 }), new Paragraph("Pay in May.")] },
+    ],
+  })
+  put("terms.docx", await Packer.toBuffer(word))
+
+  const letter = await PDFDocument.create()
+  letter.addPage([300, 120]).drawText("Invoice 4711", { x: 20, y: 60, size: 30 })
+  put("letter.pdf", await letter.save())
+  // A scan of that page behind the page itself.
+  const picture = await pdfTasks.drawPage(openSync(join(root, "letter.pdf"), "r"), 1, 3)
+  put("scan.png", picture)
+  letter.addPage([300, 120]).drawImage(await letter.embedPng(picture), { width: 300, height: 120 })
+  put("letter.pdf", await letter.save())
+})
+afterAll(() => {
+  setSearchPath(async () => process.env.PATH ?? "")
+  rmSync(root, { recursive: true })
+})
+
+test("scanned pages of a PDF are read by OCR", async () => {
+  const readPdf = readPdfWith(pdf)
+  assert.equal(
+    await run(readPdf, { path: "letter.pdf" }),
+    "--- Page 1 of 2 ---\nInvoice 4711\n\n--- Page 2 of 2 ---\n(read by OCR)\nInvoice 4711",
+  )
+  assert.equal(
+    await run(readPdf, { path: "letter.pdf", pages: "2-", ocr: false }),
+    "--- Page 2 of 2 ---\n[No text layer.]",
+  )
+  await expect(run(readPdf, { path: "none.pdf" })).rejects.toThrow("PDF not found: none.pdf")
+  await expect(run(readPdf, { path: "terms.docx" })).rejects.toThrow("Invalid PDF structure")
+})
+
+test("a document becomes Markdown beside it, and what the user has written there stays", async () => {
+  put("terms.md", "My own notes")
+  for (const allowOutside of [true, false]) {
+    const answer = await convert({ path: "terms.docx", max_chars: 7 }, allowOutside)
+    assert.deepEqual(answer.files, [{ source: "terms.docx", output: "terms.docx.md", chars: 20, text: "# Terms" }])
+  }
+  assert.equal(read("terms.md"), "My own notes")
+  assert.equal(read("terms.docx.md"), "# Terms\n\nPay in May.\n\n<!-- converted from terms.docx -->\n")
+
+  put("terms.docx.md", "Mine too")
+  await expect(convert({ path: "terms.docx" })).rejects.toThrow("terms.md and terms.docx.md are other files.")
+  await convert({ path: "terms.docx", out: "terms.md" })
+  assert.match(read("terms.md"), /^# Terms/)
+})
+
+test("a folder is converted as far as it can be", async () => {
+  mkdirSync(join(root, "all/.hidden"), { recursive: true })
+  mkdirSync(join(root, "all/old.pages"))
+  for (const name of ["letter.pdf", "scan.png"]) put(`all/${name}`, readFileSync(join(root, name)))
+  put("all/.hidden/a.html", "no")
+  put("all/old.pages/page_0001.png", "no")
+  put("all/letter.html", "<title>Hello</title><p>You</p>")
+  put("all/sums.xlsx", "x")
+  put("all/broken.png", "x")
+  put("all/notes.md", "x")
+
+  const { files, ...summary } = await convert({ path: "all", ocr_max_pages: 10 })
+  assert.deepInclude(summary, { ok: true, dir: "all", converted: 3, total: 5 })
+  assert.deepEqual(
+    files.map((file: Record<string, unknown>) => [file.source, file.output ?? file.error]),
+    [
+      ["all/broken.png", "The picture could not be read."],
+      ["all/letter.html", "all/letter.md"],
+      ["all/letter.pdf", "all/letter.pdf.md"],
+      ["all/scan.png", "all/scan.md"],
+      [
+        "all/sums.xlsx",
+        "all/sums.xlsx needs the document converter markitdown, which is not installed on this computer.",
+      ],
+    ],
+  )
+  assert.match(read("all/letter.pdf.md"), /^## Page 1\n\nInvoice 4711\n\n## Page 2\n\nInvoice 4711\n\n<!--/)
+  assert.deepEqual(readdirSync(join(root, files[2].pages_dir)), ["page_0001.png", "page_0002.png"])
+})

@@ -1,0 +1,169 @@
+import { readdir } from "node:fs/promises"
+import { basename, dirname, extname, join, relative, sep } from "node:path"
+import { flag, number, text } from "../../common/tools/schema.ts"
+import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentText.ts"
+import { programFolders } from "./env.ts"
+import { isWithin } from "./guards.ts"
+import { PictureReader } from "./ocr.ts"
+import { type PdfCalls, pdfThread } from "./pdfRead.ts"
+import { textThread } from "./textThread.ts"
+import { type HostTool, hostTool } from "./tool.ts"
+import type { WorkingFolder } from "./workingFolder.ts"
+
+const MAX_DEPTH = 6
+const MAX_FILES = 50
+const MAX_PICTURES = 400
+const MAX_OCR_PAGES = 400
+const DEFAULT_OCR_PAGES = 100
+const PICTURE_SCALE = 2
+
+interface Conversion {
+  readonly source: string
+  readonly output: string
+  readonly chars: number
+  readonly pages_dir?: string
+  readonly pages?: number
+  readonly pages_error?: string
+}
+type FileResult = Conversion | { readonly source: string; readonly error: string }
+
+interface Job {
+  readonly folder: WorkingFolder
+  readonly converters: Converters
+  readonly pictures: boolean
+}
+
+export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): HostTool {
+  return hostTool({
+    name: "convert_document",
+    description:
+      "Convert Word, PowerPoint, Excel, HTML, PDF or scans, or a whole folder, to Markdown files beside the sources, then read those with read_file.",
+    parameters: {
+      "path*": text("A document, or a folder of them."),
+      images: flag("Also save the pages of PDF files as pictures. Default true."),
+      ocr_max_pages: number(`How many scanned pages to read. Default ${DEFAULT_OCR_PAGES}, at most ${MAX_OCR_PAGES}.`),
+      out: text("The Markdown file to write, replacing what is there; for a folder the folder to write into."),
+      max_chars: number("For a single file: also answer the beginning of its text."),
+    },
+    async run({ path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars }, { folder }) {
+      await using reader = new PictureReader()
+      const converters: Converters = {
+        pdf,
+        texts,
+        reader,
+        ocrPages: Math.min(MAX_OCR_PAGES, Math.max(0, Math.floor(ocr_max_pages))),
+        env: { ...process.env, PATH: await programFolders() },
+      }
+      const job = { folder, converters, pictures: images }
+      const answer = (await isFolder(folder, path))
+        ? await convertFolder(job, path, out)
+        : await convertOne(job, path, out, max_chars)
+      return JSON.stringify(answer)
+    },
+  })
+}
+
+export const convertDocument = convertDocumentWith(pdfThread, textThread)
+
+const isFolder = (folder: WorkingFolder, path: string): Promise<boolean> =>
+  folder.inFolder(path, async () => true).catch(() => false)
+
+async function convertOne(job: Job, path: string, out: string | undefined, maxChars: number | undefined) {
+  if (!isDocument(path)) {
+    await (await job.folder.openFile(path)).close()
+    throw new Error(`${path} is no document that can be converted. Read it with read_file.`)
+  }
+  const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job.folder, path, path)))
+  return { ok: true, files: [maxChars ? { ...entry, text: markdown.slice(0, Math.floor(maxChars)) } : entry] }
+}
+
+async function convertFolder(job: Job, path: string, out: string | undefined) {
+  const { folder } = job
+  const found = await documentsIn(folder, path, 1)
+  const files: FileResult[] = []
+  for (const source of found.slice(0, MAX_FILES)) {
+    try {
+      const place = out ? join(out, relative(path, source)) : source
+      files.push((await convertFile(job, source, await freeOutput(folder, source, place))).entry)
+    } catch (error) {
+      files.push({ source: shown(folder, source), error: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  const left = found.length - files.length
+  return {
+    ok: true,
+    dir: shown(folder, path),
+    converted: files.filter((file) => !("error" in file)).length,
+    total: found.length,
+    note:
+      left > 0
+        ? `Only the first ${MAX_FILES} of ${found.length} documents were converted. Convert the others folder by folder.`
+        : "Read the outputs with read_file.",
+    files,
+  }
+}
+
+async function documentsIn(folder: WorkingFolder, path: string, depth: number): Promise<string[]> {
+  const entries = await folder.inFolder(path, (place) => readdir(place, { withFileTypes: true }))
+  const found: string[] = []
+  for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+    const { name } = entry
+    if (name.startsWith(".") || name === "node_modules") continue
+    if (entry.isFile() && isDocument(name)) found.push(join(path, name))
+    // Folders with that ending hold the pictures of an earlier conversion.
+    else if (entry.isDirectory() && depth < MAX_DEPTH && !name.endsWith(".pages"))
+      found.push(...(await documentsIn(folder, join(path, name), depth + 1)))
+  }
+  return found
+}
+
+async function convertFile(job: Job, source: string, output: string): Promise<{ entry: Conversion; markdown: string }> {
+  const { folder, converters, pictures } = job
+  await using file = await folder.openFile(source)
+  const markdown = await documentToMarkdown(source, folder, file, converters)
+  await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source)}\n`))
+  const entry = { source: shown(folder, source), output: shown(folder, output), chars: markdown.length }
+  if (!pictures || kindOf(source) !== ".pdf") return { entry, markdown }
+
+  const target = join(dirname(output), `${basename(output, extname(output))}.pages`)
+  try {
+    const pages = Math.min(MAX_PICTURES, await converters.pdf.call("countPages", [file.fd]))
+    for (let page = 1; page <= pages; page++) {
+      const picture = await converters.pdf.call("drawPage", [file.fd, page, PICTURE_SCALE])
+      await folder.writeFile(join(target, `page_${String(page).padStart(4, "0")}.png`), picture)
+    }
+    return { entry: { ...entry, pages_dir: shown(folder, target), pages }, markdown }
+  } catch (error) {
+    return { entry: { ...entry, pages_error: error instanceof Error ? error.message : String(error) }, markdown }
+  }
+}
+
+/** The last line of every output: only a file that ends in it may be written over by the next conversion. */
+const markOf = (source: string): string => `<!-- converted from ${basename(source)} -->`
+
+/** A name beside `place` that is free, or was this source's before. */
+async function freeOutput(folder: WorkingFolder, source: string, place: string): Promise<string> {
+  const names = [`${place.slice(0, -extname(place).length)}.md`, `${place}.md`]
+  for (const name of names) if (await mayReplace(folder, name, source)) return name
+  throw new Error(`${names.map((name) => basename(name)).join(" and ")} are other files. Name the output with \`out\`.`)
+}
+
+async function mayReplace(folder: WorkingFolder, output: string, source: string): Promise<boolean> {
+  try {
+    await using file = await folder.openFile(output)
+    const { size } = await file.stat()
+    const mark = Buffer.from(`${markOf(source)}\n`)
+    if (size < mark.length) return false
+    const end = Buffer.alloc(mark.length)
+    await file.read(end, 0, end.length, size - end.length)
+    return end.equals(mark)
+  } catch (error) {
+    return (error as Error).message.startsWith("File not found: ")
+  }
+}
+
+/** From the working folder when it lies there. */
+function shown(folder: WorkingFolder, given: string): string {
+  const path = folder.path(given)
+  return isWithin(folder.root, path) ? relative(folder.root, path).split(sep).join("/") || "." : path
+}

@@ -1,0 +1,81 @@
+import type { FileHandle } from "node:fs/promises"
+import { extname } from "node:path"
+import { runProgram } from "../processes/runProgram.ts"
+import type { PictureReader } from "./ocr.ts"
+import { type PdfCalls, readScannedPage } from "./pdfRead.ts"
+import { decodeText } from "./textFile.ts"
+import type { TextThread } from "./textThread.ts"
+import type { WorkingFolder } from "./workingFolder.ts"
+
+const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]
+const wordKinds = [".docx"]
+const pageKinds = [".html", ".htm"]
+const otherKinds = [".pptx", ".xlsx", ".xls", ".epub"]
+const documentKinds = new Set([".pdf", ...wordKinds, ...otherKinds, ...pageKinds, ...pictureKinds])
+
+export const isDocument = (name: string): boolean => documentKinds.has(kindOf(name))
+export const kindOf = (name: string): string => extname(name).toLowerCase()
+
+/** What turning documents into text needs for one tool call. */
+export interface Converters {
+  readonly pdf: PdfCalls
+  readonly texts: Pick<TextThread, "call">
+  readonly reader: PictureReader
+  /** Scanned pages and pictures that may still be read. */
+  ocrPages: number
+  /** The environment in which `markitdown` is looked for. */
+  readonly env: NodeJS.ProcessEnv
+}
+
+const TIME_LIMIT_MS = 120_000
+
+export async function documentToMarkdown(
+  path: string,
+  folder: WorkingFolder,
+  file: FileHandle,
+  converters: Converters,
+): Promise<string> {
+  const kind = kindOf(path)
+  const { reader, texts } = converters
+  if (kind === ".pdf") return pdfToMarkdown(file, converters)
+  if (pictureKinds.includes(kind)) {
+    if (converters.ocrPages-- <= 0) throw new Error("Not read: the limit of pages to be read by OCR is reached.")
+    return reader.read(await file.readFile())
+  }
+  const converted = await folder.withFile(path, (place) => askProgram(place, converters.env))
+  if (converted !== undefined) return converted
+  const limit = { timeoutMs: TIME_LIMIT_MS, message: `${path} could not be converted in time.` }
+  if (wordKinds.includes(kind)) return texts.call("wordToMarkdown", [await file.readFile()], limit)
+  if (pageKinds.includes(kind)) {
+    const { title, markdown } = await texts.call("htmlToMarkdown", [decodeText(await file.readFile()).text], limit)
+    return title && !markdown.startsWith("# ") ? `# ${title}\n\n${markdown}` : markdown
+  }
+  throw new Error(`${path} needs the document converter markitdown, which is not installed on this computer.`)
+}
+
+async function pdfToMarkdown(file: FileHandle, converters: Converters): Promise<string> {
+  const { pages } = await converters.pdf.call("readPages", [file.fd])
+  const parts: string[] = []
+  for (const { page, text } of pages) {
+    const found =
+      text ||
+      (converters.ocrPages-- > 0
+        ? await readScannedPage(converters.pdf, file, page, converters.reader)
+        : "[No text layer. Read this page with read_pdf.]")
+    parts.push(`## Page ${page}\n\n${found}`)
+  }
+  return parts.join("\n\n")
+}
+
+/** Nothing when the program is not installed. */
+async function askProgram(path: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  try {
+    const end = await runProgram("markitdown", [path], { env, timeoutMs: TIME_LIMIT_MS })
+    if (end.isTimedOut) throw new Error("markitdown took longer than 120 s.")
+    if (end.code !== 0) throw new Error(`markitdown failed: ${end.errors.trim().split("\n").at(-1) ?? ""}`)
+    return end.output.trim()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined
+    throw error
+  }
+}

@@ -1,0 +1,47 @@
+import type { FileHandle } from "node:fs/promises"
+import { flag, text } from "../../common/tools/schema.ts"
+import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
+import { PictureReader } from "./ocr.ts"
+import { type HostTool, hostTool } from "./tool.ts"
+
+const MAX_OCR_PAGES = 20
+const OCR_SCALE = 200 / 72
+
+export const pdfThread = newPdfThread()
+
+/** A page that holds only pictures, as text. */
+export async function readScannedPage(thread: PdfCalls, file: FileHandle, page: number, reader: PictureReader) {
+  return reader.read(await thread.call("drawPage", [file.fd, page, OCR_SCALE]))
+}
+
+export type PdfCalls = Pick<PdfThread, "call">
+
+export function readPdfWith(thread: PdfCalls): HostTool {
+  return hostTool({
+    name: "read_pdf",
+    description: "Read the text of a PDF, all or some pages; scanned pages are read by OCR.",
+    parameters: {
+      "path*": text(),
+      pages: text('Such as "3", "1-5", "2,4,9" or "10-". All when left out.'),
+      ocr: flag("Read scanned pages. Default true."),
+    },
+    async run({ path, pages: wanted, ocr = true }, { folder }) {
+      await using file = await folder.openFile(path, "PDF")
+      await using reader = new PictureReader()
+      const { count, pages } = await thread.call("readPages", [file.fd, wanted])
+      const shown: string[] = []
+      let scanned = 0
+      for (const { page, text: found } of pages) {
+        const title = `--- Page ${page} of ${count} ---`
+        if (found) shown.push(`${title}\n${found}`)
+        else if (!ocr) shown.push(`${title}\n[No text layer.]`)
+        else if (++scanned > MAX_OCR_PAGES)
+          shown.push(`${title}\n[No text layer. Ask for this page alone to have it read by OCR.]`)
+        else shown.push(`${title}\n(read by OCR)\n${await readScannedPage(thread, file, page, reader)}`)
+      }
+      return shown.join("\n\n")
+    },
+  })
+}
+
+export const readPdf = readPdfWith(pdfThread)

@@ -2,6 +2,7 @@ import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
+import { streamDelays } from "./streams.ts"
 
 /** Prints each figure beside the limit that a user would notice. */
 const report = (name: string, value: number, unit: string, limit: number) => {
@@ -21,6 +22,12 @@ try {
 } finally {
   await app.close()
 }
+report(
+  "from a model's byte to the page, 20 answers at once, 95 of 100",
+  percentile(await streamDelays(20), 0.95),
+  "ms",
+  20,
+)
 
 /** Both start on a profile that has been used before; their rounds alternate, so that a busy machine slows both. */
 async function benchStart(app: App): Promise<void> {
@@ -90,6 +97,11 @@ async function timeOf(act: () => Promise<unknown>): Promise<number> {
   return performance.now() - start
 }
 
-const percentile = (values: readonly number[], part: number): number =>
-  [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? Number.NaN
-const median = (values: readonly number[]) => percentile(values, 0.5)
+// Declared as functions, since the measuring above begins before this line is reached.
+function percentile(values: readonly number[], part: number): number {
+  return [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? Number.NaN
+}
+
+function median(values: readonly number[]): number {
+  return percentile(values, 0.5)
+}

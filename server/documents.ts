@@ -168,12 +168,16 @@ export function roleOn(db: Database, account: string, document: string): ShareRo
   return db.one<{ role: ShareRole }>(sql, document, account)?.role ?? null
 }
 
-/** The document of the path, refused unless the caller may do what is asked. */
-export function openDocument({ db, account, params }: Call, least: ShareRole): DocumentRow & { my_role: ShareRole } {
-  const role = roleOn(db, account.id, params.document!) ?? refuse(404, unavailable)
+/** The document of the path, or the one named, refused unless the caller may do what is asked. */
+export function openDocument(
+  { db, account, params }: Call,
+  least: ShareRole,
+  id = params.document!,
+): DocumentRow & { my_role: ShareRole } {
+  const role = roleOn(db, account.id, id) ?? refuse(404, unavailable)
   if (least === "owner" && role !== "owner") refuse(403, "Only the document's owner can do that.")
   if (least === "editor" && role === "viewer") refuse(403, "You can read this document, but not change it.")
-  return { ...documentById(db, params.document!), my_role: role }
+  return { ...documentById(db, id), my_role: role }
 }
 
 // ---- writing ----

@@ -1,4 +1,5 @@
-import { Agent, fetch, type Response } from "undici"
+import { Agent, FormData, fetch, type Response } from "undici"
+import { recordOf, textOf } from "../common/json.ts"
 import type { ModelKey } from "../common/records/localServer.ts"
 import { Reply, Stream } from "./http.ts"
 import { refuse } from "./refusals.ts"
@@ -9,6 +10,20 @@ const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout:
 
 const noKey =
   "No model key is set. Add an OpenRouter key in Settings → Connections → Model providers, or add another provider's key there and pick one of its models."
+
+const refusedKey = "The model key was refused. Check it in Settings → Connections → Model providers."
+
+/** For the short tasks that the server itself has. */
+export const SMALL_MODEL = "anthropic/claude-haiku-4.5"
+
+const transcriptionMs = 60_000
+
+/** A recording as base64 text. */
+export interface Clip {
+  readonly audio: string
+  readonly format: string
+  readonly language: string | null
+}
 
 /** The models that stand behind this server: a script, or the address that an application handed over. */
 export class Models {
@@ -34,13 +49,13 @@ export class Models {
   async chat(request: ModelRequest, signal: AbortSignal): Promise<Reply> {
     if (this.script) return this.script.answer("chat", request, signal)
     const key = this.#keys.at(-1) ?? refuse(403, noKey)
-    const answer = await this.#send(key, "/chat/completions", forwardedBody(request.body, key), signal)
+    const headers = { "content-type": "application/json", accept: "text/event-stream" }
+    const body = JSON.stringify(forwardedBody(request.body, key))
+    const answer = await send(key, "/chat/completions", headers, body, signal)
     const type = answer.headers.get("content-type") ?? "application/json"
     if (answer.ok) return new Reply(answer.status, new Stream(answer.body ?? nothing()), { "content-type": type })
     // 401 would make the application refresh its own sign-in.
-    if (answer.status === 401) {
-      refuse(403, "The model key was refused. Check it in Settings → Connections → Model providers.")
-    }
+    if (answer.status === 401) refuse(403, refusedKey)
     const retryAfter = answer.headers.get("retry-after")
     return new Reply(answer.status, await answer.text(), {
       "content-type": type,
@@ -48,19 +63,33 @@ export class Models {
     })
   }
 
-  async #send(key: ModelKey, path: string, body: object, signal: AbortSignal): Promise<Response> {
-    try {
-      return await fetch(key.base + path, {
-        method: "POST",
-        headers: { ...key.headers, "content-type": "application/json", accept: "text/event-stream" },
-        body: JSON.stringify(body),
-        dispatcher: agent,
-        signal,
-      })
-    } catch {
-      return refuse(502, "The model provider could not be reached.")
-    }
+  /** The words of a recording. */
+  async transcribe(clip: Clip, signal: AbortSignal): Promise<string> {
+    if (this.script) return "Scripted dictation"
+    const key = this.#keys.at(-1) ?? refuse(403, noKey)
+    const form = new FormData()
+    form.append("file", new Blob([Buffer.from(clip.audio, "base64")]), `clip.${clip.format}`)
+    form.append("model", "whisper-1")
+    if (clip.language) form.append("language", clip.language)
+    const deadline = AbortSignal.any([signal, AbortSignal.timeout(transcriptionMs)])
+    const answer = await send(key, "/audio/transcriptions", {}, form, deadline)
+    if (answer.status === 404 || answer.status === 405) refuse(501, "This model key cannot transcribe speech.")
+    if (answer.status === 401) refuse(403, refusedKey)
+    const data = recordOf(await answer.json().catch(() => null))
+    if (answer.ok) return textOf(data.text)
+    return refuse(answer.status, textOf(recordOf(data.error).message) || "The recording could not be transcribed.")
   }
+}
+
+async function send(
+  key: ModelKey,
+  path: string,
+  headers: Readonly<Record<string, string>>,
+  body: string | FormData,
+  signal: AbortSignal,
+): Promise<Response> {
+  const request = { method: "POST", headers: { ...key.headers, ...headers }, body, dispatcher: agent, signal }
+  return fetch(key.base + path, request).catch(() => refuse(502, "The model provider could not be reached."))
 }
 
 /** The application's request in the words of the address that it goes to. */

@@ -1,6 +1,7 @@
 import type { Database } from "./database.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
+import type { TestApp } from "./routes/connectors.ts"
 import type { Runner } from "./runner.ts"
 import type { Stays } from "./stays.ts"
 import type { Vouchers } from "./vouchers.ts"
@@ -23,6 +24,10 @@ export interface Services {
   readonly challenges: Vouchers<{ readonly account: string; wrongCodes: number }>
   /** What the browser brings back after a sign-in there: each stands for an address. */
   readonly signInCodes: Vouchers<string>
+  /** Accounts of apps that the browser is about to link. */
+  readonly appLinks: Vouchers<{ readonly account: string; readonly app: string; readonly label: string | null }>
+  /** Tests only. */
+  readonly testApps: readonly TestApp[]
   /** Tests only: the address that a sign-in in the browser gives. */
   readonly signInAs: string | null
   stop(): void

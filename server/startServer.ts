@@ -2,10 +2,12 @@ import { mkdirSync } from "node:fs"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import type { ModelKey } from "../common/records/localServer.ts"
+import { AppHandlers } from "./appHandlers.ts"
 import { openDatabase } from "./database.ts"
 import { createHttpServer } from "./http.ts"
 import { Models } from "./models.ts"
 import { Presence } from "./presence.ts"
+import type { TestApp } from "./routes/connectors.ts"
 import { areas } from "./routes/index.ts"
 import { Runner } from "./runner.ts"
 import type { ModelRequest, ScriptTurn } from "./scriptedModel.ts"
@@ -26,6 +28,7 @@ export interface ServerOptions {
   /** Answers in the model's place. */
   readonly script?: readonly ScriptTurn[] | null
   readonly signInAs?: string
+  readonly testApps?: readonly TestApp[]
   /** Ends by itself when no application uses it any more. */
   readonly endsUnused?: boolean
 }
@@ -51,6 +54,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const stays = options.endsUnused ? new Stays(() => void close()) : null
   const presence = new Presence(now)
   const runner = new Runner({ db, now, models, presence })
+  const handlers = new AppHandlers({ db, now, models })
   let base = ""
   const services: Services = {
     db,
@@ -63,6 +67,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     runner,
     challenges: new Vouchers(now),
     signInCodes: new Vouchers(now),
+    appLinks: new Vouchers(now),
+    testApps: options.testApps ?? [],
     signInAs: options.signInAs ?? null,
     get base() {
       return base
@@ -73,7 +79,11 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     services,
     areas.flatMap((area) => area.routes),
   )
-  const clock = setInterval(() => runner.tick(), clockMs)
+  const tick = () => {
+    runner.tick()
+    handlers.tick()
+  }
+  const clock = setInterval(tick, clockMs)
   let closed: Promise<void> | undefined
   const close = () => {
     closed ??= shutDown()
@@ -82,7 +92,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   async function shutDown(): Promise<void> {
     clearInterval(clock)
     stays?.close()
-    await runner.stop()
+    await Promise.all([runner.stop(), handlers.stop()])
     await new Promise((resolve) => {
       http.close(resolve)
       http.closeAllConnections()
@@ -96,7 +106,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { port } = http.address() as AddressInfo
   base = `http://127.0.0.1:${port}`
   saveServerFile(options.folder, { port, key })
-  runner.tick()
+  tick()
   return {
     base,
     get modelRequests() {

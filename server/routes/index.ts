@@ -1,15 +1,16 @@
 import type { Route } from "../http.ts"
 import * as accounts from "./accounts.ts"
+import * as apps from "./apps.ts"
 import * as automations from "./automations.ts"
 import * as brain from "./brain.ts"
 import * as browserSignIn from "./browserSignIn.ts"
 import * as chats from "./chats.ts"
 import * as coediting from "./coediting.ts"
 import * as computer from "./computer.ts"
+import * as connectors from "./connectors.ts"
 import * as documents from "./documents.ts"
 import * as friends from "./friends.ts"
 import * as modelProxy from "./modelProxy.ts"
-import * as quiet from "./quiet.ts"
 import * as shares from "./shares.ts"
 import * as teams from "./teams.ts"
 import * as twoStep from "./twoStep.ts"
@@ -36,7 +37,8 @@ export const areas: readonly Area[] = [
   vaults,
   brain,
   automations,
+  apps,
+  connectors,
   modelProxy,
   computer,
-  quiet,
 ]

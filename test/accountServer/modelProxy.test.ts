@@ -106,3 +106,20 @@ test("a guest pass opens the model proxy and nothing else", async () => {
   assert.equal(await ask("POST", "/v1/proxy/chat/completions"), 200)
   assert.equal(await ask("GET", "/v1/me"), 401)
 })
+
+test("a recording goes to the provider as a form", async () => {
+  let received = ""
+  const base = await openProvider(async (request, response) => {
+    for await (const chunk of request) received += chunk
+    const isKnown = request.url === "/v1/audio/transcriptions" && !received.includes("no speech")
+    response.writeHead(isKnown ? 200 : 404, { "content-type": "application/json" }).end('{"text":"Hello there"}')
+  })
+  const ada = await signUp(await openServer({ modelKey: { base, headers: {} } }), "ada")
+  const clip = (text: string) => ({ audio: Buffer.from(text).toString("base64"), format: "webm", language: "en" })
+  assert.deepEqual(await ada.transcribeAudio(clip("sound")), { text: "Hello there" })
+  assert.match(received, /filename="clip\.webm"[\s\S]*sound[\s\S]*whisper-1[\s\S]*en/)
+  assert.deepEqual(await failureOf(ada.transcribeAudio(clip("no speech"))), {
+    status: 501,
+    message: "This model key cannot transcribe speech.",
+  })
+})

@@ -1,0 +1,69 @@
+import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../common/json.ts"
+import { nextRunAt } from "./automations.ts"
+import { complete } from "./completion.ts"
+import type { Database } from "./database.ts"
+import { type Models, SMALL_MODEL } from "./models.ts"
+import { type AppRow, storeRecord } from "./routes/apps.ts"
+
+interface Place {
+  readonly db: Database
+  readonly now: () => number
+  readonly models: Models
+}
+
+const shownCharacters = 60_000
+
+/** Lets documents with an app space work on their schedules: each time a model reads their records and writes new ones. */
+export class AppHandlers {
+  readonly #place: Place
+  readonly #working = new Set<Promise<void>>()
+  readonly #closing = new AbortController()
+
+  constructor(place: Place) {
+    this.#place = place
+  }
+
+  tick(): void {
+    const { db, now } = this.#place
+    for (const app of db.all<AppRow>("select * from apps where next_run_at <= ?", now())) {
+      const handler = parseJson(app.handler ?? "") as JsonRecord
+      db.update("apps", app.id, { next_run_at: nextRunAt(handler, true, now(), app.next_run_at ?? undefined) })
+      // Nobody waits for it, and the next time comes by itself.
+      const work = this.#run(app, textOf(handler.instructions)).catch(() => {})
+      this.#working.add(work)
+      void work.then(() => this.#working.delete(work))
+    }
+  }
+
+  async stop(): Promise<void> {
+    this.#closing.abort()
+    await Promise.all(this.#working)
+  }
+
+  async #run(app: AppRow, instructions: string): Promise<void> {
+    const { db, now, models } = this.#place
+    const records = db
+      .all<{ collection: string; key: string; value: string }>(
+        "select collection, key, value from app_records where app = ? order by change",
+        app.id,
+      )
+      .map(({ collection, key, value }) => JSON.stringify({ collection, key, value: parseJson(value) }))
+    const system = `You keep the records of a small application. Its collections: ${app.collections}. Answer with nothing but a JSON list of the records to write: [{"collection", "key", "value"}]. An empty list changes nothing.`
+    const task = `${instructions}\n\nThe records now, one a line:\n${records.join("\n").slice(0, shownCharacters)}`
+    const messages = [
+      { role: "system", content: system },
+      { role: "user", content: task },
+    ]
+    const { text } = await complete(models, { model: SMALL_MODEL, messages }, this.#closing.signal)
+    if (this.#closing.signal.aborted) return
+    const collections = listOf(parseJson(app.collections))
+    const written = listOf(parseJson(/\[[\s\S]*\]/.exec(text)?.[0] ?? "")).filter(isRecord)
+    db.transaction(() => {
+      if (!db.one("select 1 from apps where id = ?", app.id)) return
+      for (const { collection, key, value } of written) {
+        if (!collections.includes(collection) || !textOf(key)) continue
+        storeRecord(db, app.id, textOf(collection), textOf(key), value ?? null, now())
+      }
+    })
+  }
+}

@@ -1,0 +1,93 @@
+import { assert, expect, test } from "vitest"
+import { toolSchema } from "../../common/tools/schema.ts"
+import type { ApiClient } from "../../host/api/client.ts"
+import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
+
+const publish = async (client: ApiClient) => {
+  const document = { kind: "library", local_id: "d", title: "Tracker", doc_kind: "html", content: "<p>" }
+  return (await answerOf<{ id: string }>(client.upsertCloudDoc(document))).id
+}
+
+type Fields = Readonly<Record<string, unknown>>
+
+interface Records {
+  readonly records: readonly { readonly key: string; readonly value: unknown }[]
+  readonly more: boolean
+}
+
+test("a document keeps records in the collections it declared, for those who may write", async () => {
+  const server = await openServer({ script: [{ when: { system: "Sum up" }, steps: [{ text: "Two." }] }] })
+  const [ada, bob] = [await signUp(server, "ada"), await signUp(server, "bob")]
+  const document_id = await publish(ada)
+  assert.equal((await failureOf(ada.appForDoc(document_id))).status, 404)
+  const { id } = await answerOf<{ id: string }>(
+    ada.appProvision({ document_id, collections: ["tasks"], connectors: [] }),
+  )
+  await ada.appPutRecord(id, "tasks", "b", { done: false })
+  await ada.appPutRecord(id, "tasks", "a", 1)
+  await ada.appPutRecord(id, "tasks", "b", { done: true })
+  const { records, more } = await answerOf<Records>(ada.appListData(id, "tasks", 1))
+  assert.deepInclude(records[0], { key: "b", value: { done: true } })
+  assert.isTrue(more)
+  assert.deepEqual(await failureOf(ada.appPutRecord(id, "people", "a", 1)), {
+    status: 400,
+    message: "This document has no collection called “people”.",
+  })
+  assert.equal((await failureOf(ada.appGetRecord(id, "tasks", "none"))).status, 404)
+
+  assert.equal((await failureOf(bob.appListData(id, "tasks"))).status, 404)
+  const { code } = await answerOf<{ code: string }>(ada.collabSetShareLink(document_id, "viewer"))
+  await bob.collabRedeemLink(code)
+  assert.deepInclude(await bob.appForDoc(document_id), { your_role: "viewer" })
+  assert.lengthOf((await answerOf<Records>(bob.appListData(id, "tasks"))).records, 2)
+  assert.equal((await failureOf(bob.appPutRecord(id, "tasks", "a", 2))).status, 403)
+  assert.equal((await failureOf(bob.appSetHandler(id, { instructions: "x" }))).status, 403)
+  assert.deepEqual(await bob.appAi(id, "Sum up", "1 + 1"), { text: "Two." })
+})
+
+test("a document works on its schedule", async () => {
+  const folder = newFolder()
+  const written = [
+    { collection: "tasks", key: "new", value: "Water the plants" },
+    { collection: "people", key: "x", value: "not declared" },
+  ]
+  const script = [{ when: { user: "Add a task" }, steps: [{ text: `Here: ${JSON.stringify(written)}` }] }]
+  const first = await openServer({ folder, now: () => Date.parse("2026-03-02T08:00:00Z") })
+  const { client } = openDevice(first)
+  await client.signup("ada@example.com", password)
+  const document_id = await publish(client)
+  const app = { document_id, collections: ["tasks"], connectors: [] }
+  const { id } = await answerOf<{ id: string }>(client.appProvision(app))
+  const daily = { schedule_type: "daily", at_hour: 9, at_minute: 0, timezone: "UTC" }
+  await client.appSetHandler(id, { instructions: "Add a task", enabled: true, ...daily })
+  await first.close()
+
+  const server = await openServer({ folder, script, now: () => Date.parse("2026-03-02T09:00:10Z") })
+  const later = openDevice(server).client
+  await later.login("ada@example.com", password)
+  const keys = async () => (await answerOf<Records>(later.appListData(id, "tasks"))).records.map(({ key }) => key)
+  await expect.poll(keys).toEqual(["new"])
+})
+
+test("apps connect through the browser where there are any, and say why where there are none", async () => {
+  const schema = toolSchema("app__mail__send", "Sends.", {})
+  const server = await openServer({ testApps: [{ id: "mail", tools: [{ schema, result: "sent" }], triggers: [] }] })
+  const ada = await signUp(server, "ada")
+  assert.deepInclude(await ada.connectorExecute("app__mail__send"), { ok: false })
+  const { redirect_url } = await answerOf<{ redirect_url: string }>(ada.connectorConnect("mail", "Work"))
+  await fetch(redirect_url)
+  assert.deepEqual(await ada.connectorsStatus(), { connectors: [{ id: "mail", connected: true }] })
+  assert.deepEqual(await ada.connectorTools(["mail"]), { tools: [schema] })
+  assert.deepEqual(await ada.connectorExecute("app__mail__send"), { ok: true, data: "sent", error: null })
+  const { accounts } = await answerOf<{ accounts: (Fields & { connection_id: string })[] }>(
+    ada.connectorAccounts("mail"),
+  )
+  assert.deepInclude(accounts[0]!, { label: "Work", is_default: true, status: "ACTIVE" })
+  await ada.connectorDeleteAccount("mail", accounts[0]!.connection_id)
+  assert.deepEqual(await ada.connectorStatus("mail"), { id: "mail", connected: false })
+
+  const plain = await signUp(await openServer(), "ada")
+  const error = "Connected apps need an online account server. This one runs on your own computer."
+  assert.deepEqual(await failureOf(plain.connectorConnect("mail")), { status: 501, message: error })
+  assert.deepEqual(await plain.connectorExecute("app__mail__send"), { ok: false, data: null, error })
+})

@@ -1,30 +1,83 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs"
+import { createServer, type Server } from "node:http"
+import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import path from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
 import { build, type Rolldown } from "vite"
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, describe, test } from "vitest"
 import { createShell, type TestShell } from "./createShell.ts"
-import type { MainWindow } from "./shell.ts"
+import type { HiddenPage, MainWindow, SchemeAnswer, SchemeRequest } from "./shell.ts"
 
+// One start of the real thing, without a display. Everything is written into a folder of its own.
 const folder = mkdtempSync(path.join(tmpdir(), "pelmora-shell-"))
+const letter = path.join(folder, "letter.txt")
+const heard: unknown[] = []
+const openedOutside: string[] = []
+const ranges: string[] = []
+let hasExited = false
 let shell: TestShell
 let window: MainWindow
+
+const PAGE = `<!doctype html>
+<meta http-equiv="Content-Security-Policy" content="default-src 'self'; script-src 'self' 'unsafe-inline'; style-src 'unsafe-inline';
+  media-src pmr-media:; frame-src pmr-doc:">
+<title>Pelmora</title>
+<div id="zone" style="height: 300px">Drop a file here</div>
+<a href="https://example.org/news" style="position: fixed; left: 0; top: 400px; font-size: 50px">News</a>
+<script>
+  addEventListener("pagehide", () => pmr.terminal.write("page", "goodbye"))
+  addEventListener("dragover", (event) => event.preventDefault())
+  const dropped = new Promise((resolve) => {
+    zone.addEventListener("drop", ({ dataTransfer: { files } }) => resolve([files[0].name, pmr.pathForFile(files[0])]))
+  })
+  const received = []
+  pmr.terminal.onData((id, text) => received.push(text.length))
+  const until = async (isTrue) => { while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 10)) }
+  const nextMessage = () => new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data), { once: true }))
+</script>`
+const DOCUMENT = `<!doctype html><script type="module">
+  import { greeting } from "pmr-doc://lib/greeting.js"
+  parent.postMessage([greeting, origin, typeof pmr, typeof pmrSend, typeof pmrReceive], "*")
+</script>`
 
 beforeAll(async () => {
   process.env.HOME = path.join(folder, "home")
   process.env.XDG_CONFIG_HOME = path.join(folder, "home/.config")
-  mkdirSync(path.join(folder, "page"), { recursive: true })
-  writeFileSync(path.join(folder, "page/index.html"), "<title>Page</title><body>hello")
+  mkdirSync(path.join(folder, "page"))
+  writeFileSync(path.join(folder, "page/index.html"), PAGE)
+  writeFileSync(letter, "Dear Ada")
   shell = createShell({
     pageFolder: path.join(folder, "page"),
     pageScript: await bundlePageScript(),
     headless: true,
     fullPace: true,
-    exit: () => {},
+    exit: () => {
+      hasExited = true
+    },
   })
-  shell.life.setName("Pelmora")
-  shell.bridge.handle("greet", ([name]) => `Hello ${name}`)
+  const { bridge, schemes, life } = shell
+  life.setName("Pelmora")
+  bridge.fact("platform", () => "test")
+  bridge.handle("library.read", ([id]) => {
+    if (id === "long") return "é".repeat(2 ** 21)
+    if (id === "missing") throw new Error("No such document.")
+    return `This is ${id}.`
+  })
+  bridge.handle("library.save", ([, html]) => (html as string).length)
+  bridge.listen("terminal.write", ([, text]) => heard.push(text))
+  bridge.listen("terminal.resize", ([, count]) => {
+    for (let length = 1; length < 4; length++) bridge.push("terminal.onData", "t", "x".repeat(length))
+    bridge.push("terminal.onData", "t", "y".repeat(count as number))
+    bridge.push("terminal.onData", "t", "end")
+  })
+  schemes.declare([
+    { scheme: "pmr-doc", standard: true },
+    { scheme: "pmr-media", standard: true },
+  ])
+  schemes.handle("pmr-doc", answerDocument)
+  schemes.handle("pmr-media", answerSound)
   window = await shell.windows.create({
     width: 1320,
     height: 860,
@@ -33,26 +86,146 @@ beforeAll(async () => {
     show: false,
     background: "#0B0C10",
     title: "Pelmora",
-    icon: "",
+    icon: path.join(shell.paths.app(), "build/icon.png"),
     development: false,
     fullPace: true,
-    openOutside: () => {},
+    openOutside: (url) => openedOutside.push(url),
   })
+  await new Promise<void>((resolve) => window.onReadyToShow(resolve))
 }, 60_000)
 
 afterAll(async () => {
-  await shell.life.quit()
-  rmSync(folder, { recursive: true, force: true })
+  if (!hasExited) await shell.life.quit()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 }, 30_000)
 
-test("opens", async () => {
-  console.log(
-    await window.evaluate(
-      "[document.title, innerWidth, innerHeight, navigator.windowControlsOverlay.visible, typeof pmr]",
-    ),
-  )
-  assert.equal(1, 1)
+describe("the main page", () => {
+  const loadFrame = `{
+    const frame = document.createElement("iframe")
+    frame.sandbox = "allow-scripts"
+    frame.src = "pmr-doc://library/Letter"
+    document.body.append(frame)
+    nextMessage()
+  }`
+  const playSound = `new Promise((resolve) => {
+    const sound = document.createElement("audio")
+    sound.src = "pmr-media://library/tone"
+    sound.onerror = () => resolve(sound.error.message)
+    sound.onseeked = () => resolve([Math.round(sound.duration), Math.round(sound.currentTime)])
+    sound.onloadedmetadata = () => { sound.currentTime = 25 }
+  })`
+  const checks: readonly (readonly [name: string, code: string, expected: unknown])[] = [
+    ["it owns the whole window", "navigator.windowControlsOverlay.visible", true],
+    ["a fact is there at once", "pmr.platform", "test"],
+    ["what nobody answers is absent", "[pmr.library.list, pmr.git].every((member) => member === undefined)", true],
+    ["a request is answered", `pmr.library.read("a letter")`, "This is a letter."],
+    ["a failure keeps its own message", `pmr.library.read("missing").catch((error) => error.message)`, "No such document."],
+    ["4 MB reach the page", `pmr.library.read("long").then((text) => text === "é".repeat(2 ** 21))`, true],
+    ["4 MB reach the host", `pmr.library.save({}, "é".repeat(2 ** 21))`, 2 ** 21],
+    [
+      "pushes keep their order around a long one",
+      "pmr.terminal.resize('t', 3e6, 0), until(() => received.length === 5).then(() => received)",
+      [1, 2, 3, 3e6, 3],
+    ],
+    ["a document has no origin and no way to the host", loadFrame, ["Welcome", "null", ...Array(3).fill("undefined")]],
+    ["a sound is played from any place", playSound, [30, 25]],
+    ["a foreign address is refused", `fetch("https://example.org/").catch((error) => error.message)`, "Failed to fetch"],
+    ["the page cannot be framed", `fetch("/shell/piece/none").then((answer) => answer.status)`, 404],
+  ]
+  for (const [name, code, expected] of checks) {
+    test(name, async () => assert.deepEqual(await window.evaluate(code), expected))
+  }
+
+  test("media come in pieces", () => {
+    assert.isAbove(ranges.length, 1)
+  })
+
+  test("a dropped file has a path", async () => {
+    const data = { items: [], files: [letter], dragOperationsMask: 1 }
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      await shell.devtools("Input.dispatchDragEvent", { type, x: 100, y: 100, data })
+    }
+    assert.deepEqual(await window.evaluate("dropped"), ["letter.txt", letter])
+  })
+
+  test("web addresses open outside, and the page stays", async () => {
+    const place = { x: 50, y: 430, button: "left", clickCount: 1 } as const
+    await shell.devtools("Input.dispatchMouseEvent", { type: "mousePressed", ...place })
+    await shell.devtools("Input.dispatchMouseEvent", { type: "mouseReleased", ...place })
+    await window.evaluate(`void open("https://example.org/opened")`)
+    await window.evaluate(`location.href = "https://example.org/gone", undefined`)
+    await until(() => openedOutside.length === 3)
+    assert.deepEqual(openedOutside, ["news", "opened", "gone"].map((name) => `https://example.org/${name}`))
+    assert.equal(await window.evaluate("document.title"), "Pelmora")
+  })
+
+  test("a key of the application reloads the page, which says its last word", async () => {
+    const before = window.page
+    await shell.devtools("Input.dispatchKeyEvent", { type: "keyDown", key: "F5" })
+    await until(() => window.page !== null && window.page !== before)
+    assert.isTrue(before?.gone)
+    await until(() => heard.length > 0)
+    assert.deepEqual(heard, ["goodbye"])
+    await until(async () => (await window.evaluate("document.readyState")) === "complete")
+  })
 })
+
+describe("the main window", () => {
+  test("keeps its place, its smallest size and its state", async () => {
+    const changes: boolean[] = []
+    window.onMaximizedChanged((on) => changes.push(on))
+    await window.setBounds({ x: 40, y: 30, width: 900, height: 700 })
+    assert.deepEqual(await window.bounds(), { x: 40, y: 30, width: 900, height: 700 })
+    await window.maximize()
+    assert.isTrue(await window.isMaximized())
+    await until(() => changes.length === 1)
+    await window.minimize()
+    await window.restore()
+    await until(() => changes.length === 2)
+    assert.deepEqual(changes, [true, false])
+    assert.deepEqual(await shell.displays.primaryWorkArea(), { x: 0, y: 0, width: 1600, height: 1000 })
+  })
+})
+
+function answerDocument({ url }: SchemeRequest): SchemeAnswer {
+  if (url === "pmr-doc://lib/greeting.js") {
+    return { status: 200, headers: { "Content-Type": "text/javascript" }, body: `export const greeting = "Welcome"` }
+  }
+  if (url !== "pmr-doc://library/Letter") return { status: 404, body: "Not found" }
+  const policy = "default-src 'none'; script-src 'unsafe-inline' pmr-doc:"
+  return { status: 200, headers: { "Content-Type": "text/html", "Content-Security-Policy": policy }, body: DOCUMENT }
+}
+
+/** 30 seconds of silence, 2.4 MB. */
+function answerSound({ headers }: SchemeRequest): SchemeAnswer {
+  const samples = Buffer.alloc(30 * 80_000, 128)
+  const head = Buffer.alloc(44)
+  head.write("RIFF")
+  head.writeUInt32LE(36 + samples.length, 4)
+  head.write("WAVEfmt ", 8)
+  head.writeUInt32LE(16, 16)
+  head.writeUInt16LE(1, 20)
+  head.writeUInt16LE(1, 22)
+  head.writeUInt32LE(80_000, 24)
+  head.writeUInt32LE(80_000, 28)
+  head.writeUInt16LE(1, 32)
+  head.writeUInt16LE(8, 34)
+  head.write("data", 36)
+  head.writeUInt32LE(samples.length, 40)
+  const file = Buffer.concat([head, samples])
+  const start = Number(/^bytes=(\d+)-/.exec(headers.range ?? "")?.[1])
+  ranges.push(headers.range ?? "")
+  const range = { "Content-Range": `bytes ${start}-${file.length - 1}/${file.length}`, "Accept-Ranges": "bytes" }
+  return { status: 206, headers: { "Content-Type": "audio/wav", ...range }, body: file.subarray(start) }
+}
+
+async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
+  const end = Date.now() + 10_000
+  while (!(await isTrue())) {
+    if (Date.now() > end) throw new Error(`This has not become true: ${isTrue}`)
+    await wait(10)
+  }
+}
 
 async function bundlePageScript(): Promise<string> {
   const output = await build({
@@ -67,5 +240,6 @@ async function bundlePageScript(): Promise<string> {
       },
     },
   })
-  return ([output].flat() as Rolldown.RolldownOutput[])[0]!.output[0].code
+  const [{ output: files }] = [output].flat() as [Rolldown.RolldownOutput]
+  return files[0].code
 }

@@ -9,16 +9,17 @@ import { limitContextMenu } from "./contextMenu.ts"
 import { findPathsOfFiles } from "./droppedFiles.ts"
 import { handleKeys } from "./keys.ts"
 import { sendLinksOutside } from "./links.ts"
-import { translateFrameAddresses } from "./privateFrames.ts"
+import { translatePrivateSources } from "./privateSources.ts"
 import { createWire } from "./wire.ts"
 
 const sendText = takeGlobal(SEND_BINDING) as ((text: string) => void) | undefined
 const settings = takeGlobal(SETTINGS_GLOBAL) as ScriptSettings
 const { platform, development, facts } = settings
 
-translateFrameAddresses()
+translatePrivateSources()
 limitContextMenu()
-if (window === top && location.origin === PAGE_ORIGIN && sendText && facts) connectToHost(sendText, facts)
+const isPage = window === top && document.URL.startsWith(`${PAGE_ORIGIN}/`)
+if (isPage && sendText && facts) connectToHost(sendText, facts)
 else handleKeys(platform, development)
 
 function connectToHost(sendText: (text: string) => void, facts: Readonly<Record<string, unknown>>): void {

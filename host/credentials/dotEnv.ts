@@ -1,6 +1,6 @@
 import { isVarName } from "./names.ts"
 
-export interface EnvLine {
+interface EnvLine {
   readonly name: string
   readonly value: string
 }

@@ -6,10 +6,6 @@ const ENV_RE = /\{\{\s*env\s*:\s*([A-Za-z_][A-Za-z0-9_]{0,63})\s*\}\}/gi
 
 export const keyReference = (name: string): string => `{{env:${name}}}`
 
-export const refsIn = (text: string): string[] => [
-  ...new Set([...text.matchAll(ENV_RE)].map((match) => match[1] ?? "")),
-]
-
 export const hasEnvRef = (text: string): boolean => text.search(ENV_RE) >= 0
 
 interface KeySource {

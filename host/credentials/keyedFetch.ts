@@ -110,7 +110,7 @@ const BLOCKED_HOSTS = [
 ]
 
 /** Names and addresses of this computer and of private networks. Nothing is resolved. */
-export function isBlockedHost(host: string): boolean {
+function isBlockedHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[/, "").replace(/\]$/, "").replace(/\.$/, "")
   return BLOCKED_HOSTS.some((pattern) => pattern.test(name))
 }

@@ -1,6 +1,6 @@
 import { asText, listOf } from "../../common/json.ts"
 
-export interface CommandLine {
+interface CommandLine {
   readonly command: string
   readonly args: readonly string[]
 }

@@ -6,7 +6,7 @@ import { knownEfforts, perMillion, positive, thousands } from "../models/modelFa
 import { PROVIDERS, type ProviderId } from "./providers.ts"
 
 /** One model of a provider's list: the id to send, the id without its date, and the provider's own entry. */
-export interface ListedModel {
+interface ListedModel {
   readonly id: string
   readonly base: string
   readonly row?: JsonRecord
@@ -57,12 +57,12 @@ const EFFORT_FAMILIES: { readonly [Id in ProviderId]?: readonly [family: RegExp,
   deepseek: [/reason|r1/i, ["low", "medium", "high"]],
 }
 
-export function defaultEfforts(provider: ProviderId, base: string): readonly EffortLevel[] {
+function defaultEfforts(provider: ProviderId, base: string): readonly EffortLevel[] {
   const [family, levels] = EFFORT_FAMILIES[provider] ?? []
   return levels && family?.test(base) ? levels : []
 }
 
-export function prettyName(base: string): string {
+function prettyName(base: string): string {
   const words = base
     .slice(base.lastIndexOf("/") + 1)
     .split(/[-_]/)
@@ -76,7 +76,7 @@ export function prettyName(base: string): string {
 }
 
 /** What the provider itself said about the model. */
-export function ownMetadata(row: JsonRecord = {}): Pick<ProviderModel, "contextK" | "maxOutput" | "inUsd" | "outUsd"> {
+function ownMetadata(row: JsonRecord = {}): Pick<ProviderModel, "contextK" | "maxOutput" | "inUsd" | "outUsd"> {
   const pricing = recordOf(row.pricing)
   const sizes = [
     row.context_length,
@@ -111,7 +111,7 @@ export function fromOpenRouter(row: JsonRecord): ProviderModel {
 }
 
 /** "" for a host of many vendors' models, where a guess would attach the wrong price. */
-export function orSlugFor(provider: ProviderId, base: string): string {
+function orSlugFor(provider: ProviderId, base: string): string {
   const { vendor } = PROVIDERS[provider]
   if (!vendor) return ""
   let name = base.toLowerCase()

@@ -8,7 +8,7 @@ import { isProvider, PROVIDERS, type ProviderDef, type ProviderId, providerIds }
 import type { SavedKeys } from "./savedKeys.ts"
 
 /** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */
-export interface ProviderEndpoint {
+interface ProviderEndpoint {
   readonly base: string
   readonly headers: Readonly<Record<string, string>>
   readonly provider: ProviderId

@@ -35,7 +35,7 @@ const NOT_GOOGLE_CHAT = ["embedding", "aqa", "vision-latest", "image", "tts", "l
 
 const hasAny = (id: string, words: readonly string[]) => words.some((word) => id.toLowerCase().includes(word))
 
-export const chatOnly = (id: string): boolean => !hasAny(id, NOT_CHAT)
+const chatOnly = (id: string): boolean => !hasAny(id, NOT_CHAT)
 
 const everyModel = () => true
 

@@ -25,9 +25,9 @@ import { isProvider, PROVIDERS, providerIds } from "./providers.ts"
 import type { Sealer } from "./sealer.ts"
 import { worthRedacting } from "./worthRedacting.ts"
 
-export const MAX_VALUE_LEN = 20_000
-export const MAX_VARS = 200
-export const MAX_GROUPS = 40
+const MAX_VALUE_LEN = 20_000
+const MAX_VARS = 200
+const MAX_GROUPS = 40
 
 type GroupAnswer = HostResult<{ readonly group: SavedKeyGroupListing }>
 

@@ -7,8 +7,8 @@ import type { Sealer } from "./sealer.ts"
 import { type SavedSignIn, type SignIns, signInFile } from "./signInFile.ts"
 import { hasSecretRef, normalizeName, SECRET_RE, SecretRefusal, signInReference } from "./signInReferences.ts"
 
-export const MAX_VALUE_LEN = 2000
-export const MAX_SECRETS = 50
+const MAX_VALUE_LEN = 2000
+const MAX_SECRETS = 50
 
 /** Passwords that the agent may type without ever seeing them. No answer to the page holds one. */
 export interface SecretsVault {

@@ -13,10 +13,6 @@ export function normalizeName(raw: string): string {
 
 export const hasSecretRef = (text: string): boolean => text.search(SECRET_RE) >= 0
 
-export const refsIn = (text: string): string[] => [
-  ...new Set([...text.matchAll(SECRET_RE)].flatMap((match) => normalizeName(match[1] ?? "") || [])),
-]
-
 /** A reference that is not filled in; the sentence is for the model. */
 export class SecretRefusal extends Error {
   readonly secretRefusal = true

@@ -27,7 +27,7 @@ export async function getCliModels(files: {
 }
 
 /** Null when nothing of the list can be used. */
-export function sanitizeList(list: unknown): readonly CliModelOption[] | null {
+function sanitizeList(list: unknown): readonly CliModelOption[] | null {
   const options = listOf(list).flatMap((entry): CliModelOption[] => {
     const { id, name, hint, efforts, contextWindow } = recordOf(entry)
     if (!textOf(id).trim() || !textOf(name).trim()) return []
@@ -68,7 +68,7 @@ export function discoverCodexModels(timeoutMs = 20_000): Promise<readonly CliMod
   })
 }
 
-export function readCodexModels(output: string): readonly CliModelOption[] | null {
+function readCodexModels(output: string): readonly CliModelOption[] | null {
   const models = listOf(recordOf(parseJson(output.replace(/^\uFEFF/, ""))).models)
     .filter(isRecord)
     .filter((model) => model.visibility === "list" && typeof model.slug === "string")

@@ -27,7 +27,7 @@ export class HttpError extends Error {
 export class ReportedFailure extends Error {}
 
 /** What had arrived of an answer that broke off. */
-export interface PartialAnswer {
+interface PartialAnswer {
   readonly deliveredChars: number
   readonly usage: RawUsage | null
   readonly hasToolCalls: boolean

@@ -1,7 +1,7 @@
 import type { Launch } from "../launch.ts"
 
 /** Where the lists come from that tell what models cost and can do. Neither needs a key. */
-export interface PublicLists {
+interface PublicLists {
   readonly prices: string | null
   readonly openRouter: string | null
 }

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 
 /** What a chat-shaped request asks for. Transcripts can be old, so their messages are read field by field. */
-export interface ResponsesRequest {
+interface ResponsesRequest {
   readonly model: string
   readonly messages: readonly unknown[]
   readonly tools?: readonly unknown[]
@@ -33,7 +33,7 @@ export function toResponsesBody(request: ResponsesRequest): JsonRecord {
   }
 }
 
-export function toResponsesInput(messages: readonly unknown[]): { instructions: string; input: JsonRecord[] } {
+function toResponsesInput(messages: readonly unknown[]): { instructions: string; input: JsonRecord[] } {
   let instructions = ""
   const input: JsonRecord[] = []
   for (const message of messages) {
@@ -67,7 +67,7 @@ export function toResponsesInput(messages: readonly unknown[]): { instructions: 
   return { instructions, input }
 }
 
-export function toResponsesTools(tools: readonly unknown[] | undefined): JsonRecord[] | undefined {
+function toResponsesTools(tools: readonly unknown[] | undefined): JsonRecord[] | undefined {
   const functions = listOf(tools).flatMap((tool) => {
     const outer = recordOf(tool)
     const { name, description, parameters } = isRecord(outer.function) ? outer.function : outer

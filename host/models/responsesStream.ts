@@ -88,7 +88,7 @@ function failureText(event: JsonRecord): string {
 }
 
 /** Token usage in the field names of chat completions, which the rest of the application reads. */
-export function normalizeUsage(usage: unknown): RawUsage | null {
+function normalizeUsage(usage: unknown): RawUsage | null {
   if (!isRecord(usage)) return null
   const count = (value: unknown) => (typeof value === "number" ? value : 0)
   const prompt = count(usage.input_tokens)

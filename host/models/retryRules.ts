@@ -2,7 +2,7 @@ import { messageOf } from "../../common/failure.ts"
 import { recordOf } from "../../common/json.ts"
 import { HttpError } from "./modelErrors.ts"
 
-export const RETRY_TUNING = {
+const RETRY_TUNING = {
   maxRetriesPerModel: 3,
   baseMs: 800,
   capMs: 8000,
@@ -30,25 +30,25 @@ const TRANSIENT_WORDS =
 const MODEL_DOWN_WORDS =
   /no providers|no allowed providers|no endpoints|model .{0,60}(not found|unavailable|not available|has been deprecated)/is
 
-export function isTransientNetError(error: unknown): boolean {
+function isTransientNetError(error: unknown): boolean {
   if (error instanceof Error && error.name === "AbortError") return false
   return TRANSIENT_CODES.has(codeOf(error)) || TRANSIENT_WORDS.test(messageOf(error))
 }
 
-export const isTransientHttp = (status: number): boolean =>
+const isTransientHttp = (status: number): boolean =>
   status === 408 || status === 429 || (status >= 500 && status <= 599)
 
 const isTransient = (error: unknown): boolean =>
   error instanceof HttpError ? isTransientHttp(error.status) : isTransientNetError(error)
 
 /** The model itself cannot answer, so that trying it again is of no use while there is another. */
-export const isModelDownError = (error: unknown): boolean =>
+const isModelDownError = (error: unknown): boolean =>
   error instanceof HttpError && (error.status === 404 || MODEL_DOWN_WORDS.test(error.detail))
 
 export const isGatewayDown = (error: unknown): boolean =>
   error instanceof HttpError && [502, 503, 504].includes(error.status)
 
-export type NextStep =
+type NextStep =
   | { readonly kind: "retry"; readonly delayMs: number; readonly maxAttempts: number }
   | { readonly kind: "failOver" }
   | { readonly kind: "fail"; readonly ev: "fatal" | "exhausted" }
@@ -72,7 +72,7 @@ export function judgeFailure(
 }
 
 /** `retry` is the number of retries already made on this model. */
-export function backoffDelay(retry: number, error: unknown): number {
+function backoffDelay(retry: number, error: unknown): number {
   const { baseMs, capMs, jitterMs, floor429Ms, retryAfterCapMs } = RETRY_TUNING
   if (error instanceof HttpError && error.retryAfterMs !== undefined) {
     return Math.min(error.retryAfterMs, retryAfterCapMs)

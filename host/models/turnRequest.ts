@@ -1,7 +1,7 @@
 import type { ModelRequest } from "../../common/records/models.ts"
 
 /** The user's own account at a provider. Only the host fills this in; the page never sees any of it. */
-export interface OwnKeyRoute {
+interface OwnKeyRoute {
   readonly base: string
   readonly headers: Readonly<Record<string, string>>
   /** The model answers on the Responses protocol. */

@@ -1,0 +1,46 @@
+import { readdirSync, readFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { assert, test } from "vitest"
+import type { SavedKeyGroupListing } from "../../common/records/credentials.ts"
+import type { EngineEvent } from "../../common/records/models.ts"
+import { startApp } from "../app.ts"
+
+const KEY = "sk-Planted-in-the-application-0123456789"
+
+test("a key serves commands after a restart and is nowhere to be read; answers stream into the page", async () => {
+  const app = await startApp({ script: [{ steps: [{ thinking: "Hm." }, { text: "Good morning." }] }] })
+  try {
+    await app.bridge("setRemember", true)
+    await app.bridge("api", "signup", "ada@example.org", "correct horse 1")
+    const folder = dirname(dirname(app.userData))
+    const imported = await app.bridge("envKeys.import", { group: "Example", text: `SERVICE_KEY=${KEY}` })
+    assert.deepInclude(imported, { ok: true, saved: ["SERVICE_KEY"] })
+    await app.restart()
+    const { groups } = await app.bridge<{ groups: SavedKeyGroupListing[] }>("envKeys.list")
+    assert.deepInclude(groups[0]?.vars[0], { name: "SERVICE_KEY", tail: "6789" })
+    const shell = await app.bridge("invokeTool", "run_shell", { command: "echo $SERVICE_KEY" }, app.work)
+    assert.include(JSON.stringify(shell), "{{env:SERVICE_KEY}}")
+
+    const events = await app.page<EngineEvent[]>(`new Promise((resolve) => {
+      const events = []
+      const messages = [{ role: "user", content: "Hello" }]
+      const tools = [{ type: "function", function: { name: "t", description: "", parameters: {} } }]
+      pmr.aiStream({ model: "m", messages, tools }, (event) => {
+        events.push(event)
+        if (event.type === "done" || event.type === "error") resolve(events)
+      })
+    })`)
+    assert.deepInclude(events.at(-1), { type: "done", content: "Good morning.", finishReason: "stop" })
+    await app.quit()
+
+    assert.notInclude(app.output, KEY)
+    const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+    assert.isAbove(files.length, 5)
+    for (const { parentPath, name } of files) {
+      const path = join(parentPath, name)
+      assert.isFalse(readFileSync(path).includes(KEY), path)
+    }
+  } finally {
+    await app.close()
+  }
+})

@@ -19,7 +19,7 @@ import { openReply, type Reply } from "./reply.ts"
 import { stageFiles } from "./stageFiles.ts"
 import { createNoticeReporter, warningLine } from "./streamNotices.ts"
 import { toolContext } from "./toolContext.ts"
-import { createToolRows, settledTools } from "./toolRows.ts"
+import { createToolRows, settledTools, type ToolRows } from "./toolRows.ts"
 import { turnHistory } from "./turnHistory.ts"
 import { resolveTurnModel, type TurnModel } from "./turnModel.ts"
 import { turnSystemPrompt } from "./turnPrompt.ts"
@@ -83,7 +83,8 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
     turnHistory(chat, model, memory, pass.retryAfter),
   ])
 
-  const run = openRun(turn, reply, model, usage, { folder, memoryOn: vaultIds !== null })
+  const rows = createToolRows(reply)
+  const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn: vaultIds !== null })
   const answer = await runAgentLoop(
     {
       system,
@@ -113,18 +114,18 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
       },
     },
     run.callbacks,
-  )
+  ).finally(rows.dropUnstarted)
   return { run, answer }
 }
 
 function openRun(
   turn: Turn,
   reply: Reply,
+  rows: ToolRows,
   model: TurnModel,
   usage: TurnUsage,
   facts: Pick<EngineRun, "folder" | "memoryOn">,
 ): EngineRun {
-  const rows = createToolRows(reply)
   let isEnded = false
   const isAborted = () => isEnded || turn.isStopped()
   const callbacks: AgentLoopCallbacks = {

@@ -58,11 +58,14 @@ export interface ToolRows {
   readonly onToolEnd: (call: ToolCall, result: string, ok: boolean) => void
   /** A further answer of the model begins. */
   readonly startRound: () => void
+  /** Takes back the rows of calls that were written but never run, because the turn ended before them. */
+  readonly dropUnstarted: () => void
 }
 
 /** Keeps the tool rows of a reply up to date. */
 export function createToolRows(reply: Reply): ToolRows {
   let streamed = new Map<number, { readonly id: string; readonly label: string }>()
+  const started = new Set<string>()
   return {
     onToolStream(index, callId, name, chars) {
       if (CARD_TOOLS.includes(name) || name === "desktop_setup") return
@@ -76,14 +79,21 @@ export function createToolRows(reply: Reply): ToolRows {
       )
     },
     onToolBegin({ id, name, arguments: written, owner }) {
+      started.add(id)
       if (CARD_TOOLS.includes(name)) return
       const label = toolTraceLabel(name, parseJson(written))
       reply.changeSegments((segments) =>
         withStep(segments, [id], { id, name, label, status: "running", ...(owner && { owner }) }),
       )
     },
-    onToolEnd({ id }, result, ok) {
-      const outcome = { status: ok ? ("done" as const) : ("error" as const), output: result.slice(0, OUTPUT_CHARS) }
+    onToolEnd({ id, name, arguments: written }, result, ok) {
+      started.add(id)
+      const outcome = {
+        // A refused call ends without a beginning, and would keep the label of a call being written.
+        label: toolTraceLabel(name, parseJson(written)),
+        status: ok ? ("done" as const) : ("error" as const),
+        output: result.slice(0, OUTPUT_CHARS),
+      }
       reply.changeSegments((segments) =>
         segments.map((segment) =>
           segment.kind === "tools" && segment.steps.some((step) => step.id === id)
@@ -96,7 +106,19 @@ export function createToolRows(reply: Reply): ToolRows {
       streamed = new Map()
       reply.changeSegments(collapsedTools)
     },
+    dropUnstarted() {
+      const unstarted = [...streamed.values()].map(({ id }) => id).filter((id) => !started.has(id))
+      if (unstarted.length) reply.changeSegments((segments) => withoutSteps(segments, unstarted))
+    },
   }
+}
+
+function withoutSteps(segments: Segments, ids: readonly string[]): Segments {
+  return segments.flatMap((segment): Segments => {
+    if (segment.kind !== "tools") return [segment]
+    const steps = segment.steps.filter(({ id }) => !ids.includes(id))
+    return steps.length ? [{ ...segment, steps }] : []
+  })
 }
 
 function progressWord(chars: number): string {

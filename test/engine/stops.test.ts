@@ -1,0 +1,111 @@
+import { afterAll, assert, beforeAll, test } from "vitest"
+import type { Chat } from "../../common/records/chat.ts"
+import type { ScriptStep, ScriptTurn } from "../../server/scriptedModel.ts"
+import { type App, startApp } from "../app.ts"
+import { TestChat } from "./chat.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp({ files: { "notes.md": "buy milk\n" } })
+  await app.signUp()
+})
+afterAll(() => app.close())
+
+const forever: ScriptStep = { waitMs: 60_000 }
+const plan = { title: "P", plan_markdown: "1. go" }
+
+interface Stage {
+  readonly script: readonly ScriptTurn[]
+  /** True of the chat when it is time to stop. */
+  readonly until: string
+  /** What is left of the answer. */
+  readonly leaves: readonly string[]
+  readonly fields?: Partial<Chat>
+}
+
+const stages: Readonly<Record<string, Stage>> = {
+  "while a model is chosen": {
+    script: [{ when: { system: "You route one message" }, steps: [forever] }],
+    until: "chat.messages[1].routing",
+    leaves: [],
+    fields: { model: "auto" },
+  },
+  "while the answer arrives": {
+    script: [{ steps: [{ text: "Half an answer" }, forever] }],
+    until: `chat.messages[1].segments[0]?.text === "Half an answer"`,
+    leaves: ["assistant: Half an answer"],
+  },
+  "while a call is being written": {
+    script: [{ steps: [{ text: "I write." }, { call: "write_file", args: { path: "a" } }, forever] }],
+    until: "chat.messages[1].segments.length === 2",
+    leaves: ["assistant: I write."],
+  },
+  "while a call waits for approval": {
+    script: [{ steps: [{ call: "write_file", args: { path: "never.md", content: "x" } }] }],
+    until: `chat.messages[1].segments[0]?.steps[0].status === "pending"`,
+    leaves: ["assistant: [Write file · never.md: error]"],
+    fields: { permissionMode: "review" },
+  },
+  "while a plan waits": {
+    script: [{ steps: [{ call: "plan", args: plan }] }],
+    until: `chat.messages[1].segments[0]?.kind === "approval"`,
+    leaves: ["assistant: <approval>"],
+  },
+}
+
+for (const [stage, { script, until, leaves, fields }] of Object.entries(stages)) {
+  test(`a turn stopped ${stage} stays stopped, and the next one is whole`, async () => {
+    const chat = await TestChat.open(app, [...script, { when: { user: "Again" }, steps: [{ text: "Fresh." }] }], fields)
+    await chat.send("Go")
+    await chat.until(until)
+    await chat.act("stopStreaming", chat.id)
+    await chat.until(`chat.messages.every(({ streaming, routing }) => !streaming && !routing)`)
+    await chat.change({ model: "claude-sonnet-5" })
+    await chat.requests()
+    await chat.ask("Again")
+    assert.deepEqual(await chat.transcript(), ["user: Go", ...leaves, "user: Again", "assistant: Fresh."])
+    assert.equal((await chat.requests()).length, 1)
+  })
+}
+
+test("a turn stopped while a command runs does not come back when the command has ended", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "run_shell", args: { command: "sleep 1; echo late" } }] },
+    { when: { user: "Again" }, steps: [{ text: "Fresh" }, { waitMs: 2000 }, { text: " answer." }] },
+    { repeat: true, steps: [{ text: "I am back!" }] },
+  ])
+  await chat.send("Go")
+  await chat.until(`chat.messages[1].segments[0]?.steps[0].label.endsWith("late")`)
+  await chat.act("stopStreaming", chat.id)
+  await chat.send("Again")
+  await chat.until(`chat.messages[1].segments[0].steps[0].output?.includes("late")`)
+  assert.isTrue(await app.page(`__pmrStore.getState().streaming["${chat.id}"]`), "the old turn has ended the new one")
+  await chat.settled()
+  assert.deepEqual(await chat.transcript(), [
+    "user: Go",
+    "assistant: [Run command · sleep 1; echo late: done]",
+    "user: Again",
+    "assistant: Fresh answer.",
+  ])
+  assert.equal((await chat.requests()).length, 2)
+})
+
+test("a stop while a linked chat is asked asks no further model", async () => {
+  const expert = await TestChat.open(app, [{ steps: [{ text: "I know it all." }] }], { title: "Expert" })
+  await expert.ask("Learn")
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "ask_linked_chat", args: { chat: "Expert", question: "What?" } }] },
+    { when: { system: "Another chat that the user has LINKED" }, repeat: true, steps: [forever] },
+  ])
+  await chat.act("linkChats", chat.id, expert.id)
+  await chat.send("Ask")
+  await app.waitUntil("Object.keys(__pmrStore.getState().consulting).length === 1")
+  await chat.until(`chat.messages[1].segments[0]?.steps[0].status === "running"`)
+  await chat.act("stopStreaming", chat.id)
+  await app.waitUntil("Object.keys(__pmrStore.getState().consulting).length === 0")
+  await chat.until(`chat.messages[1].segments[0].steps[0].status === "error"`)
+  assert.equal((await chat.requests()).length, 2)
+})
+
+test("nothing went wrong in the page", async () => assert.deepEqual(await app.errors(), []))

@@ -9,7 +9,7 @@ import { ChatMenu } from "./ChatMenu.tsx"
 import { ChatStatusDot } from "./ChatStatusDot.tsx"
 import { useChatDrag } from "./chatDrag.ts"
 import { countOf } from "./deleteProjectText.ts"
-import { type RowInTree, RowName, RowTools, SidebarRow } from "./SidebarRow.tsx"
+import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 
 interface ChatRowProps extends RowInTree {
   chat: Chat
@@ -25,14 +25,13 @@ const MAX_FORK_INDENTS = 4
 
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { chat, depth, forkDepth, parentTitle, projectId, groupId, ...row } = props
-  const { isMobile } = useViewport()
   const isActive = useAppStore((state) => state.activeChatId === chat.id)
   const routine = useAppStore((state) => state.routines.find((one) => one.id === chat.routineId))
   const linking = useAppStore((state) =>
     state.linkingFrom ? (state.linkingFrom === chat.id ? "source" : "target") : null,
   )
   const [isRenaming, setIsRenaming] = useState(false)
-  const [menuPlace, setMenuPlace] = useState<PanelPlace | null>(null)
+  const [menuPlace, setMenuPlace] = useState<PanelPlace | null>()
   const { edge, ...drag } = useChatDrag(chat.id, { projectId, groupId }, !isRenaming && !linking)
 
   const open = () => {
@@ -62,6 +61,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         title={rowTooltip(linking, forkDepth, parentTitle)}
         aria-current={isActive ? "page" : undefined}
         onClick={open}
+        tools={!isRenaming && <ChatTools chat={chat} onRename={() => setIsRenaming(true)} onMore={setMenuPlace} />}
         onRename={() => setIsRenaming(true)}
         onContextMenu={(event) => {
           event.preventDefault()
@@ -76,47 +76,56 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         ) : (
           <>
             <RowName onRename={() => setIsRenaming(true)}>{chat.title}</RowName>
-            <RowTools>
-              {isMobile ? (
-                <IconButton
-                  title="More actions"
-                  className="small"
-                  onClick={({ currentTarget }) => {
-                    const { right, bottom } = currentTarget.getBoundingClientRect()
-                    setMenuPlace({ left: right, top: bottom + 4 })
-                  }}
-                >
-                  <Ellipsis className="i i14" />
-                </IconButton>
-              ) : (
-                <>
-                  <IconButton title="Rename chat" className="small" onClick={() => setIsRenaming(true)}>
-                    <Pencil className="i i12" />
-                  </IconButton>
-                  <IconButton
-                    title="Archive"
-                    className="small"
-                    onClick={() => useAppStore.getState().archiveChat(chat.id)}
-                  >
-                    <Archive className="i i12" />
-                  </IconButton>
-                </>
-              )}
-            </RowTools>
             <LinkBadge count={chat.linkedChatIds?.length ?? 0} />
           </>
         )}
       </SidebarRow>
-      <ChatMenu
-        chat={chat}
-        isScheduled={routine !== undefined}
-        place={menuPlace}
-        onClose={() => setMenuPlace(null)}
-        onRename={() => setIsRenaming(true)}
-      />
+      {menuPlace !== undefined && (
+        <ChatMenu
+          chat={chat}
+          isScheduled={routine !== undefined}
+          place={menuPlace}
+          onClose={() => setMenuPlace(null)}
+          onRename={() => setIsRenaming(true)}
+        />
+      )}
     </>
   )
 })
+
+interface ChatToolsProps {
+  chat: Chat
+  onRename: () => void
+  onMore: (place: PanelPlace) => void
+}
+
+function ChatTools({ chat, onRename, onMore }: ChatToolsProps) {
+  const { isMobile } = useViewport()
+  if (isMobile) {
+    return (
+      <IconButton
+        title="More actions"
+        className="small"
+        onClick={({ currentTarget }) => {
+          const { right, bottom } = currentTarget.getBoundingClientRect()
+          onMore({ left: right, top: bottom + 4 })
+        }}
+      >
+        <Ellipsis className="i i14" />
+      </IconButton>
+    )
+  }
+  return (
+    <>
+      <IconButton title="Rename chat" className="small" onClick={onRename}>
+        <Pencil className="i i12" />
+      </IconButton>
+      <IconButton title="Archive" className="small" onClick={() => useAppStore.getState().archiveChat(chat.id)}>
+        <Archive className="i i12" />
+      </IconButton>
+    </>
+  )
+}
 
 function LinkBadge({ count }: { count: number }) {
   if (count === 0) return null

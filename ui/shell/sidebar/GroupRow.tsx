@@ -5,7 +5,7 @@ import { useAppStore } from "../../state/store.ts"
 import { GROUP_COLORS } from "../display/groupColors.ts"
 import { AnchoredPopover, cx, IconButton } from "../kit/index.ts"
 import { useHeaderDrop } from "./headerDrop.ts"
-import { type RowInTree, RowName, RowTools, SidebarRow } from "./SidebarRow.tsx"
+import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 
 interface GroupRowProps extends RowInTree {
   group: ChatGroup
@@ -26,21 +26,24 @@ export function GroupRow({ group, projectId, chatCount, ...row }: GroupRowProps)
       style={style}
       aria-expanded={!group.collapsed}
       onClick={() => useAppStore.getState().toggleGroupCollapsed(projectId, group.id)}
+      tools={
+        <>
+          {" "}
+          <IconButton
+            title="Delete group (keeps its chats — moves them out of the group)"
+            danger
+            className="small"
+            onClick={() => useAppStore.getState().deleteGroup(projectId, group.id)}
+          >
+            <Trash2 className="i i12" />
+          </IconButton>
+        </>
+      }
     >
       <ChevronDown className="i i12" />
       <GroupColorButton group={group} projectId={projectId} />
       <Folder className="i i14" />
       <RowName>{group.name}</RowName>
-      <RowTools>
-        <IconButton
-          title="Delete group (keeps its chats — moves them out of the group)"
-          danger
-          className="small"
-          onClick={() => useAppStore.getState().deleteGroup(projectId, group.id)}
-        >
-          <Trash2 className="i i12" />
-        </IconButton>
-      </RowTools>
       <small>{chatCount}</small>
     </SidebarRow>
   )

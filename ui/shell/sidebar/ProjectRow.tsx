@@ -5,7 +5,7 @@ import { useAppStore } from "../../state/store.ts"
 import { AnchoredPopover, Button, cx, IconButton, RenameBox } from "../kit/index.ts"
 import { deleteProjectText } from "./deleteProjectText.ts"
 import { useHeaderDrop } from "./headerDrop.ts"
-import { type RowInTree, RowName, RowTools, SidebarRow } from "./SidebarRow.tsx"
+import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 
 export function ProjectRow({ project, isOpen, ...row }: RowInTree & { project: Project; isOpen: boolean }) {
   const isActive = useAppStore((state) => state.activeProjectId === project.id)
@@ -30,6 +30,17 @@ export function ProjectRow({ project, isOpen, ...row }: RowInTree & { project: P
       className={cx("project", { current: isActive, closed: !isOpen, over: isOver })}
       aria-expanded={isOpen}
       onClick={toggle}
+      tools={
+        !isRenaming && (
+          <>
+            {" "}
+            <IconButton title="Rename project" className="small" onClick={() => setIsRenaming(true)}>
+              <Pencil className="i i12" />
+            </IconButton>
+            <DeleteProjectButton project={project} />
+          </>
+        )
+      }
       onRename={() => setIsRenaming(true)}
     >
       <ChevronDown className="i i12" />
@@ -37,15 +48,7 @@ export function ProjectRow({ project, isOpen, ...row }: RowInTree & { project: P
       {isRenaming ? (
         <RenameBox value={project.name} label="Project name" onDone={finishRenaming} />
       ) : (
-        <>
-          <RowName onRename={() => setIsRenaming(true)}>{project.name}</RowName>
-          <RowTools>
-            <IconButton title="Rename project" className="small" onClick={() => setIsRenaming(true)}>
-              <Pencil className="i i12" />
-            </IconButton>
-            <DeleteProjectButton project={project} />
-          </RowTools>
-        </>
+        <RowName onRename={() => setIsRenaming(true)}>{project.name}</RowName>
       )}
     </SidebarRow>
   )

@@ -32,21 +32,18 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   const { tabStop, onKeyDown, onFocus } = useArrowKeys(scroller, rows)
   const isFolding = useFolding(projects)
   // A row that has the focus or is being dragged has to stay, wherever the list was scrolled to.
-  const isDrawn = (row: TreeRow, i: number) =>
-    (i >= first && i < end) || row.key === tabStop || row.key === `chat:${draggedChatId}`
+  const kept = [tabStop, draggedChatId && `chat:${draggedChatId}`]
+  const drawn = rows.filter((row, i) => (i >= first && i < end) || kept.includes(row.key))
 
   if (rows.length === 0) return <p className="tree-empty">Nothing matches “{shownFilter}”.</p>
   return (
     <div ref={scroller} className="tree" role="tree" aria-label="Projects" onKeyDown={onKeyDown} onFocus={onFocus}>
       <div className={cx("rows", { folding: isFolding })} style={{ height: rows.at(-1)!.topPx + rowHeightPx }}>
-        {rows.map(
-          (row, i) =>
-            isDrawn(row, i) && (
-              <div key={row.key} {...placeOf(row)}>
-                <Row row={row} chats={chats} isTabStop={row.key === tabStop} />
-              </div>
-            ),
-        )}
+        {drawn.map((row) => (
+          <div key={row.key} {...placeOf(row)}>
+            <Row row={row} chats={chats} isTabStop={row.key === tabStop} />
+          </div>
+        ))}
       </div>
     </div>
   )

@@ -1,4 +1,5 @@
-import type { ComponentProps, ReactNode } from "react"
+import { type ComponentProps, type ReactNode, useState } from "react"
+import { useViewport } from "../../mobile/viewport.ts"
 import { cx, wholeTextWhenCut } from "../kit/index.ts"
 
 /** What the tree tells each of its rows. */
@@ -12,9 +13,23 @@ interface SidebarRowProps extends Omit<ComponentProps<"div">, "role" | "tabIndex
   level: number
   /** F2 begins it. */
   onRename?: (() => void) | undefined
+  /** Buttons that appear with the pointer or the focus, over the end of the name. */
+  tools?: ReactNode
 }
 
-export function SidebarRow({ rowKey, isTabStop, level, onRename, className, ...rest }: SidebarRowProps) {
+export function SidebarRow({
+  rowKey,
+  isTabStop,
+  level,
+  onRename,
+  tools,
+  className,
+  children,
+  ...rest
+}: SidebarRowProps) {
+  const { isMobile } = useViewport()
+  // A long list would spend most of its time on buttons that nobody sees.
+  const [isNear, setIsNear] = useState(false)
   return (
     <div
       role="treeitem"
@@ -22,6 +37,8 @@ export function SidebarRow({ rowKey, isTabStop, level, onRename, className, ...r
       tabIndex={isTabStop ? 0 : -1}
       aria-level={level}
       className={cx("row", className)}
+      onPointerEnter={() => setIsNear(true)}
+      onFocus={() => setIsNear(true)}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget) return
         if (event.key === "F2") onRename?.()
@@ -30,7 +47,10 @@ export function SidebarRow({ rowKey, isTabStop, level, onRename, className, ...r
         event.preventDefault()
       }}
       {...rest}
-    />
+    >
+      {children}
+      {tools && (isNear || isMobile) && <RowTools>{tools}</RowTools>}
+    </div>
   )
 }
 
@@ -50,8 +70,7 @@ export function RowName({ children, onRename }: { children: string; onRename?: (
   )
 }
 
-/** Buttons that appear with the pointer or the focus, over the end of the name. */
-export function RowTools({ children }: { children: ReactNode }) {
+function RowTools({ children }: { children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses of its buttons from the row
     // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses of its buttons from the row

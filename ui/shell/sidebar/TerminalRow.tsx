@@ -5,7 +5,7 @@ import { useAppStore } from "../../state/store.ts"
 import { IconButton, RenameBox } from "../kit/index.ts"
 import { Dot } from "./ChatStatusDot.tsx"
 import { TERMINAL_DRAG } from "./headerDrop.ts"
-import { type RowInTree, RowName, RowTools, SidebarRow } from "./SidebarRow.tsx"
+import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 
 export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal: TerminalSession; depth: 0 | 1 }) {
   const isActive = useAppStore(
@@ -32,16 +32,10 @@ export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal:
         event.dataTransfer.effectAllowed = "move"
       }}
       onClick={() => useAppStore.getState().revealTile(terminal.id)}
-      onRename={() => setIsRenaming(true)}
-    >
-      <Terminal className="i i14" />
-      {terminal.isAlive ? <Dot look="ok" means="Live" /> : <Dot means="Exited" />}
-      {isRenaming ? (
-        <RenameBox value={terminal.label} label="Terminal name" onDone={finishRenaming} />
-      ) : (
-        <>
-          <RowName onRename={() => setIsRenaming(true)}>{terminal.label}</RowName>
-          <RowTools>
+      tools={
+        !isRenaming && (
+          <>
+            {" "}
             <IconButton
               title="Close terminal"
               className="small"
@@ -49,8 +43,17 @@ export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal:
             >
               <X className="i i14" />
             </IconButton>
-          </RowTools>
-        </>
+          </>
+        )
+      }
+      onRename={() => setIsRenaming(true)}
+    >
+      <Terminal className="i i14" />
+      {terminal.isAlive ? <Dot look="ok" means="Live" /> : <Dot means="Exited" />}
+      {isRenaming ? (
+        <RenameBox value={terminal.label} label="Terminal name" onDone={finishRenaming} />
+      ) : (
+        <RowName onRename={() => setIsRenaming(true)}>{terminal.label}</RowName>
       )}
     </SidebarRow>
   )

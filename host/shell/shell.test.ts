@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { createServer, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
@@ -40,6 +40,13 @@ const PAGE = `<!doctype html>
 const DOCUMENT = `<!doctype html><script type="module">
   import { greeting } from "pmr-doc://lib/greeting.js"
   parent.postMessage([greeting, origin, typeof pmr, typeof pmrSend, typeof pmrReceive], "*")
+</script>`
+
+const FORM = `<!doctype html><title>Form</title><form><input name="city" style="font-size: 99px"></form><script>
+  const submitted = new Promise((resolve) => addEventListener("submit", (event) => {
+    event.preventDefault()
+    resolve([event.isTrusted, event.target.city.value])
+  }))
 </script>`
 
 beforeAll(async () => {
@@ -119,7 +126,11 @@ describe("the main page", () => {
     ["a fact is there at once", "pmr.platform", "test"],
     ["what nobody answers is absent", "[pmr.library.list, pmr.git].every((member) => member === undefined)", true],
     ["a request is answered", `pmr.library.read("a letter")`, "This is a letter."],
-    ["a failure keeps its own message", `pmr.library.read("missing").catch((error) => error.message)`, "No such document."],
+    [
+      "a failure keeps its own message",
+      `pmr.library.read("missing").catch((error) => error.message)`,
+      "No such document.",
+    ],
     ["4 MB reach the page", `pmr.library.read("long").then((text) => text === "é".repeat(2 ** 21))`, true],
     ["4 MB reach the host", `pmr.library.save({}, "é".repeat(2 ** 21))`, 2 ** 21],
     [
@@ -129,7 +140,11 @@ describe("the main page", () => {
     ],
     ["a document has no origin and no way to the host", loadFrame, ["Welcome", "null", ...Array(3).fill("undefined")]],
     ["a sound is played from any place", playSound, [30, 25]],
-    ["a foreign address is refused", `fetch("https://example.org/").catch((error) => error.message)`, "Failed to fetch"],
+    [
+      "a foreign address is refused",
+      `fetch("https://example.org/").catch((error) => error.message)`,
+      "Failed to fetch",
+    ],
     ["the page cannot be framed", `fetch("/shell/piece/none").then((answer) => answer.status)`, 404],
   ]
   for (const [name, code, expected] of checks) {
@@ -155,7 +170,10 @@ describe("the main page", () => {
     await window.evaluate(`void open("https://example.org/opened")`)
     await window.evaluate(`location.href = "https://example.org/gone", undefined`)
     await until(() => openedOutside.length === 3)
-    assert.deepEqual(openedOutside, ["news", "opened", "gone"].map((name) => `https://example.org/${name}`))
+    assert.deepEqual(
+      openedOutside,
+      ["news", "opened", "gone"].map((name) => `https://example.org/${name}`),
+    )
     assert.equal(await window.evaluate("document.title"), "Pelmora")
   })
 
@@ -187,10 +205,136 @@ describe("the main window", () => {
   })
 })
 
+describe("a hidden document page", () => {
+  let page: HiddenPage
+  const lines: string[] = []
+
+  beforeAll(async () => {
+    page = await shell.hidden.open({ kind: "document", width: 1280, height: 800, background: "#0B0D10" })
+    page.onConsole((level, text) => lines.push(`${level}: ${text}`))
+  })
+
+  test("shows private addresses and nothing else", async () => {
+    const status: number[] = []
+    page.onStatus((code) => status.push(code))
+    await page.load("pmr-doc://library/form", 5000)
+    assert.deepEqual(await page.evaluate("[typeof pmr, document.title]"), ["undefined", "Form"])
+    await page.load("pmr-doc://library/nothing", 5000)
+    assert.deepEqual(status, [200, 404])
+    const failure = await page.load("https://example.org/", 5000).catch((error: Error) => error.message)
+    assert.equal(failure, "ERR_BLOCKED_BY_CLIENT (-20) loading https://example.org/")
+  })
+
+  test("takes input that it cannot tell from a user's", async () => {
+    await page.load("pmr-doc://library/form", 5000)
+    for (const type of ["move", "down", "up"] as const) await page.mouse({ type, x: 100, y: 50 })
+    for (const key of "Oslo") {
+      for (const type of ["down", "char", "up"] as const) await page.key({ type, key })
+    }
+    for (const type of ["down", "up"] as const) await page.key({ type, key: "Enter" })
+    assert.deepEqual(await page.evaluate("submitted"), [true, "Oslo"])
+  })
+
+  test("has its picture taken in any size", async () => {
+    const { png, ...picture } = await page.capture({ width: 760, height: 475 })
+    assert.deepEqual(picture, { empty: false, width: 760, height: 475 })
+    assert.equal(Buffer.from(png).toString("latin1", 1, 4), "PNG")
+  })
+
+  test("tells what goes wrong in it, and can be taken away from a loop", async () => {
+    lines.length = 0
+    await page.evaluate(`void setTimeout(() => { console.error("first", 1); throw new Error("second") })`)
+    await until(() => lines.length >= 2)
+    assert.equal(lines[0], "error: first 1")
+    assert.match(lines[1] ?? "", /^error: Uncaught Error: second/)
+    const failure = await page.evaluate("for (;;) {}", { timeoutMs: 300 }).catch((error: Error) => error.message)
+    assert.equal(failure, "the page did not respond in time")
+    assert.equal(await page.evaluate("1 + 1"), 2)
+    void page.evaluate("for (;;) {}").catch(() => {})
+    await page.destroy()
+    assert.isTrue(page.destroyed)
+  })
+})
+
+describe("a page of the agent's browser", () => {
+  let server: Server
+  let site: string
+  let page: HiddenPage
+  const asked: string[] = []
+
+  beforeAll(async () => {
+    server = createServer(({ url }, response) => {
+      if (url === "/away") response.writeHead(302, { Location: "http://refused.localhost/" }).end()
+      else if (url === "/locked") response.writeHead(401, { "WWW-Authenticate": "Basic" }).end("Locked")
+      else response.writeHead(200, { "Content-Type": "text/html" }).end(`<title>${url}</title><body>`)
+    })
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+    site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const partition = shell.hidden.partition("agent", (url) => {
+      asked.push(url)
+      return url.startsWith(site)
+    })
+    page = await shell.hidden.open({ kind: "web", partition, width: 1280, height: 800 })
+  })
+  afterAll(() => void server.close())
+
+  const load = (url: string) =>
+    page.load(url, 5000).then(
+      () => page.evaluate("document.title"),
+      (error: Error) => error.message,
+    )
+
+  test("reaches what its rule allows", async () => {
+    assert.isFalse(await page.canGoBack())
+    assert.equal(await load(`${site}/one`), "/one")
+    assert.equal(await load(`${site}/two`), "/two")
+    assert.equal(await load(`${site}/locked`), "")
+    assert.equal(await load(`${site}/away`), `ERR_BLOCKED_BY_CLIENT (-20) loading ${site}/away`)
+    assert.equal(await load("http://127.0.0.1:1/"), "ERR_BLOCKED_BY_CLIENT (-20) loading http://127.0.0.1:1/")
+    assert.equal(await load("pmr-doc://library/form"), "ERR_BLOCKED_BY_CLIENT (-20) loading pmr-doc://library/form")
+  })
+
+  test("goes back and forth", async () => {
+    await load(`${site}/one`)
+    await load(`${site}/two`)
+    assert.isTrue(await page.canGoBack())
+    await page.goBack()
+    await until(async () => (await page.evaluate("document.title")) === "/one")
+    assert.isTrue(await page.canGoForward())
+  })
+
+  test("stays where it is when it may not go on, and opens no windows", async () => {
+    await load(`${site}/one`)
+    await page.evaluate(`location.href = "http://refused.localhost/", undefined`)
+    assert.equal(await page.evaluate(`open("${site}/window"), confirm("Go on?")`), false)
+    const socket = `new Promise((resolve) => { new WebSocket("wss://refused.example/").onerror = () => resolve("refused") })`
+    assert.equal(await page.evaluate(socket), "refused")
+    assert.include(asked, "https://refused.example/")
+    assert.equal(await page.evaluate("document.title"), "/one")
+  })
+})
+
+test("everything ends in order, and nothing lies outside the application's folder", async () => {
+  const steps: string[] = []
+  shell.life.onAllWindowsClosed(() => steps.push("closed"))
+  shell.life.onBeforeQuit(() => steps.push("before quit"))
+  shell.life.onWillQuit(() => steps.push("will quit"))
+  heard.length = 0
+  assert.isTrue(await shell.life.quit())
+  assert.deepEqual(heard, ["goodbye"])
+  assert.deepEqual(steps, ["closed", "before quit", "will quit"])
+  assert.isTrue(hasExited)
+  assert.deepEqual(readdirSync(path.join(folder, "home")), [".config"])
+  assert.deepEqual(readdirSync(path.join(folder, "home/.config")), ["Pelmora"])
+  assert.isFalse(existsSync(path.join(folder, "home/.config/Pelmora/hidden-browser")))
+  if (process.platform === "linux") await until(() => processesNaming(folder).length === 0)
+})
+
 function answerDocument({ url }: SchemeRequest): SchemeAnswer {
   if (url === "pmr-doc://lib/greeting.js") {
     return { status: 200, headers: { "Content-Type": "text/javascript" }, body: `export const greeting = "Welcome"` }
   }
+  if (url === "pmr-doc://library/form") return { status: 200, headers: { "Content-Type": "text/html" }, body: FORM }
   if (url !== "pmr-doc://library/Letter") return { status: 404, body: "Not found" }
   const policy = "default-src 'none'; script-src 'unsafe-inline' pmr-doc:"
   return { status: 200, headers: { "Content-Type": "text/html", "Content-Security-Policy": policy }, body: DOCUMENT }
@@ -217,6 +361,16 @@ function answerSound({ headers }: SchemeRequest): SchemeAnswer {
   ranges.push(headers.range ?? "")
   const range = { "Content-Range": `bytes ${start}-${file.length - 1}/${file.length}`, "Accept-Ranges": "bytes" }
   return { status: 206, headers: { "Content-Type": "audio/wav", ...range }, body: file.subarray(start) }
+}
+
+function processesNaming(text: string): string[] {
+  return readdirSync("/proc").filter((id) => {
+    try {
+      return /^\d+$/.test(id) && readFileSync(`/proc/${id}/cmdline`, "utf8").includes(text)
+    } catch {
+      return false // it has just ended
+    }
+  })
 }
 
 async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {

@@ -54,7 +54,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       folder: path.join(userData, "hidden-browser"),
       spellingLanguage: "en-US",
       proxyPort: (await refuseAll()).port,
-      flags: ["--headless=new", "--no-startup-window", "--mute-audio"],
+      flags: ["--headless=new", "--no-startup-window", "--disable-audio-output"],
     })
     const { browser } = running
     void running.ended.then(() => {

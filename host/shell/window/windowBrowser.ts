@@ -96,7 +96,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
       "--disable-features=IntensiveWakeUpThrottling,RenderDocument",
       `--window-size=${wish.width},${wish.height}`,
     ]
-    if (headless) flags.push("--headless=new", "--screen-info={1600x1000}")
+    if (headless) flags.push("--headless=new", "--screen-info={1600x1000}", "--disable-audio-output")
     if (fullPace) {
       flags.push("--disable-background-timer-throttling", "--disable-renderer-backgrounding")
       flags.push("--disable-backgrounding-occluded-windows")

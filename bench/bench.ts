@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
 import { streamDelays } from "./streams.ts"
+import { workspaceTimes } from "./workspace.ts"
 
 /** Prints each figure beside the limit that a user would notice. */
 const report = (name: string, value: number, unit: string, limit: number) => {
@@ -28,6 +29,12 @@ report(
   "ms",
   20,
 )
+
+const times = await workspaceTimes()
+report("a streamed word among 1,000 chats of 60 messages, median", times.word, "ms", 4)
+report("creating a chat there, median", times.create, "ms", 16)
+report("selecting a chat there, median", times.select, "ms", 16)
+report("moving a chat there, median", times.move, "ms", 16)
 
 /** Both start on a profile that has been used before; their rounds alternate, so that a busy machine slows both. */
 async function benchStart(app: App): Promise<void> {

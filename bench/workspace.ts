@@ -1,0 +1,82 @@
+import { mkdirSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { startApp } from "../test/app.ts"
+
+const CHATS = 1000
+const MESSAGES = 60
+const ROUNDS = 31
+
+/** What one change costs the page, in milliseconds: the median, with everything redrawn that follows it. */
+export interface WorkspaceTimes {
+  readonly create: number
+  readonly select: number
+  readonly move: number
+  readonly word: number
+}
+
+/** Fills a workspace with 1,000 chats of 60 messages and changes it in front of the sidebar. */
+export async function workspaceTimes(): Promise<WorkspaceTimes> {
+  const app = await startApp({ prepare: writeChats })
+  try {
+    await app.waitUntil(`__pmrStore.getState().auth.status !== "unknown"`)
+    await app.signUp()
+    await app.waitFor("Chat 0")
+    return await app.page<WorkspaceTimes>(`(async () => {
+      const store = __pmrStore
+      const act = store.getState()
+      const ids = Object.keys(act.chats)
+      const median = async (change) => {
+        const times = []
+        for (let round = 0; round < ${ROUNDS}; round++) {
+          await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+          const start = performance.now()
+          change(round)
+          // React draws in a microtask after a change of the store.
+          await Promise.resolve()
+          times.push(performance.now() - start)
+        }
+        return times.sort((a, b) => a - b)[${ROUNDS >> 1}]
+      }
+      const speak = (round) => store.setState(({ chats }) => {
+        const chat = chats[ids[0]]
+        const last = { ...chat.messages.at(-1), segments: [{ kind: "text", text: "word ".repeat(round) }] }
+        return { chats: { ...chats, [chat.id]: { ...chat, messages: chat.messages.with(-1, last) } } }
+      })
+      return {
+        word: await median(speak),
+        select: await median((round) => act.selectChat(ids[round])),
+        move: await median((round) => act.moveChatTo(ids[round], { projectId: "p" + (round % 10) })),
+        create: await median(() => act.createChat()),
+      }
+    })()`)
+  } finally {
+    await app.close()
+  }
+}
+
+function writeChats(userData: string): void {
+  const folder = join(userData, "appstate/chats")
+  mkdirSync(folder, { recursive: true })
+  const chats = Array.from({ length: CHATS }, (_, index) => ({
+    id: `chat${index}`,
+    projectId: `p${index % 10}`,
+    title: `Chat ${index}`,
+    model: "auto",
+    messages: Array.from({ length: MESSAGES }, (_, message) => ({
+      id: `chat${index}m${message}`,
+      role: message % 2 ? "assistant" : "user",
+      createdAt: 1,
+      segments: [{ kind: "text", text: "A few words. ".repeat(20) }],
+    })),
+    artifacts: [],
+    createdAt: 1,
+    updatedAt: 1,
+  }))
+  for (const chat of chats) writeFileSync(join(folder, `${chat.id}.json`), JSON.stringify(chat))
+  const projects = Array.from({ length: 10 }, (_, index) => {
+    const chatIds = chats.filter(({ projectId }) => projectId === `p${index}`).map(({ id }) => id)
+    return { id: `p${index}`, name: `Project ${index}`, path: "", groups: [], chatIds }
+  })
+  const meta = { projects, activeProjectId: "p0", activeChatId: "chat0", chatOrder: chats.map(({ id }) => id) }
+  writeFileSync(join(userData, "appstate/meta.json"), JSON.stringify(meta))
+}

@@ -15,11 +15,11 @@ export async function encodeBody(body: JsonRecord): Promise<Blob> {
   for (const [index, [name, value]] of fields.entries()) {
     write(`${index === 0 ? "{" : ","}${JSON.stringify(name)}:`)
     if (!Array.isArray(value) || value.length === 0) {
-      write(JSON.stringify(value))
+      write(JSON.stringify(value, wholeCharacters))
       continue
     }
     for (const [at, entry] of value.entries()) {
-      const text = JSON.stringify(entry)
+      const text = JSON.stringify(entry, wholeCharacters)
       write(at === 0 ? "[" : ",")
       write(text)
       if (text.length > LONG_ENTRY_CHARS) await letOthersRun()
@@ -28,4 +28,9 @@ export async function encodeBody(body: JsonRecord): Promise<Blob> {
   }
   write("}")
   return new Blob(parts)
+}
+
+/** Texts are shortened on many ways here. Half an emoji at such a cut makes providers refuse the whole request. */
+function wholeCharacters(_key: string, value: unknown): unknown {
+  return typeof value === "string" ? value.toWellFormed() : value
 }

@@ -3,6 +3,7 @@ import { createServer, type Server as HttpServer, type IncomingMessage, type Ser
 import { isRecord } from "../common/json.ts"
 import type { Account } from "./accounts.ts"
 import type { Database } from "./database.ts"
+import { logDefect } from "./defects.ts"
 import type { Body } from "./fields.ts"
 import { notSignedIn, Refusal, refuse } from "./refusals.ts"
 import type { Services } from "./services.ts"
@@ -85,7 +86,10 @@ export const page = (title: string, sentence: string): Reply =>
 export function createHttpServer(services: Services, routes: readonly Route[]): HttpServer {
   const find = router(routes)
   return createServer((request, response) => {
-    void answer(services, find, request, response)
+    answer(services, find, request, response).catch((error) => {
+      logDefect("An answer", error)
+      response.destroy()
+    })
   })
 }
 
@@ -172,9 +176,7 @@ function asReply(value: unknown): Reply {
 
 function failure(error: unknown, place: string): Reply {
   if (error instanceof Refusal) return new Reply(error.status, { detail: error.detail })
-  // Only where it happened: a message may quote what the request held.
-  const stack = error instanceof Error ? (error.stack ?? "").split("\n").filter((line) => /^\s+at /.test(line)) : []
-  console.error([`${place} failed: ${error instanceof Error ? error.name : typeof error}`, ...stack].join("\n"))
+  logDefect(place, error)
   return new Reply(500, { detail: "The server made a mistake. Please try again." })
 }
 

@@ -10,6 +10,7 @@ import {
 import { CloudTools } from "./cloudTools.ts"
 import { complete } from "./completion.ts"
 import type { Database } from "./database.ts"
+import { logDefect } from "./defects.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
 import { afterStep, finished, mayGoOn, started, withNotes } from "./runRules.ts"
@@ -86,10 +87,14 @@ export class Runner {
     }
     for (const { progress } of running) {
       if (this.#working.has(progress.id) || !mayGoOn(progress)) continue
-      const work = this.#work(progress.id).finally(() => {
-        this.#working.delete(progress.id)
-        this.wake()
-      })
+      const work = this.#work(progress.id).then(
+        () => {
+          this.#working.delete(progress.id)
+          this.wake()
+        },
+        // It stays as it is until the next start: trying again at once could go on for ever.
+        (error) => logDefect("A run", error),
+      )
       this.#working.set(progress.id, work)
     }
   }
@@ -99,6 +104,10 @@ export class Runner {
     for (;;) {
       const run = runById(db, id)
       if (!run || !mayGoOn(run.progress)) return
+      if (run.progress.control === "stop") {
+        saveRun(db, { ...run, progress: finished(run.progress, "canceled", this.#at()) })
+        return
+      }
       const outcome = await this.#runStep(run).then(
         (output) => ({ output }),
         (error: Error) => ({ error }),
@@ -118,7 +127,7 @@ export class Runner {
     }
   }
 
-  #runStep(run: StoredRun): Promise<string> {
+  async #runStep(run: StoredRun): Promise<string> {
     const { db, models, now, presence } = this.#place
     const { steps, notes } = run.state
     const step = withNotes(steps[run.progress.step_index]!, notes)
@@ -139,7 +148,8 @@ export class Runner {
       signal: this.#closing.signal,
       progress: (segments, credits, toolCalls) => {
         const stored = runById(db, run.progress.id)
-        if (!stored || this.#closing.signal.aborted) return
+        if (!stored) throw new Error("The run was deleted.")
+        if (this.#closing.signal.aborted) return
         const { progress } = stored
         const counted = {
           credits_charged: progress.credits_charged + credits,

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import type { ModelKey } from "../common/records/localServer.ts"
 import { AppHandlers } from "./appHandlers.ts"
 import { openDatabase } from "./database.ts"
+import { logDefect } from "./defects.ts"
 import { createHttpServer } from "./http.ts"
 import { Models } from "./models.ts"
 import { Presence } from "./presence.ts"
@@ -80,8 +81,12 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     areas.flatMap((area) => area.routes),
   )
   const tick = () => {
-    runner.tick()
-    handlers.tick()
+    try {
+      runner.tick()
+      handlers.tick()
+    } catch (error) {
+      logDefect("The clock", error)
+    }
   }
   const clock = setInterval(tick, clockMs)
   let closed: Promise<void> | undefined

@@ -1,9 +1,8 @@
-import { isRecord } from "../../common/json.ts"
+import { isRecord, parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { ChatSyncAnswer, ChatSyncChange, ChatSyncOp } from "../../common/records/account.ts"
 import type { Database } from "../database.ts"
-import { type Body, flag, list, text, wholeNumber } from "../fields.ts"
+import { list, wholeNumber } from "../fields.ts"
 import type { Call, Route } from "../http.ts"
-import { invalid } from "../refusals.ts"
 
 const longestChat = 64 * 1024 * 1024
 const rowsPerAnswer = 100
@@ -46,14 +45,15 @@ function syncChats({ db, account, body }: Call): ChatSyncAnswer {
   }
 }
 
+/** Tolerant: one chat that can't be kept must not hold up all others. */
 function readOperation(value: unknown): ChatSyncOp {
-  const operation: Body = isRecord(value) ? value : invalid("ops", "dict_type")
+  const operation = recordOf(value)
   return {
-    id: text(operation, "id"),
-    title: text(operation, "title"),
-    payload: text(operation, "payload"),
-    updated_at: wholeNumber(operation, "updated_at"),
-    deleted: flag(operation, "deleted"),
+    id: textOf(operation.id),
+    title: textOf(operation.title),
+    payload: textOf(operation.payload),
+    updated_at: Number(operation.updated_at),
+    deleted: operation.deleted === true,
   }
 }
 
@@ -80,14 +80,9 @@ function apply(db: Database, account: string, operation: ChatSyncOp): Outcome {
   return done
 }
 
-function isAcceptable({ id, payload, deleted }: ChatSyncOp): boolean {
-  if (id.length === 0 || id.length > 64 || payload.length > longestChat) return false
-  if (deleted) return true
-  try {
-    return isRecord(JSON.parse(payload))
-  } catch {
-    return false
-  }
+function isAcceptable({ id, payload, updated_at, deleted }: ChatSyncOp): boolean {
+  if (id.length === 0 || id.length > 64 || !Number.isFinite(updated_at)) return false
+  return deleted || (payload.length <= longestChat && isRecord(parseJson(payload)))
 }
 
 function changesAfter(db: Database, account: string, since: number): { rows: ChatRow[]; hasMore: boolean } {

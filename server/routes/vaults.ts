@@ -1,8 +1,8 @@
-import { isRecord } from "../../common/json.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import { type Database, newId } from "../database.ts"
-import { type Body, flag, list, oneOf, optionalText, text, textList, wholeNumber } from "../fields.ts"
+import { list, optionalText, text, wholeNumber } from "../fields.ts"
 import { type Call, created, type Route } from "../http.ts"
-import { invalid, refuse } from "../refusals.ts"
+import { refuse } from "../refusals.ts"
 import { isActiveMember, workspaceOf } from "../teams.ts"
 
 /** Memory vaults as the applications mirror them: whole, note by note, each known by its name in any case. */
@@ -98,9 +98,7 @@ function syncVault(call: Call): unknown {
   const { db, body, now } = call
   const { id } = vaultOf(call)
   const since = wholeNumber(body, "since_seq")
-  const results = list(body, "ops").map((operation) =>
-    apply(db, id, isRecord(operation) ? operation : invalid("ops", "dict_type"), now),
-  )
+  const results = list(body, "ops").map((operation) => apply(db, id, recordOf(operation), now))
   const sql = "select * from vault_notes where vault = ? and change > ? order by change limit ?"
   const notes = db.all<NoteRow>(sql, id, since, notesPerAnswer + 1)
   const page = notes.slice(0, notesPerAnswer)
@@ -124,14 +122,15 @@ const keyOf = (name: string): string => name.trim().toLowerCase()
 const liveNote = (db: Database, vault: string, name: string): NoteRow | undefined =>
   db.one<NoteRow>("select * from vault_notes where vault = ? and key = ? and not deleted", vault, keyOf(name))
 
-function apply(db: Database, vault: string, operation: Body, now: number): Outcome {
-  const name = text(operation, "name").trim()
+/** Tolerant: one note that can't be kept must not hold up all others. */
+function apply(db: Database, vault: string, operation: JsonRecord, now: number): Outcome {
+  const name = textOf(operation.name).trim()
   if (name === "" || name.length > 255) {
     return { name, status: "error", error: "A note's name needs 1 to 255 characters." }
   }
   const base = operation.base_revision ?? null
   const note = liveNote(db, vault, name)
-  if (oneOf(operation, "op", ["upsert", "delete"]) === "delete") return remove(db, note, name, base)
+  if (operation.op === "delete") return remove(db, note, name, base)
   const fields = readFields(operation)
   if (!note) {
     add(db, vault, name, fields)
@@ -173,13 +172,13 @@ function freeCopyName(db: Database, vault: string, name: string, now: number): s
   }
 }
 
-const readFields = (operation: Body) => ({
-  content: text(operation, "content"),
-  type: text(operation, "type"),
-  scope: text(operation, "scope"),
-  scope_name: optionalText(operation, "scope_name"),
-  tags: textList(operation, "tags"),
-  pinned: flag(operation, "pinned"),
-  source_chat_id: optionalText(operation, "source_chat_id"),
-  artifact_id: optionalText(operation, "artifact_id"),
+const readFields = (operation: JsonRecord) => ({
+  content: textOf(operation.content),
+  type: textOf(operation.type),
+  scope: textOf(operation.scope),
+  scope_name: textOf(operation.scope_name) || null,
+  tags: listOf(operation.tags).map(textOf),
+  pinned: operation.pinned === true,
+  source_chat_id: textOf(operation.source_chat_id) || null,
+  artifact_id: textOf(operation.artifact_id) || null,
 })

@@ -1,22 +1,8 @@
 import { once } from "node:events"
-import { mkdtempSync, rmSync } from "node:fs"
 import { type AddressInfo, createServer } from "node:net"
-import { tmpdir } from "node:os"
-import { join } from "node:path"
-import { build } from "vite"
-import { afterAll, assert, beforeAll, expect, onTestFinished, test, vi } from "vitest"
+import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { createLocalServer, type LocalServer } from "../../host/api/localServer.ts"
-
-let folder: string
-beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "pelmora-local-server-"))
-  await build({
-    logLevel: "error",
-    configFile: false,
-    build: { ssr: "server/main.ts", target: "node20", outDir: "dist/server-test", emptyOutDir: true },
-  })
-})
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+import { newFolder } from "./people.ts"
 
 async function freePort(): Promise<number> {
   const listener = createServer().listen(0, "127.0.0.1")
@@ -26,11 +12,11 @@ async function freePort(): Promise<number> {
   return port
 }
 
-function openApplication(data: string, port: number, version = "1"): LocalServer {
+function openApplication(folder: string, port: number, version = "1"): LocalServer {
   const server = createLocalServer()
   server.start({
-    folder: join(folder, data),
-    program: "dist/server-test/main.js",
+    folder,
+    program: "dist/server/main.js",
     executable: process.execPath,
     version,
     port,
@@ -42,8 +28,8 @@ function openApplication(data: string, port: number, version = "1"): LocalServer
 const capabilities = async ({ base }: LocalServer) => (await fetch(`${base}/v1/capabilities`)).json()
 
 test("applications share one server, which ends after the last of them", async () => {
-  const port = await freePort()
-  const [first, second] = [openApplication("shared", port), openApplication("shared", port)]
+  const [folder, port] = [newFolder(), await freePort()]
+  const [first, second] = [openApplication(folder, port), openApplication(folder, port)]
   await Promise.all([first.ready, second.ready])
   assert.equal(first.base, `http://127.0.0.1:${port}`)
   assert.equal(second.base, first.base)
@@ -60,10 +46,10 @@ test("applications share one server, which ends after the last of them", async (
 })
 
 test("a newer application replaces the server, and the older one goes on with it", async () => {
-  const port = await freePort()
-  const older = openApplication("updated", port, "1")
+  const [folder, port] = [newFolder(), await freePort()]
+  const older = openApplication(folder, port, "1")
   await older.ready
-  const newer = openApplication("updated", port, "2")
+  const newer = openApplication(folder, port, "2")
   await newer.ready
   const greeting = async ({ base }: LocalServer) => (await fetch(`${base}/local/hello?nonce=x`)).json()
   await older.ready

@@ -9,7 +9,7 @@ import { type RunningServer, type ServerOptions, startServer } from "../../serve
 /** Gone when the test ends. */
 export function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "pelmora-server-"))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 }))
   return folder
 }
 

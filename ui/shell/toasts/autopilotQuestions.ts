@@ -3,6 +3,9 @@ import type { AutopilotQuestion } from "../../../common/bridge/autopilot.ts"
 import { getBridge } from "../../bridge.ts"
 import { useAppStore } from "../../state/store.ts"
 
+const STORAGE_KEY = "pmr.autopilot.questions"
+const NOTICE_MS = 8000
+
 /**
  * The questions of running Autopilot tasks, oldest first. A task waits for its answer however long it takes, so the
  * queue outlives every view, and a reload of the page.
@@ -10,9 +13,6 @@ import { useAppStore } from "../../state/store.ts"
 export const useAutopilotQuestions = create<{ readonly queue: readonly AutopilotQuestion[] }>()(() => ({
   queue: readSaved(),
 }))
-
-const STORAGE_KEY = "pmr.autopilot.questions"
-const NOTICE_MS = 8000
 
 /** Called once, before any view is shown. */
 export function listenToAutopilot(): void {

@@ -8,7 +8,7 @@ type Commands = ProtocolMapping.Commands
 /** A running application and the messages to it. */
 export class ApplicationProcess {
   readonly #child: ChildProcess
-  readonly #waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  readonly #waiting = new Map<number, { resolve(value: unknown): void; reject(reason: string): void }>()
   readonly #ended: Promise<unknown>
   #lastId = 0
   /** What the application has printed. */
@@ -25,7 +25,7 @@ export class ApplicationProcess {
     }
     this.#child.on("message", (message) => this.#settle(message as { id: number; value?: unknown; error?: string }))
     this.#child.once("exit", (code) => {
-      const reason = new Error(`The application has ended with code ${code}.\n${this.output}`)
+      const reason = `The application has ended with code ${code}.\n${this.output}`
       for (const { reject } of this.#waiting.values()) reject(reason)
       this.#waiting.clear()
     })
@@ -38,7 +38,10 @@ export class ApplicationProcess {
   ask(command: string, ...args: unknown[]): Promise<unknown> {
     if (!this.isRunning) return Promise.reject(new Error(`The application has ended.\n${this.output}`))
     const id = ++this.#lastId
-    return new Promise((resolve, reject) => {
+    // Made here, so that a failure shows the line of the test.
+    const failure = new Error()
+    return new Promise((resolve, fail) => {
+      const reject = (reason: string) => fail(Object.assign(failure, { message: reason }))
       this.#waiting.set(id, { resolve, reject })
       this.#child.send({ id, command, args })
     })
@@ -68,6 +71,6 @@ export class ApplicationProcess {
     const waiting = this.#waiting.get(id)
     this.#waiting.delete(id)
     if (error === undefined) waiting?.resolve(value)
-    else waiting?.reject(new Error(error))
+    else waiting?.reject(error)
   }
 }

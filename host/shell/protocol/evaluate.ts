@@ -11,17 +11,31 @@ export async function evaluate(
 ): Promise<unknown> {
   const { timeoutMs, userGesture = true } = options
   const started = performance.now()
-  const answer = session.send("Runtime.evaluate", {
+  const evaluated = session.send("Runtime.evaluate", {
     expression: code,
-    awaitPromise: true,
-    returnByValue: true,
     userGesture,
     timeout: timeoutMs, // ends a loop, but does not limit the wait for a promise
   })
+  const answer = evaluated.then((found) => (found.exceptionDetails ? found : readValue(session, found.result)))
   const { result, exceptionDetails } = await withTimeLimit(answer, timeoutMs, NO_ANSWER)
   if (!exceptionDetails) return result.value
   const isTooLate = timeoutMs !== undefined && performance.now() - started >= timeoutMs
   throw new Error(isTooLate ? NO_ANSWER : await messageOf(session, exceptionDetails))
+}
+
+/**
+ * The object is held by its id until it has been read: a promise that the browser awaits as part of the evaluation may
+ * be collected before it settles.
+ */
+async function readValue(session: Session, result: Protocol.Runtime.RemoteObject) {
+  const { objectId, subtype } = result
+  if (!objectId) return { result, exceptionDetails: undefined }
+  const functionDeclaration = "function () { return this }"
+  const read =
+    subtype === "promise"
+      ? session.send("Runtime.awaitPromise", { promiseObjectId: objectId, returnByValue: true })
+      : session.send("Runtime.callFunctionOn", { objectId, functionDeclaration, returnByValue: true })
+  return read.finally(() => session.tell("Runtime.releaseObject", { objectId }))
 }
 
 async function messageOf(session: Session, { exception, text }: Protocol.Runtime.ExceptionDetails): Promise<string> {

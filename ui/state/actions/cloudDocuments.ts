@@ -4,7 +4,7 @@ import type { HostResult } from "../../../common/records/account.ts"
 import type { CloudDocument, CloudDocumentInput } from "../../../common/records/cloudDocuments.ts"
 import { callServer, hasServerApi, trackEvent } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
-import { changeChat } from "../changes.ts"
+import { changeChat, withFields } from "../changes.ts"
 import { setCloudMark } from "../cloudMarks.ts"
 import { fitsKind, mirrorOf, saveMirror } from "../cloudMirrors.ts"
 import { pullDocuments } from "../cloudPull.ts"
@@ -64,7 +64,10 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
   async ensureCloudMirror(document) {
     const mirrorId = mirrorOf(document, get().ui.cloudMirrors, get().library)
     if (mirrorId) {
-      get().patchUI({ cloudMirrors: { ...get().ui.cloudMirrors, [document.id]: mirrorId } })
+      const { cloudMirrors } = get().ui
+      if (cloudMirrors[document.id] !== mirrorId) {
+        get().patchUI({ cloudMirrors: { ...cloudMirrors, [document.id]: mirrorId } })
+      }
       return mirrorId
     }
     const whole = await callServer<CloudDocument>("collabGetDoc", document.id)
@@ -112,7 +115,7 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
     const pulled = await quietly(pullDocuments(accountId, get().ui.cloudMirrors))
     if (!pulled) return 0
     setCloudMark(accountId, pulled.mark)
-    set(({ ui }) => ({ ui: { ...ui, cloudMirrors: { ...ui.cloudMirrors, ...pulled.mirrors } } }))
+    set(({ ui }) => ({ ui: withFields(ui, { cloudMirrors: withFields(ui.cloudMirrors, pulled.mirrors) }) }))
     await get().saveLayout()
     if (pulled.written > 0) await Promise.all([get().loadLibrary(), get().loadMemory(), get().loadCloudDocs()])
     return pulled.written

@@ -85,11 +85,11 @@ export function createShell(options: ShellOptions): TestShell {
     programs: findBrowsers(options.browserPath, process.platform, process.env),
     userData: paths.userData(),
     locale,
-    spellingLanguage: spelling.language,
   })
   const hidden = createHiddenPages({ startOptions, schemes })
   const windowBrowser = createWindowBrowser({
     startOptions,
+    spellingLanguage: () => spelling.language,
     script: () => ({
       text: options.pageScript ?? readFileSync(shippedFile("pageScript.js"), "utf8"),
       platform: process.platform,

@@ -3,17 +3,9 @@ import { toPrivateAddress, toWebAddress } from "../address.ts"
 import { createListeners } from "../listeners.ts"
 import { fromProtocolBytes, type Session } from "../protocol/connection.ts"
 import { evaluate, withTimeLimit } from "../protocol/evaluate.ts"
-import { refuseRequest } from "../requests/answerRequest.ts"
 import type { HiddenPage, Picture } from "../shell.ts"
 import { keyEvent, mouseEvent } from "./input.ts"
 import { describeFailure, type LoadFailure } from "./loadFailure.ts"
-
-/** What a page may load, by its kind. */
-export interface PageRules {
-  /** Answers or lets through a request. False: it is refused. */
-  admit(session: Session, event: Protocol.Fetch.RequestPausedEvent): boolean
-  proxyFailureOf(host: string): string | undefined
-}
 
 export interface PageStart {
   readonly session: Session
@@ -21,15 +13,19 @@ export interface PageStart {
   readonly width: number
   readonly height: number
   readonly background?: string
-  readonly rules: PageRules
+  /** Why the proxy could not reach a host, as the system names it. */
+  proxyFailureOf(host: string): string | undefined
   /** Takes the page away, also one that is stuck in a loop. */
   close(): Promise<void>
 }
 
-const INNER_ADDRESS = /^(about|blob|data):/i
+export interface OwnHiddenPage extends HiddenPage {
+  /** A load that was asked for, not one of the page's own. */
+  readonly isLoading: boolean
+}
 
-export async function createHiddenPage(start: PageStart): Promise<HiddenPage> {
-  const { session, targetId, rules } = start
+export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage> {
+  const { session, targetId } = start
   const loadFailed = createListeners<[LoadFailure & { url: string; mainFrame: boolean }]>()
   const status = createListeners<[number]>()
   const consoleLine = createListeners<["error" | "warning" | "info" | "debug", string]>()
@@ -41,17 +37,6 @@ export async function createHiddenPage(start: PageStart): Promise<HiddenPage> {
   let isDestroyed = false
   let isLoading = false
 
-  session.on("Fetch.requestPaused", (event) => {
-    const { requestId, request, resourceType, frameId } = event
-    if (INNER_ADDRESS.test(request.url)) return session.tell("Fetch.continueRequest", { requestId })
-    if (rules.admit(session, event)) return
-    // A refused address fails the load that was asked for; where the page goes by itself, it just stays.
-    const isOwnMove = resourceType === "Document" && frameId === targetId && !isLoading
-    refuseRequest(session, requestId, isOwnMove ? "Aborted" : "BlockedByClient")
-  })
-  session.on("Fetch.authRequired", ({ requestId }) => {
-    session.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } })
-  })
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" })
   })
@@ -84,7 +69,7 @@ export async function createHiddenPage(start: PageStart): Promise<HiddenPage> {
     consoleLine.call(level === "verbose" ? "debug" : level, text),
   )
 
-  const failureOf = (errorText: string, url: string) => describeFailure(errorText, rules.proxyFailureOf(hostOf(url)))
+  const failureOf = (errorText: string, url: string) => describeFailure(errorText, start.proxyFailureOf(hostOf(url)))
 
   async function navigate(address: string): Promise<void> {
     const seen = new Set<string>()
@@ -142,7 +127,6 @@ export async function createHiddenPage(start: PageStart): Promise<HiddenPage> {
   session.tell("Runtime.enable")
   session.tell("Log.enable")
   session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
-  session.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true })
   if (start.background)
     session.tell("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(start.background) })
   session.tell("Runtime.runIfWaitingForDebugger")
@@ -151,6 +135,9 @@ export async function createHiddenPage(start: PageStart): Promise<HiddenPage> {
   return {
     get destroyed() {
       return isDestroyed
+    },
+    get isLoading() {
+      return isLoading
     },
     async load(url, timeoutMs) {
       isLoading = true

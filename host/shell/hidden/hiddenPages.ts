@@ -2,10 +2,10 @@ import { rm } from "node:fs/promises"
 import path from "node:path"
 import { type NetworkProxy, startProxy } from "../browser/proxy.ts"
 import { type BrowserStart, type RunningBrowser, startBrowser } from "../browser/startBrowser.ts"
-import { fulfillRequest } from "../requests/answerRequest.ts"
 import type { SchemeRegistry } from "../requests/schemes.ts"
-import type { HiddenPage, HiddenPages, Partition } from "../shell.ts"
-import { createHiddenPage, type PageRules } from "./hiddenPage.ts"
+import type { HiddenPages, Partition } from "../shell.ts"
+import { createHiddenPage, type OwnHiddenPage } from "./hiddenPage.ts"
+import { answerDocumentRequests, judgeWebRequests } from "./pageRequests.ts"
 
 export interface HiddenPagesOptions {
   startOptions(): Pick<BrowserStart, "programs" | "locale"> & { readonly userData: string }
@@ -16,12 +16,14 @@ export interface RunningHiddenPages extends HiddenPages {
   close(): Promise<void>
 }
 
-/** Storage of its own, its own road to the network, and the pages that share both. */
+/** Storage of its own, and a road of its own to the network. */
 interface Context {
   readonly id: string
-  readonly rules: PageRules
+  readonly proxy: NetworkProxy
 }
 
+/** The browser would connect to its search engine ahead of any search, by the road that a page may use. */
+const NO_SEARCH = { keyword: "none", short_name: "None", url: "https://127.0.0.1/?q={searchTerms}" }
 const DENIED = ["geolocation", "notifications", "camera", "microphone", "clipboard-read", "midi"]
 /** This computer's own servers are reached directly, so that their failures keep their names. */
 const DIRECT_HOSTS = "<-loopback>;127.0.0.1;localhost;*.localhost;[::1]"
@@ -32,7 +34,7 @@ const DIRECT_HOSTS = "<-loopback>;127.0.0.1;localhost;*.localhost;[::1]"
  */
 export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions): RunningHiddenPages {
   const partitions = new Map<string, { readonly allow: (url: string) => boolean; context?: Promise<Context> }>()
-  const pages = new Map<string, HiddenPage>()
+  const pages = new Map<string, OwnHiddenPage>()
   const proxies: NetworkProxy[] = []
   let refusingProxy: Promise<NetworkProxy> | null = null
   const creating = new Set<Promise<unknown>>()
@@ -52,7 +54,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
     const running = await startBrowser({
       ...options,
       folder: path.join(userData, "hidden-browser"),
-      spellingLanguage: "en-US",
+      preferences: { default_search_provider_data: { template_url_data: NO_SEARCH } },
       proxyPort: (await refuseAll()).port,
       flags: ["--headless=new", "--no-startup-window", "--disable-audio-output"],
     })
@@ -77,6 +79,11 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
         void pages.get(targetId)?.destroy()
       }
     })
+    await judgeWebRequests(
+      browser,
+      (url) => [...partitions.values()].some(({ allow }) => allow(url)),
+      (frameId) => pages.get(frameId)?.isLoading === false,
+    )
     await browser.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -94,51 +101,24 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
 
   const refuseAll = () => (refusingProxy ??= openProxy(() => false))
 
-  async function createContext({ port }: NetworkProxy, proxyBypassList: string): Promise<string> {
+  async function createContext(proxy: NetworkProxy, proxyBypassList: string): Promise<Context> {
     const { browser } = await running()
     const { browserContextId } = await browser.send("Target.createBrowserContext", {
       disposeOnDetach: true,
-      proxyServer: `http://127.0.0.1:${port}`,
+      proxyServer: `http://127.0.0.1:${proxy.port}`,
       proxyBypassList,
     })
     browser.tell("Browser.setDownloadBehavior", { behavior: "deny", browserContextId })
     for (const name of DENIED) {
       browser.tell("Browser.setPermission", { permission: { name }, setting: "denied", browserContextId })
     }
-    return browserContextId
+    return { id: browserContextId, proxy }
   }
 
-  /** Private addresses and nothing else. A fresh context, so that a check cannot change a reader's data. */
-  async function documentContext(): Promise<Context> {
-    const rules: PageRules = {
-      admit(session, { requestId, request }) {
-        const answer = schemes.answer(request)
-        if (!answer) return false
-        void answer.then((found) => fulfillRequest(session, requestId, found)).catch(() => {})
-        return true
-      },
-      proxyFailureOf: () => undefined,
-    }
-    return { id: await createContext(await refuseAll(), "<-loopback>"), rules }
-  }
-
-  async function partitionContext(allow: (url: string) => boolean): Promise<Context> {
-    const proxy = await openProxy(allow)
-    const rules: PageRules = {
-      admit(session, { requestId, request }) {
-        if (!allow(request.url)) return false
-        session.tell("Fetch.continueRequest", { requestId })
-        return true
-      },
-      proxyFailureOf: proxy.failureOf,
-    }
-    return { id: await createContext(proxy, DIRECT_HOSTS), rules }
-  }
-
-  function contextOf(partition: Partition | undefined): Promise<Context> {
+  async function contextOf(partition: Partition | undefined): Promise<Context> {
     const found = partitions.get(partition?.name ?? "")
     if (!found) throw new Error("A web page needs a partition.")
-    found.context ??= partitionContext(found.allow)
+    found.context ??= openProxy(found.allow).then((proxy) => createContext(proxy, DIRECT_HOSTS))
     return found.context
   }
 
@@ -148,24 +128,29 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       return { name }
     },
     async open({ kind, partition, width, height, background }) {
-      const { browser, session } = await running()
-      const context = kind === "document" ? await documentContext() : await contextOf(partition)
+      const connection = await running()
+      const { browser, session } = connection
+      const isDocument = kind === "document"
+      // A fresh context each time, so that a check of a document cannot change its reader's data.
+      const context = isDocument ? await createContext(await refuseAll(), "<-loopback>") : await contextOf(partition)
       const opening = (async () => {
         const { targetId } = await browser.send("Target.createTarget", {
           url: "about:blank",
           browserContextId: context.id,
         })
+        const pageSession = session(sessionIds.get(targetId) as string)
+        if (isDocument) answerDocumentRequests(connection, pageSession, schemes)
         const page = await createHiddenPage({
-          session: session(sessionIds.get(targetId) as string),
+          session: pageSession,
           targetId,
           width,
           height,
           background,
-          rules: context.rules,
+          proxyFailureOf: context.proxy.failureOf,
           async close() {
             pages.delete(targetId)
             await browser.send("Target.closeTarget", { targetId }).catch(() => {}) // it may have gone by itself
-            if (kind === "document") browser.tell("Target.disposeBrowserContext", { browserContextId: context.id })
+            if (isDocument) browser.tell("Target.disposeBrowserContext", { browserContextId: context.id })
           },
         })
         pages.set(targetId, page)

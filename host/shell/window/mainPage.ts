@@ -12,11 +12,12 @@ import { createListeners } from "../listeners.ts"
 import type { Connection, Session } from "../protocol/connection.ts"
 import type { Off } from "../shell.ts"
 
-export const ONLY_FRAMES = {
+const FRAMES_AND_WORKERS = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
   flatten: true,
-  filter: [{ type: "iframe" }],
+  // Workers stand still at their start even when they are left out here, so they have to be told to go on.
+  filter: [{ type: "iframe" }, { type: "worker" }],
 }
 
 export interface PageScript {
@@ -83,7 +84,7 @@ export function createMainPage(
   session.tell("Page.enable")
   session.tell("Runtime.enable")
   session.tell("Runtime.addBinding", { name: SEND_BINDING })
-  session.tell("Target.setAutoAttach", ONLY_FRAMES)
+  session.tell("Target.setAutoAttach", FRAMES_AND_WORKERS)
   void refreshScript()
   session.tell("Runtime.runIfWaitingForDebugger")
 
@@ -107,12 +108,13 @@ export function createMainPage(
 
   /** Documents in frames have processes of their own, and get the script without what belongs to the page. */
   function watchFrames(parent: Session): void {
-    parent.on("Target.attachedToTarget", ({ sessionId }) => {
+    parent.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const frame = connection.session(sessionId)
+      if (targetInfo.type === "worker") return frame.tell("Runtime.runIfWaitingForDebugger")
       watchFrames(frame)
       frame.tell("Page.enable")
       frame.tell("Page.addScriptToEvaluateOnNewDocument", { source: sourceWith({}), runImmediately: true })
-      frame.tell("Target.setAutoAttach", ONLY_FRAMES)
+      frame.tell("Target.setAutoAttach", FRAMES_AND_WORKERS)
       frame.tell("Runtime.runIfWaitingForDebugger")
     })
   }

@@ -15,7 +15,8 @@ import { installWebApp, isInstallPage, launchWebApp } from "./webApp.ts"
 
 export interface WindowBrowserOptions {
   /** Read when the browser starts. */
-  startOptions(): Pick<BrowserStart, "programs" | "locale" | "spellingLanguage"> & { readonly userData: string }
+  startOptions(): Pick<BrowserStart, "programs" | "locale"> & { readonly userData: string }
+  spellingLanguage(): string
   script(): PageScript
   readonly headless: boolean
   readonly fullPace: boolean
@@ -69,6 +70,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
     const running = await startBrowser({
       ...startOptions,
       folder: path.join(userData, "browser"),
+      preferences: { spellcheck: { dictionaries: [options.spellingLanguage()] } },
       proxyPort: (await proxy).port,
       flags: [...windowFlags(), firstWindow],
     })

@@ -12,7 +12,7 @@ declare global {
   }
 }
 
-const WIDEST_BUTTONS_PX = 184
+const WIDEST_BUTTONS_PX = 240
 
 /** For its first seconds a window shows the page's address beside the system's buttons, over our own. */
 export function useSystemButtonsSettled(): boolean {

@@ -91,6 +91,16 @@ test("a turn stopped while a command runs does not come back when the command ha
   assert.equal((await chat.requests()).length, 2)
 })
 
+test("a script that hangs in a search leaves the page alone, and ends with its turn", async () => {
+  const code = `return /^(a+)+$/.test("${"a".repeat(60)}b")`
+  const chat = await TestChat.open(app, [{ steps: [{ call: "run_tools", args: { code } }] }])
+  await chat.send("Search")
+  await chat.until(`chat.messages[1].segments[0]?.steps[0].label === "Run a tool script"`)
+  await app.page("new Promise((resolve) => setTimeout(resolve, 300))")
+  await chat.act("stopStreaming", chat.id)
+  await chat.until(`chat.messages[1].segments[0].steps[0].output?.includes("the user stopped the turn")`)
+})
+
 test("a stop while a linked chat is asked asks no further model", async () => {
   const expert = await TestChat.open(app, [{ steps: [{ text: "I know it all." }] }], { title: "Expert" })
   await expert.ask("Learn")

@@ -3,7 +3,7 @@ import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/js
 import type { ModelMessage, ToolCall } from "../../../common/records/models.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
-import { formatScriptResult } from "../script/scriptResult.ts"
+import { runScript } from "../script/runScript.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
 import { RoundMedia } from "./roundMedia.ts"
@@ -39,7 +39,7 @@ export function createToolRunner(
     callbacks.onToolBegin(call)
     try {
       const isScript = call.name === "run_tools" && scriptTools.length > 0
-      return ended(call, isScript ? await runScript(call, args) : await runTool(call.name, args))
+      return ended(call, isScript ? await runCallScript(call, args) : await runTool(call.name, args))
     } catch (error) {
       return ended(call, { ok: false, text: `ERROR: ${messageOf(error)}` })
     }
@@ -63,9 +63,8 @@ export function createToolRunner(
     return { ok: result.ok, text: toolResultText(result) }
   }
 
-  async function runScript(call: ToolCall, args: JsonRecord): Promise<ToolOutcome> {
-    const { runToolScript } = await import("../script/runToolScript.ts")
-    const outcome = await runToolScript(textOf(args.code), {
+  function runCallScript(call: ToolCall, args: JsonRecord): Promise<ToolOutcome> {
+    return runScript(textOf(args.code), {
       toolNames: scriptTools,
       isAborted: callbacks.isAborted,
       async callTool(name, toolArgs) {
@@ -74,7 +73,6 @@ export function createToolRunner(
         return { ok, result: text }
       },
     })
-    return { ok: outcome.ok, text: formatScriptResult(outcome) }
   }
 
   return { run, takeMedia: () => media.takeMessages() }

@@ -1,3 +1,4 @@
+import { getBridge } from "../bridge.ts"
 import { provideServices } from "../state/services.ts"
 import { registerTurnDriver } from "../state/turnDrivers.ts"
 
@@ -6,7 +7,11 @@ import { registerTurnDriver } from "../state/turnDrivers.ts"
  * to start reading. Its code loads with the first message.
  */
 export function startEngine(): void {
-  registerTurnDriver("pmr", async (turn) => (await import("./turn/runEngineTurn.ts")).runEngineTurn(turn))
+  registerTurnDriver("pmr", async (turn) => {
+    // Outside the application no model can be reached.
+    if (!getBridge()) return (await import("./preview/playPreview.ts")).playPreview(turn)
+    return (await import("./turn/runEngineTurn.ts")).runEngineTurn(turn)
+  })
   provideServices({
     compactHistory: async (chatId) => (await import("./compaction/compactHistory.ts")).compactHistory(chatId),
   })

@@ -1,0 +1,55 @@
+import { Marked, type Token } from "marked"
+
+/** How documents are read, in the host as in the page. */
+export const MARKDOWN_PREVIEW_OPTIONS = { gfm: true, breaks: false, async: false } as const
+
+const markdown = new Marked(MARKDOWN_PREVIEW_OPTIONS)
+
+/**
+ * Markdown as HTML, in which the first element of each top-level block carries the lines of the source that it stands
+ * for. Host and page both use it, so that a place in the one finds its element in the other.
+ */
+export function markdownToLineTaggedHtml(text: string | null | undefined): string {
+  // The parser reads every line end as a line feed, and its raw texts would not be found in the source.
+  const source = (text ?? "").replace(/\r\n?/g, "\n")
+  try {
+    return taggedBlocks(source)
+  } catch {
+    return markdown.parser(markdown.lexer(source))
+  }
+}
+
+/** Stamps a rendered block with its lines: zero-based, the end not included. */
+export function previewLineAttr(html: string, from: number, to: number): string {
+  return html.replace(/^\s*<[a-z][\w:-]*/i, (tag) => `${tag} data-pmr-line="${from}-${to}"`)
+}
+
+function taggedBlocks(source: string): string {
+  const lineAt = lineCounter(source)
+  let end = 0
+  return markdown
+    .lexer(source)
+    .map((block: Token) => {
+      const found = block.raw ? source.indexOf(block.raw, end) : -1
+      const start = found < 0 ? end : found
+      end = start + block.raw.length
+      if (block.type === "space") return ""
+      const length = Math.max(block.raw.trimEnd().length, 1)
+      return previewLineAttr(markdown.parser([block]), lineAt(start), lineAt(start + length - 1) + 1)
+    })
+    .join("")
+}
+
+/** Counts on from the last place asked for, so that a whole document costs one pass. */
+function lineCounter(source: string): (position: number) => number {
+  let at = 0
+  let line = 0
+  return (position) => {
+    if (position < at) {
+      at = 0
+      line = 0
+    }
+    for (; at < position; at++) if (source[at] === "\n") line++
+    return line
+  }
+}

@@ -1,0 +1,68 @@
+import { extensionOf } from "../../../common/fileKinds.ts"
+import type { Attachment } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
+import { dataUrlMime, dataUrlPayload } from "../../engine/attachments/dataUrls.ts"
+import { downscaleImageForModel, normalizeImageAttachment } from "../../engine/attachments/pictures.ts"
+import { prepareAudioAttachment } from "../../engine/attachments/sound.ts"
+import { quietly } from "../../state/quietly.ts"
+import { attachmentKind } from "./attachmentKind.ts"
+import type { AttachmentSource } from "./attachmentSource.ts"
+import { readText } from "./readText.ts"
+
+/** What is known of a file before anyone has read it. */
+export function unreadAttachment({ name, bytes, path }: AttachmentSource, id: string): Attachment {
+  return { id, name, kind: attachmentKind(name), bytes, ...(path ? { path } : {}) }
+}
+
+/** Adds the preview and what a model gets to see, hear or read of it. Never fails: at worst it is `unreadable`. */
+export async function prepareAttachment(attachment: Attachment, source: AttachmentSource): Promise<Attachment> {
+  try {
+    switch (attachment.kind) {
+      case "image":
+        return await preparePicture(attachment, source)
+      case "audio":
+      case "video":
+        return await prepareRecording(attachment, source)
+      default:
+        // The agent reads it from the disk.
+        return attachment.path ? attachment : await prepareDocument(attachment, source)
+    }
+  } catch {
+    return { ...attachment, unreadable: true }
+  }
+}
+
+async function preparePicture(attachment: Attachment, source: AttachmentSource): Promise<Attachment> {
+  const original = await source.readDataUrl()
+  if (!original) return attachment.path ? attachment : { ...attachment, unreadable: true }
+  const [dataUrl, modelUrl, path] = await Promise.all([
+    downscaleImageForModel(original),
+    normalizeImageAttachment(original),
+    attachment.path ?? storePicture(original, attachment.name),
+  ])
+  return {
+    ...attachment,
+    ...(path ? { path } : {}),
+    // What cannot be decoded cannot be shown either.
+    ...(modelUrl ? { dataUrl, modelUrl } : !path && { unreadable: true }),
+  }
+}
+
+/** A pasted picture has no file yet. The agent needs one to work on it. */
+async function storePicture(dataUrl: string, name: string): Promise<string | null | undefined> {
+  const extension = extensionOf(name).slice(1) || dataUrlMime(dataUrl).slice("image/".length)
+  return quietly(getBridge()?.savePastedImage?.(dataUrlPayload(dataUrl), extension))
+}
+
+async function prepareRecording(attachment: Attachment, source: AttachmentSource): Promise<Attachment> {
+  const original = await source.readDataUrl()
+  const fromVideo = attachment.kind === "video"
+  const modelAudio = original && (await prepareAudioAttachment(original, attachment.name, { fromVideo }))
+  return modelAudio ? { ...attachment, modelAudio } : { ...attachment, unreadable: true }
+}
+
+async function prepareDocument(attachment: Attachment, { file }: AttachmentSource): Promise<Attachment> {
+  const text = file && (await readText(file))
+  if (!text) return { ...attachment, unreadable: true }
+  return { ...attachment, modelText: text.text, ...(text.truncated ? { modelTextTruncated: true } : {}) }
+}

@@ -1,0 +1,21 @@
+import type { Account } from "../../../common/records/account.ts"
+import type { Chat, ChatMessage, SegmentKind } from "../../../common/records/chat.ts"
+import { messageAuthor } from "../transcript/messageAuthor.ts"
+
+/** A turn waits for the answer to these; with the turn gone, nobody would hear it. */
+const WAITING_KINDS: readonly SegmentKind[] = ["approval", "task_approval", "tools"]
+
+/** Whether the buttons of a card do something here and now. */
+export function cardEnabled(
+  chat: Pick<Chat, "messages" | "sharedAuthors">,
+  message: Pick<ChatMessage, "id" | "streaming">,
+  kind: SegmentKind,
+  streaming: boolean,
+  account: Pick<Account, "id" | "email"> | null,
+): boolean {
+  if (!messageAuthor(chat, message.id, account).isUser) return false
+  if (!WAITING_KINDS.includes(kind)) return true
+  // Others may have written below a card that still waits.
+  const isLastAnswer = () => chat.messages.findLast(({ role }) => role === "assistant")?.id === message.id
+  return streaming && (message.streaming === true || isLastAnswer())
+}

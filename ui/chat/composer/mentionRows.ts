@@ -1,0 +1,37 @@
+import type { Mention } from "../../../common/records/chat.ts"
+import type { SavedFolder } from "../../../common/records/settings.ts"
+import { filterConnectors } from "../../terminals/connectors.ts"
+
+export type MentionRow =
+  | { readonly kind: "folder"; readonly mention: Mention }
+  | { readonly kind: "chooseFolder" }
+  | { readonly kind: "app"; readonly mention: Mention; readonly connected: boolean }
+
+/** Before anything is typed, older folders would push the apps out of sight. */
+const FOLDERS_AT_FIRST = 5
+
+/** The rows of the mention menu for what was typed behind the "@": folders, then apps, connected ones first. */
+export function mentionRows(
+  query: string,
+  folders: readonly SavedFolder[],
+  connectorStatus: Readonly<Record<string, boolean>>,
+): readonly MentionRow[] {
+  const wanted = query.toLowerCase()
+  const matches = (text: string) => text.toLowerCase().includes(wanted)
+  const recent = folders
+    .filter(({ label, path }) => matches(label) || matches(path))
+    .toSorted((a, b) => b.lastUsed - a.lastUsed)
+  const apps = filterConnectors(query).map(({ id, name }): MentionRow & { kind: "app" } => ({
+    kind: "app",
+    mention: { kind: "app", ref: id, label: name },
+    connected: connectorStatus[id] === true,
+  }))
+  return [
+    ...(wanted ? recent : recent.slice(0, FOLDERS_AT_FIRST)).map(
+      ({ label, path }): MentionRow => ({ kind: "folder", mention: { kind: "folder", ref: path, label } }),
+    ),
+    ...(["choose", "folder"].some((word) => word.startsWith(wanted)) ? [{ kind: "chooseFolder" } as const] : []),
+    ...apps.filter(({ connected }) => connected),
+    ...apps.filter(({ connected }) => !connected),
+  ]
+}

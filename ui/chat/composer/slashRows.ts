@@ -1,0 +1,83 @@
+import type { PlaybookEntry } from "../../../common/records/automation.ts"
+import type { AppSlashCommand } from "../../state/appSlashCommands.ts"
+import type { CliEngine } from "../../terminals/engines.ts"
+
+export interface SlashRow {
+  /** With its "/". */
+  readonly name: string
+  readonly description: string
+  readonly category: string
+  readonly icon?: string
+  readonly pick: SlashPick
+}
+
+/** What happens when a row is picked. */
+export type SlashPick =
+  | { readonly kind: "write" }
+  | { readonly kind: "app"; readonly action: AppSlashCommand["action"] }
+  | { readonly kind: "playbook"; readonly playbookId: string }
+
+export interface SlashSources {
+  /** Only of a chat that runs on a command-line engine. */
+  readonly engine: CliEngine | undefined
+  readonly appCommands: readonly AppSlashCommand[]
+  readonly playbooks: readonly PlaybookEntry[]
+}
+
+const chatCommands = {
+  "/compact": "Summarize the conversation so far to free context",
+  "/context": "Show how much of the context is used",
+  "/usage": "Show the token usage of this chat",
+  "/cost": "Show what this chat has used",
+  "/clear": "Start afresh; this transcript stays",
+}
+
+/** The rows of the slash menu for what was typed behind the "/". */
+export function slashRows(query: string, sources: SlashSources): readonly SlashRow[] {
+  const wanted = query.toLowerCase()
+  const found = allRows(sources).filter(({ name }) => hasWordFrom(name, wanted))
+  // A command that was typed in full is there to be sent.
+  return found.some(({ name, pick }) => pick.kind === "write" && name === `/${wanted}`) ? [] : found
+}
+
+function allRows({ engine, appCommands, playbooks }: SlashSources): readonly SlashRow[] {
+  const commands: readonly SlashRow[] = engine
+    ? engine.commands.map(({ name, description, handling }) => ({
+        name,
+        description: handling === "unsupported" ? `${description} · terminal only` : description,
+        category: engine.name,
+        pick: { kind: "write" },
+      }))
+    : Object.entries(chatCommands).map(([name, description]) => ({
+        name,
+        description,
+        category: "Chat",
+        pick: { kind: "write" },
+      }))
+  return [
+    ...commands,
+    ...appCommands.map(
+      ({ name, description, category, icon, action }): SlashRow => ({
+        name,
+        description,
+        category,
+        icon,
+        pick: { kind: "app", action },
+      }),
+    ),
+    ...playbooks.map(
+      ({ id, slug, description, icon }): SlashRow => ({
+        name: `/${slug ?? id.replace(/^builtin\./, "")}`,
+        description,
+        category: "Playbooks",
+        icon,
+        pick: { kind: "playbook", playbookId: id },
+      }),
+    ),
+  ]
+}
+
+/** Whether a word of the name begins with the text. */
+function hasWordFrom(name: string, text: string): boolean {
+  return name.toLowerCase().replace("/", "-").includes(`-${text}`)
+}

@@ -1,0 +1,35 @@
+import { memo } from "react"
+import { CopyButton } from "./CopyButton.tsx"
+import { codePieces } from "./codePieces.ts"
+import { lateModule } from "./lateModule.ts"
+
+const useHighlighting = lateModule(() => import("./highlightCode.ts"))
+/** One line of so much text is data, and colouring it would hold up the page. */
+const MAX_CHARS = 60_000
+
+export function CodeBlock({ code, language }: { code: string; language: string }) {
+  return (
+    <figure className="code">
+      <figcaption>
+        {language} <CopyButton text={() => code} className="small" />
+      </figcaption>
+      <pre>
+        <code>
+          {language
+            ? codePieces(code).map((piece, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: a piece stays where it is
+                <ColouredCode key={index} code={piece} language={language} />
+              ))
+            : code}
+        </code>
+      </pre>
+    </figure>
+  )
+}
+
+const ColouredCode = memo(function ColouredCode({ code, language }: { code: string; language: string }) {
+  const highlighting = useHighlighting()
+  const html = code.length < MAX_CHARS ? highlighting?.highlightCode(code, language) : null
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes all that it is given
+  return html ? <span dangerouslySetInnerHTML={{ __html: html }} /> : code
+})

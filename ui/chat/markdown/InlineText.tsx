@@ -1,0 +1,87 @@
+import { FileText } from "lucide-react"
+import type { MarkedToken, Token } from "marked"
+import type { ReactNode } from "react"
+import { useAppStore } from "../../state/store.ts"
+import { decodeEntities } from "./decodeEntities.ts"
+import { Formula } from "./Formula.tsx"
+import type { MathToken } from "./markdownExtensions.ts"
+
+/** `live`: the text is still being written, and new words fade in. */
+export function InlineText({ tokens, live }: { tokens: readonly Token[] | undefined; live: boolean }) {
+  return tokens?.map((token, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
+    <InlinePart key={index} token={token as MarkedToken | MathToken} live={live} />
+  ))
+}
+
+// The extensions make no other token than the formula, so the union is complete.
+function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boolean }): ReactNode {
+  const inner = () => <InlineText tokens={"tokens" in token ? token.tokens : undefined} live={live} />
+  switch (token.type) {
+    case "strong":
+      return <strong>{inner()}</strong>
+    case "em":
+      return <em>{inner()}</em>
+    case "del":
+      return <del>{inner()}</del>
+    case "codespan":
+      return <code>{token.text}</code>
+    case "br":
+      return <br />
+    case "checkbox":
+      return <input type="checkbox" checked={token.checked} disabled readOnly />
+    case "math":
+      return <Formula tex={token.text} block={token.block} />
+    case "link":
+      return <MarkdownLink address={decodeEntities(token.href)}>{inner()}</MarkdownLink>
+    case "image":
+      return <MarkdownImage address={decodeEntities(token.href)} name={token.text} />
+    case "html":
+      // The one tag that models need, because a table's cell has no other way to a second line.
+      return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
+    case "text":
+      return "tokens" in token && token.tokens ? inner() : <Words text={decodeEntities(token.text)} live={live} />
+    case "escape":
+      return token.text
+    default:
+      return token.raw
+  }
+}
+
+function Words({ text, live }: { text: string; live: boolean }) {
+  if (!live) return text
+  return text.split(/(?<=\s)(?=\S)/).map((word, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a word stays where it is
+    <span key={index} className="fresh">
+      {word}
+    </span>
+  ))
+}
+
+const DOCUMENT = "#pmr-doc/"
+const ALLOWED = /^(?:https?:|mailto:|#)/i
+
+function MarkdownLink({ address, children }: { address: string; children: ReactNode }) {
+  if (address.startsWith(DOCUMENT)) {
+    const open = () => useAppStore.getState().openLibraryDoc(decodeURIComponent(address.slice(DOCUMENT.length)))
+    return (
+      <button type="button" className="document-link" onClick={open}>
+        <FileText className="i i14" />
+        {children}
+      </button>
+    )
+  }
+  if (!ALLOWED.test(address)) return children
+  const outside = address.startsWith("#") ? {} : { target: "_blank", rel: "noreferrer" }
+  return (
+    <a href={address} title={address} {...outside}>
+      {children}
+    </a>
+  )
+}
+
+/** Pictures from elsewhere are not loaded: the address alone could carry off what the model has read. */
+function MarkdownImage({ address, name }: { address: string; name: string }) {
+  if (/^data:image\//i.test(address)) return <img src={address} alt={name} />
+  return <MarkdownLink address={address}>{name || address}</MarkdownLink>
+}

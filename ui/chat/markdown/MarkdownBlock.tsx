@@ -1,0 +1,131 @@
+import type { MarkedToken, Token, Tokens } from "marked"
+import { type CSSProperties, memo } from "react"
+import { CodeBlock } from "./CodeBlock.tsx"
+import { Formula } from "./Formula.tsx"
+import { InlineText } from "./InlineText.tsx"
+import type { MathToken } from "./markdownExtensions.ts"
+
+/** `live`: new words fade in at the end of the last block. */
+export function MarkdownBlocks({ blocks, live }: { blocks: readonly Token[]; live: boolean }) {
+  const last = blocks.findLastIndex(({ type }) => type !== "space")
+  return blocks.map((block, index) => (
+    // The block before the last stays live for a while, or its last words would stop half-way.
+    // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
+    <MarkdownBlock key={index} block={block as MarkedToken | MathToken} live={live && index >= last - 2} />
+  ))
+}
+
+interface BlockProps {
+  // The extensions make no other token than the formula, so the union is complete.
+  block: MarkedToken | MathToken
+  live: boolean
+}
+
+const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
+  switch (block.type) {
+    case "space":
+    case "def":
+      return null
+    case "heading": {
+      const Heading = `h${Math.min(block.depth, 6)}` as "h1"
+      return (
+        <Heading>
+          <InlineText tokens={block.tokens} live={live} />
+        </Heading>
+      )
+    }
+    case "paragraph":
+      return (
+        <p>
+          <InlineText tokens={block.tokens} live={live} />
+        </p>
+      )
+    case "code":
+      return <CodeBlock code={block.text} language={(block.lang ?? "").split(/[\s{:,]/)[0]!.toLowerCase()} />
+    case "blockquote":
+      return (
+        <blockquote>
+          <MarkdownBlocks blocks={block.tokens} live={live} />
+        </blockquote>
+      )
+    case "hr":
+      return <hr />
+    case "math":
+      return <Formula tex={block.text} block />
+    case "list":
+      return <MarkdownList list={block} live={live} />
+    case "table":
+      return <MarkdownTable table={block} live={live} />
+    case "html":
+      return <p>{block.text}</p>
+    default:
+      return <InlineText tokens={[block]} live={live} />
+  }
+})
+
+function MarkdownList({ list, live }: { list: Tokens.List; live: boolean }) {
+  const items = list.items.map((item, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: lists only grow at their end
+    <ListItem key={index} item={item} live={live && index >= list.items.length - 2} />
+  ))
+  if (!list.ordered) return <ul>{items}</ul>
+  const start = Number(list.start) || 1
+  const counter: CSSProperties = start === 1 ? {} : { counterReset: `n ${start - 1}` }
+  return (
+    <ol start={start} style={counter}>
+      {items}
+    </ol>
+  )
+}
+
+const ListItem = memo(
+  function ListItem({ item, live }: { item: Tokens.ListItem; live: boolean }) {
+    return (
+      <li className={item.task ? "task" : undefined}>
+        <MarkdownBlocks blocks={item.tokens} live={live} />
+      </li>
+    )
+  },
+  // A list that grows is read anew as a whole.
+  (before, now) => before.live === now.live && before.item.raw === now.item.raw && before.item.loose === now.item.loose,
+)
+
+function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) {
+  return (
+    <div className="sideways">
+      <table>
+        <thead>
+          <TableRow cells={table.header} live={live && table.rows.length < 2} />
+        </thead>
+        <tbody>
+          {table.rows.map((cells, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: tables only grow at their end
+            <TableRow key={index} cells={cells} live={live && index >= table.rows.length - 2} />
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+const TableRow = memo(
+  function TableRow({ cells, live }: { cells: readonly Tokens.TableCell[]; live: boolean }) {
+    return (
+      <tr>
+        {cells.map((cell, index) => {
+          const Cell = cell.header ? "th" : "td"
+          return (
+            // biome-ignore lint/suspicious/noArrayIndexKey: columns stay where they are
+            <Cell key={index} style={cell.align ? { textAlign: cell.align } : undefined}>
+              <InlineText tokens={cell.tokens} live={live} />
+            </Cell>
+          )
+        })}
+      </tr>
+    )
+  },
+  (before, now) =>
+    before.live === now.live &&
+    before.cells.length === now.cells.length &&
+    before.cells.every((cell, index) => cell.text === now.cells[index]!.text),
+)

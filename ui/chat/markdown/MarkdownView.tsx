@@ -1,0 +1,48 @@
+import "./markdown.css"
+import { memo, useEffect, useRef, useState } from "react"
+import { cx } from "../../shell/kit/index.ts"
+import { closeOpenMarks } from "./closeOpenMarks.ts"
+import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
+import { MarkdownBlocks } from "./MarkdownBlock.tsx"
+import { type ParsedMarkdown, parseMarkdown } from "./parseMarkdown.ts"
+
+interface MarkdownViewProps {
+  text: string
+  /** The text is still being written. */
+  streaming?: boolean
+  className?: string
+}
+
+/**
+ * Markdown as elements of the page: tables, formulas, coloured code, and links to Library documents. HTML in the text is
+ * shown, never run. Clicks on links reach the elements around the view first.
+ */
+export const MarkdownView = memo(function MarkdownView({ text, streaming = false, className }: MarkdownViewProps) {
+  const parsed = useRef<ParsedMarkdown>(undefined)
+  const wasStreamed = useRef(false)
+  wasStreamed.current ||= streaming
+  const isLive = useAfterglow(streaming)
+
+  const source = escapeCurrencyDollars(text.replace(/\r\n?/g, "\n"))
+  const shown = streaming ? closeOpenMarks(source) : source
+  if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, streaming ? parsed.current : undefined)
+  return (
+    // Lines that one has watched coming are not broken anew afterwards.
+    <div className={cx("prose", wasStreamed.current && "written", className)}>
+      <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} />
+    </div>
+  )
+})
+
+const FADE_MS = 400
+
+/** Stays true until the last words have faded in. */
+function useAfterglow(streaming: boolean): boolean {
+  const [isGlowing, setIsGlowing] = useState(streaming)
+  useEffect(() => {
+    if (streaming) setIsGlowing(true)
+    const timer = streaming ? undefined : setTimeout(() => setIsGlowing(false), FADE_MS)
+    return () => clearTimeout(timer)
+  }, [streaming])
+  return streaming || isGlowing
+}

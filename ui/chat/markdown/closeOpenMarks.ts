@@ -1,0 +1,40 @@
+const FENCE = /^ {0,3}(?:```|~~~)/gm
+const BLANK_LINE = /\n[ \t]*\n/g
+/** A last line that may still become a bullet, a heading, a rule, a fence or a row. */
+const BARE_MARKER = /(?:^|\n)[ \t]*(?:[-+*=#>|~`]+|\d+[.)]?|[-+*] \[[ xX]?\]?)[ \t]*$/
+/** A header row whose line of dashes has not come yet, so that it would first be drawn as a paragraph. */
+const TABLE_HEAD = /(?:^|\n)\|[^\n]*(?:\n[ \t]*\|?[-: |]*)?$/
+const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\([^)\n]*)?$/
+const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
+
+/**
+ * What a text that is still being written looks like once its last words are complete: bold text is bold from its first
+ * letter, and nothing is drawn that would turn into something else a moment later.
+ */
+export function closeOpenMarks(text: string): string {
+  const isInCode = (text.match(FENCE)?.length ?? 0) % 2 === 1
+  if (isInCode) return text
+  const start = [...text.matchAll(BLANK_LINE)].at(-1)
+  const from = start ? start.index + start[0].length : 0
+  const isInTable = /^\|[^\n]*\n[ \t]*\|?[ \t]*:?-+[^\n]*\n/.test(text.slice(from))
+  const tail = text.slice(from).replace(isInTable ? /\n[|]?[ \t]*$/ : TABLE_HEAD, "")
+  return text.slice(0, from) + withClosedMarks(tail.replace(BARE_MARKER, "").replace(OPEN_LINK, "$1"))
+}
+
+function withClosedMarks(text: string): string {
+  const open: string[] = []
+  let end = text.length
+  for (const { 0: mark, index } of text.matchAll(MARKS)) {
+    if (mark.startsWith("\\")) continue
+    const before = text[index - 1] ?? " "
+    const after = text[index + mark.length]
+    const opened = open.lastIndexOf(mark)
+    const isInCode = open.at(-1)?.startsWith("`")
+    if (isInCode && open.at(-1) !== mark) continue
+    if (opened >= 0 && (isInCode || /\S/.test(before))) open.length = opened
+    else if (after === undefined) end = index
+    else if (/\S/.test(after) && !(mark.startsWith("_") && /\w/.test(before))) open.push(mark)
+  }
+  if (open.length === 0) return text.slice(0, end)
+  return text.slice(0, end).trimEnd() + open.reverse().join("")
+}

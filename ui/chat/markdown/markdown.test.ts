@@ -1,0 +1,83 @@
+import { assert, test } from "vitest"
+import { closeOpenMarks } from "./closeOpenMarks.ts"
+import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
+import { parseMarkdown } from "./parseMarkdown.ts"
+
+const amounts: readonly [name: string, text: string, escaped: string][] = [
+  ["amounts are no formulas", "$5 and $6, not $x$", "\\$5 and \\$6, not $x$"],
+  ["what is escaped or doubled stays", "\\$5 $$5$$", "\\$5 $$5$$"],
+  ["inline code stays", "`$1` $2 ``a ` $3``", "`$1` \\$2 ``a ` $3``"],
+  [
+    "fenced code stays",
+    "$1\n```sh\necho $1 `\n```\n$2\n~~~\n$3\n~~~",
+    "\\$1\n```sh\necho $1 `\n```\n\\$2\n~~~\n$3\n~~~",
+  ],
+  ["an open fence runs to the end", "$1\n```\n$2\n\n$3", "\\$1\n```\n$2\n\n$3"],
+]
+for (const [name, text, escaped] of amounts) test(name, () => assert.equal(escapeCurrencyDollars(text), escaped))
+
+const unfinished: readonly [name: string, text: string, drawn: string][] = [
+  ["bold text is bold from the start", "a **bo", "a **bo**"],
+  ["marks inside each other close in their order", "**a *b `c", "**a *b `c`***"],
+  ["a mark without a word waits", "a **", "a "],
+  ["a closed mark stays, a multiplication too", "**a** 2 * 3", "**a** 2 * 3"],
+  ["names with underscores are no marks", "run_shell and x", "run_shell and x"],
+  ["marks in code are no marks", "`a ** b` c", "`a ** b` c"],
+  ["a bullet does not make the line above a heading", "Steps:\n-", "Steps:"],
+  ["a link shows its text first", "see [the page](http://a.b/c", "see the page"],
+  ["a table comes with its first line of dashes", "x\n\n| a | b |\n|--", "x\n\n"],
+  ["rows of a table come as they are written", "| a |\n|---|\n| b", "| a |\n|---|\n| b"],
+  ["code is left alone", "```\na **b\n\n-", "```\na **b\n\n-"],
+]
+for (const [name, text, drawn] of unfinished) test(name, () => assert.equal(closeOpenMarks(text), drawn))
+
+const source = `# Title
+
+A [link][x] with $a_b$ and \\(c\\).
+
+- one
+- two
+
+  more
+
+| a | b |
+|---|--:|
+| 1 | 2 |
+
+\`\`\`ts
+const a = 1
+
+const b = 2
+\`\`\`
+
+$$
+x^2
+$$
+
+1. end
+
+[x]: http://a.b
+`
+
+test("a text that grows letter by letter reads like the whole, and keeps its finished blocks", () => {
+  const whole = parseMarkdown(source)
+  let grown = parseMarkdown("")
+  for (let length = 1; length <= source.length; length++) {
+    const next = parseMarkdown(source.slice(0, length), grown)
+    for (const [index, block] of grown.blocks.entries()) {
+      if (index < grown.blocks.length - 2) assert.strictEqual(next.blocks[index], block)
+    }
+    grown = next
+  }
+  const shapes = ({ blocks }: typeof whole) => blocks.map(({ type, raw }) => [type, raw])
+  assert.deepEqual(shapes(grown), shapes(whole))
+  assert.includeDeepMembers(
+    whole.blocks.map(({ type }) => type),
+    ["heading", "list", "table", "code", "math"],
+  )
+})
+
+test("another text than before is read anew", () => {
+  const before = parseMarkdown("a\n\nb\n\nc")
+  assert.deepEqual(parseMarkdown("x\n\nb\n\nc", before).blocks, parseMarkdown("x\n\nb\n\nc").blocks)
+})

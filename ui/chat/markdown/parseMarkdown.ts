@@ -1,0 +1,36 @@
+import { Marked, type Token } from "marked"
+import { markdownExtensions } from "./markdownExtensions.ts"
+
+const markdown = new Marked({ gfm: true, breaks: false, extensions: undefined })
+markdown.use({ extensions: markdownExtensions })
+
+export interface ParsedMarkdown {
+  readonly text: string
+  readonly blocks: readonly Token[]
+  readonly links: Links
+}
+
+type Links = ReturnType<typeof markdown.lexer>["links"]
+
+/**
+ * Reads a text into its top-level blocks. When it goes on from `before`, only what may have changed is read again: all
+ * earlier blocks keep their identity, so that nobody draws them anew.
+ */
+export function parseMarkdown(text: string, before?: ParsedMarkdown): ParsedMarkdown {
+  const kept = before ? unchangedPart(text, before) : nothingKept
+  const lexer = new markdown.Lexer(markdown.defaults)
+  Object.assign(lexer.tokens.links, kept.links)
+  const read = lexer.lex(text.slice(kept.length))
+  return { text, blocks: kept.blocks.length > 0 ? [...kept.blocks, ...read] : read, links: read.links }
+}
+
+const nothingKept = { length: 0, blocks: [] as readonly Token[], links: {} as Links }
+
+/** Everything before the last block with content, which the next words may still turn into something else. */
+function unchangedPart(text: string, before: ParsedMarkdown): typeof nothingKept {
+  const last = before.blocks.findLastIndex(({ type }) => type !== "space")
+  const blocks = before.blocks.slice(0, Math.max(last, 0))
+  const length = blocks.reduce((sum, { raw }) => sum + raw.length, 0)
+  const isWhole = blocks.map(({ raw }) => raw).join("") === text.slice(0, length)
+  return isWhole ? { length, blocks, links: before.links } : nothingKept
+}

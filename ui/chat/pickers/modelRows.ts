@@ -1,0 +1,61 @@
+import type { Account } from "../../../common/records/account.ts"
+import type { ModelInfo } from "../../../common/records/models.ts"
+import { isModelAllowedByOrg } from "../../account/orgPolicy.ts"
+import { isAutoModel } from "../../models/autoRouter.ts"
+import { findModel, liveRowOf, modelSlugKey } from "../../models/modelRows.ts"
+
+export interface ModelLists {
+  readonly models: readonly ModelInfo[]
+  readonly byoModels: readonly ModelInfo[]
+  readonly orAllModels: readonly ModelInfo[]
+}
+
+export interface ModelGroup {
+  /** Absent for the models that stand first. */
+  readonly label?: string
+  readonly models: readonly ModelInfo[]
+}
+
+/** What the model picker lists: the featured models, those on the user's own keys, and for a search all the others. */
+export function modelRows(query: string, lists: ModelLists, account: Account | null): readonly ModelGroup[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const offered = (model: ModelInfo) => !model.retired && isAllowed(model, account) && matches(model, words)
+  const ownKeyLabels = new Set(lists.byoModels.flatMap(({ byo }) => byo?.groupLabel ?? []))
+  const featured = new Set(lists.models.map(modelSlugKey))
+  const groups: readonly ModelGroup[] = [
+    { models: lists.models },
+    ...[...ownKeyLabels].map((label) => ({
+      label,
+      models: lists.byoModels.filter(({ byo }) => byo?.groupLabel === label),
+    })),
+    {
+      label: "All models",
+      models: words.length > 0 ? lists.orAllModels.filter((model) => !featured.has(modelSlugKey(model))) : [],
+    },
+  ]
+  return groups
+    .map((group) => ({ ...group, models: group.models.filter(offered) }))
+    .filter(({ models }) => models.length > 0)
+}
+
+/** The row of a chosen model. A model that no list knows any more has none. */
+export function chosenModel(id: string, { byoModels, models, orAllModels }: ModelLists): ModelInfo | undefined {
+  return byoModels.find((model) => model.id === id) ?? findModel(id, models, orAllModels)
+}
+
+/** Whether a model is known to take sound. */
+export function isListening(model: ModelInfo, orAllModels: readonly ModelInfo[]): boolean {
+  return model.audioIn === true || liveRowOf(model, orAllModels)?.audioIn === true
+}
+
+/** Featured models go by short ids, the lists of teams by slugs. */
+function isAllowed({ id, orSlug, byo }: ModelInfo, account: Account | null): boolean {
+  if (isAutoModel(id)) return true
+  if (byo) return isModelAllowedByOrg(account, byo.modelId)
+  return isModelAllowedByOrg(account, id) || isModelAllowedByOrg(account, orSlug)
+}
+
+function matches({ id, name, provider, description, badge }: ModelInfo, words: readonly string[]): boolean {
+  const text = [id, name, provider, description, badge].join(" ").toLowerCase()
+  return words.every((word) => text.includes(word))
+}

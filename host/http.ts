@@ -1,8 +1,15 @@
-import { Agent, fetch, Headers, type RequestInit, type Response } from "undici"
+import type { RequestInit, Response } from "undici"
 import { messageOf } from "../common/failure.ts"
 
-// A model may think for many minutes before its first byte, so only the caller's own deadline ends a request.
-const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
+let loading: ReturnType<typeof loadClient> | undefined
+
+/** With the first request: the window's browser must not wait for it at start. */
+async function loadClient() {
+  const { Agent, fetch, Headers } = await import("undici")
+  // A model may think for many minutes before its first byte, so only the caller's own deadline ends a request.
+  const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
+  return { dispatcher, fetch, Headers }
+}
 
 export interface HttpOptions extends Omit<RequestInit, "dispatcher"> {
   /** Ends the whole exchange, the reading of the body included. */
@@ -13,16 +20,18 @@ export interface HttpOptions extends Omit<RequestInit, "dispatcher"> {
 export async function httpFetch(url: string | URL, { timeoutMs, ...init }: HttpOptions = {}): Promise<Response> {
   const deadlines = [init.signal, timeoutMs === undefined ? null : AbortSignal.timeout(timeoutMs)]
   const signals = deadlines.filter((signal) => signal !== null && signal !== undefined)
+  loading ??= loadClient()
+  const { dispatcher, fetch, Headers } = await loading
   return fetch(url, {
     ...init,
-    headers: checkedHeaders(init.headers),
-    dispatcher: agent,
+    headers: checkedHeaders(Headers, init.headers),
+    dispatcher,
     signal: signals.length > 1 ? AbortSignal.any(signals) : (signals[0] ?? null),
   })
 }
 
 // The library's own error quotes the whole value, which may be a key.
-function checkedHeaders(headers: RequestInit["headers"]): Headers {
+function checkedHeaders(Headers: typeof import("undici").Headers, headers: RequestInit["headers"]) {
   try {
     return new Headers(headers)
   } catch {

@@ -1,3 +1,3 @@
-import { startHost } from "./main.ts"
+import { startHost } from "./start.ts"
 
-startHost()
+await startHost()

@@ -96,6 +96,7 @@ export function createFakeHost(members: Partial<Shell> = {}, args: readonly stri
       args: [],
       executable: process.execPath,
       canReopen: false,
+      begin() {},
       onReady: (fn) => void readySteps.push(fn),
       onActivate() {},
       onAllWindowsClosed() {},

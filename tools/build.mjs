@@ -8,10 +8,10 @@ import { root } from "./root.mjs"
 
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
-  "host/main.ts",
   "host/pdf/pdfWorker.ts",
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
+  "host/start.ts",
   "host/tools/convertWorker.ts",
   "host/tools/searchWorker.ts",
 ]

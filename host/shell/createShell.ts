@@ -9,7 +9,16 @@ import { createLife } from "./life.ts"
 import { createPaths, systemLocale } from "./paths.ts"
 import { asJson, type Command, type CommandParams, type CommandResult, type Session } from "./protocol/connection.ts"
 import { createSchemes } from "./requests/schemes.ts"
-import type { CrashClient, Dialogs, SecretBox, Shell, SystemOpen, UpdateClient, WindowOptions } from "./shell.ts"
+import type {
+  CrashClient,
+  Dialogs,
+  PtyFacility,
+  SecretBox,
+  Shell,
+  SystemOpen,
+  UpdateClient,
+  WindowOptions,
+} from "./shell.ts"
 import { createSpelling } from "./spelling.ts"
 import { createCrashClient } from "./system/crashClient.ts"
 import { createDialogs } from "./system/dialogs/index.ts"
@@ -64,7 +73,6 @@ interface Packing {
   readonly feed?: string
 }
 
-/** Everything starts by itself once the modules of the host have loaded and registered what they do. */
 export function createShell(options: ShellOptions): TestShell {
   const { headless = false, fullPace = false, development = false, exit = process.exit } = options
   const paths = createPaths()
@@ -79,6 +87,7 @@ export function createShell(options: ShellOptions): TestShell {
   const schemes = createSchemes()
   const bridge = createBridge(() => window?.page ?? null)
   let window: ControlledWindow | null = null
+  let pty: { readonly facility: PtyFacility | null } | undefined
   let mainSession: Session | null = null
 
   const startOptions = () => ({
@@ -162,6 +171,10 @@ export function createShell(options: ShellOptions): TestShell {
     schemes,
     bridge,
     windows: {
+      prepare() {
+        // Whoever opens the window hears of a failure.
+        windowBrowser.running().catch(() => {})
+      },
       async create(wanted) {
         try {
           return await openWindow(wanted)
@@ -184,7 +197,10 @@ export function createShell(options: ShellOptions): TestShell {
       }),
     system: options.system ?? systemOpen,
     secrets,
-    pty: loadPty(),
+    get pty() {
+      pty ??= { facility: loadPty() }
+      return pty.facility
+    },
     updates: options.updates === undefined ? ownUpdates : options.updates,
     crash,
     async devtools<Method extends Command>(method: Method, params?: CommandParams<Method>[0]) {

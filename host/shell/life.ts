@@ -27,12 +27,11 @@ export function createLife(parts: LifeParts): RunningLife {
   let isReady = false
   let quitting: Promise<boolean> | null = null
 
-  // The areas register what they do at start while the host's modules load.
-  setImmediate(async () => {
+  async function begin(): Promise<void> {
     await parts.prepare()
     isReady = true
     for (const step of readySteps) void attempt(step, console.error)
-  })
+  }
 
   const quitOnSignal = () => {
     if (quitting)
@@ -66,6 +65,7 @@ export function createLife(parts: LifeParts): RunningLife {
     executable: process.execPath,
     canReopen: false,
     setName: parts.setName,
+    begin: () => void begin(),
     onReady(fn) {
       if (isReady) void attempt(fn, console.error)
       else readySteps.push(fn)

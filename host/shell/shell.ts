@@ -46,6 +46,8 @@ export interface Life {
   readonly executable: string
   /** Whether a user can bring back an application that has no window. */
   readonly canReopen: boolean
+  /** Once every area has registered what it does: the application becomes ready. */
+  begin(): void
   /** Called in order of registration; none waits for the one before. */
   onReady(fn: () => unknown): void
   onActivate(fn: () => void): void
@@ -150,6 +152,8 @@ export interface WindowOptions {
 }
 
 export interface Windows {
+  /** Starts the browser ahead of the window: nothing else at start takes as long. */
+  prepare(): void
   create(options: WindowOptions): Promise<MainWindow>
   current(): MainWindow | null
 }

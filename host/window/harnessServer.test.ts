@@ -12,7 +12,8 @@ test("a driver with the token looks at the page, and nobody else does", async ()
       return code.length
     },
   }
-  const windows: Windows = { current: () => window as MainWindow, create: async () => window as MainWindow }
+  const live = window as MainWindow
+  const windows: Windows = { prepare() {}, current: () => live, create: async () => live }
   using fake = createFakeHost({ windows })
   startHarnessServer(fake.host, 0)
   const file = fake.host.dataFile("harness.json")

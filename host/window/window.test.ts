@@ -1,11 +1,18 @@
 import { assert, test } from "vitest"
 import { createFakeHost } from "../../test/fakeHost.ts"
-import type { Displays, MainWindow, Rect } from "../shell/shell.ts"
+import type { Displays, MainWindow, Rect, Windows } from "../shell/shell.ts"
 import { register } from "./index.ts"
-import { spellingLanguage, tileBounds } from "./mainWindow.ts"
+import { tileBounds } from "./mainWindow.ts"
 import { openExternal } from "./openExternal.ts"
+import { spellingLanguage } from "./spelling.ts"
 
 const workArea = { x: 100, y: 20, width: 1600, height: 700 }
+
+const windowsWith = (window: MainWindow | null): Windows => ({
+  prepare() {},
+  current: () => window,
+  create: () => Promise.reject(new Error("This test opens no window.")),
+})
 
 /** A window that cannot be made narrower than `narrowest`, as some systems have it. */
 function fakeWindow(narrowest: number) {
@@ -34,7 +41,7 @@ for (const [width, x] of [
   test(`the window folds into a panel ${width} wide at the right, and comes back as it was`, async () => {
     const { state, window } = fakeWindow(width)
     const displays: Displays = { primaryWorkArea: async () => workArea, workAreaFor: async () => workArea }
-    using fake = createFakeHost({ displays, windows: { current: () => window, create: async () => window } })
+    using fake = createFakeHost({ displays, windows: windowsWith(window) })
     register(fake.host)
     const before = structuredClone(state)
 
@@ -49,7 +56,7 @@ for (const [width, x] of [
 }
 
 test("without a window its controls do nothing", async () => {
-  using fake = createFakeHost({ windows: { current: () => null, create: () => Promise.reject(new Error()) } })
+  using fake = createFakeHost({ windows: windowsWith(null) })
   register(fake.host)
   fake.send("minimize")
   assert.isFalse(await fake.request("isMaximized"))

@@ -1,7 +1,7 @@
 // The application in a process of its own, with nobody in front of it: what would ask the person or reach the computer
 // around it answers to the driver. The driver sends { id, command, args } and gets { id, value } or { id, error }.
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto"
-import { startHost } from "../../dist/host/main.js"
+import { startHost } from "../../dist/host/start.js"
 
 const chosen = { files: [], folder: null, save: null }
 const opened = []
@@ -10,7 +10,7 @@ const crashReports = []
 const key = Buffer.from(process.env.PMR_TEST_KEY, "base64")
 delete process.env.PMR_TEST_KEY
 
-const { shell } = startHost({
+const { shell } = await startHost({
   dialogs: {
     openFiles: async () => chosen.files,
     openFolder: async () => chosen.folder,

@@ -5,3 +5,15 @@ export function orgDisabledTabs(account: Account | null): ReadonlySet<string> {
   const disabled = account?.orgConfig?.disabledTabs ?? []
   return new Set(disabled.filter((tab) => tab !== "sessions" && tab !== "settings"))
 }
+
+/** Teams write the ids of their allowlist with or without the provider; an empty list allows every model. */
+export function isModelAllowedByOrg(account: Account | null, modelId: string | undefined): boolean {
+  return isOnAllowlist(modelId ?? "", account?.orgConfig?.modelAllowlist ?? [])
+}
+
+export function isOnAllowlist(modelId: string, allowlist: readonly string[]): boolean {
+  const lastPart = (name: string) => name.trim().toLowerCase().split("/").at(-1)
+  return (
+    allowlist.length === 0 || (lastPart(modelId) !== "" && allowlist.some((id) => lastPart(id) === lastPart(modelId)))
+  )
+}

@@ -1,6 +1,7 @@
 import { extractJsonObject, textOf } from "../../common/json.ts"
 import type { AutoRoute, ChatMessage } from "../../common/records/chat.ts"
 import type { EffortLevel, ModelInfo } from "../../common/records/models.ts"
+import { isOnAllowlist } from "../account/orgPolicy.ts"
 import { acceptsAudio, effortsForModel } from "./modelRows.ts"
 import { completeOnce } from "./oneShot.ts"
 
@@ -77,7 +78,7 @@ export async function routeAutoModel(request: RoutingRequest): Promise<AutoRoute
   const effort = chosen.levels.find((level) => level === textOf(choice.effort).trim())
   const why = textOf(choice.why).trim().slice(0, MAX_REASON_LENGTH)
   const coding =
-    choice.coding === true ? request.codingModels.filter((id) => id.trim() && isAllowed(id, allowlist)) : []
+    choice.coding === true ? request.codingModels.filter((id) => id.trim() && isOnAllowlist(id, allowlist)) : []
   const picked = pickCodingModel(coding, effort, request.models, request.orAllModels)
   if (picked) return { ...picked, why: why || "team coding model" }
   return { model: chosen.id, ...(effort && { effort }), ...(why && { why }) }
@@ -106,16 +107,11 @@ function candidatesFor(request: RoutingRequest, allowlist: readonly string[]): r
   const { models, orAllModels, needsAudio } = request
   const candidates = autoRouteCandidates.flatMap(({ id, when }): Candidate[] => {
     const row = models.find((model) => model.id === id) ?? orAllModels.find((model) => model.id === id)
-    if (!isAllowed(id, allowlist) || row?.unavailable) return []
+    if (!isOnAllowlist(id, allowlist) || row?.unavailable) return []
     return [{ id, when, levels: effortsForModel(row, orAllModels), row }]
   })
   const hearing = candidates.filter(({ row }) => acceptsAudio(row))
   return needsAudio && hearing.length ? hearing : candidates
-}
-
-function isAllowed(id: string, allowlist: readonly string[]): boolean {
-  const lastPart = (name: string) => name.trim().toLowerCase().split("/").at(-1)
-  return !allowlist.length || allowlist.some((entry) => lastPart(entry) === lastPart(id))
 }
 
 function fallbackRoute(candidates: readonly Candidate[], allowlist: readonly string[]): AutoRoute {

@@ -66,8 +66,17 @@ export function effortsForModel(
 ): readonly EffortLevel[] {
   if (!model) return []
   if (isFusionModel(model)) return ["low", "medium", "high"]
+  return (liveRowOf(model, live) ?? model).effort ?? []
+}
+
+/** Whether the model thinks or does not, without any levels. Effort "none" turns it off. */
+export function hasThinkingSwitch(model: ModelInfo | undefined | null, live: readonly ModelInfo[]): boolean {
+  return Boolean(model && (liveRowOf(model, live) ?? model).reasoningToggle)
+}
+
+export function liveRowOf(model: ModelInfo, live: readonly ModelInfo[]): ModelInfo | undefined {
   const key = modelSlugKey(model)
-  return (live.find((row) => modelSlugKey(row) === key) ?? model).effort ?? []
+  return live.find((row) => modelSlugKey(row) === key)
 }
 
 // ---- models on the user's own keys ----

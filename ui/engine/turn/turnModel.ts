@@ -2,7 +2,13 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { EffortLevel, ModelInfo } from "../../../common/records/models.ts"
 import { failoverModelsFor } from "../../models/failover.ts"
 import { hostedCatalog } from "../../models/hostedCatalog.ts"
-import { acceptsAudio, effortsForModel, fusionPluginsFor, isFusionModel } from "../../models/modelRows.ts"
+import {
+  acceptsAudio,
+  effortsForModel,
+  fusionPluginsFor,
+  hasThinkingSwitch,
+  isFusionModel,
+} from "../../models/modelRows.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 const DEFAULT_CONTEXT_WINDOW = 200_000
@@ -77,6 +83,6 @@ export function offeredEffort(
   orAllModels: readonly ModelInfo[],
 ): EffortLevel | undefined {
   if (!effort || !row) return undefined
-  if (effort === "none" && row.reasoningToggle) return effort
+  if (effort === "none" && hasThinkingSwitch(row, orAllModels)) return effort
   return effortsForModel(row, orAllModels).includes(effort) ? effort : undefined
 }

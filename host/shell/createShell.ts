@@ -192,7 +192,7 @@ export function createShell(options: ShellOptions): TestShell {
     dialogs:
       options.dialogs ??
       createDialogs({
-        mainPage: () => mainSession,
+        mainPage: () => (headless ? null : mainSession), // nobody sits in front of a headless page
         scratchFolder: () => path.join(paths.userData(), "dialogs"),
       }),
     system: options.system ?? systemOpen,

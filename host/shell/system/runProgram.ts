@@ -6,13 +6,22 @@ export interface ProgramResult {
   readonly output: string
 }
 
-/** Runs a program of the system to its end. Arguments are passed one by one, never through a shell. */
+/**
+ * Runs a program of the system to its end, which is at the latest that of this process. Arguments are passed one by one,
+ * never through a shell.
+ */
 export function runProgram(program: string, args: readonly string[], env?: NodeJS.ProcessEnv): Promise<ProgramResult> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { env, stdio: ["ignore", "pipe", "ignore"], windowsHide: true })
+    const kill = () => child.kill()
+    process.once("exit", kill)
+    const finish = (code: number | null) => {
+      process.off("exit", kill)
+      resolve({ code, output: Buffer.concat(pieces).toString() })
+    }
     const pieces: Buffer[] = []
     child.stdout.on("data", (piece: Buffer) => pieces.push(piece))
-    child.once("error", () => resolve({ code: null, output: "" }))
-    child.once("close", (code) => resolve({ code, output: Buffer.concat(pieces).toString() }))
+    child.once("error", () => finish(null))
+    child.once("close", finish)
   })
 }

@@ -1,7 +1,10 @@
+import { spawn } from "node:child_process"
 import type { SystemOpen } from "../shell.ts"
-import { runProgram } from "./runProgram.ts"
 
 type Launch = readonly [program: string, ...args: string[]]
+
+/** What has not failed by then is running. */
+const STARTED_MS = 3000
 
 const ADDRESS: Readonly<Record<string, Launch>> = {
   darwin: ["open"],
@@ -18,10 +21,16 @@ export const systemOpen: SystemOpen = {
   path: (fileOrFolder) => hand(FILE[process.platform], fileOrFolder),
 }
 
-async function hand([program, ...args]: Launch = ["xdg-open"], target: string): Promise<boolean> {
-  const { code } = await runProgram(program, [...args, target])
-  // The file manager of Windows answers 1 also when all went well.
-  return code === 0 || (program === "explorer.exe" && code === 1)
+/** The program that opens it may be the user's own, and stays when this process ends. */
+function hand([program, ...args]: Launch = ["xdg-open"], target: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const child = spawn(program, [...args, target], { detached: true, stdio: "ignore" })
+    child.unref()
+    child.once("error", () => resolve(false))
+    // The file manager of Windows answers 1 also when all went well.
+    child.once("exit", (code) => resolve(code === 0 || (program === "explorer.exe" && code === 1)))
+    setTimeout(() => resolve(true), STARTED_MS).unref()
+  })
 }
 
 function parse(address: string): URL | null {

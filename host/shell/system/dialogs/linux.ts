@@ -1,4 +1,5 @@
 import { mkdirSync, writeFileSync } from "node:fs"
+import os from "node:os"
 import path from "node:path"
 import type { DialogFilter } from "../../shell.ts"
 import { runProgram } from "../runProgram.ts"
@@ -9,7 +10,11 @@ const CANCELLED = 1
 /** The dialogs of GTK, by way of the program `zenity`. */
 export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
   async function choose(args: readonly string[], env?: NodeJS.ProcessEnv): Promise<string[] | undefined> {
-    const { code, output } = await runProgram("zenity", ["--file-selection", ...args], env)
+    const { code, output } = await runProgram(
+      "zenity",
+      ["--file-selection", `--filename=${os.homedir()}/`, ...args],
+      env,
+    )
     if (code === CANCELLED) return []
     return code === 0 ? output.split("\n").filter(Boolean) : undefined
   }
@@ -28,7 +33,12 @@ export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
       return folders && (folders[0] ?? null)
     },
     async saveFile({ title, name }) {
-      const files = await choose([`--title=${title}`, "--save", "--confirm-overwrite", `--filename=${name}`])
+      const files = await choose([
+        `--title=${title}`,
+        "--save",
+        "--confirm-overwrite",
+        `--filename=${path.join(os.homedir(), name)}`,
+      ])
       return files && (files[0] ?? null)
     },
   }

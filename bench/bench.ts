@@ -2,6 +2,7 @@ import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
+import { longChatDelay } from "./longChat.ts"
 import { streamDelays } from "./streams.ts"
 import { workspaceTimes } from "./workspace.ts"
 
@@ -20,6 +21,9 @@ try {
   await benchRequests(app)
   await benchLargeFile(app)
   await benchSaves(app)
+  await app.signUp()
+  const name = "from a message to its model request, in a chat of 1,000 messages and 200 tool results"
+  report(name, await longChatDelay(app, ROUNDS), "ms", 50)
 } finally {
   await app.close()
 }
@@ -42,7 +46,7 @@ async function benchStart(app: App): Promise<void> {
   const empty: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await app.quit()
-    empty.push(await openEmptyWindow())
+    empty.push(await openEmptyWindow(join(app.home, "empty")))
     own.push(await timeOf(() => app.start()))
   }
   report("from start to a usable page, against an empty browser window", median(own) / median(empty), "×", 1.5)

@@ -9,7 +9,7 @@ import {
   Workflow,
 } from "lucide-react"
 import { type ComponentType, lazy } from "react"
-import { EmptyWorkspace, emptyView, nothing } from "./standIns.tsx"
+import { emptyView, nothing } from "./standIns.tsx"
 
 /** A component that loads when it is first shown. */
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -28,7 +28,7 @@ export const views = {
   MemoryView: emptyView("Memory", Brain),
   SettingsView: emptyView("Settings", SlidersHorizontal),
   WorkflowsScreen: emptyView("Workflows", Workflow),
-  WorkspaceTiles: EmptyWorkspace,
+  WorkspaceTiles: view(() => import("../terminals/WorkspaceTiles.tsx").then((area) => area.WorkspaceTiles)),
 
   // The other layouts. They fill the window under the title bar; the phone has none.
   CompanionChatView: emptyView<{ chatId: string }>("Chat", MessagesSquare),

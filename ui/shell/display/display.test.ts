@@ -2,6 +2,7 @@ import { assert, test } from "vitest"
 import type { Chat } from "../../../common/records/chat.ts"
 import { formatGigabytes, formatMegabytesPerSecond, formatSpeed } from "./byteRates.ts"
 import { fileBadgeKind } from "./fileBadges.ts"
+import { formatFileSize } from "./fileSize.ts"
 import { forkDepthAndParent } from "./forkDepth.ts"
 import { linkPairColor, linkPairKey } from "./groupColors.ts"
 import { avatarColor, initialsOf } from "./people.ts"
@@ -41,6 +42,10 @@ const shown: readonly (readonly [string | undefined, string | undefined])[] = [
   ["500 KB/s", formatSpeed(512_000)],
   ["3.0 MB/s", formatSpeed(3_145_728)],
   ["", formatSpeed(undefined)],
+  ["", formatFileSize(0)],
+  ["1 KB", formatFileSize(3)],
+  ["48 KB", formatFileSize(49_000)],
+  ["1.0 MB", formatFileSize(1_048_576)],
 
   ["just now", timeAgo(5000, 0)],
   ["just now", timeAgo(0, 44_000)],

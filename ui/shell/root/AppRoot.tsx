@@ -18,7 +18,6 @@ export function AppRoot() {
 
   usePaintedSettings()
   useEffect(() => {
-    void useAppStore.getState().initBackend()
     const stopKeys = listenForGlobalKeys()
     const stopFollowing = followWorkspace()
     return () => {

@@ -1,0 +1,71 @@
+import { expect, test } from "vitest"
+import { startApp } from "../app.ts"
+
+test("a person arranges their chats in the sidebar, and finds them so the next time", async () => {
+  const app = await startApp()
+  const titles = () =>
+    app.page<string[]>(`[...document.querySelectorAll(".tree .row > span")].map((row) => row.textContent)`)
+  const row = (title: string) =>
+    app.page<string>(`(() => {
+      const { id } = Object.values(__pmrStore.getState().chats).find((chat) => chat.title === ${JSON.stringify(title)})
+      return '[data-chat-id="' + id + '"]'
+    })()`)
+  try {
+    await app.signUp()
+    await app.click(".sidebar .state .button")
+    for (const title of ["Gamma", "Beta", "Alpha"]) {
+      await app.page(`__pmrStore.getState().createChat(undefined, { title: "${title}" })`)
+    }
+    await app.waitFor("Gamma")
+
+    // Escape keeps a name, Enter changes it.
+    for (const [text, key] of [
+      ["Nothing", "Escape"],
+      ["Delta", "Enter"],
+    ] as const) {
+      await app.click("Beta", { clicks: 2 })
+      await app.type(text)
+      await app.press(key)
+    }
+    expect(await titles()).toEqual(["New project", "Alpha", "Delta", "Gamma"])
+
+    await app.drag(await row("Gamma"), await row("Alpha"))
+    await app.waitUntil(`document.querySelectorAll(".tree .row > span")[2].textContent === "Gamma"`)
+    expect(await titles()).toEqual(["New project", "Alpha", "Gamma", "Delta"])
+
+    // Moving a linked chat asks first.
+    await app.click(await row("Alpha"), { button: "right" })
+    await app.click("Link chat…")
+    await app.click(await row("Delta"))
+    await app.waitFor(".linked.first")
+    await app.drag(await row("Delta"), '[data-row^="project:"]')
+    await app.waitFor("You are about to unlink a chat")
+    await app.press("Escape")
+    await app.waitUntil(`!document.querySelector(".shade") && !!document.querySelector(".linked")`)
+    await app.drag(await row("Delta"), '[data-row^="project:"]')
+    await app.click("Unlink & move")
+    await app.waitUntil(`!document.querySelector(".linked")`)
+
+    // What is archived can be opened again from the dialog.
+    await app.hover(await row("Gamma"))
+    await app.click(`${await row("Gamma")} [title="Archive"]`)
+    await app.click("More")
+    await app.click("Archived chats (1)")
+    await app.click("Gamma")
+    await app.waitUntil(`!document.querySelector(".shade")`)
+    expect(await app.page(`document.querySelector(".row[aria-current]").textContent`)).toBe("Gamma")
+
+    await app.click("Filter projects and chats")
+    await app.type("ELT")
+    await app.waitUntil(`document.querySelectorAll(".tree .chat").length === 1`)
+    expect(await titles()).toEqual(["New project", "Delta"])
+
+    const arranged = await app.page(`JSON.stringify(__pmrStore.getState().projects)`)
+    await app.restart()
+    await app.waitFor("Delta")
+    expect(await app.page(`JSON.stringify(__pmrStore.getState().projects)`)).toBe(arranged)
+    expect(await app.errors()).toEqual([])
+  } finally {
+    await app.close()
+  }
+})

@@ -24,6 +24,7 @@ export interface AppOptions {
 }
 
 const PATIENCE_MS = 15_000
+const POLL_MS = 15
 
 /** Starts the built application in a run of its own, without a display, and waits until its page can be used. */
 export async function startApp(options: AppOptions = {}): Promise<App> {
@@ -133,9 +134,12 @@ export class App {
     const end = await this.#find(to)
     await this.devtools("Input.dispatchMouseEvent", { ...start, type: "mouseMoved" })
     await this.devtools("Input.dispatchMouseEvent", { ...start, type: "mousePressed", button: "left", clickCount: 1 })
-    for (const part of [0.1, 0.5, 1]) {
+    // Only a second move over the target asks it whether it takes what is dragged.
+    for (const part of [0.1, 0.5, 1, 1]) {
       const place = { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part }
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved", button: "left", buttons: 1 })
+      // The browser begins a drag and tells the page of it in steps of its own.
+      await wait(30)
     }
     await this.devtools("Input.dispatchMouseEvent", { ...end, type: "mouseReleased", button: "left", clickCount: 1 })
   }
@@ -243,7 +247,7 @@ export class App {
       const found = await look()
       if (found !== null) return found
       if (Date.now() > end || !this.#process.isRunning) break
-      await wait(50)
+      await wait(POLL_MS)
     }
     const reason = typeof failure === "string" ? failure : failure()
     const errors = await this.errors().catch(() => [])

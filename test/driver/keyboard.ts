@@ -28,7 +28,11 @@ export function keyEvents(combination: string): readonly KeyEvent[] {
   const parts = combination === "+" ? ["+"] : combination.split("+")
   const key = parts.pop() ?? ""
   const modifiers = parts.reduce((sum, name) => sum + (MODIFIERS[name as keyof typeof MODIFIERS] ?? 0), 0)
-  const [windowsVirtualKeyCode, text] = NAMED[key] ?? [key.toUpperCase().charCodeAt(0), key]
+  // Signs have codes of their own: that of "." as a letter would be the Delete key.
+  const [windowsVirtualKeyCode, text] = NAMED[key] ?? [
+    /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0,
+    key,
+  ]
   const writes = (modifiers & ~MODIFIERS.Shift) === 0 ? text : undefined
   const common = { key, modifiers, windowsVirtualKeyCode, code: /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : "" }
   return [

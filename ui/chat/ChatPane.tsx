@@ -1,0 +1,47 @@
+import "./chat.css"
+import { SquarePen } from "lucide-react"
+import { useState } from "react"
+import { AppGlyph } from "../shell/brand/AppGlyph.tsx"
+import { Button, EmptyState } from "../shell/kit/index.ts"
+import { useAppStore } from "../state/store.ts"
+import { ChatHeader, type ChatHeaderProps } from "./ChatHeader.tsx"
+import { MessageComposer } from "./composer/MessageComposer.tsx"
+import { MessageList } from "./transcript/MessageList.tsx"
+
+interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId">> {
+  chatId: string
+  /** Shown as one of several tiles. */
+  tile?: boolean
+  active?: boolean
+}
+
+/** One conversation with its head and its message box. */
+export function ChatPane({ chatId, dock = false, fullscreen = false, ...head }: ChatPaneProps) {
+  const exists = useAppStore((state) => state.chats[chatId] !== undefined)
+  const [composerHeight, setComposerHeight] = useState(132)
+  if (!exists) return <NoChat />
+  return (
+    <section className="pane">
+      <ChatHeader chatId={chatId} dock={dock} fullscreen={fullscreen} {...head} />
+      <MessageList chatId={chatId} bottomPad={composerHeight} />
+      <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
+    </section>
+  )
+}
+
+/** Without a chat there is no message box: what one sends there would be lost. */
+function NoChat() {
+  return (
+    <EmptyState
+      icon={<AppGlyph size={20} />}
+      title="What shall we work on?"
+      action={
+        <Button onClick={() => useAppStore.getState().createChat()}>
+          <SquarePen className="i i14" /> New chat
+        </Button>
+      }
+    >
+      Choose a chat at the left, or begin a new one.
+    </EmptyState>
+  )
+}

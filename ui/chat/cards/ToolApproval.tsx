@@ -1,0 +1,55 @@
+import "./cards.css"
+import { FolderOutput, TriangleAlert } from "lucide-react"
+import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
+import { isRiskyControl } from "../../../common/tools/risk.ts"
+import { Button } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+
+interface ToolApprovalProps {
+  /** Of the tool that the agent wants to call. */
+  name: string
+  approval: Approval
+  enabled: boolean
+}
+
+/** Asks whether the agent may make one call. The turn waits for the answer. */
+export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
+  if (!enabled) return <p className="gone">This request is no longer active.</p>
+  const { token, command, outside } = approval
+  const danger = dangerOf(name, approval)
+  const decide = (approved: boolean) => () => useAppStore.getState().resolveToolApproval(token, approved)
+  return (
+    <div className="card asks">
+      {command && <pre>{command}</pre>}
+      <footer>
+        {danger && (
+          <em className="mark bad">
+            <TriangleAlert className="i i14" /> {danger}
+          </em>
+        )}
+        {outside && (
+          <em className="mark">
+            <FolderOutput className="i i14" /> Outside the working folder
+          </em>
+        )}
+        <i className="grow" />
+        <Button variant="ghost" onClick={decide(false)}>
+          Deny
+        </Button>
+        <Button variant={danger ? "danger" : "primary"} onClick={decide(true)}>
+          Allow
+        </Button>
+      </footer>
+    </div>
+  )
+}
+
+/** What could go wrong. Undefined for a call that asks for another reason. */
+function dangerOf(name: string, { danger, command }: Approval): string | undefined {
+  if (!danger) return undefined
+  if (name === "run_shell" || name.startsWith("delete_")) return "Deletes data"
+  // A program that is new to the chat also has to be allowed, and that alone is no danger.
+  const [first = "", ...actions] = command.split("\n")
+  const isOnlyNew = first.startsWith("Allow Pelmora to use") && !isRiskyControl(actions.join(" "))
+  return isOnlyNew ? undefined : "Sends or deletes something"
+}

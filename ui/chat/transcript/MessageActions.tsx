@@ -1,0 +1,35 @@
+import { GitFork, Pencil, RotateCw } from "lucide-react"
+import type { ChatMessage } from "../../../common/records/chat.ts"
+import { IconButton } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { CopyButton } from "../markdown/CopyButton.tsx"
+import { copyText } from "./copyText.ts"
+
+interface MessageActionsProps {
+  chatId: string
+  message: ChatMessage
+  onEdit?: () => void
+}
+
+/** Shown under the pointer. Each leaves the chat as it is: forks and retries go on in a chat of their own. */
+export function MessageActions({ chatId, message, onEdit }: MessageActionsProps) {
+  const { forkFromMessage, retryMessage } = useAppStore.getState()
+  return (
+    <div className="actions">
+      <CopyButton text={() => copyText(message)} />
+      <IconButton title="Fork" onClick={() => forkFromMessage(chatId, message.id)}>
+        <GitFork className="i i14" />
+      </IconButton>
+      {onEdit && (
+        <IconButton title="Edit" onClick={onEdit}>
+          <Pencil className="i i14" />
+        </IconButton>
+      )}
+      {message.role === "assistant" && (
+        <IconButton title="Retry" onClick={() => retryMessage(chatId, message.id)}>
+          <RotateCw className="i i14" />
+        </IconButton>
+      )}
+    </div>
+  )
+}

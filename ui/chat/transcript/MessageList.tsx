@@ -1,0 +1,92 @@
+import "../chat.css"
+import "../cards/cards.css"
+import { useEffect, useLayoutEffect, useMemo, useRef } from "react"
+import type { ChatMessage } from "../../../common/records/chat.ts"
+import { BrandLogo, PoweredByLine } from "../../shell/brand/Brand.tsx"
+import { cx } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { MessageView } from "./MessageView.tsx"
+import { messageAuthor } from "./messageAuthor.ts"
+import { useFollowEnd } from "./useFollowEnd.ts"
+import { useMessageWindow } from "./useMessageWindow.ts"
+
+interface MessageListProps {
+  chatId: string
+  /** Pixels that stay free under the last message. */
+  bottomPad: number
+}
+
+const NO_MESSAGES: readonly ChatMessage[] = []
+
+/** The messages of a chat, from its end. */
+export function MessageList({ chatId, bottomPad }: MessageListProps) {
+  const messages = useAppStore((state) => state.chats[chatId]?.messages ?? NO_MESSAGES)
+  // What the application wrote to the model itself is not part of the conversation.
+  const shown = useMemo(
+    () => (messages.some(({ protocol }) => protocol) ? messages.filter(({ protocol }) => !protocol) : messages),
+    [messages],
+  )
+  if (shown.length === 0) return <Greeting bottomPad={bottomPad} />
+  return <Transcript key={chatId} chatId={chatId} messages={shown} bottomPad={bottomPad} />
+}
+
+function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messages: readonly ChatMessage[] }) {
+  const scroller = useRef<HTMLElement>(null)
+  const column = useRef<HTMLDivElement>(null)
+  const isCompact = useAppStore((state) => state.settings.compactToolSteps)
+  const { first, end, above, below, showEnd } = useMessageWindow(scroller, messages)
+  const goToEnd = useFollowEnd(scroller, column)
+
+  const newest = messages.findLast(({ role }) => role === "user")?.id
+  const isNewestOwn = useAppStore(({ chats, account }) => {
+    const chat = chats[chatId]
+    return Boolean(chat && newest && messageAuthor(chat, newest, account).isUser)
+  })
+  const seen = useRef(newest)
+  useLayoutEffect(() => {
+    if (seen.current === newest) return
+    seen.current = newest
+    if (!isNewestOwn) return
+    showEnd()
+    goToEnd()
+  })
+  // The room below changes with the message box, and no resize tells of it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the room changes
+  useEffect(() => {
+    const element = scroller.current
+    if (element && element.scrollHeight - element.scrollTop - element.clientHeight < bottomPad) goToEnd()
+  }, [bottomPad])
+
+  return (
+    <section
+      ref={scroller}
+      className={cx("transcript", { compact: isCompact })}
+      style={{ paddingBottom: bottomPad }}
+      aria-label="Conversation"
+    >
+      <div ref={column}>
+        <div style={{ height: above }} />
+        {messages.slice(first, end).map((message) => (
+          <div key={message.id} className="message" data-message={message.id}>
+            <MessageView chatId={chatId} message={message} />
+          </div>
+        ))}
+        <div style={{ height: below }} />
+      </div>
+    </section>
+  )
+}
+
+function Greeting({ bottomPad }: { bottomPad: number }) {
+  return (
+    <div className="greeting-room">
+      <div className="greeting" style={{ bottom: bottomPad + 40 }}>
+        <BrandLogo size={40} />
+        <div>
+          <p>What shall we work on?</p>
+          <PoweredByLine />
+        </div>
+      </div>
+    </div>
+  )
+}

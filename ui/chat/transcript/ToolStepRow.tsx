@@ -1,0 +1,58 @@
+import { useState } from "react"
+import type { ToolStep } from "../../../common/records/tools.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { ToolApproval } from "../cards/ToolApproval.tsx"
+import type { StepNode } from "./nestSteps.ts"
+import { StepLine } from "./StepLine.tsx"
+import { waitsForUser } from "./waitingSteps.ts"
+
+interface ToolStepRowProps {
+  node: StepNode
+  /** Whether somebody hears an answer to the approval that a step shows. */
+  canDecide: boolean
+}
+
+/** One call of the agent, with the calls that it made itself. */
+export function ToolStepRow({ node: { step, children }, canDecide }: ToolStepRowProps) {
+  const [isOpen, setIsOpen] = useState(false)
+  const [name, ...about] = step.label.split(" · ")
+  const hasMore = Boolean(step.output || step.detail)
+  const waits = waitsForUser(step)
+  return (
+    <li className={cx("step", stateOf(step, canDecide))}>
+      <StepLine
+        name={name}
+        about={waits && canDecide ? undefined : about.join(" · ") || (waits && step.approval?.command)}
+        code
+        note={step.approval?.decided === "denied" && "Denied"}
+        isOpen={isOpen}
+        onToggle={hasMore ? () => setIsOpen(!isOpen) : undefined}
+      />
+      {isOpen && <StepOutput step={step} />}
+      {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
+      {children.length > 0 && (
+        <ol className="thread">
+          {children.map((child) => (
+            <ToolStepRow key={child.step.id} node={child} canDecide={canDecide} />
+          ))}
+        </ol>
+      )}
+    </li>
+  )
+}
+
+function StepOutput({ step: { detail, output, durationMs } }: { step: ToolStep }) {
+  return (
+    <>
+      {detail && <p className="step-detail">{detail}</p>}
+      {output && <pre className="output">{output}</pre>}
+      {durationMs !== undefined && <p className="step-detail">{(durationMs / 1000).toFixed(1)} s</p>}
+    </>
+  )
+}
+
+function stateOf(step: ToolStep, canDecide: boolean): string | undefined {
+  if (waitsForUser(step)) return canDecide ? "waits" : undefined
+  if (step.status === "error" || step.approval?.decided === "denied") return "bad"
+  return step.status === "done" ? undefined : "running"
+}

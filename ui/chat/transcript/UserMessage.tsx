@@ -1,0 +1,53 @@
+import { useState } from "react"
+import type { ChatMessage } from "../../../common/records/chat.ts"
+import { useAppStore } from "../../state/store.ts"
+import { AttachmentView } from "./AttachmentView.tsx"
+import { MessageActions } from "./MessageActions.tsx"
+import { MessageEditor } from "./MessageEditor.tsx"
+import { ContextChip, MentionChip } from "./SentChips.tsx"
+
+interface UserMessageProps {
+  chatId: string
+  message: ChatMessage
+  /** False: another participant of a shared chat wrote it. */
+  isUser: boolean
+}
+
+export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
+  const [isEdited, setIsEdited] = useState(false)
+  const { segments, attachments = [], mentions = [] } = message
+  const text = segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
+  if (isEdited) {
+    const send = (changed: string) => {
+      setIsEdited(false)
+      useAppStore.getState().editAndFork(chatId, message.id, changed)
+    }
+    return (
+      <article className="said">
+        <MessageEditor text={text} onSend={send} onCancel={() => setIsEdited(false)} />
+      </article>
+    )
+  }
+  return (
+    <article className="said">
+      <div className="bubble">
+        {segments.map((segment, index) =>
+          // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
+          segment.kind === "context" ? <ContextChip key={index} item={segment} /> : null,
+        )}
+        {text && <p>{text}</p>}
+        {attachments.length + mentions.length > 0 && (
+          <div className="files">
+            {attachments.map((attachment) => (
+              <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
+            ))}
+            {mentions.map((mention) => (
+              <MentionChip key={`${mention.kind} ${mention.ref}`} mention={mention} />
+            ))}
+          </div>
+        )}
+      </div>
+      <MessageActions chatId={chatId} message={message} onEdit={() => setIsEdited(true)} />
+    </article>
+  )
+}

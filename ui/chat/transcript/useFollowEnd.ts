@@ -1,0 +1,45 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef } from "react"
+
+const NEAR_END_PX = 80
+
+/**
+ * Keeps a list at its end while it grows, as long as the reader is there. Scrolling up, however little, stops it; coming
+ * back to the end begins it again. Answers how to go to the end.
+ */
+export function useFollowEnd(
+  scroller: RefObject<HTMLElement | null>,
+  content: RefObject<HTMLElement | null>,
+): () => void {
+  const follows = useRef(true)
+  const goToEnd = useCallback(() => {
+    follows.current = true
+    const element = scroller.current
+    if (element) element.scrollTop = element.scrollHeight
+  }, [scroller])
+
+  useLayoutEffect(() => {
+    const element = scroller.current
+    if (!element || !content.current) return
+    goToEnd()
+    let before = { top: element.scrollTop, height: element.scrollHeight }
+    const onScroll = () => {
+      const { scrollTop: top, scrollHeight: height, clientHeight } = element
+      // A list that became shorter moves up by itself.
+      const wentUp = top < before.top - 1 && height >= before.height
+      if (wentUp) follows.current = false
+      else if (height - top - clientHeight < NEAR_END_PX) follows.current = true
+      before = { top, height }
+    }
+    const observer = new ResizeObserver(() => {
+      if (follows.current) element.scrollTop = element.scrollHeight
+    })
+    observer.observe(content.current)
+    observer.observe(element)
+    element.addEventListener("scroll", onScroll, { passive: true })
+    return () => {
+      observer.disconnect()
+      element.removeEventListener("scroll", onScroll)
+    }
+  }, [scroller, content, goToEnd])
+  return goToEnd
+}

@@ -1,0 +1,81 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { flushSync } from "react-dom"
+import type { ChatMessage } from "../../../common/records/chat.ts"
+import { guessHeight, heightOf, type MessageRange, messagesBetween } from "./messageHeights.ts"
+
+/** Messages this near to the view have to be drawn already… */
+const NEAR_PX = 400
+/** …and when they are not, these are drawn. */
+const FAR_PX = 1200
+
+export interface MessageWindow extends MessageRange {
+  /** Room for the messages that are not drawn. */
+  readonly above: number
+  readonly below: number
+  /** Draws the end of the list, wherever the view is. */
+  readonly showEnd: () => void
+}
+
+/**
+ * Draws only the part of a long chat around the view, beginning at its end. What is drawn carries its message's id in
+ * `data-message`. When a message turns out higher or lower than guessed, the browser keeps the view where it is.
+ */
+export function useMessageWindow(
+  scroller: RefObject<HTMLElement | null>,
+  messages: readonly ChatMessage[],
+): MessageWindow {
+  const measured = useRef(new Map<string, number>())
+  const heights = messages.map((message) => measured.current.get(message.id) ?? guessHeight(message))
+  const total = heightOf(heights, { first: 0, end: heights.length })
+  const tail = (px: number) => messagesBetween(heights, total - px, Number.POSITIVE_INFINITY)
+  // An end behind the last message goes along with new ones.
+  const [range, setRange] = useState<MessageRange>(() => ({
+    first: tail(window.innerHeight).first,
+    end: Number.POSITIVE_INFINITY,
+  }))
+  const first = Math.min(range.first, Math.max(messages.length - 1, 0))
+  const end = Math.min(range.end, messages.length)
+
+  const latest = useRef({ messages, first, end })
+  useLayoutEffect(() => {
+    latest.current = { messages, first, end }
+  })
+
+  useEffect(() => {
+    const element = scroller.current
+    if (!element) return
+    const update = () => {
+      const { messages, first, end } = latest.current
+      for (const row of element.querySelectorAll<HTMLElement>("[data-message]")) {
+        measured.current.set(row.dataset.message!, row.offsetHeight)
+      }
+      const heights = messages.map((message) => measured.current.get(message.id) ?? guessHeight(message))
+      const top = element.scrollTop
+      const bottom = top + element.clientHeight
+      const needed = messagesBetween(heights, top - NEAR_PX, bottom + NEAR_PX)
+      if (needed.first >= first && needed.end <= end) return
+      const wanted = messagesBetween(heights, top - FAR_PX, bottom + FAR_PX)
+      const next = { first: wanted.first, end: wanted.end === messages.length ? Number.POSITIVE_INFINITY : wanted.end }
+      const seen = messagesBetween(heights, top, bottom)
+      // A jump must not show an empty list for even one frame.
+      if (seen.first < first || seen.end > end) flushSync(() => setRange(next))
+      else setRange(next)
+    }
+    update()
+    element.addEventListener("scroll", update, { passive: true })
+    const observer = new ResizeObserver(update)
+    observer.observe(element)
+    return () => {
+      element.removeEventListener("scroll", update)
+      observer.disconnect()
+    }
+  }, [scroller])
+
+  return {
+    first,
+    end,
+    above: heightOf(heights, { first: 0, end: first }),
+    below: heightOf(heights, { first: end, end: heights.length }),
+    showEnd: () => setRange({ first: tail(FAR_PX).first, end: Number.POSITIVE_INFINITY }),
+  }
+}

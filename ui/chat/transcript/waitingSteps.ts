@@ -1,0 +1,12 @@
+import type { ToolStep } from "../../../common/records/tools.ts"
+import type { StepNode } from "./nestSteps.ts"
+
+/** A step that the user has neither allowed nor denied. */
+export function waitsForUser({ status, approval }: ToolStep): boolean {
+  return status !== "error" && approval !== undefined && !approval.decided
+}
+
+/** Whether a question to the user stands somewhere among these steps, so that they have to be seen. */
+export function holdsQuestion(nodes: readonly StepNode[]): boolean {
+  return nodes.some(({ step, children }) => waitsForUser(step) || holdsQuestion(children))
+}

@@ -62,7 +62,7 @@ function buildPage(outDir) {
   return build({
     root: join(root, "ui"),
     configFile: join(root, "ui/vite.config.ts"),
-    build: { outDir, emptyOutDir: true },
+    build: { outDir, emptyOutDir: true, chunkSizeWarningLimit: 1_000 },
   })
 }
 

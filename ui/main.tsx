@@ -10,15 +10,35 @@ import { RootErrorBoundary } from "./shell/root/RootErrorBoundary.tsx"
 import { listenToAutopilot } from "./shell/toasts/autopilotQuestions.ts"
 import { useAppStore } from "./state/store.ts"
 
+const HIDDEN_LOADING_MS = 150
+
 void initCrashReports().then(followCrashReportUser)
 acceptFilesAnywhere()
 listenToAutopilot()
 startEngine()
-createRoot(document.getElementById("root")!).render(
-  <RootErrorBoundary>
-    <AppRoot />
-  </RootErrorBoundary>,
+void useAppStore.getState().initBackend()
+void signInSettled(HIDDEN_LOADING_MS).then(() =>
+  createRoot(document.getElementById("root")!).render(
+    <RootErrorBoundary>
+      <AppRoot />
+    </RootErrorBoundary>,
+  ),
 )
+
+/** Mostly the host has answered before a first picture could be drawn, so that the loading view need not appear. */
+function signInSettled(withinMs: number): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = useAppStore.subscribe(({ auth }) => {
+      if (auth.status !== "unknown") settle()
+    })
+    const timer = setTimeout(settle, withinMs)
+    function settle() {
+      stop()
+      clearTimeout(timer)
+      resolve()
+    }
+  })
+}
 
 function followCrashReportUser(): void {
   let reported = useAppStore.getState().account?.id

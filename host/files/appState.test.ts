@@ -88,20 +88,20 @@ for (const [name, damage] of damages) {
     // Also when the application ends before it has saved.
     for (const state of [await store.get(), await store.get()]) {
       assert.deepEqual(Object.keys(state!.chats), ["a", "b"])
-      assert.deepInclude(state!.projects![0]!, { id: "p1", chatIds: ["a", "b"] })
+      assert.deepEqual(state!.projects, [])
     }
   })
 }
 
 test("a lost list of projects is taken from the last snapshot, with the newer chats", async () => {
-  const projects = [{ id: "p1", name: "Work", groups: [{ chatIds: ["a"] }], chatIds: [] }]
+  const projects = [{ id: "p1", name: "Work" }]
   store.patch({ meta: { ...meta("a"), projects } as never, chats: { a: chat("a") } })
   store.writeSnapshot()
   store.patch({ chats: { a: chat("a", "newer"), b: chat("b") } })
   writeFileSync(file("appstate/meta.json"), "")
   age("appstate/meta.json", 5)
   const state = await store.get()
-  assert.deepEqual(state!.projects, [{ ...projects[0], chatIds: ["b"] }] as never)
+  assert.deepEqual(state!.projects, projects as never)
   assert.deepEqual(state!.chats, { a: chat("a", "newer"), b: chat("b") })
 })
 

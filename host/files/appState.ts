@@ -4,9 +4,8 @@ import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { isRecord, type JsonRecord, listOf } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
-import type { AppStateMeta, AppStatePatch, Project, SavedAppState } from "../../common/records/workspace.ts"
+import type { AppStateMeta, AppStatePatch, SavedAppState } from "../../common/records/workspace.ts"
 import { isMissing, setAside } from "./jsonFile.ts"
-import { recoverProjects } from "./recoverProjects.ts"
 import { replaceFileSync } from "./replaceFile.ts"
 
 type Chats = Readonly<Record<string, Chat>>
@@ -39,13 +38,12 @@ export function createAppState(userData: string) {
 
   /**
    * Without `meta.json` this is the first start after an older version, or the file is lost. Then its last copy serves,
-   * with every chat that has a file of its own. The page's first save is whole and settles it.
+   * with every chat that has a file of its own. The page files those that no project lists, and its first save is whole.
    */
   function recover(single: JsonRecord | null, loaded: ReadonlyMap<string, Chat>): SavedAppState | null {
     if (!single && loaded.size === 0) return null
     const chats = { ...(single && chatsOf(single)), ...Object.fromEntries(loaded) }
-    const projects = recoverProjects(listOf(single?.projects) as Project[], Object.values(chats))
-    return { ...single, projects, chats, split: false }
+    return { projects: [], ...single, chats, split: false }
   }
 
   // The chats go first: `meta` says how far the server has them, and must never be ahead of them.

@@ -175,6 +175,44 @@ test("an interface that would not draw is withheld until the model has mended it
   assert.equal((await chat.transcript()).at(-1), "assistant: <artifact>")
 })
 
+test("in a chat on Auto a small model chooses, and the answer says what it chose", async () => {
+  const choice = JSON.stringify({ model: "claude-opus-5-5", effort: "high", coding: false, why: "a hard case" })
+  const chat = await TestChat.open(
+    app,
+    [{ when: { system: "You route one message" }, steps: [{ text: choice }] }, { steps: [{ text: "Hm." }] }],
+    { model: "auto" },
+  )
+  await chat.ask("Think hard")
+  const { model, autoRoute } = (await chat.record()).messages[1]!
+  assert.deepEqual(
+    { model, autoRoute },
+    {
+      model: "claude-opus-5-5",
+      autoRoute: { model: "claude-opus-5-5", effort: "high", why: "a hard case" },
+    },
+  )
+  const { body } = (await app.modelRequests()).at(-1)!
+  assert.include(body, { model: "anthropic/claude-opus-5.5", reasoning_effort: "high" })
+})
+
+test("a linked chat answers from its own conversation, and keeps nothing but a note of it", async () => {
+  const expert = await TestChat.open(app, [{ steps: [{ text: "The pond is 2 m deep." }] }], { title: "Garden" })
+  await expert.ask("How deep is the pond?")
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "ask_linked_chat", args: { chat: "garden", question: "Pond depth?" } }] },
+    { when: { system: "LINKED to this one" }, steps: [{ text: "2 m." }] },
+    { steps: [{ text: "It is 2 m deep." }] },
+  ])
+  await chat.act("linkChats", chat.id, expert.id)
+  await chat.ask("Ask the garden chat")
+  const [, asked, told] = await chat.requests()
+  assert.match(asked![0]!, /<conversation>\nUser: How deep[\s\S]*Assistant: The pond is 2 m deep\.\n<\/conversation>/)
+  assert.equal(told!.at(-1), `tool: ${JSON.stringify({ ok: true, chat: "Garden", answer: "2 m." })}`)
+  const { messages, consults } = await expert.record()
+  assert.equal(messages.length, 2)
+  assert.deepInclude(consults![0], { question: "Pond depth?", answer: "2 m.", ok: true })
+})
+
 test("a script of the model calls its tools behind the same gate", async () => {
   writeFileSync(join(app.work, "many.md"), "TODO one\n")
   const code = `const hits = []

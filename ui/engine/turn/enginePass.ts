@@ -32,7 +32,7 @@ export interface Pass {
   /** The choice of the Auto router, made once for a user message. */
   readonly route: AutoRoute | undefined
   readonly rounds: FollowUpRounds
-  /** Set on the one other try after the conversation was too long: what the first had already done. */
+  /** Set once the conversation was too long, which happens once a turn: what had been done by then. */
   readonly retryAfter?: string
 }
 
@@ -46,11 +46,13 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   const { chatId } = turn
   const reply = openReply(chatId, pass.messageId)
   const usage = new TurnUsage()
-  const model = modelOf(chatOf(chatId), pass.route)
+  const { route } = pass
+  const model = modelOf(chatOf(chatId), route)
+  if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
   let failed = false
   let next: PassOutcome["next"] = null
   try {
-    if (pass.retryAfter === undefined) await checkContext(chatId, reply, model)
+    await checkContext(chatId, reply, model)
     const { run, answer } = await askModel(turn, pass, reply, model, usage)
     reply.flush()
     const followUp = await followUpOf(run, answer, pass.rounds)

@@ -14,10 +14,10 @@ export interface Reply extends TextBatcher {
 export function openReply(chatId: string, messageId: string): Reply {
   const batcher = createTextBatcher((change) =>
     useAppStore.setState((state) =>
-      changeChat(state, chatId, (chat) => ({
-        ...changeMessage(chat, messageId, change),
-        updatedAt: Date.now(),
-      })),
+      changeChat(state, chatId, (chat) => {
+        const fields = changeMessage(chat, messageId, change)
+        return fields.messages ? { ...fields, updatedAt: Date.now() } : {}
+      }),
     ),
   )
   const changeSegments: Reply["changeSegments"] = (change) =>

@@ -22,7 +22,6 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
   if (command) return answerSlashCommand(command, chat, reply)
   const route = isAutoModel(chat.model) ? await routeTurn(chat, text, reply) : undefined
   if (turn.isStopped()) return
-  if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
 
   const { succeeded, wasCharged } = await runPasses(turn, route)
   const isReplaced = turn.isStopped() && useAppStore.getState().streaming[chatId]
@@ -48,13 +47,13 @@ async function runPasses(turn: Turn, route: AutoRoute | undefined) {
     if (pass.messageId === turn.messageId) succeeded = !outcome.failed
     if (!next || turn.isStopped()) pass = null
     else if ("retryAfter" in next) pass = { ...pass, ...next }
-    else pass = { ...pass, ...addFollowUp(turn.chatId, next.followUp) }
+    else pass = addFollowUp(turn.chatId, pass, next.followUp)
   }
   return { succeeded, wasCharged }
 }
 
 /** Puts the engine's own message and an empty answer to it into the chat. */
-function addFollowUp(chatId: string, { text, rounds }: FollowUp): Pick<Pass, "messageId" | "text" | "rounds"> {
+function addFollowUp(chatId: string, pass: Pass, { text, rounds }: FollowUp): Pass {
   const createdAt = Date.now()
   const messageId = nanoid(8)
   const note: ChatMessage = {
@@ -73,5 +72,6 @@ function addFollowUp(chatId: string, { text, rounds }: FollowUp): Pick<Pass, "me
       ],
     })),
   )
-  return { messageId, text, rounds }
+  // The new answer follows the one before in the chat, so what was done for that one needs no telling.
+  return { ...pass, ...(pass.retryAfter !== undefined && { retryAfter: "" }), messageId, text, rounds }
 }

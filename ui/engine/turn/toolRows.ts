@@ -2,6 +2,7 @@ import { parseJson } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
+import { mapChanged } from "../../state/changes.ts"
 import { toolDisplayName, toolTraceLabel } from "../../tools/labels.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { Reply } from "./reply.ts"
@@ -35,7 +36,7 @@ export function withStep(
 
 /** Ends what still runs, and folds the rows away. */
 export function settledTools(segments: Segments): Segments {
-  return collapsedTools(segments).map((segment) => {
+  return mapChanged(collapsedTools(segments), (segment) => {
     if (segment.kind !== "tools") return segment
     const isOpen = ({ status }: ToolStep) => status === "running" || status === "pending"
     if (!segment.steps.some(isOpen)) return segment
@@ -47,7 +48,7 @@ export function settledTools(segments: Segments): Segments {
 }
 
 function collapsedTools(segments: Segments): Segments {
-  return segments.map((segment) =>
+  return mapChanged(segments, (segment) =>
     segment.kind === "tools" && !segment.collapsed ? { ...segment, collapsed: true } : segment,
   )
 }

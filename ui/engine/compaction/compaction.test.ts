@@ -1,0 +1,66 @@
+import { assert, test } from "vitest"
+import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
+import { useAppStore } from "../../state/store.ts"
+import { type FakeAnswer, fakeModel } from "../loop/fakeModel.ts"
+import { compactHistory } from "./compactHistory.ts"
+import { isContextOverflow } from "./contextCheck.ts"
+import { keptUserMessages } from "./summaryMessage.ts"
+
+const message = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: text.slice(0, 8),
+  role: "user",
+  createdAt: 0,
+  segments: [{ kind: "text", text }],
+  ...fields,
+})
+
+async function fold(count: number, fields: Partial<Chat>, answers: readonly FakeAnswer[], slug?: string) {
+  const model = fakeModel(answers)
+  const messages = Array.from({ length: count }, (_, index) => message(`message number ${index}`))
+  const chat: Chat = {
+    id: "c",
+    projectId: "",
+    title: "",
+    model: "m",
+    messages,
+    artifacts: [],
+    createdAt: 0,
+    updatedAt: 0,
+  }
+  useAppStore.setState({ chats: { c: { ...chat, ...fields } } })
+  const folded = await compactHistory("c", slug)
+  return { ...model, folded, through: useAppStore.getState().chats.c!.compaction?.through }
+}
+
+test("the newest six messages and a short rest are never folded", async () => {
+  assert.isNull((await fold(9, {}, [{ text: "S" }])).folded)
+  assert.isNull((await fold(24, { compaction: { summary: "", through: 20, at: 0 } }, [{ text: "S" }])).folded)
+  const { folded, through } = await fold(10, {}, [{ text: "S" }])
+  assert.deepEqual(folded, { summary: "S", messageCount: 4 })
+  assert.equal(through, 4)
+})
+
+test("a summary is extended, by a second model when the first gives none", async () => {
+  const compaction = { summary: "Before.", through: 2, at: 0 }
+  const { requests, log } = await fold(12, { compaction }, [{ error: "no" }, { text: "Both." }], "a/b")
+  assert.deepEqual(
+    requests.map(({ model }) => model),
+    ["a/b", "anthropic/claude-sonnet-5"],
+  )
+  assert.match(
+    log[1]![1]!,
+    /extend it, don't repeat it verbatim\):\nBefore\.\n\nConversation span[^\n]*\n\nUSER: message number 2/,
+  )
+  assert.equal((await fold(10, {}, [{ text: "S" }], "byo:k:m")).requests[0]!.model, "anthropic/claude-sonnet-5")
+})
+
+test("the user's own words are kept, the engine's are not", () => {
+  const kept = keptUserMessages([message("a"), message("b", { protocol: true }), message("c".repeat(5000))])
+  assert.deepEqual(kept, ["a", `${"c".repeat(4000)}…`])
+})
+
+test("only a full context counts as one", () => {
+  const full = ["This model's maximum context length is 8192", "Server 400: input exceeds the limit of context"]
+  assert.isTrue(full.every(isContextOverflow))
+  assert.isFalse(isContextOverflow("Server 429: rate limit exceeded"))
+})

@@ -39,6 +39,8 @@ report("a streamed word among 1,000 chats of 60 messages, median", times.word, "
 report("creating a chat there, median", times.create, "ms", 16)
 report("selecting a chat there, median", times.select, "ms", 16)
 report("moving a chat there, median", times.move, "ms", 16)
+report("frames while the sidebar scrolls there, against the window at rest", times.frames.scrolling, "×", 1.5)
+report("frames while the sidebar is filtered there, against the window at rest", times.frames.filtering, "×", 1.5)
 
 /** Both start on a profile that has been used before; their rounds alternate, so that a busy machine slows both. */
 async function benchStart(app: App): Promise<void> {

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { startApp } from "../test/app.ts"
+import { type SidebarFrames, sidebarFrames } from "./sidebarFrames.ts"
 
 const CHATS = 1000
 const MESSAGES = 60
@@ -12,6 +13,7 @@ export interface WorkspaceTimes {
   readonly select: number
   readonly move: number
   readonly word: number
+  readonly frames: SidebarFrames
 }
 
 /** Fills a workspace with 1,000 chats of 60 messages and changes it in front of the sidebar. */
@@ -21,7 +23,8 @@ export async function workspaceTimes(): Promise<WorkspaceTimes> {
     await app.waitUntil(`__pmrStore.getState().auth.status !== "unknown"`)
     await app.signUp()
     await app.waitFor("Chat 0")
-    return await app.page<WorkspaceTimes>(`(async () => {
+    const frames = await sidebarFrames(app)
+    const times = await app.page<Omit<WorkspaceTimes, "frames">>(`(async () => {
       const store = __pmrStore
       const act = store.getState()
       const ids = Object.keys(act.chats)
@@ -49,6 +52,7 @@ export async function workspaceTimes(): Promise<WorkspaceTimes> {
         create: await median(() => act.createChat()),
       }
     })()`)
+    return { ...times, frames }
   } finally {
     await app.close()
   }

@@ -31,7 +31,7 @@ export const views = {
   WorkspaceTiles: view(() => import("../terminals/WorkspaceTiles.tsx").then((area) => area.WorkspaceTiles)),
 
   // The other layouts. They fill the window under the title bar; the phone has none.
-  CompanionChatView: emptyView<{ chatId: string }>("Chat", MessagesSquare),
+  CompanionChatView: view(() => import("../terminals/CompanionChatView.tsx").then((area) => area.CompanionChatView)),
   MobileShell: emptyView("Pelmora", Smartphone),
   SignInScreen: emptyView("Sign in", LogIn),
   WelcomeScreen: emptyView("Welcome", MessagesSquare),

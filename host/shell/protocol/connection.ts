@@ -47,6 +47,7 @@ type Listener = (params: never) => void
 export function connect(toBrowser: Writable, fromBrowser: Readable): Connection {
   const waiting = new Map<number, Waiting>()
   const listeners = new Map<string, Set<Listener>>()
+  const crashed = new Set<string>()
   let lastId = 0
   let isOpen = true
 
@@ -55,6 +56,8 @@ export function connect(toBrowser: Writable, fromBrowser: Readable): Connection 
   function send(sessionId: string | undefined, method: string, params: object = {}): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (!isOpen) return reject(new Error(`${method}: the browser has ended`))
+      const needsPage = method.startsWith("Runtime.")
+      if (needsPage && crashed.has(sessionId ?? "")) return reject(new Error(`${method}: the page has crashed`))
       const id = ++lastId
       waiting.set(id, { method, sessionId, resolve, reject })
       toBrowser.write(encodeMessage({ id, method, params, sessionId }))
@@ -78,7 +81,7 @@ export function connect(toBrowser: Writable, fromBrowser: Readable): Connection 
     }
   }
 
-  /** A command to a target that closes or crashes is never answered. */
+  /** A command to a target that closes or crashes is never answered. Loading it again brings a crashed one back. */
   function rejectWaiting(reason: string, concerns: (sessionId: string | undefined) => boolean): void {
     for (const [id, { method, sessionId, reject }] of waiting) {
       if (concerns(sessionId) && waiting.delete(id)) reject(new Error(`${method}: ${reason}`))
@@ -100,7 +103,11 @@ export function connect(toBrowser: Writable, fromBrowser: Readable): Connection 
     }
     for (const listener of [...(listeners.get(eventKey(sessionId, method)) ?? [])]) listener(params as never)
     if (method === "Target.detachedFromTarget") forgetSession((params as { sessionId: string }).sessionId)
-    if (method === "Inspector.targetCrashed") rejectWaiting("the page has crashed", (id) => id === sessionId)
+    if (method === "Inspector.targetCrashed" && sessionId) {
+      crashed.add(sessionId)
+      rejectWaiting("the page has crashed", (id) => id === sessionId)
+    }
+    if (method === "Inspector.targetReloadedAfterCrash" && sessionId) crashed.delete(sessionId)
   }
 
   readMessages(fromBrowser, (message) => receive(message as Message))

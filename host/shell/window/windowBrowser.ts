@@ -185,6 +185,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
     current = start("--app=data:text/html,")
     await current
     if (!main) throw new Error("The browser did not open a window.")
+    await main.session.send("Runtime.evaluate", { expression: "0" }) // answered when the page has its script
     await main.session.send("Page.navigate", { url: `${PAGE_ORIGIN}/` })
     main.session.tell("Page.resetNavigationHistory")
   }

@@ -1,19 +1,132 @@
 import "./tiles.css"
+import { type DragEvent, lazy, Suspense, useState } from "react"
+import type { Tile } from "../../common/records/workspace.ts"
 import { ChatPane } from "../chat/index.ts"
-import { cx } from "../shell/kit/index.ts"
+import { cx, LoadingState } from "../shell/kit/index.ts"
 import { Sidebar } from "../shell/sidebar/Sidebar.tsx"
 import { useAppStore } from "../state/store.ts"
+import { tileGridSize } from "./tileGridSize.ts"
 
-/** The sessions: the sidebar beside what is open. */
+const TerminalTile = lazy(async () => ({ default: (await import("./TerminalTile.tsx")).TerminalTile }))
+
+/** The sessions: the sidebar beside one chat, one terminal, or a grid of both. */
 export function WorkspaceTiles() {
-  const chatId = useAppStore((state) => state.activeChatId)
-  const isEmpty = useAppStore((state) => !state.chats[state.activeChatId]?.messages.length)
+  const hasGrid = useAppStore(({ ui }) => ui.multiView && ui.tiles.length > 0)
   return (
     <>
       <Sidebar />
-      <main className={cx("sheet", { blank: isEmpty })}>
-        <ChatPane chatId={chatId} active />
-      </main>
+      <Suspense fallback={<LoadingState />}>{hasGrid ? <TileGrid /> : <SinglePanel />}</Suspense>
     </>
+  )
+}
+
+function SinglePanel() {
+  const chatId = useAppStore((state) => state.activeChatId)
+  const isBlank = useAppStore((state) => !state.chats[state.activeChatId]?.messages.length)
+  const terminalId = useAppStore(({ ui: { solo }, terminals }) =>
+    solo?.kind === "terminal" && terminals[solo.id] ? solo.id : null,
+  )
+  if (terminalId) {
+    return (
+      <main className="sheet">
+        <TerminalTile terminalId={terminalId} active onClose={() => useAppStore.getState().removeTile(terminalId)} />
+      </main>
+    )
+  }
+  return (
+    <main className={cx("sheet", { blank: isBlank })}>
+      <ChatPane chatId={chatId} active />
+    </main>
+  )
+}
+
+const DRAGGED_TILE = "text/tile"
+
+function TileGrid() {
+  const tiles = useAppStore((state) => state.ui.tiles)
+  const fullscreenTileId = useAppStore((state) => state.ui.fullscreenTileId)
+  const [dropId, setDropId] = useState<string | null>(null)
+  const alone = tiles.find(({ id }) => id === fullscreenTileId)
+  const shown = alone ? [alone] : tiles
+  const { cols, rows } = tileGridSize(shown.length)
+  const grid = {
+    gridTemplateColumns: `repeat(${cols}, minmax(0, 1fr))`,
+    gridTemplateRows: `repeat(${rows}, minmax(0, 1fr))`,
+  }
+  return (
+    <main className="sheet tiles" style={grid}>
+      {shown.map((tile) => (
+        <GridTile
+          key={tile.id}
+          tile={tile}
+          isAlone={alone !== undefined}
+          isDropPlace={dropId === tile.id}
+          onDropPlace={setDropId}
+        />
+      ))}
+    </main>
+  )
+}
+
+interface GridTileProps {
+  tile: Tile
+  isAlone: boolean
+  isDropPlace: boolean
+  onDropPlace: (tileId: string | null) => void
+}
+
+function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: GridTileProps) {
+  const isActive = useAppStore((state) => state.ui.activeTileId === id)
+  const { selectTile, swapTiles, removeTile, toggleFullscreen } = useAppStore.getState()
+  const close = () => removeTile(id)
+  const headerDragProps = isAlone
+    ? undefined
+    : {
+        draggable: true,
+        onDragStart: (event: DragEvent) => {
+          event.dataTransfer.setData(DRAGGED_TILE, id)
+          event.dataTransfer.effectAllowed = "move"
+        },
+        onDragEnd: () => onDropPlace(null),
+      }
+  const accepts = (event: DragEvent) => !isAlone && event.dataTransfer.types.includes(DRAGGED_TILE)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press anywhere inside chooses the tile; the keyboard reaches what is in it
+    <section
+      className={cx("tile", { active: isActive, "drop-place": isDropPlace })}
+      onMouseDownCapture={() => !isActive && selectTile(id)}
+      onFocusCapture={() => !isActive && selectTile(id)}
+      onDragOver={(event) => {
+        if (!accepts(event)) return
+        event.preventDefault()
+        event.dataTransfer.dropEffect = "move"
+        if (!isDropPlace) onDropPlace(id)
+      }}
+      onDragLeave={(event) => {
+        const isInside = event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget)
+        if (isDropPlace && !isInside) onDropPlace(null)
+      }}
+      onDrop={(event) => {
+        if (!accepts(event)) return
+        event.preventDefault()
+        onDropPlace(null)
+        const dragged = event.dataTransfer.getData(DRAGGED_TILE)
+        if (dragged && dragged !== id) swapTiles(dragged, id)
+      }}
+    >
+      {kind === "chat" ? (
+        <ChatPane
+          chatId={id}
+          tile
+          active={isActive}
+          fullscreen={isAlone}
+          onClose={close}
+          onFullscreen={() => toggleFullscreen(id)}
+          headerDragProps={headerDragProps}
+        />
+      ) : (
+        <TerminalTile terminalId={id} tile active={isActive} onClose={close} headerDragProps={headerDragProps} />
+      )}
+    </section>
   )
 }

@@ -5,11 +5,18 @@ import { getBridge } from "../bridge.ts"
 
 type Output = (text: string) => void
 
+/** What a terminal shows. */
+export interface TerminalScreen {
+  readonly text: string
+  /** A program has the whole screen, so that there is no history. */
+  readonly isAltScreen: boolean
+}
+
 const MAX_WAITING_CHARS = 262_144
 
 const handlers = new Map<string, Output>()
 const waiting = new Map<string, string[]>()
-const snapshots = new Map<string, () => string>()
+const snapshots = new Map<string, () => TerminalScreen>()
 let listening = false
 
 /** Hands over what a terminal printed so far, then all that follows. Answers how to stop. */
@@ -30,14 +37,14 @@ export function dropTerminalOutput(terminalId: string): void {
 }
 
 /** Registers who can tell what is on a terminal's screen. Answers how to withdraw. */
-export function registerTerminalSnapshot(terminalId: string, read: () => string): Unsubscribe {
+export function registerTerminalSnapshot(terminalId: string, read: () => TerminalScreen): Unsubscribe {
   snapshots.set(terminalId, read)
   return () => {
     if (snapshots.get(terminalId) === read) snapshots.delete(terminalId)
   }
 }
 
-export function readTerminalSnapshot(terminalId: string): string | undefined {
+export function readTerminalSnapshot(terminalId: string): TerminalScreen | undefined {
   try {
     return snapshots.get(terminalId)?.()
   } catch {

@@ -1,5 +1,8 @@
 import type { ComponentType } from "react"
 import type { ChatMessage, SegmentKind, SegmentOf } from "../../../common/records/chat.ts"
+import { PlanCard } from "./PlanCard.tsx"
+import { QuestionCard } from "./QuestionCard.tsx"
+import { TaskApprovalCard } from "./TaskApprovalCard.tsx"
 
 /** What the agent puts between its texts. Texts, steps and the context of a question are drawn by the transcript. */
 export type CardKind = Exclude<SegmentKind, "text" | "thinking" | "tools" | "context">
@@ -14,4 +17,8 @@ export interface CardProps<Kind extends CardKind> {
   enabled: boolean
 }
 
-export const cards: { readonly [Kind in CardKind]?: ComponentType<CardProps<Kind>> } = {}
+export const cards: { readonly [Kind in CardKind]?: ComponentType<CardProps<Kind>> } = {
+  approval: PlanCard,
+  question: QuestionCard,
+  task_approval: TaskApprovalCard,
+}

@@ -1,7 +1,6 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { effortLabels } from "../../models/effortLabels.ts"
-import { findModel } from "../../models/modelRows.ts"
-import { useAppStore } from "../../state/store.ts"
+import { useModelName } from "../cards/useModelName.ts"
 
 /** Which model answers, where the user has left the choice to Auto. */
 export function RoutedModel({ message: { routing, autoRoute, model } }: { message: ChatMessage }) {
@@ -16,11 +15,4 @@ export function RoutedModel({ message: { routing, autoRoute, model } }: { messag
       {fallback && " · Auto could not choose and used a balanced default"}
     </p>
   )
-}
-
-function useModelName(id: string | undefined): string {
-  return useAppStore(({ byoModels, models, orAllModels }) => {
-    const row = byoModels.find((model) => model.id === id) ?? findModel(id, models, orAllModels)
-    return row?.name ?? id ?? ""
-  })
 }

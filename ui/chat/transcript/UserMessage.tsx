@@ -35,7 +35,11 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
           segment.kind === "context" ? <ContextChip key={index} item={segment} /> : null,
         )}
-        {text && <p>{text}</p>}
+        {text && (
+          <p>
+            <SaidText text={text} />
+          </p>
+        )}
         {attachments.length + mentions.length > 0 && (
           <div className="files">
             {attachments.map((attachment) => (
@@ -49,5 +53,13 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
       </div>
       <MessageActions chatId={chatId} message={message} onEdit={() => setIsEdited(true)} />
     </article>
+  )
+}
+
+/** As it was typed; only the names before the answers of a question card stand out. */
+function SaidText({ text }: { text: string }) {
+  return text.split(/(?<=^|\n)(\*\*[^*\n]+\*\*)(?=: )/).map((part, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
+    index % 2 ? <b key={index}>{part.slice(2, -2)}</b> : part,
   )
 }

@@ -1,0 +1,122 @@
+import { MessageCircleQuestionMark, Pencil } from "lucide-react"
+import { useId, useState } from "react"
+import type { AgentQuestion } from "../../../common/records/chat.ts"
+import { formatQuestionAnswers } from "../../engine/tools/questionAnswers.ts"
+import { Button } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { givenAnswers } from "./givenAnswers.ts"
+import type { CardProps } from "./index.ts"
+
+/** What the agent wants to know before it goes on. The answers are sent as the next message. */
+export function QuestionCard({ chatId, message, index, segment, enabled }: CardProps<"question">) {
+  const { questions, answered } = segment
+  const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
+  const [chosen, setChosen] = useState<readonly (readonly string[])[]>([])
+  const [typed, setTyped] = useState<readonly string[]>([])
+  if (answered !== undefined) return <AnsweredQuestions questions={questions} answered={answered} />
+
+  const isBlank = !chosen.some((labels) => labels?.length) && !typed.some((text) => text?.trim())
+  const cannotSend = !enabled || isAnswering || isBlank
+  return (
+    <form
+      className="card question"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (cannotSend) return
+        const text = formatQuestionAnswers(questions, chosen, typed)
+        useAppStore.getState().answerQuestion(chatId, message.id, index, text)
+      }}
+    >
+      {questions.map((question, place) => (
+        <QuestionFields
+          key={question.question}
+          question={question}
+          chosen={chosen[place] ?? []}
+          typed={typed[place] ?? ""}
+          onChoose={(labels) => setChosen(replaced(chosen, place, labels))}
+          onType={(text) => setTyped(replaced(typed, place, text))}
+        />
+      ))}
+      <footer>
+        <i className="grow" />
+        <Button type="submit" disabled={cannotSend}>
+          Send answer
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+interface QuestionFieldsProps {
+  question: AgentQuestion
+  chosen: readonly string[]
+  typed: string
+  onChoose: (labels: readonly string[]) => void
+  onType: (text: string) => void
+}
+
+function QuestionFields({ question, chosen, typed, onChoose, onType }: QuestionFieldsProps) {
+  const group = useId()
+  const { header, options, multiSelect } = question
+  const choose = (label: string) => {
+    if (!multiSelect) onChoose([label])
+    else onChoose(chosen.includes(label) ? chosen.filter((other) => other !== label) : [...chosen, label])
+  }
+  return (
+    <fieldset>
+      <legend>
+        {header && <small>{header}</small>}
+        {question.question}
+      </legend>
+      {options.map(({ label, description }) => (
+        <label key={label} className="option">
+          <input
+            type={multiSelect ? "checkbox" : "radio"}
+            name={group}
+            checked={chosen.includes(label)}
+            onChange={() => choose(label)}
+            // A second press takes the choice back, for those who would rather write.
+            onClick={() => !multiSelect && chosen.includes(label) && onChoose([])}
+          />
+          <span>
+            {label}
+            {description && <small>{description}</small>}
+          </span>
+        </label>
+      ))}
+      <label className="option own">
+        <Pencil className="i i14" />
+        <input
+          placeholder={options.length > 0 ? "Or in your own words" : "Your answer"}
+          aria-label={`Your own answer to: ${question.question}`}
+          value={typed}
+          onChange={(event) => onType(event.target.value)}
+        />
+      </label>
+    </fieldset>
+  )
+}
+
+function AnsweredQuestions({ questions, answered }: { questions: readonly AgentQuestion[]; answered: string }) {
+  const answers = givenAnswers(questions, answered)
+  return (
+    <div className="told answered">
+      <MessageCircleQuestionMark className="i i14" />
+      <div>
+        {questions.map(({ question }, index) => (
+          <p key={question}>
+            {question}
+            {answers && <b>{answers[index]}</b>}
+          </p>
+        ))}
+        {!answers && <b className="as-typed">{answered}</b>}
+      </div>
+    </div>
+  )
+}
+
+function replaced<Value>(list: readonly Value[], index: number, value: Value): readonly Value[] {
+  const next = [...list]
+  next[index] = value
+  return next
+}

@@ -1,0 +1,124 @@
+import "@xterm/xterm/css/xterm.css"
+import { FitAddon } from "@xterm/addon-fit"
+import { WebLinksAddon } from "@xterm/addon-web-links"
+import { Terminal } from "@xterm/xterm"
+import type { Unsubscribe } from "../../common/bridge/kinds.ts"
+import { getBridge } from "../bridge.ts"
+import { useAppStore } from "../state/store.ts"
+import { registerTerminalSnapshot, subscribeTerminalOutput } from "./output.ts"
+import { attachPreviewShell } from "./previewShell.ts"
+import { createPromptHistory, type PromptMarker } from "./promptHistory.ts"
+import { terminalOptions } from "./terminalOptions.ts"
+import { snapshotTerminalScreen } from "./terminalScreen.ts"
+
+export interface TerminalState {
+  readonly prompts: readonly PromptMarker[]
+  /** A program such as an editor has the whole screen. */
+  readonly isAltScreen: boolean
+}
+
+export interface TerminalWidget {
+  readonly state: () => TerminalState
+  readonly subscribe: (changed: () => void) => Unsubscribe
+  /** Answers how to take it out again. */
+  readonly showIn: (place: HTMLElement) => Unsubscribe
+  readonly focus: () => void
+  readonly interrupt: () => void
+  readonly showError: (text: string) => void
+  readonly jumpTo: (prompt: PromptMarker) => void
+}
+
+const widgets = new Map<string, TerminalWidget>()
+
+/**
+ * The widget of a terminal. It lives as long as the terminal, not as long as its tile: what stood on the screen is still
+ * there when the user comes back from another tab.
+ */
+export function terminalWidget(id: string): TerminalWidget {
+  const known = widgets.get(id)
+  if (known) return known
+  const { widget, dispose } = createWidget(id)
+  widgets.set(id, widget)
+  const stopWatching = useAppStore.subscribe(({ terminals }) => {
+    if (terminals[id]) return
+    stopWatching()
+    widgets.delete(id)
+    dispose()
+  })
+  return widget
+}
+
+function createWidget(id: string): { readonly widget: TerminalWidget; readonly dispose: () => void } {
+  const host = getBridge()?.terminal
+  const terminal = new Terminal(terminalOptions)
+  const fit = new FitAddon()
+  const element = document.createElement("div")
+  element.className = "terminal-widget"
+  let state: TerminalState = { prompts: [], isAltScreen: false }
+  let shownError = ""
+  const listeners = new Set<() => void>()
+  const change = (fields: Partial<TerminalState>) => {
+    state = { ...state, ...fields }
+    for (const changed of [...listeners]) changed()
+  }
+
+  terminal.loadAddon(fit)
+  terminal.loadAddon(new WebLinksAddon((_event, address) => void getBridge()?.openExternal?.(address)))
+  terminal.buffer.onBufferChange(({ type }) => change({ isAltScreen: type === "alternate" }))
+  const history = createPromptHistory(terminal, (prompts) => change({ prompts }))
+  terminal.onData((typed) => {
+    history.read(typed)
+    host?.write?.(id, typed)
+  })
+  const endSnapshot = registerTerminalSnapshot(id, () => snapshotTerminalScreen(terminal))
+  let endOutput: Unsubscribe | undefined
+
+  const fitToPlace = () => {
+    if (element.clientWidth === 0) return
+    fit.fit()
+    host?.resize?.(id, terminal.cols, terminal.rows)
+  }
+
+  const widget: TerminalWidget = {
+    state: () => state,
+    subscribe(changed) {
+      listeners.add(changed)
+      return () => listeners.delete(changed)
+    },
+    showIn(place) {
+      place.append(element)
+      // It measures its letters when it opens, so it has to stand in the page by then.
+      if (!terminal.element) terminal.open(element)
+      fitToPlace()
+      endOutput ??= host?.write
+        ? subscribeTerminalOutput(id, (text) => terminal.write(text))
+        : attachPreviewShell(terminal)
+      const observer = new ResizeObserver(fitToPlace)
+      observer.observe(element)
+      return () => {
+        observer.disconnect()
+        // Another tile may have taken it over already.
+        if (element.parentElement === place) element.remove()
+      }
+    },
+    focus: () => terminal.focus(),
+    interrupt() {
+      host?.write?.(id, "\x03")
+      terminal.focus()
+    },
+    showError(text) {
+      if (text !== shownError) terminal.write(`\r\n\x1b[38;2;229;114;138m${text}\x1b[0m\r\n`)
+      shownError = text
+    },
+    jumpTo({ marker }) {
+      if (marker.line >= 0) terminal.scrollToLine(Math.max(0, marker.line - 2))
+    },
+  }
+  const dispose = () => {
+    listeners.clear()
+    endOutput?.()
+    endSnapshot()
+    terminal.dispose()
+  }
+  return { widget, dispose }
+}

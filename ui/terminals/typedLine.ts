@@ -1,0 +1,20 @@
+const MAX_CHARS = 4000
+
+/**
+ * Follows what is typed into a terminal: takes the line so far and the next piece of input, and answers the line then.
+ * `onEnter` gets each line that the piece ends.
+ */
+export function typedLine(before: string, piece: string, onEnter: (line: string) => void): string {
+  let line = before
+  for (const character of piece) {
+    if (character === "\r" || character === "\n") {
+      onEnter(line)
+      line = ""
+    } else if (character === "\x7f" || character === "\b") line = line.slice(0, -1)
+    else if (character === "\x03") line = ""
+    // Cursor and function keys come as a sequence, after which nobody knows what stands in the line.
+    else if (character === "\x1b") return ""
+    else if (character >= " ") line += character
+  }
+  return line.slice(-MAX_CHARS)
+}

@@ -214,17 +214,17 @@ test("a linked chat answers from its own conversation, and keeps nothing but a n
 })
 
 test("a script of the model calls its tools behind the same gate", async () => {
-  writeFileSync(join(app.work, "many.md"), "TODO one\n")
+  writeFileSync(join(app.work, "many.md"), "urgent: call\n")
   const code = `const hits = []
-for (const { name } of await tools.list_dir({})) if ((await tools.read_file({ path: name })).includes("TODO")) hits.push(name)
+for (const { name } of await tools.list_dir({})) if ((await tools.read_file({ path: name })).includes("urgent")) hits.push(name)
 return hits`
   const chat = await TestChat.open(app, [
-    { steps: [{ call: "run_tools", args: { code, description: "find TODOs" } }] },
+    { steps: [{ call: "run_tools", args: { code, description: "find urgent notes" } }] },
     { steps: [{ text: "One." }] },
   ])
-  await chat.ask("Which files have TODOs?")
+  await chat.ask("Which notes are urgent?")
   assert.match((await chat.requests())[1]!.at(-1)!, /"returned": \[\n {4}"many\.md"\n {2}\]/)
-  assert.include((await chat.transcript())[1], "[Run a tool script · find TODOs: done] [List folder: done]")
+  assert.include((await chat.transcript())[1], "[Run a tool script · find urgent notes: done] [List folder: done]")
 })
 
 test("commands are answered without a model", async () => {

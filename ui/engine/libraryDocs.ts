@@ -1,6 +1,6 @@
 import { getBridge } from "../bridge.ts"
 
-export interface DocUrlOptions {
+interface DocUrlOptions {
   /** Lets the viewer pick sections in the document. */
   readonly inspect?: boolean
   /** "r, g, b" in decimal numbers. */

@@ -1,6 +1,6 @@
 import type { ChatMessage, MessageSegment } from "../../common/records/chat.ts"
 
-export type MessageChange = (message: ChatMessage) => ChatMessage
+type MessageChange = (message: ChatMessage) => ChatMessage
 
 export interface TextBatcher {
   append(kind: "text" | "thinking", text: string): void

@@ -1,8 +1,8 @@
 import { dataUrlMime } from "./dataUrls.ts"
 
 /** Longest side of a picture that a model gets. Larger ones are scaled down, none is enlarged. */
-export const MAX_IMAGE_SIDE = 1568
-export const PASSTHROUGH_IMAGE_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"]
+const MAX_IMAGE_SIDE = 1568
+const PASSTHROUGH_IMAGE_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"]
 const PNG_SOURCE_TYPES: readonly string[] = [
   "image/png",
   "image/bmp",
@@ -37,7 +37,7 @@ export async function normalizeImageAttachment(dataUrl: string): Promise<string 
   return png && png.length <= MAX_PNG_DATA_URL_CHARS ? png : encode(canvas, "image/jpeg", 0.92)
 }
 
-export async function loadImageElement(dataUrl: string): Promise<HTMLImageElement | null> {
+async function loadImageElement(dataUrl: string): Promise<HTMLImageElement | null> {
   const image = new Image()
   image.src = dataUrl
   try {

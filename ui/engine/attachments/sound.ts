@@ -4,7 +4,7 @@ import { base64ByteLength, dataUrlMime, dataUrlPayload } from "./dataUrls.ts"
 import { encodeWavPcm16 } from "./wav.ts"
 
 /** The largest sound file that a model gets. */
-export const MAX_AUDIO_BYTES = 9_000_000
+const MAX_AUDIO_BYTES = 9_000_000
 const AUDIO_SAMPLE_RATE = 16_000
 const MAX_SAMPLES = (MAX_AUDIO_BYTES - 44) / 2
 const MP3_BYTES_PER_SECOND = 16_000
@@ -58,7 +58,7 @@ export function audioFormatOf(mime: string, name: string): ModelAudio["format"] 
   return /\.mp3$/i.test(name) ? "mp3" : null
 }
 
-export function audioDurationSeconds(bytes: number, format: ModelAudio["format"], head: Uint8Array): number {
+function audioDurationSeconds(bytes: number, format: ModelAudio["format"], head: Uint8Array): number {
   if (format === "mp3") return oneDecimal(bytes / MP3_BYTES_PER_SECOND)
   const bytesPerSecond = head.length < 32 ? 0 : new DataView(head.buffer, head.byteOffset).getUint32(28, true)
   return bytesPerSecond ? oneDecimal((bytes - 44) / bytesPerSecond) : 0

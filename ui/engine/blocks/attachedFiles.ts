@@ -1,6 +1,6 @@
 import type { Attachment } from "../../../common/records/chat.ts"
 
-export interface AttachedFilesOptions {
+interface AttachedFilesOptions {
   /** The engine can read files from disk. */
   readonly hasFileTools?: boolean
   /** Pictures and pages reach the model. */

@@ -18,10 +18,10 @@ ${taskListLines(todos)}
 </task_list>`
 }
 
-const TODO_MARKS: Readonly<Record<string, string>> = { completed: "[x]", in_progress: "[>]" }
+const taskMarks: Readonly<Record<string, string>> = { completed: "[x]", in_progress: "[>]" }
 
 export function taskListLines(todos: readonly TodoItem[]): string {
-  return todos.map((todo) => `- ${TODO_MARKS[todo.status] ?? "[ ]"} ${todo.content}`).join("\n")
+  return todos.map((todo) => `- ${taskMarks[todo.status] ?? "[ ]"} ${todo.content}`).join("\n")
 }
 
 export function attachedPlaybookBlock(playbook: string): string {

@@ -1,7 +1,7 @@
 import { getBridge } from "../../bridge.ts"
 
 /** What the frame of a React artifact can import. */
-export const ALLOWED_ARTIFACT_IMPORTS: readonly string[] = [
+const ALLOWED_ARTIFACT_IMPORTS: readonly string[] = [
   "react",
   "react-dom",
   "react-dom/client",
@@ -14,7 +14,7 @@ export const ALLOWED_ARTIFACT_IMPORTS: readonly string[] = [
 const IMPORT_LINE = /^[ \t]*import\b(?:[^"';]*?\bfrom\b)?\s*["']([^"']+)["']/gm
 const REQUIRE_CALL = /\brequire\s*\(\s*["'`]([^"'`]+)["'`]\s*\)/g
 
-export interface ArtifactCheckResult {
+interface ArtifactCheckResult {
   readonly ok: boolean
   readonly errors: readonly string[]
 }

@@ -3,7 +3,7 @@ import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.
 import { fencePattern, textSegments } from "./fencedBlocks.ts"
 
 export const ARTIFACT_FENCES = ["pmr-react", "html", "jsx", "tsx"] as const
-export const ARTIFACT_FENCE_RE = fencePattern(...ARTIFACT_FENCES)
+const ARTIFACT_FENCE_RE = fencePattern(...ARTIFACT_FENCES)
 
 const TITLE_LINE = /^\s*\/\/\s*title:(.*)$/m
 

@@ -2,14 +2,14 @@ import { isRecord, textOf } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import { takeFirstFence } from "./fencedBlocks.ts"
 
-export const ASK_CHAT_FENCE = "pmr-ask-chat"
+const ASK_CHAT_FENCE = "pmr-ask-chat"
 
 export interface LinkedChat {
   readonly id: string
   readonly title: string
 }
 
-export interface AskChatRequest {
+interface AskChatRequest {
   /** Title or id of a linked chat. */
   readonly chat: string
   readonly question: string
@@ -43,7 +43,7 @@ export function extractAskChatFence(segments: readonly MessageSegment[]) {
   return takeFirstFence(segments, ASK_CHAT_FENCE, readAskChatRequest)
 }
 
-export function readAskChatRequest(value: unknown): AskChatRequest | null {
+function readAskChatRequest(value: unknown): AskChatRequest | null {
   if (!isRecord(value)) return null
   const chat = textOf(value.chat).trim()
   const question = textOf(value.question).trim()

@@ -22,7 +22,7 @@ export function parsePlanRequest(value: unknown): PlanRequest | null {
   return planMarkdown ? { title: textOf(value.title).trim() || "Plan", planMarkdown } : null
 }
 
-export function planChannelName(channel: PlanChannel): string {
+function planChannelName(channel: PlanChannel): string {
   return channel === "tool" ? "the `plan` tool" : "the `pmr-plan` fence"
 }
 

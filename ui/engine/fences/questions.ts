@@ -2,7 +2,7 @@ import { asText, isRecord, listOf } from "../../../common/json.ts"
 import type { AgentQuestion, MessageSegment } from "../../../common/records/chat.ts"
 import { listIn, replaceFences } from "./fencedBlocks.ts"
 
-export const QUESTION_FENCE = "pmr-question"
+const QUESTION_FENCE = "pmr-question"
 
 const MAX_QUESTIONS = 4
 const MAX_OPTIONS = 6

@@ -3,7 +3,7 @@ import { asText, isRecord } from "../../../common/json.ts"
 import type { MessageSegment, SuggestedTask } from "../../../common/records/chat.ts"
 import { listIn, replaceFences } from "./fencedBlocks.ts"
 
-export const TASK_FENCE = "pmr-task"
+const TASK_FENCE = "pmr-task"
 
 const MAX_TASKS = 4
 const MAX_TITLE_LENGTH = 80

@@ -2,8 +2,8 @@ import { asText, isRecord } from "../../../common/json.ts"
 import type { TodoItem } from "../../../common/records/chat.ts"
 import { listIn } from "./fencedBlocks.ts"
 
-export const MAX_TODOS = 30
-export const TODO_CONTENT_CHARS = 200
+const MAX_TODOS = 30
+const TODO_CONTENT_CHARS = 200
 
 /** The task list of a `todo_write` call, or null when it holds no usable item. */
 export function normalizeTodos(value: unknown): TodoItem[] | null {

@@ -4,7 +4,7 @@ import { attachedFilesBlock } from "../blocks/attachedFiles.ts"
 import { mentionsBlock } from "../blocks/mentions.ts"
 import { segmentNote } from "./segmentNotes.ts"
 
-export interface ModelHistoryOptions {
+interface ModelHistoryOptions {
   /** The model can be given sound. */
   readonly hearing?: boolean
   /** What was really exchanged with the model, by the id of the answer it led to. */

@@ -5,7 +5,7 @@ import { type StreamResult, streamModelRequest } from "./streamModelRequest.ts"
 
 const MAX_LENGTH_CONTINUATIONS = 4
 
-export interface RoundAnswer {
+interface RoundAnswer {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
 }

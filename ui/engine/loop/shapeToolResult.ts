@@ -46,14 +46,14 @@ function firstPage(tool: string, text: string): string {
 …[${tool} returned ${grouped(text.length)} chars; showing the first ${grouped(PAGED_RESULT_CHARS)}. ${advice} — the content was NOT summarized, so don't assume it ends here.]`
 }
 
-export function truncateToolResult(tool: string, text: string): string {
+function truncateToolResult(tool: string, text: string): string {
   if (text.length <= RESULT_HEAD_CHARS) return text
   return `${text.slice(0, RESULT_HEAD_CHARS)}
 
 [NOTE: ${tool} result truncated by the app to ${grouped(RESULT_HEAD_CHARS)} of ${grouped(text.length)} characters. Re-call with a narrower scope (path/pattern/pages/offset/max_chars) for the rest — the content does NOT end here.]`
 }
 
-export function cutToolResultMiddle(tool: string, text: string): string {
+function cutToolResultMiddle(tool: string, text: string): string {
   const cut = text.length - MIDDLE_CUT_HEAD - MIDDLE_CUT_TAIL
   if (cut <= 0) return text
   return `${text.slice(0, MIDDLE_CUT_HEAD)}

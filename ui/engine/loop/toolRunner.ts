@@ -8,12 +8,12 @@ import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
 import { RoundMedia } from "./roundMedia.ts"
 
-export interface ToolOutcome {
+interface ToolOutcome {
   readonly ok: boolean
   readonly text: string
 }
 
-export interface ToolRunner {
+interface ToolRunner {
   /** Never fails: whatever goes wrong is a result that the model can read. */
   readonly run: (call: ToolCall) => Promise<ToolOutcome>
   /** What the tools of this round showed and played, as messages. */

@@ -11,7 +11,7 @@ export interface TurnMemory {
   readonly autoCapture: boolean
 }
 
-export interface PromptEnvironment {
+interface PromptEnvironment {
   readonly date?: string | undefined
   /** As the host names it: "win32", "darwin", "linux". */
   readonly platform?: string | undefined

@@ -52,7 +52,7 @@ Substantive work closes the same way every time:
 Trivial replies skip all of this.`
 
 export const tools = `## Your tools — use them, don't guess
-Every tool of this turn is in your tool list with its full schema. The schema is the authoritative and only specification of how to call it. Which tool for which job:
+Every tool of this turn is in your tool list with its full schema. The schema is authoritative, and the only description of how to call it. Which tool for which job:
 - **Find things:** grep searches the contents of files, list_dir shows a folder.
 - **Read before you assert:** read_file reads text in pages; read_pdf reads PDFs, with OCR for scans; convert_document turns Word, PowerPoint, Excel and HTML files, or a whole folder of them, into Markdown that you then read.
 - **Gather in batches:** issue all the reads of a task together in one round. Files arrive whole, so there is nothing to be gained by asking for them one at a time.

@@ -7,6 +7,17 @@ import { refuseLength } from "./sizes.ts"
 export const sleep = () => undefined
 export const parallel = () => undefined
 
+/** What a script can make with `new`. */
+export const scriptConstructors: Readonly<Record<string, new (...args: never[]) => unknown>> = {
+  Error,
+  TypeError,
+  RangeError,
+  RegExp,
+  Map,
+  Set,
+  Date,
+}
+
 const isData = (value: unknown): value is object =>
   typeof value === "object" && value !== null && !(value instanceof ScriptFunction)
 
@@ -67,13 +78,7 @@ export function buildGlobals(toolNames: readonly string[], log: (...values: read
     Infinity: Number.POSITIVE_INFINITY,
     NaN: Number.NaN,
     undefined: undefined,
-    Error,
-    TypeError,
-    RangeError,
-    RegExp,
-    Map,
-    Set,
-    Date,
+    ...scriptConstructors,
     sleep,
     parallel,
   }

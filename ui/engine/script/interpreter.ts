@@ -17,6 +17,7 @@ import type {
   UnaryExpression,
 } from "acorn"
 import type { ScriptBudget } from "./budget.ts"
+import { scriptConstructors } from "./builtins.ts"
 import type { Evaluation } from "./evaluation.ts"
 import { listMethods } from "./listMethods.ts"
 import { BLOCKED_PROPERTIES, ownEntries, readMember, recordFrom, writeMember } from "./members.ts"
@@ -27,7 +28,7 @@ import { BreakSignal, ContinueSignal, ReturnSignal, ScriptStop, ScriptThrow } fr
 import { refuseHuge, refuseLength } from "./sizes.ts"
 
 /** Built-ins that have to wait, so that the interpreter runs them itself. */
-export interface WaitingBuiltins {
+interface WaitingBuiltins {
   readonly runTool: (name: string, argument: unknown, fail: (message: string) => never) => Evaluation
   readonly waiting: ReadonlyMap<
     unknown,
@@ -37,16 +38,6 @@ export interface WaitingBuiltins {
 
 /** Calls a function of the script, or a built-in one. */
 export type ScriptCall = (callee: unknown, args: readonly unknown[]) => Evaluation
-
-const constructors: Readonly<Record<string, new (...args: never[]) => unknown>> = {
-  Error,
-  TypeError,
-  RangeError,
-  RegExp,
-  Map,
-  Set,
-  Date,
-}
 
 /**
  * Walks the syntax tree of a tool script. Nothing of the script ever runs as code of the page: what a script can reach
@@ -558,9 +549,11 @@ export class ToolScriptInterpreter {
   *#construct(node: NewExpression, scope: ScriptScope): Evaluation {
     const { callee } = node
     const builtin =
-      callee.type === "Identifier" && Object.hasOwn(constructors, callee.name) ? constructors[callee.name] : undefined
+      callee.type === "Identifier" && Object.hasOwn(scriptConstructors, callee.name)
+        ? scriptConstructors[callee.name]
+        : undefined
     if (!builtin) {
-      const names = Object.keys(constructors).join(", ")
+      const names = Object.keys(scriptConstructors).join(", ")
       return this.#fail(node, `\`new\` is only available for ${names} in a tool script`)
     }
     const args = yield* this.#listOf(node.arguments, scope)

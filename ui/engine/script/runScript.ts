@@ -2,7 +2,7 @@ import type { ScriptHost } from "./runToolScript.ts"
 import { formatScriptResult } from "./scriptResult.ts"
 import type { FromScriptWorker, ToScriptWorker } from "./scriptWorker.ts"
 
-export interface ScriptOutcome {
+interface ScriptOutcome {
   readonly ok: boolean
   /** What the model reads. */
   readonly text: string

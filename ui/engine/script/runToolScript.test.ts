@@ -131,7 +131,7 @@ const stops: readonly [name: string, code: string, reason: string, limits?: Part
   ],
   ["endless recursion", "const f = () => f(); f()", "step budget"],
   ["too many calls", "for (;;) tools.echo()", "more than 3 tool calls", { calls: 3 }],
-  ["a long time", "for (;;) sleep(20)", "past its 0s time limit", { ms: 50, steps: 10_000_000 }],
+  ["a long time", "for (;;) sleep(1)", "past its 0s time limit", { ms: 50, steps: 10_000_000 }],
 ]
 for (const [name, code, reason, limits] of stops) {
   test(`stops ${name}`, async () => {

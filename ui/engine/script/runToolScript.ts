@@ -19,7 +19,7 @@ export interface ScriptHost {
   readonly callTool: (name: string, args: JsonRecord) => Promise<{ readonly ok: boolean; readonly result: string }>
 }
 
-export const SCRIPT_LIMITS: ScriptLimits = { steps: 2_000_000, ms: 900_000, calls: 250, logChars: 20_000 }
+const SCRIPT_LIMITS: ScriptLimits = { steps: 2_000_000, ms: 900_000, calls: 250, logChars: 20_000 }
 const SCRIPT_RESULT_CHARS = 400_000
 const MAX_SLEEP_MS = 30_000
 

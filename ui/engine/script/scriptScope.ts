@@ -1,4 +1,4 @@
-export interface Binding {
+interface Binding {
   value: unknown
   readonly constant: boolean
 }

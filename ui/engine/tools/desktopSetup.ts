@@ -16,7 +16,7 @@ export const desktopSetupSchema = toolSchema(
   },
 )
 
-export function parseDesktopSetupRequest(args: unknown): SegmentOf<"desktopsetup">["request"] {
+function parseDesktopSetupRequest(args: unknown): SegmentOf<"desktopsetup">["request"] {
   const why = textOf(recordOf(args).why).trim().slice(0, MAX_REASON_LENGTH)
   return why ? { why } : {}
 }

@@ -19,7 +19,7 @@ const MAX_CONSULTS = 50
 const condensePrompt =
   "You condense an AI chat transcript into a dense briefing that preserves every specific fact, decision, number, file path, name, and conclusion someone would need to answer questions about this conversation. No preamble, no markdown headings."
 
-export interface ConsultOutcome {
+interface ConsultOutcome {
   readonly ok: boolean
   readonly answer: string
   readonly error?: string

@@ -36,7 +36,7 @@ export interface Pass {
   readonly retryAfter?: string
 }
 
-export interface PassOutcome {
+interface PassOutcome {
   readonly failed: boolean
   readonly wasCharged: boolean
   readonly next: { readonly followUp: FollowUp } | { readonly retryAfter: string } | null

@@ -11,7 +11,7 @@ import { buildWorkingSet, workingSetBlock } from "../history/workingSet.ts"
 import type { TurnMemory } from "../prompt/systemPrompt.ts"
 import type { TurnModel } from "./turnModel.ts"
 
-export interface TurnHistory extends LoadedTranscripts {
+interface TurnHistory extends LoadedTranscripts {
   readonly messages: ModelMessage[]
 }
 

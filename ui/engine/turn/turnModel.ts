@@ -72,7 +72,7 @@ export function rowBySlug(slug: string, { models, orAllModels }: ModelLists): Mo
   return [...models, ...orAllModels, ...hostedCatalog].find((row) => row.orSlug === slug || row.id === slug)
 }
 
-export function contextWindowOf(row: ModelInfo | undefined): number {
+function contextWindowOf(row: ModelInfo | undefined): number {
   return row?.contextK && row.contextK > 0 ? row.contextK * 1000 : DEFAULT_CONTEXT_WINDOW
 }
 

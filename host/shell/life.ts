@@ -27,6 +27,9 @@ export function createLife(parts: LifeParts): RunningLife {
   let isReady = false
   let quitting: Promise<boolean> | null = null
 
+  // The application lives until it quits, also while only its user or a locked key store is to be waited for.
+  const stayAlive = setInterval(() => {}, 2 ** 30)
+
   async function begin(): Promise<void> {
     await parts.prepare()
     isReady = true
@@ -53,6 +56,7 @@ export function createLife(parts: LifeParts): RunningLife {
     for (const step of willQuitSteps) void attempt(step)
     await parts.end()
     for (const signal of SIGNALS) process.off(signal, quitOnSignal)
+    clearInterval(stayAlive)
     parts.exit(0)
     return true
   }

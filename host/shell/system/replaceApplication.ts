@@ -20,21 +20,30 @@ if (Test-Path $app) { Remove-Item -Recurse -Force "$app.old" } else { Move-Item 
 $command = $env:PMR_START | ConvertFrom-Json
 if ($command) { Start-Process -FilePath $command[0] -ArgumentList $command[1] }`
 
-/** Puts a new version in the place of the running one, as soon as this process has ended. */
-export function replaceApplication(folder: string, newFolder: string, startsAgain: boolean): void {
-  const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
-  const common = { detached: true, stdio: "ignore", cwd: os.homedir() } as const
+export interface Replacement {
+  /** The process that still runs the old version. */
+  readonly pid: number
+  readonly folder: string
+  readonly newFolder: string
+  /** Starts the new version, when it is to start at once. */
+  readonly command: readonly [program: string, ...args: string[]] | null
+}
+
+/** Puts a new version in the place of the running one, as soon as that has ended. */
+export function replaceApplication({ pid, folder, newFolder, command }: Replacement): void {
+  const common = { detached: true, stdio: "ignore", cwd: os.homedir(), windowsHide: true } as const
   if (process.platform === "win32") {
-    const [program, ...args] = command
-    const start = startsAgain ? [program, args.map((arg) => `"${arg}"`).join(" ")] : null
-    const env = { PMR_PID: String(process.pid), PMR_APP: folder, PMR_NEW: newFolder, PMR_START: JSON.stringify(start) }
-    spawn("powershell", ["-NoProfile", "-Command", ON_WINDOWS], {
-      ...common,
-      env: { ...process.env, ...env },
-      windowsHide: true,
-    }).unref()
+    const start = command && [
+      command[0],
+      command
+        .slice(1)
+        .map((arg) => `"${arg}"`)
+        .join(" "),
+    ]
+    const env = { PMR_PID: String(pid), PMR_APP: folder, PMR_NEW: newFolder, PMR_START: JSON.stringify(start) }
+    const args = ["-NoProfile", "-Command", ON_WINDOWS]
+    spawn("powershell", args, { ...common, env: { ...process.env, ...env } }).unref()
     return
   }
-  const names = [String(process.pid), folder, newFolder]
-  spawn("sh", ["-c", ON_UNIX, "sh", ...names, ...(startsAgain ? command : [])], common).unref()
+  spawn("sh", ["-c", ON_UNIX, "sh", String(pid), folder, newFolder, ...(command ?? [])], common).unref()
 }

@@ -140,7 +140,14 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
     },
     on: events.add,
     installOnQuit() {
-      if (unpacked) replaceApplication(applicationFolder, newFolder, startsAgain)
+      if (!unpacked) return
+      const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)] as [string, ...string[]]
+      replaceApplication({
+        pid: process.pid,
+        folder: applicationFolder,
+        newFolder,
+        command: startsAgain ? command : null,
+      })
     },
   }
 }

@@ -1,0 +1,38 @@
+import { assert, test } from "vitest"
+import { toPrivateAddress, toWebAddress, translateHtml, translatePolicy } from "./address.ts"
+
+test("private addresses have a second form, and lead back from it", () => {
+  for (const [own, web] of [
+    ["pmr-doc://library/A%20b?inspect=1", "https://library.pmr-doc.localhost/A%20b?inspect=1"],
+    ["pmr-doc://react-runtime/a/b.js", "https://react-runtime.pmr-doc.localhost/a/b.js"],
+    ["pmr-media://thumb/x_1?v=2", "https://thumb.pmr-media.localhost/x_1?v=2"],
+  ] as const) {
+    assert.equal(toWebAddress(own), web)
+    assert.equal(toPrivateAddress(web), own)
+    assert.equal(toPrivateAddress(own), own)
+  }
+})
+
+test("other addresses stay what they are", () => {
+  for (const address of [
+    "https://example.org/",
+    "https://x.pmr-doc.localhost.example.org/",
+    "http://x.pmr-doc.localhost/",
+  ]) {
+    assert.isNull(toPrivateAddress(address))
+    assert.equal(toWebAddress(address), address)
+  }
+})
+
+test("policies and pages admit both forms", () => {
+  assert.equal(
+    translatePolicy("script-src blob: pmr-doc:; frame-src pmr-doc:"),
+    "script-src blob: pmr-doc: https://*.pmr-doc.localhost; frame-src pmr-doc: https://*.pmr-doc.localhost",
+  )
+  assert.equal(
+    translateHtml(
+      `<script type="importmap">{"a":"pmr-doc://lib/a.js"}</script><iframe id=x src='pmr-doc://mem/a'></iframe><img src="pmr-doc://mem/b">`,
+    ),
+    `<script type="importmap">{"a":"https://lib.pmr-doc.localhost/a.js"}</script><iframe id=x src='https://mem.pmr-doc.localhost/a'></iframe><img src="pmr-doc://mem/b">`,
+  )
+})

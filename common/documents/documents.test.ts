@@ -1,0 +1,34 @@
+import { assert, test } from "vitest"
+import { htmlArtifactKey, reactArtifactKey } from "./artifactKeys.ts"
+import { atBodyEnd, atBodyStart, atHeadStart } from "./documentTags.ts"
+import { accentRgbTriple, docPlaceholderHtml, previewHtml } from "./previewPages.ts"
+
+test("artifacts keep their keys, and no data is not the same as null", () => {
+  assert.equal(htmlArtifactKey("abc"), "a3772q3-3")
+  assert.equal(reactArtifactKey("abc"), "rykdfyj-4")
+  assert.equal(reactArtifactKey("abc", null), "rr5noli-8")
+})
+
+const page = '<head a><script>"</head><body></body>"</script></head><!-- <body> --><body b>x</body>'
+const places: readonly [name: string, insert: typeof atBodyEnd, html: string, result: string][] = [
+  ["scripts and comments hold no tags", atBodyStart, page, page.replace("<body b>", "<body b>!")],
+  ["the last closing tag is the real one", atBodyEnd, "<body>a</body>b</BODY>", "<body>a</body>b!</BODY>"],
+  ["a fragment has a start and an end", atBodyEnd, "<p>", "<p>!"],
+  ["without a body its start is the end of the head", atBodyStart, "<head>a</head>b", "<head>a!</head>b"],
+  ["a header is no head", atHeadStart, "<header></header>", "!<header></header>"],
+]
+for (const [name, insert, html, result] of places) test(name, () => assert.equal(insert(html, "!"), result))
+
+test("documents without readable content come as a note, others not before their content", () => {
+  assert.include(previewHtml("pdf", "x"), "PDF documents open in the Pelmora desktop app.")
+  assert.include(docPlaceholderHtml("docx", "A", { openable: true }), "Word document — open it to read it.")
+  assert.isNull(previewHtml("markdown", undefined))
+  assert.equal(previewHtml("html", ""), "")
+  const shown = previewHtml("markdown", "a\nb", '<b> & "c"')
+  assert.include(shown, '<main class="pmr-doc-page"><p data-pmr-line="0-2">')
+  assert.include(shown, "<title>&lt;b&gt; &amp; &quot;c&quot;</title>")
+})
+
+test("an accent that cannot be read is the first one", () => {
+  assert.deepEqual(["#7AA2F7", "#abc"].map(accentRgbTriple), ["122, 162, 247", "106, 212, 163"])
+})

@@ -7,14 +7,16 @@ import { initCrashReports, setCrashReportUser } from "./shell/reports.ts"
 import { AppRoot } from "./shell/root/AppRoot.tsx"
 import { acceptFilesAnywhere } from "./shell/root/fileDrop.ts"
 import { RootErrorBoundary } from "./shell/root/RootErrorBoundary.tsx"
-import { listenToAutopilot } from "./shell/toasts/autopilotQuestions.ts"
+import { showAutopilotNotices } from "./shell/toasts/autopilotNotices.ts"
+import { collectAutopilotQuestions } from "./shell/toasts/autopilotQuestions.ts"
 import { useAppStore } from "./state/store.ts"
 
 const HIDDEN_LOADING_MS = 150
 
 void initCrashReports().then(followCrashReportUser)
 acceptFilesAnywhere()
-listenToAutopilot()
+collectAutopilotQuestions()
+showAutopilotNotices()
 startEngine()
 void useAppStore.getState().initBackend()
 void signInSettled(HIDDEN_LOADING_MS).then(() =>

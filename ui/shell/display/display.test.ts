@@ -1,6 +1,7 @@
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import type { Chat } from "../../../common/records/chat.ts"
 import { formatGigabytes, formatMegabytesPerSecond, formatSpeed } from "./byteRates.ts"
+import { clampDockWidth } from "./dockWidth.ts"
 import { fileBadgeKind } from "./fileBadges.ts"
 import { formatFileSize } from "./fileSize.ts"
 import { forkDepthAndParent } from "./forkDepth.ts"
@@ -69,4 +70,16 @@ test("a fork counts its ancestors and names its parent", () => {
   assert.deepEqual(forkDepthAndParent(chats.c, chats), { depth: 2, parentTitle: "Chat b" })
   assert.deepEqual(forkDepthAndParent(chat("d", "deleted"), chats), { depth: 0 })
   assert.equal(forkDepthAndParent(chats.x, chats).depth, 2, "chats that are each other's parent")
+})
+
+test("the panel beside a chat leaves the chat its room", () => {
+  const widthIn = (windowWidth: number, wished: number) => {
+    vi.stubGlobal("innerWidth", windowWidth)
+    return clampDockWidth(wished)
+  }
+  assert.deepEqual(
+    [widthIn(1600, 1000.6), widthIn(1200, 1000.6), widthIn(700, 1000.6), widthIn(1600, 100)],
+    [1001, 780, 320, 320],
+  )
+  vi.unstubAllGlobals()
 })

@@ -18,7 +18,7 @@ async function loadPage() {
     },
   })
   const page = await import("./autopilotQuestions.ts")
-  page.listenToAutopilot()
+  page.collectAutopilotQuestions()
   const waiting = () => page.useAutopilotQuestions.getState().queue.map((question) => question.question)
   return { ask, answers, answer: page.answerQuestion, waiting }
 }

@@ -1,10 +1,8 @@
 import { create } from "zustand"
 import type { AutopilotQuestion } from "../../../common/bridge/autopilot.ts"
 import { getBridge } from "../../bridge.ts"
-import { useAppStore } from "../../state/store.ts"
 
 const STORAGE_KEY = "pmr.autopilot.questions"
-const NOTICE_MS = 8000
 
 /**
  * The questions of running Autopilot tasks, oldest first. A task waits for its answer however long it takes, so the
@@ -15,15 +13,9 @@ export const useAutopilotQuestions = create<{ readonly queue: readonly Autopilot
 }))
 
 /** Called once, before any view is shown. */
-export function listenToAutopilot(): void {
-  const autopilot = getBridge()?.autopilot
-  autopilot?.onConfirm?.((question) => {
+export function collectAutopilotQuestions(): void {
+  getBridge()?.autopilot?.onConfirm?.((question) => {
     if (question?.id) keep([...others(question.id), question])
-  })
-  autopilot?.onNotify?.((notice) => {
-    if (!notice?.text) return
-    const text = notice.task ? `${notice.task}: ${notice.text}` : notice.text
-    useAppStore.getState().pushToast({ kind: "info", text, ttl: NOTICE_MS })
   })
 }
 

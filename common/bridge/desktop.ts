@@ -3,12 +3,29 @@ import { request, shapedRequest } from "./kinds.ts"
 type Options = Readonly<Record<string, unknown>>
 type Answer = { readonly ok?: boolean; readonly error?: string; readonly [field: string]: unknown }
 
+/** Whether the agent can have computers of its own, and what is missing. */
 export interface DesktopSetup {
+  readonly supported?: boolean
   readonly ready: boolean
+  /** How many more machines can run now. */
   readonly capacity?: number
-  readonly next?: "signout" | "unsupported"
-  readonly steps?: readonly { readonly title: string; readonly note?: string; readonly done: boolean }[]
-  readonly download?: { readonly received: number; readonly total: number; readonly bytesPerSecond: number }
+  readonly running?: number
+  /** What is to be done next. */
+  readonly next?: "hyperv" | "image" | "signout" | "unsupported"
+  readonly steps?: readonly {
+    readonly id: string
+    readonly title: string
+    readonly note?: string
+    readonly done: boolean
+  }[]
+  readonly download?: {
+    readonly active: boolean
+    readonly percent?: number
+    readonly receivedBytes: number
+    readonly totalBytes: number
+    readonly bytesPerSec: number
+    readonly error?: string
+  }
 }
 
 export const desktop = {

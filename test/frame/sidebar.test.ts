@@ -23,7 +23,7 @@ test("a person arranges their chats in the sidebar, and finds them so the next t
       ["Nothing", "Escape"],
       ["Delta", "Enter"],
     ] as const) {
-      await app.click("Beta", { clicks: 2 })
+      await app.click(`${await row("Beta")} > span`, { clicks: 2 })
       await app.type(text)
       await app.press(key)
     }

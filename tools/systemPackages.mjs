@@ -1,0 +1,33 @@
+// What the system's own package manager can install without asking anybody.
+import { existsSync } from "node:fs"
+import { delimiter, join } from "node:path"
+import { run } from "./run.mjs"
+
+const managers = [
+  {
+    program: "apt-get",
+    steps: (names) => [["update"], ["install", "-y", ...names]],
+    compiler: ["make", "g++", "python3"],
+  },
+  { program: "dnf", steps: (names) => [["install", "-y", ...names]], compiler: ["make", "gcc-c++", "python3"] },
+  { program: "pacman", steps: (names) => [["-Sy", "--noconfirm", ...names]], compiler: ["make", "gcc", "python"] },
+]
+
+export const installBrowser = () => install("Chromium, in which Pelmora draws its window", () => ["chromium"])
+export const installCompiler = () => install("a compiler for the database library", ({ compiler }) => compiler)
+
+/** Does nothing where there is no such package manager, or no right to use it. */
+async function install(purpose, packagesOf) {
+  const manager = managers.find(({ program }) => isOnPath(program))
+  const isAdministrator = process.getuid?.() === 0
+  if (!manager || !(isAdministrator || isOnPath("sudo"))) return
+  console.log(`Installing ${purpose}…`)
+  for (const step of manager.steps(packagesOf(manager))) {
+    const command = isAdministrator ? [manager.program, ...step] : ["sudo", "-n", manager.program, ...step]
+    await run(command, { env: { DEBIAN_FRONTEND: "noninteractive" }, quiet: true })
+  }
+}
+
+function isOnPath(program) {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, program)))
+}

@@ -53,16 +53,19 @@ export function fileInside(folder: string, address: string): string | null {
   }
 }
 
-/** In development the page keeps its address, and its files come from the development server. */
-export async function fetchFromDevelopmentServer(address: string): Promise<SchemeAnswer> {
+/**
+ * In development the page keeps its address, and its files come from the development server. `accept` is what the
+ * browser wants to have: a style sheet is answered as a module unless it says so.
+ */
+export async function fetchFromDevelopmentServer(address: string, accept = "*/*"): Promise<SchemeAnswer> {
   try {
-    const response = await httpFetch(DEVELOPMENT_SERVER + address.slice(PAGE_ORIGIN.length))
+    const source = DEVELOPMENT_SERVER + address.slice(PAGE_ORIGIN.length)
+    const response = await httpFetch(source, { headers: { Accept: accept } })
     const type = response.headers.get("content-type") ?? "application/octet-stream"
-    const headers = { "Content-Type": type, "Cache-Control": "no-store" }
-    if (!type.startsWith("text/html"))
-      return { status: response.status, headers, body: new Uint8Array(await response.arrayBuffer()) }
-    const html = (await response.text()).replace(/connect-src 'self'/, `connect-src 'self' ${DEVELOPMENT_SOCKETS}`)
-    return { status: response.status, headers, body: translateMetaPolicy(html) }
+    const body = type.startsWith("text/html")
+      ? translateMetaPolicy(await response.text()).replace("connect-src", `connect-src ${DEVELOPMENT_SOCKETS}`)
+      : new Uint8Array(await response.arrayBuffer())
+    return { status: response.status, headers: { "Content-Type": type, "Cache-Control": "no-store" }, body }
   } catch {
     return { status: 502, headers: { "Content-Type": "text/plain" }, body: "The development server does not answer." }
   }

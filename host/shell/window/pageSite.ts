@@ -16,10 +16,10 @@ export type PageSite = ReturnType<typeof createPageSite>
 
 /** Everything on the page's own origin: its files, and what page and host exchange by requests. */
 export function createPageSite({ pageFolder, development, crash }: PageSiteOptions) {
-  const readPage = (url: string) => (development ? fetchFromDevelopmentServer(url) : readPageFile(pageFolder, url))
+  const readPage = ({ url, headers }: Protocol.Network.Request) =>
+    development ? fetchFromDevelopmentServer(url, headers.Accept) : readPageFile(pageFolder, url)
 
   return {
-    readPage,
     /** `asker` is the main page when the request comes from it, not from a frame or another window. */
     async answer(request: Protocol.Network.Request, icon: string, asker: MainPage | null): Promise<SchemeAnswer> {
       if (asker && request.url === `${PAGE_ORIGIN}/crash`) {
@@ -28,7 +28,7 @@ export function createPageSite({ pageFolder, development, crash }: PageSiteOptio
       }
       const piece = asker?.link?.takePiece(request.url)
       if (piece) return { status: 200, headers: { "Content-Type": "application/octet-stream" }, body: piece }
-      return readWebAppFile(request.url, icon) ?? readPage(request.url)
+      return readWebAppFile(request.url, icon) ?? readPage(request)
     },
   }
 }

@@ -98,6 +98,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
       "--disable-features=IntensiveWakeUpThrottling,RenderDocument",
       `--window-size=${wish.width},${wish.height}`,
     ]
+    if (development && !headless) flags.push("--auto-open-devtools-for-tabs")
     if (headless) flags.push("--headless=new", "--screen-info={1600x1000}", "--disable-audio-output")
     if (fullPace) {
       flags.push("--disable-background-timer-throttling", "--disable-renderer-backgrounding")
@@ -215,9 +216,12 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
   async function openDocument(running: RunningBrowser, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { browser } = running
     const { requestId, frameId: targetId } = event
-    const { url } = event.request
+    const { request } = event
+    const { url } = request
     const isOwn = url.startsWith(`${PAGE_ORIGIN}/`)
-    if (isOwn && main?.targetId === targetId) return fulfillRequest(browser, requestId, await site.readPage(url))
+    if (isOwn && main?.targetId === targetId) {
+      return fulfillRequest(browser, requestId, await site.answer(request, wish.icon, main))
+    }
     refuseRequest(browser, requestId, "Aborted")
     if (!isOwn && /^https?:/.test(url)) wish.openOutside(url)
     if (main?.targetId !== targetId) browser.tell("Target.closeTarget", { targetId })

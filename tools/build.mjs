@@ -12,8 +12,8 @@ const hostPrograms = [
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
   "host/start.ts",
-  "host/tools/convertWorker.ts",
   "host/tools/searchWorker.ts",
+  "host/tools/textWorker.ts",
 ]
 const serverPrograms = ["server/main.ts"]
 const testPrograms = ["test/app.ts", "bench/bench.ts"]

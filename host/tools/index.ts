@@ -17,6 +17,7 @@ import { readPdf } from "./pdfRead.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
 import { grep } from "./search.ts"
 import { runShell } from "./shell.ts"
+import { checkThread } from "./textThread.ts"
 import { fetchUrl } from "./web.ts"
 
 /** In the order in which models are told of them. */
@@ -72,5 +73,6 @@ export function register(host: Host): void {
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
+  host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
 }

@@ -1,3 +1,5 @@
+import { access } from "node:fs/promises"
+import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import type { Worker } from "tesseract.js"
 import { shippedFile } from "../shippedFile.ts"
@@ -32,6 +34,10 @@ export class PictureReader implements AsyncDisposable {
 }
 
 async function start(): Promise<Worker> {
+  // The library would leave its thread behind when it finds no model.
+  await access(join(modelFolder, "eng.traineddata.gz")).catch(() => {
+    throw new Error("Scans cannot be read: the language model is missing from this installation.")
+  })
   const { createWorker, OEM } = await import("tesseract.js")
   return new Promise((resolve, reject) => {
     createWorker("eng", OEM.LSTM_ONLY, {

@@ -9,9 +9,19 @@ const OCR_SCALE = 200 / 72
 
 export const pdfThread = newPdfThread()
 
-/** A page that holds only pictures, as text. */
-export async function readScannedPage(thread: PdfCalls, file: FileHandle, page: number, reader: PictureReader) {
-  return reader.read(await thread.call("drawPage", [file.fd, page, OCR_SCALE]))
+/** The text of a page that holds only pictures. One that cannot be read leaves the others readable. */
+export async function readScannedPage(
+  thread: PdfCalls,
+  file: FileHandle,
+  page: number,
+  reader: PictureReader,
+): Promise<string> {
+  try {
+    const text = await reader.read(await thread.call("drawPage", [file.fd, page, OCR_SCALE]))
+    return text || "[No text found.]"
+  } catch (error) {
+    return `[${error instanceof Error ? error.message : String(error)}]`
+  }
 }
 
 export type PdfCalls = Pick<PdfThread, "call">

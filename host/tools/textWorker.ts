@@ -1,8 +1,9 @@
 import { answerCalls } from "../worker.ts"
+import { checkArtifact } from "./artifactCheck.ts"
 import { htmlToMarkdown } from "./pageText.ts"
 import { wordToMarkdown } from "./wordText.ts"
 
-const tasks = { htmlToMarkdown, wordToMarkdown }
-export type ConvertTasks = typeof tasks
+const tasks = { checkArtifact, htmlToMarkdown, wordToMarkdown }
+export type TextTasks = typeof tasks
 
 answerCalls(tasks)

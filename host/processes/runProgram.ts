@@ -11,6 +11,8 @@ export interface ProgramEnd {
 export interface ProgramOptions {
   readonly cwd?: string
   readonly env?: NodeJS.ProcessEnv
+  /** What the program reads from its standard input. */
+  readonly input?: string
   readonly timeoutMs: number
   /** What is written beyond it is dropped. */
   readonly maxBytes?: number
@@ -25,10 +27,15 @@ const MAX_BYTES = 50_000_000
 export function runProgram(
   program: string,
   args: readonly string[],
-  { timeoutMs, maxBytes = MAX_BYTES, ...options }: ProgramOptions,
+  { timeoutMs, maxBytes = MAX_BYTES, input, ...options }: ProgramOptions,
 ): Promise<ProgramEnd> {
   return new Promise((resolve, reject) => {
-    const child = startProcess(program, args, { ...options, stdio: ["ignore", "pipe", "pipe"] })
+    const child = startProcess(program, args, {
+      ...options,
+      stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+    })
+    child.stdin?.on("error", () => {}) // It may end without having read everything.
+    child.stdin?.end(input)
     const output = collect(child.stdout, maxBytes)
     const errors = collect(child.stderr, maxBytes)
     let isTimedOut = false

@@ -9,11 +9,13 @@ import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
 import { appTools } from "./appTools.ts"
+import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
 import { convertDocument } from "./convert.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { setOcrModelFolder } from "./ocr.ts"
 import { readPdf } from "./pdfRead.ts"
+import { canRewrite, rewriteText } from "./rewrite.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
 import { grep } from "./search.ts"
 import { runShell } from "./shell.ts"
@@ -33,10 +35,14 @@ const tools = [
   fetchUrl,
   convertDocument,
   readPdf,
+  cloudList,
+  cloudRead,
+  cloudWrite,
+  rewriteText,
 ]
 
 /** Tools that this build or this computer cannot run. */
-const withheld: readonly string[] = []
+const withheld: readonly string[] = canRewrite ? [] : ["rewrite_text"]
 
 /** Fixed when the host starts, because the page keeps its first answer. */
 export const TOOL_SCHEMAS: readonly ToolSchema[] = tools

@@ -1,0 +1,60 @@
+import { listOf, recordOf, textOf } from "../../common/json.ts"
+import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { type ApiClient, getApiClient } from "../api/client.ts"
+import { hostTool } from "./tool.ts"
+
+// The user's documents on the account's server, which workflows there read and write too.
+
+function server(): ApiClient {
+  const client = getApiClient()
+  if (!client) throw new Error("The account server is not available.")
+  return client
+}
+
+/** Documents may hold what looks like a saved key, and are edited by what is read here. */
+const documentTool = { anywhere: true, answersUnscrubbed: true } as const
+
+export const cloudList = hostTool({
+  ...documentTool,
+  name: "cloud_list",
+  description: "List the user's cloud documents.",
+  parameters: {},
+  async run() {
+    const { documents } = recordOf(await server().listAutomationDocs())
+    const known = listOf(documents).map(recordOf)
+    return JSON.stringify({ ok: true, documents: known.map(({ id, title, format }) => ({ id, title, format })) })
+  },
+})
+
+export const cloudRead = hostTool({
+  ...documentTool,
+  name: "cloud_read",
+  description: "Read one of the user's cloud documents.",
+  parameters: { "id*": text("From cloud_list.") },
+  async run({ id }) {
+    const { title, format, content } = recordOf(await server().getAutomationDoc(id))
+    return JSON.stringify({ ok: true, id, title, format, content })
+  },
+})
+
+export const cloudWrite = hostTool({
+  ...documentTool,
+  name: "cloud_write",
+  description:
+    "Write one of the user's cloud documents. Edit in place by id; never make a copy unless asked. Without an id a new document is made.",
+  parameters: {
+    "content*": textOrEmpty("The whole text."),
+    id: text("The document to overwrite."),
+    title: text("The title of a new document, or a new title."),
+    format: choice(["markdown", "html"], "Of a new document. Default markdown."),
+  },
+  async run({ content, id, title, format = "markdown" }) {
+    if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
+    const saved = recordOf(
+      id
+        ? await server().updateAutomationDoc(id, { content, ...(title && { title }) })
+        : await server().createAutomationDoc({ title, content, format }),
+    )
+    return JSON.stringify({ ok: true, id: textOf(saved.id) || id, title: saved.title, format: saved.format })
+  },
+})

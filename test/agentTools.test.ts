@@ -1,0 +1,47 @@
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
+import { assert, test } from "vitest"
+import type { ToolResult } from "../common/records/tools.ts"
+import { startApp } from "./app.ts"
+
+test("the agent's tools work in the application, with its threads, its server and its saved keys", async () => {
+  const files = { "notes/plan.md": "# Plan\nPay the rent", "page.html": "<h1>Offer</h1><p>Ten chairs</p>" }
+  const app = await startApp({ files })
+  const run = (name: string, args: Record<string, unknown>) =>
+    app.bridge<ToolResult>("invokeTool", name, args, app.work)
+  const answer = async (name: string, args: Record<string, unknown>) => {
+    const result = await run(name, args)
+    assert.isTrue(result.ok, result.error)
+    return result.result ?? ""
+  }
+  let server = 0
+  try {
+    await app.signUp()
+    assert.equal(await answer("grep", { pattern: "rent$" }), "notes/plan.md:2: Pay the rent")
+
+    assert.include(await answer("convert_document", { path: "page.html" }), '"output":"page.md"')
+    assert.match(readFileSync(join(app.work, "page.md"), "utf8"), /^# Offer\n\nTen chairs\n/)
+
+    const check = await app.bridge<object>("artifactCheck", "export default () => <p>")
+    assert.deepInclude(check, { ok: false })
+
+    const written = JSON.parse(await answer("cloud_write", { title: "Letter", content: "Dear Bo" }))
+    assert.equal(JSON.parse(await answer("cloud_read", { id: written.id })).content, "Dear Bo")
+    await answer("cloud_write", { id: written.id, content: "Dear Cy" })
+    assert.deepEqual(JSON.parse(await answer("cloud_list", {})).documents, [
+      { id: written.id, title: "Letter", format: "markdown" },
+    ])
+
+    assert.deepInclude(
+      await app.bridge<object>("envKeys.import", { label: "Shop", text: "SHOP_KEY=Sh0p-Secret-4711" }),
+      { ok: true },
+    )
+    assert.equal(await answer("run_shell", { command: "echo $SHOP_KEY" }), "{{env:SHOP_KEY}}\n")
+
+    server = JSON.parse(await answer("run_shell", { command: "exec sleep 600", background: true })).pid
+    assert.isTrue(process.kill(server, 0))
+  } finally {
+    await app.close()
+  }
+  assert.throws(() => process.kill(server, 0), "ESRCH")
+})

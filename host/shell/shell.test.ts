@@ -21,7 +21,7 @@ let shell: TestShell
 let window: MainWindow
 
 const PAGE = `<!doctype html>
-<meta http-equiv="Content-Security-Policy" content="default-src 'self'; script-src 'self' 'unsafe-inline'; style-src 'unsafe-inline';
+<meta http-equiv="Content-Security-Policy" content="default-src 'self'; script-src 'self' 'unsafe-inline'; style-src 'unsafe-inline'; worker-src blob:;
   media-src pmr-media:; frame-src pmr-doc:">
 <title>Pelmora</title>
 <div id="zone" style="height: 300px">Drop a file here</div>
@@ -43,6 +43,10 @@ const DOCUMENT = `<!doctype html><script type="module">
 </script>`
 
 const FORM = `<!doctype html><title>Form</title><form><input name="city" style="font-size: 99px"></form><script>
+  const work = (take) => {
+    const worker = new Worker(URL.createObjectURL(new Blob(["postMessage('done')"])))
+    worker.onmessage = ({ data }) => take(data)
+  }
   const submitted = new Promise((resolve) => addEventListener("submit", (event) => {
     event.preventDefault()
     resolve([event.isTrusted, event.target.city.value])
@@ -145,7 +149,15 @@ describe("the main page", () => {
       `fetch("https://example.org/").catch((error) => error.message)`,
       "Failed to fetch",
     ],
-    ["the page cannot be framed", `fetch("/shell/piece/none").then((answer) => answer.status)`, 404],
+    [
+      "a worker runs",
+      `new Promise((resolve) => {
+      const worker = new Worker(URL.createObjectURL(new Blob(["postMessage('done')"])))
+      worker.onmessage = ({ data }) => resolve(data)
+    })`,
+      "done",
+    ],
+    ["what is not there is not found", `fetch("/shell/piece/none").then((answer) => answer.status)`, 404],
   ]
   for (const [name, code, expected] of checks) {
     test(name, async () => assert.deepEqual(await window.evaluate(code), expected))
@@ -249,7 +261,7 @@ describe("a hidden document page", () => {
     assert.match(lines[1] ?? "", /^error: Uncaught Error: second/)
     const failure = await page.evaluate("for (;;) {}", { timeoutMs: 300 }).catch((error: Error) => error.message)
     assert.equal(failure, "the page did not respond in time")
-    assert.equal(await page.evaluate("1 + 1"), 2)
+    assert.equal(await page.evaluate("new Promise((resolve) => { work((data) => resolve(data)) })"), "done")
     void page.evaluate("for (;;) {}").catch(() => {})
     await page.destroy()
     assert.isTrue(page.destroyed)

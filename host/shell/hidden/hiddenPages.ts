@@ -24,6 +24,8 @@ interface Context {
 
 /** The browser would connect to its search engine ahead of any search, by the road that a page may use. */
 const NO_SEARCH = { keyword: "none", short_name: "None", url: "https://127.0.0.1/?q={searchTerms}" }
+/** A document looks as in the main window, which is dark; a web site as most people see it. */
+const LIGHT = [{ name: "prefers-color-scheme", value: "light" }]
 const DENIED = ["geolocation", "notifications", "camera", "microphone", "clipboard-read", "midi"]
 /** This computer's own servers are reached directly, so that their failures keep their names. */
 const DIRECT_HOSTS = "<-loopback>;127.0.0.1;localhost;*.localhost;[::1]"
@@ -140,6 +142,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
         })
         const pageSession = session(sessionIds.get(targetId) as string)
         if (isDocument) answerDocumentRequests(connection, pageSession, schemes)
+        else pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
         const page = await createHiddenPage({
           session: pageSession,
           targetId,

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol"
 import type { Connection, Session } from "../protocol/connection.ts"
+import { prepareFrames } from "../protocol/frames.ts"
 import { fulfillRequest, refuseRequest } from "../requests/answerRequest.ts"
 import type { SchemeRegistry } from "../requests/schemes.ts"
 
@@ -30,27 +31,21 @@ export async function judgeWebRequests(
   await browser.send("Fetch.enable", EVERYTHING)
 }
 
-/** Gives a document what the private schemes answer, and nothing else. Some of its frames are targets of their own. */
-export function answerDocumentRequests(connection: Connection, session: Session, schemes: SchemeRegistry): void {
-  async function answer({ requestId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+/** Gives a document what the private schemes answer, and nothing else. */
+export function answerDocumentRequests(connection: Connection, page: Session, schemes: SchemeRegistry): void {
+  async function answer(session: Session, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, request } = event
     if (INNER_ADDRESS.test(request.url)) return session.tell("Fetch.continueRequest", { requestId })
     const found = await schemes.answer(request)
     if (found) await fulfillRequest(session, requestId, found)
     else refuseRequest(session, requestId, "BlockedByClient")
   }
-  session.on("Fetch.requestPaused", (event) => {
-    answer(event).catch(() => refuseRequest(session, event.requestId, "Failed"))
-  })
-  session.on("Target.attachedToTarget", ({ sessionId }) => {
-    const frame = connection.session(sessionId)
-    answerDocumentRequests(connection, frame, schemes)
-    frame.tell("Runtime.runIfWaitingForDebugger")
-  })
-  session.tell("Fetch.enable", EVERYTHING)
-  session.tell("Target.setAutoAttach", {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: [{ type: "iframe" }],
-  })
+  function answerAll(session: Session): void {
+    session.on("Fetch.requestPaused", (event) => {
+      answer(session, event).catch(() => refuseRequest(session, event.requestId, "Failed"))
+    })
+    session.tell("Fetch.enable", EVERYTHING)
+  }
+  answerAll(page)
+  prepareFrames(connection, page, answerAll)
 }

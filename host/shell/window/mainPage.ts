@@ -10,15 +10,8 @@ import {
 import { createPageLink, type PageLink } from "../bridge/pageLink.ts"
 import { createListeners } from "../listeners.ts"
 import type { Connection, Session } from "../protocol/connection.ts"
+import { prepareFrames } from "../protocol/frames.ts"
 import type { Off } from "../shell.ts"
-
-const FRAMES_AND_WORKERS = {
-  autoAttach: true,
-  waitForDebuggerOnStart: true,
-  flatten: true,
-  // Workers stand still at their start even when they are left out here, so they have to be told to go on.
-  filter: [{ type: "iframe" }, { type: "worker" }],
-}
 
 export interface PageScript {
   readonly text: string
@@ -79,12 +72,15 @@ export function createMainPage(
   })
   session.on("Page.loadEventFired", loaded.call)
   session.on("Inspector.targetCrashed", () => current?.end())
-  watchFrames(session)
 
   session.tell("Page.enable")
   session.tell("Runtime.enable")
   session.tell("Runtime.addBinding", { name: SEND_BINDING })
-  session.tell("Target.setAutoAttach", FRAMES_AND_WORKERS)
+  // Documents in frames get the script as well, without what belongs to the page.
+  prepareFrames(connection, session, (frame) => {
+    frame.tell("Page.enable")
+    frame.tell("Page.addScriptToEvaluateOnNewDocument", { source: sourceWith({}), runImmediately: true })
+  })
   void refreshScript()
   session.tell("Runtime.runIfWaitingForDebugger")
 
@@ -104,19 +100,6 @@ export function createMainPage(
   function leave(contextId: number): void {
     links.get(contextId)?.end()
     links.delete(contextId)
-  }
-
-  /** Documents in frames have processes of their own, and get the script without what belongs to the page. */
-  function watchFrames(parent: Session): void {
-    parent.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const frame = connection.session(sessionId)
-      if (targetInfo.type === "worker") return frame.tell("Runtime.runIfWaitingForDebugger")
-      watchFrames(frame)
-      frame.tell("Page.enable")
-      frame.tell("Page.addScriptToEvaluateOnNewDocument", { source: sourceWith({}), runImmediately: true })
-      frame.tell("Target.setAutoAttach", FRAMES_AND_WORKERS)
-      frame.tell("Runtime.runIfWaitingForDebugger")
-    })
   }
 
   function sourceWith(more: Pick<ScriptSettings, "facts">): string {

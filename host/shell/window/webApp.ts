@@ -43,12 +43,23 @@ const answer = (type: string, body: string | Uint8Array): SchemeAnswer => ({
   body,
 })
 
-/** Opens the window. Fails when the application is not installed in this browser. */
-export async function launchWebApp(browser: Session): Promise<void> {
-  await browser.send("PWA.launch", { manifestId: MANIFEST_ID })
+/** Opens the window. False: the application is not installed in this browser. */
+export function launchWebApp(browser: Session): Promise<boolean> {
+  return hasWorked(browser.send("PWA.launch", { manifestId: MANIFEST_ID }))
 }
 
-export async function installWebApp(browser: Session): Promise<void> {
-  await browser.send("PWA.install", { manifestId: MANIFEST_ID, installUrlOrBundleUrl: INSTALL_PAGE })
-  await browser.send("PWA.changeAppUserSettings", { manifestId: MANIFEST_ID, displayMode: "standalone" })
+/** False: this browser knows no web apps, or its owner does not allow any. */
+export async function installWebApp(browser: Session): Promise<boolean> {
+  const manifestId = MANIFEST_ID
+  if (!(await hasWorked(browser.send("PWA.install", { manifestId, installUrlOrBundleUrl: INSTALL_PAGE })))) return false
+  return hasWorked(browser.send("PWA.changeAppUserSettings", { manifestId, displayMode: "standalone" }))
+}
+
+async function hasWorked(command: Promise<unknown>): Promise<boolean> {
+  try {
+    await command
+    return true
+  } catch {
+    return false
+  }
 }

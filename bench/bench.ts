@@ -2,6 +2,7 @@ import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
+import { searchTimes } from "./fileTools.ts"
 import { longChatDelay } from "./longChat.ts"
 import { streamDelays } from "./streams.ts"
 import { workspaceTimes } from "./workspace.ts"
@@ -21,6 +22,9 @@ try {
   await benchRequests(app)
   await benchLargeFile(app)
   await benchSaves(app)
+  const search = await searchTimes(app, ROUNDS)
+  const searchRatio = median(search.own) / median(search.program)
+  report("searching 50,000 files, against ripgrep or else grep", searchRatio, "×", 3)
   await app.signUp()
   const name = "from a message to its model request, in a chat of 1,000 messages and 200 tool results"
   report(name, await longChatDelay(app, ROUNDS), "ms", 50)

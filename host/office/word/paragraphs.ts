@@ -1,0 +1,270 @@
+import { xmlDecode } from "../xml.ts"
+import { findCloseIdx, scanTags, type Tag } from "./tags.ts"
+
+// A Word document is never written anew. Its text is modelled as places in the markup, and an edit replaces what stands
+// between two of them, so that everything else stays as it was, to the byte.
+
+export interface WordPart {
+  /** In the order of their start tags, those in text boxes included. */
+  readonly paragraphs: readonly Paragraph[]
+  readonly tableCount: number
+  readonly insCount: number
+  readonly delCount: number
+  readonly commentRefs: number
+  /** The largest id of an insertion or deletion. */
+  readonly maxRevId: number
+}
+
+export interface Paragraph {
+  /** Its place in the list, by which tools name it. */
+  readonly index: number
+  readonly start: number
+  readonly end: number
+  readonly innerStart: number
+  readonly pPr: ParagraphProperties | undefined
+  readonly style: string
+  readonly listLevel: number | undefined
+  readonly inTable: boolean
+  /** As it now reads: without deleted text and field codes. */
+  readonly text: string
+  readonly segments: readonly Segment[]
+  readonly runs: readonly Run[]
+  /** An empty-element paragraph. */
+  readonly selfClosed: boolean
+}
+
+export interface ParagraphProperties {
+  readonly start: number
+  readonly end: number
+  readonly empty: boolean
+}
+
+export interface Run {
+  readonly start: number
+  readonly end: number
+  readonly innerStart: number
+  readonly index: number
+  /** Its formatting element as written, or "". */
+  readonly rPr: string
+  /** It holds one piece of text and nothing else, so it can be cut in two without a loss. */
+  readonly simple: boolean
+  /** Somebody has deleted it already, as a tracked change. */
+  readonly isDeleted: boolean
+}
+
+export interface Segment {
+  /** "gap": a tab, a line break and the like, which count as one character and cannot be edited. */
+  readonly kind: "t" | "gap"
+  readonly text: string
+  /** In the text of the paragraph. */
+  readonly from: number
+  readonly to: number
+  /** In the part. */
+  readonly elStart: number
+  readonly elEnd: number
+  /** Of a text element, as written, with the blank before them. */
+  readonly attrs: string
+  /** -1 outside a run. */
+  readonly runIdx: number
+}
+
+const GAP_CHARS: Readonly<Record<string, string>> = {
+  "w:tab": "\t",
+  "w:br": "\n",
+  "w:cr": "\n",
+  "w:noBreakHyphen": "-",
+}
+
+type Draft<T> = { -readonly [Field in keyof T]: T[Field] }
+
+interface OpenParagraph extends Draft<Paragraph> {
+  runs: Draft<Run>[]
+  segments: Segment[]
+  /** Runs can hold others, as in the readings above Asian characters. */
+  openRuns: Draft<Run>[]
+}
+
+export function parsePart(xml: string): WordPart {
+  const tags = scanTags(xml)
+  const paragraphs: Draft<Paragraph>[] = []
+  const open: OpenParagraph[] = []
+  const figures = { tableCount: 0, insCount: 0, delCount: 0, commentRefs: 0, maxRevId: 0 }
+  let cellDepth = 0
+  let deletionDepth = 0
+
+  for (let at = 0; at < tags.length; at++) {
+    const tag = tags[at]!
+    const { name } = tag
+    const paragraph = open.at(-1)
+
+    if (tag.closing) {
+      if (name === "w:p" && paragraph) {
+        open.pop()
+        paragraphs.push(finish(paragraph, tag.end))
+      } else if (name === "w:r") {
+        const run = paragraph?.openRuns.pop()
+        if (run) run.end = tag.end
+      } else if (name === "w:tc") cellDepth = Math.max(0, cellDepth - 1)
+      else if (name === "w:del" || name === "w:moveFrom") deletionDepth = Math.max(0, deletionDepth - 1)
+      continue
+    }
+
+    switch (name) {
+      case "w:tbl":
+        if (!tag.selfClosing) figures.tableCount++
+        continue
+      case "w:tc":
+        if (!tag.selfClosing) cellDepth++
+        continue
+      case "w:ins":
+      case "w:del":
+        figures[name === "w:ins" ? "insCount" : "delCount"]++
+        figures.maxRevId = Math.max(figures.maxRevId, Number(attribute(xml, tag, ID) ?? 0))
+        if (name === "w:del" && !tag.selfClosing) deletionDepth++
+        continue
+      case "w:moveFrom":
+        if (!tag.selfClosing) deletionDepth++
+        continue
+      case "w:commentReference":
+        figures.commentRefs++
+        continue
+      case "w:p": {
+        const started = begin(tag, cellDepth > 0)
+        if (tag.selfClosing) paragraphs.push(finish(started, tag.end))
+        else open.push(started)
+        continue
+      }
+    }
+    if (!paragraph) continue
+
+    switch (name) {
+      case "w:pPr":
+        if (!paragraph.pPr && paragraph.runs.length === 0) Object.assign(paragraph, readProperties(xml, tags, at))
+        break
+      case "w:r": {
+        if (tag.selfClosing) break
+        const run = { ...readRun(xml, tags, at), index: paragraph.runs.length, isDeleted: deletionDepth > 0 }
+        paragraph.runs.push(run)
+        paragraph.openRuns.push(run)
+        break
+      }
+      case "w:t": {
+        const next = tags[at + 1]
+        const attrs = xml.slice(tag.start + "<w:t".length, tag.end - (tag.selfClosing ? 2 : 1))
+        if (tag.selfClosing) addSegment(paragraph, "t", "", tag.start, tag.end, attrs)
+        else if (next?.closing && next.name === "w:t") {
+          addSegment(paragraph, "t", xmlDecode(xml.slice(tag.end, next.start)), tag.start, next.end, attrs)
+          at++
+        }
+        break
+      }
+      case "w:delText":
+        if (!tag.selfClosing) at++
+        break
+      default: {
+        const character = GAP_CHARS[name]
+        if (!character || paragraph.openRuns.length === 0) break
+        // Written with an end tag of its own, it still is one element.
+        const next = tags[at + 1]
+        const end = !tag.selfClosing && next?.closing && next.name === name ? next.end : tag.end
+        addSegment(paragraph, "gap", character, tag.start, end, "")
+      }
+    }
+  }
+
+  paragraphs.sort((a, b) => a.start - b.start)
+  for (const [index, paragraph] of paragraphs.entries()) paragraph.index = index
+  return { paragraphs, ...figures }
+}
+
+function begin(tag: Tag, inTable: boolean): OpenParagraph {
+  return {
+    index: 0,
+    start: tag.start,
+    end: tag.end,
+    innerStart: tag.end,
+    pPr: undefined,
+    style: "",
+    listLevel: undefined,
+    inTable,
+    text: "",
+    segments: [],
+    runs: [],
+    openRuns: [],
+    selfClosed: tag.selfClosing,
+  }
+}
+
+function finish({ openRuns, ...paragraph }: OpenParagraph, end: number): Draft<Paragraph> {
+  for (const run of openRuns) run.end = end
+  return { ...paragraph, end }
+}
+
+function addSegment(
+  paragraph: OpenParagraph,
+  kind: Segment["kind"],
+  text: string,
+  elStart: number,
+  elEnd: number,
+  attrs: string,
+): void {
+  const from = paragraph.text.length
+  const runIdx = paragraph.openRuns.at(-1)?.index ?? -1
+  paragraph.segments.push({ kind, text, from, to: from + text.length, elStart, elEnd, attrs, runIdx })
+  paragraph.text += text
+}
+
+const ID = /\sw:id="(\d+)"/
+const VALUE = /\sw:val="([^"]*)"/
+
+const attribute = (xml: string, tag: Tag | undefined, pattern: RegExp): string | undefined =>
+  tag && pattern.exec(xml.slice(tag.start, tag.end))?.[1]
+
+function readProperties(xml: string, tags: readonly Tag[], at: number): Pick<Paragraph, "pPr" | "style" | "listLevel"> {
+  const { start, end, selfClosing: empty } = tags[at]!
+  const close = findCloseIdx(tags, at, "w:pPr")
+  const pPr = { start, end: close < 0 ? end : tags[close]!.end, empty }
+  const inside = tags.slice(at + 1, Math.max(at + 1, close))
+  // What follows is how the paragraph was before a tracked change.
+  const former = inside.findIndex((tag) => tag.name === "w:pPrChange")
+  const current = former < 0 ? inside : inside.slice(0, former)
+  const valueIn = (name: string) =>
+    attribute(
+      xml,
+      current.find((tag) => tag.name === name),
+      VALUE,
+    )
+  return {
+    pPr,
+    style: xmlDecode(valueIn("w:pStyle") ?? ""),
+    listLevel: current.some((tag) => tag.name === "w:numPr") ? Number(valueIn("w:ilvl") ?? 0) : undefined,
+  }
+}
+
+function readRun(
+  xml: string,
+  tags: readonly Tag[],
+  at: number,
+): Pick<Run, "start" | "end" | "innerStart" | "rPr" | "simple"> {
+  const { start, end } = tags[at]!
+  const isBlank = (from: Tag, to: Tag | undefined) => to !== undefined && xml.slice(from.end, to.start).trim() === ""
+  let last = at
+  let rPr = ""
+  const first = tags[at + 1]
+  if (first?.name === "w:rPr" && !first.closing && isBlank(tags[at]!, first)) {
+    last = first.selfClosing ? at + 1 : findCloseIdx(tags, at + 1, "w:rPr")
+    if (last > 0) rPr = xml.slice(first.start, tags[last]!.end)
+    else last = at
+  }
+  const text = tags[last + 1]
+  const textEnd = text?.selfClosing ? text : tags[last + 2]
+  const runEnd = tags[text?.selfClosing ? last + 2 : last + 3]
+  const simple =
+    text?.name === "w:t" &&
+    textEnd?.name === "w:t" &&
+    runEnd?.name === "w:r" &&
+    runEnd.closing &&
+    isBlank(tags[last]!, text) &&
+    isBlank(textEnd, runEnd)
+  return { start, end, innerStart: end, rPr, simple }
+}

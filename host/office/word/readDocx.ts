@@ -1,0 +1,83 @@
+import { AUX_PART_RE, openPackage, readPart } from "./package.ts"
+import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
+
+const READ_DEFAULT = 400
+const READ_MAX_LINE = 2000
+
+export interface DocxView {
+  /** The first paragraph to show. */
+  readonly offset?: number | undefined
+  /** How many. */
+  readonly limit?: number | undefined
+}
+
+/** The body as text, a line for each paragraph, which begins with the number that edits take. */
+export function readDocx(document: Uint8Array, { offset, limit }: DocxView = {}): string {
+  const { entries, xml } = openPackage(document)
+  const part = parsePart(xml)
+  const { paragraphs } = part
+  const total = paragraphs.length
+  const start = Math.max(0, Math.floor(Number(offset) || 0))
+  const end = Math.min(start + Math.max(1, Math.floor(Number(limit) || READ_DEFAULT)), total)
+
+  const shown = paragraphs.slice(start, end)
+  const width = String(shown.at(-1)?.index ?? 0).length
+  const head = [
+    `Word document: ${factsOf(part, entries.filter(({ name }) => AUX_PART_RE.test(name)).length)}`,
+    "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
+    "",
+  ]
+  const rows = shown.map((paragraph) => `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph)}`)
+  return [...head, ...rows, ...footer(start, end, total)].join("\n")
+}
+
+function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: WordPart, otherParts: number): string {
+  const counted = (count: number, name: string) => `${count} ${name}${count === 1 ? "" : "s"}`
+  const revisions = insCount + delCount
+  return [
+    counted(paragraphs.length, "paragraph"),
+    tableCount > 0 && counted(tableCount, "table"),
+    revisions > 0 && `${revisions} tracked revision(s) already in the document`,
+    commentRefs > 0 && `${commentRefs} comment anchor(s)`,
+    otherParts > 0 && `${otherParts} header/footer/notes part(s) (not addressable here)`,
+  ]
+    .filter(Boolean)
+    .join(" · ")
+}
+
+function rowOf({ style, listLevel, inTable, text }: Paragraph): string {
+  const tags = [style, listLevel !== undefined && `list·L${listLevel}`, inTable && "table"].filter(Boolean)
+  const shown = text.length > READ_MAX_LINE ? `${text.slice(0, READ_MAX_LINE)} …[clipped: ${text.length} chars]` : text
+  return (tags.length > 0 ? `[${tags.join(" ")}] ` : "") + (shown || "(empty paragraph)")
+}
+
+function footer(start: number, end: number, total: number): string[] {
+  if (end < total)
+    return [
+      "",
+      `[Showing paragraphs ${start}-${end - 1} of ${total}. Call read_docx again with offset=${end} for the rest.]`,
+    ]
+  return start > 0
+    ? ["", `[Showing paragraphs ${start}-${Math.max(start, end - 1)} of ${total} (end of document).]`]
+    : []
+}
+
+/** All words of the document, those of headers, footers and notes included. */
+export function extractText(document: Uint8Array): string {
+  const { entries, xml } = openPackage(document)
+  const others = entries
+    .filter(({ name }) => AUX_PART_RE.test(name))
+    .map((entry) => {
+      try {
+        return textOf(readPart(entry))
+      } catch {
+        return "" // the body can be read all the same
+      }
+    })
+  return [textOf(xml), ...others].filter(Boolean).join("\n")
+}
+
+const textOf = (xml: string): string =>
+  parsePart(xml)
+    .paragraphs.map((paragraph) => paragraph.text)
+    .join("\n")

@@ -1,0 +1,82 @@
+import { xmlAttr } from "../xml.ts"
+import type { Paragraph, WordPart } from "./paragraphs.ts"
+import { textToRunXml } from "./runText.ts"
+import type { Splice } from "./splices.ts"
+import { findCloseIdx, scanTags } from "./tags.ts"
+
+/** Who changes the document, and whether as tracked changes that a reviewer accepts or rejects. */
+export interface Revision {
+  readonly tracked: boolean
+  readonly author: string
+  /** Without fractions of a second. */
+  readonly date: string
+  /** The last id that was given out. */
+  lastId: number
+}
+
+const FIRST_ID = 1000
+
+export function revisionFor(part: WordPart, who: Omit<Revision, "lastId">): Revision {
+  return { ...who, lastId: Math.max(part.maxRevId, FIRST_ID) }
+}
+
+/** The start of a change, such as `<w:ins …`, without its bracket. */
+export function revisionTag(name: "w:ins" | "w:del", revision: Revision): string {
+  const { author, date } = revision
+  return `<${name} w:id="${++revision.lastId}" w:author="${xmlAttr(author)}" w:date="${xmlAttr(date)}"`
+}
+
+/** The properties of a paragraph, with the change on its paragraph mark. */
+export function markParagraphMark(pPrXml: string, marker: string): string {
+  const marked = `<w:rPr>${marker}</w:rPr>`
+  const tags = scanTags(pPrXml)
+  const close = findCloseIdx(tags, 0, "w:pPr")
+  if (close < 0) return `<w:pPr>${marked}</w:pPr>`
+  const insert = (at: number, text: string, to = at) => pPrXml.slice(0, at) + text + pPrXml.slice(to)
+
+  const own = childrenOf(tags, 0, close)
+  const rPr = own.find((index) => tags[index]!.name === "w:rPr")
+  if (rPr === undefined) {
+    const later = own.find((index) => ["w:sectPr", "w:pPrChange"].includes(tags[index]!.name))
+    return insert(tags[later ?? close]!.start, marked)
+  }
+  const { start, end, selfClosing } = tags[rPr]!
+  if (selfClosing) return insert(start, marked, end)
+  // The standard wants a deletion behind an insertion.
+  const insertion = tags[rPr + 1]
+  const isInsertion = insertion?.name === "w:ins" && !insertion.closing && marker.startsWith("<w:del")
+  if (!isInsertion) return insert(end, marker)
+  return insert(insertion.selfClosing ? insertion.end : tags[findCloseIdx(tags, rPr + 1, "w:ins")]!.end, marker)
+}
+
+/** The places of the elements directly within one. */
+function childrenOf(tags: ReturnType<typeof scanTags>, parent: number, close: number): number[] {
+  const children: number[] = []
+  for (let at = parent + 1; at < close; at++) {
+    children.push(at)
+    const end = findCloseIdx(tags, at, tags[at]!.name)
+    if (end > 0) at = end
+  }
+  return children
+}
+
+/** Turns a whole paragraph into a tracked deletion. */
+export function planTrackedParagraphDelete(xml: string, paragraph: Paragraph, revision: Revision): Splice[] {
+  const splices: Splice[] = []
+  let deletedTo = 0
+  for (const run of paragraph.runs) {
+    // Runs within a run go with it, and nobody deletes what is deleted.
+    if (run.isDeleted || run.start < deletedTo) continue
+    splices.push({ start: run.start, end: run.start, text: `${revisionTag("w:del", revision)}>` })
+    splices.push({ start: run.end, end: run.end, text: "</w:del>" })
+    deletedTo = run.end
+  }
+  for (const segment of paragraph.segments)
+    if (segment.kind === "t")
+      splices.push({ start: segment.elStart, end: segment.elEnd, text: textToRunXml(segment.text, "w:delText") })
+
+  const marker = `${revisionTag("w:del", revision)}/>`
+  const { start, end } = paragraph.pPr ?? { start: paragraph.innerStart, end: paragraph.innerStart }
+  // Properties come first in a paragraph, also where its first run begins at the same place.
+  return [{ start, end, text: markParagraphMark(xml.slice(start, end), marker) }, ...splices]
+}

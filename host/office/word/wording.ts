@@ -1,0 +1,48 @@
+/** What Word documents have between words: also no-break, narrow and ideographic blanks. */
+const WS_RE = /[\t\n\v\f\r \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]/
+const STRETCHES = new RegExp(`${WS_RE.source}+`, "g")
+
+export interface TextRange {
+  readonly start: number
+  readonly end: number
+}
+
+/**
+ * Where a phrase stands in the text of a paragraph. The exact wording wins; without it any white space in the one
+ * stands for any in the other.
+ */
+export function findRanges(text: string, needle: string): TextRange[] {
+  const exact = occurrences(text, needle)
+  if (exact.length > 0 || !WS_RE.test(needle)) return exact
+  const wanted = needle.replace(STRETCHES, " ").trim()
+  // Most paragraphs don't even hold its words, which is quickly seen.
+  if (!wanted.split(" ").every((word) => text.includes(word))) return []
+  const { text: normalized, map } = normalizeWithMap(text)
+  return occurrences(normalized, wanted).map(({ start, end }) => ({
+    start: map[start]!,
+    end: map[end - 1]! + 1,
+  }))
+}
+
+function occurrences(text: string, needle: string): TextRange[] {
+  const ranges: TextRange[] = []
+  if (!needle) return ranges
+  for (let at = text.indexOf(needle); at >= 0; at = text.indexOf(needle, at + needle.length))
+    ranges.push({ start: at, end: at + needle.length })
+  return ranges
+}
+
+/** Every stretch of white space as one blank, and for each character the place that it comes from. */
+export function normalizeWithMap(text: string): { text: string; map: number[] } {
+  const map: number[] = []
+  let normalized = ""
+  let isAfterSpace = false
+  for (let at = 0; at < text.length; at++) {
+    const isSpace = WS_RE.test(text[at]!)
+    if (isSpace && isAfterSpace) continue
+    normalized += isSpace ? " " : text[at]
+    map.push(at)
+    isAfterSpace = isSpace
+  }
+  return { text: normalized, map }
+}

@@ -1,8 +1,12 @@
-import { Maximize2, Minimize2, X } from "lucide-react"
-import type { HTMLAttributes } from "react"
+import { Bug, Ellipsis, Maximize2, Minimize2, PanelRight, UserRoundPlus, UsersRound, X } from "lucide-react"
+import { type HTMLAttributes, type PointerEvent, useRef, useState } from "react"
+import { ASSISTANT_CHAT_ID } from "../../common/records/workspace.ts"
 import { MobileBackButton } from "../mobile/mobilePane.tsx"
-import { IconButton, wholeTextWhenCut } from "../shell/kit/index.ts"
+import { AnchoredPopover, IconButton, MenuItem, wholeTextWhenCut } from "../shell/kit/index.ts"
+import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
+import { BugReportDialog } from "./BugReportDialog.tsx"
+import { VaultMenu } from "./VaultMenu.tsx"
 
 export interface ChatHeaderProps {
   chatId: string
@@ -16,22 +20,116 @@ export interface ChatHeaderProps {
 
 export function ChatHeader({ chatId, dock, fullscreen, onFullscreen, onClose, headerDragProps }: ChatHeaderProps) {
   const title = useAppStore((state) => state.chats[chatId]?.title)
+  const isDocumentChat = useAppStore((state) => Boolean(state.chats[chatId]?.libraryDocId))
   const Size = fullscreen ? Minimize2 : Maximize2
   return (
-    <header className="pane-head" {...headerDragProps}>
+    <header className="pane-head" {...headerDragProps} onPointerDown={keepFromDragging}>
       <MobileBackButton label="Back to chats" />
       <h1 onMouseEnter={wholeTextWhenCut}>{title}</h1>
+      {isDocumentChat && <span className="chip">Library document</span>}
+      <VaultMenu chatId={chatId} />
+      <SharingMark chatId={chatId} />
       <i className="grow" />
-      {onFullscreen && (
-        <IconButton title={fullscreen ? "Leave full screen" : "Full screen"} onClick={onFullscreen}>
-          <Size className="i i14" />
-        </IconButton>
-      )}
-      {onClose && (
-        <IconButton title={dock ? "Close assistant" : "Remove from workspace"} onClick={onClose}>
-          <X className="i" />
-        </IconButton>
-      )}
+      <div className="pane-tools">
+        {!isDocumentChat && chatId !== ASSISTANT_CHAT_ID && <ShareButton chatId={chatId} />}
+        {!dock && <PanelButton chatId={chatId} />}
+        <MoreMenu chatId={chatId} />
+        {onFullscreen && (
+          <IconButton title={fullscreen ? "Leave full screen" : "Full screen"} onClick={onFullscreen}>
+            <Size className="i i14" />
+          </IconButton>
+        )}
+        {onClose && (
+          <IconButton title={dock ? "Close assistant" : "Remove from workspace"} onClick={onClose}>
+            <X className="i" />
+          </IconButton>
+        )}
+      </div>
     </header>
+  )
+}
+
+/** A press that slips on a button would otherwise drag the whole tile. */
+function keepFromDragging({ currentTarget: header, target }: PointerEvent<HTMLElement>): void {
+  if (!header.draggable || !(target instanceof Element && target.closest("button"))) return
+  header.draggable = false
+  const giveBack = () => {
+    header.draggable = true
+  }
+  window.addEventListener("pointerup", giveBack, { once: true, capture: true })
+}
+
+function SharingMark({ chatId }: { chatId: string }) {
+  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isOwner = useAppStore((state) => state.chats[chatId]?.sharedRole === "owner")
+  const owner = useAppStore((state) => state.chats[chatId]?.sharedOwner)
+  if (!isShared) return null
+  return (
+    <span
+      className="chip shared"
+      title={isOwner ? "You shared this chat" : `Shared with you by ${owner || "a teammate"}`}
+    >
+      <UsersRound className="i i14" /> Shared
+    </span>
+  )
+}
+
+function ShareButton({ chatId }: { chatId: string }) {
+  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const [isOpen, setIsOpen] = useState(false)
+  const Dialog = views.ShareChatDialog
+  if (!Dialog) return null
+  return (
+    <>
+      <IconButton
+        title={isShared ? "Manage who is in this chat" : "Share this chat with a teammate"}
+        onClick={() => setIsOpen(true)}
+      >
+        <UserRoundPlus className="i" />
+      </IconButton>
+      {isOpen && <Dialog chatId={chatId} onClose={() => setIsOpen(false)} />}
+    </>
+  )
+}
+
+function PanelButton({ chatId }: { chatId: string }) {
+  const hasArtifacts = useAppStore((state) => Boolean(state.chats[chatId]?.artifacts.length))
+  const isOpen = useAppStore((state) => state.ui.artifactPanelOpen)
+  if (!hasArtifacts) return null
+  const toggle = () => useAppStore.getState().patchUI({ artifactPanelOpen: !isOpen })
+  return (
+    <IconButton title="Artifacts" active={isOpen} onClick={toggle}>
+      <PanelRight className="i" />
+    </IconButton>
+  )
+}
+
+function MoreMenu({ chatId }: { chatId: string }) {
+  const button = useRef<HTMLButtonElement>(null)
+  const [isOpen, setIsOpen] = useState(false)
+  const [isReporting, setIsReporting] = useState(false)
+  const report = () => {
+    setIsOpen(false)
+    setIsReporting(true)
+  }
+  return (
+    <>
+      <IconButton ref={button} title="More" aria-haspopup="menu" aria-expanded={isOpen} onClick={() => setIsOpen(true)}>
+        <Ellipsis className="i" />
+      </IconButton>
+      <AnchoredPopover
+        anchorRef={button}
+        open={isOpen}
+        onClose={() => setIsOpen(false)}
+        align="right"
+        width={200}
+        role="menu"
+      >
+        <MenuItem icon={<Bug className="i" />} onClick={report}>
+          Report a bug
+        </MenuItem>
+      </AnchoredPopover>
+      <BugReportDialog chatId={chatId} open={isReporting} onClose={() => setIsReporting(false)} />
+    </>
   )
 }

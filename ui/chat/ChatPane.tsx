@@ -1,31 +1,43 @@
 import "./chat.css"
+import "./artifacts/artifacts.css"
 import { SquarePen } from "lucide-react"
 import { useState } from "react"
 import { AppGlyph } from "../shell/brand/AppGlyph.tsx"
 import { Button, EmptyState } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
+import { ArtifactPlace } from "./artifacts/artifactPlace.ts"
 import { ChatHeader, type ChatHeaderProps } from "./ChatHeader.tsx"
 import { MessageComposer } from "./composer/MessageComposer.tsx"
+import { SidePanel } from "./SidePanel.tsx"
 import { MessageList } from "./transcript/MessageList.tsx"
 
 interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId">> {
   chatId: string
   /** Shown as one of several tiles. */
   tile?: boolean
+  /** The tile in focus. Only it has room for a panel. */
   active?: boolean
 }
 
-/** One conversation with its head and its message box. */
-export function ChatPane({ chatId, dock = false, fullscreen = false, ...head }: ChatPaneProps) {
+/** One conversation with its head and its message box, and what was made in it at its side. */
+export function ChatPane({ chatId, dock = false, tile = false, active = true, ...head }: ChatPaneProps) {
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const [composerHeight, setComposerHeight] = useState(132)
+  const showsPanel = useAppStore(
+    ({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length) && !dock && (!tile || active),
+  )
   if (!exists) return <NoChat />
   return (
-    <section className="pane">
-      <ChatHeader chatId={chatId} dock={dock} fullscreen={fullscreen} {...head} />
-      <MessageList chatId={chatId} bottomPad={composerHeight} />
-      <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
-    </section>
+    <ArtifactPlace value={dock ? "inline" : "panel"}>
+      <div className="chat-with-panel">
+        <section className="pane">
+          <ChatHeader chatId={chatId} dock={dock} fullscreen={false} {...head} />
+          <MessageList chatId={chatId} bottomPad={composerHeight} />
+          <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
+        </section>
+        {showsPanel && <SidePanel chatId={chatId} />}
+      </div>
+    </ArtifactPlace>
   )
 }
 

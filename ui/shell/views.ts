@@ -42,6 +42,8 @@ export const views = {
   ConnectAssistantPrompt: nothing,
   GuidedTourOverlay: nothing,
   NewPlaybookDialog: nothing,
+  /** Chats show no way to share them while there is none. */
+  ShareChatDialog: undefined as ComponentType<{ chatId: string; onClose: () => void }> | undefined,
   ShortcutsDialog: nothing,
   TeamWelcomeOverlay: nothing,
   WelcomeOverlay: nothing,

@@ -1,8 +1,17 @@
 import type { ComponentType } from "react"
 import type { ChatMessage, SegmentKind, SegmentOf } from "../../../common/records/chat.ts"
+import { WorkspaceCardView } from "../../automation/workspaceCards/WorkspaceCardView.tsx"
+import { ArtifactCard } from "./ArtifactCard.tsx"
+import { CliErrorCard } from "./CliErrorCard.tsx"
+import { CompactionMark } from "./CompactionMark.tsx"
+import { DeepDiveCard } from "./DeepDiveCard.tsx"
+import { DesktopSetupCard } from "./DesktopSetupCard.tsx"
 import { PlanCard } from "./PlanCard.tsx"
 import { QuestionCard } from "./QuestionCard.tsx"
+import { SignInCard } from "./SignInCard.tsx"
+import { StatsCard } from "./StatsCard.tsx"
 import { TaskApprovalCard } from "./TaskApprovalCard.tsx"
+import { TasksCard } from "./TasksCard.tsx"
 
 /** What the agent puts between its texts. Texts, steps and the context of a question are drawn by the transcript. */
 export type CardKind = Exclude<SegmentKind, "text" | "thinking" | "tools" | "context">
@@ -17,8 +26,17 @@ export interface CardProps<Kind extends CardKind> {
   enabled: boolean
 }
 
-export const cards: { readonly [Kind in CardKind]?: ComponentType<CardProps<Kind>> } = {
+export const cards: { readonly [Kind in CardKind]: ComponentType<CardProps<Kind>> } = {
   approval: PlanCard,
+  artifact: ArtifactCard,
+  cli_error: CliErrorCard,
+  compaction: CompactionMark,
+  deepdive: DeepDiveCard,
+  desktopsetup: DesktopSetupCard,
   question: QuestionCard,
+  signin: SignInCard,
+  stats: StatsCard,
   task_approval: TaskApprovalCard,
+  tasks: TasksCard,
+  workspace: WorkspaceCardView,
 }

@@ -7,6 +7,7 @@ import { cx } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MessageView } from "./MessageView.tsx"
 import { messageAuthor } from "./messageAuthor.ts"
+import { ReplyToSelection } from "./ReplyToSelection.tsx"
 import { useFollowEnd } from "./useFollowEnd.ts"
 import { useMessageWindow } from "./useMessageWindow.ts"
 
@@ -58,22 +59,25 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
   }, [bottomPad])
 
   return (
-    <section
-      ref={scroller}
-      className={cx("transcript", { compact: isCompact })}
-      style={{ paddingBottom: bottomPad }}
-      aria-label="Conversation"
-    >
-      <div ref={column}>
-        <div style={{ height: above }} />
-        {messages.slice(first, end).map((message) => (
-          <div key={message.id} className="message" data-message={message.id}>
-            <MessageView chatId={chatId} message={message} />
-          </div>
-        ))}
-        <div style={{ height: below }} />
-      </div>
-    </section>
+    <>
+      <section
+        ref={scroller}
+        className={cx("transcript", { compact: isCompact })}
+        style={{ paddingBottom: bottomPad }}
+        aria-label="Conversation"
+      >
+        <div ref={column}>
+          <div style={{ height: above }} />
+          {messages.slice(first, end).map((message) => (
+            <div key={message.id} className="message" data-message={message.id}>
+              <MessageView chatId={chatId} message={message} />
+            </div>
+          ))}
+          <div style={{ height: below }} />
+        </div>
+      </section>
+      <ReplyToSelection chatId={chatId} transcript={scroller} />
+    </>
   )
 }
 

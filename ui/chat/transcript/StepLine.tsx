@@ -20,15 +20,23 @@ export function StepLine({ name, about, code = false, note, isOpen = false, onTo
     <>
       <b>{name}</b>
       {about && <About>{about}</About>}
-      {note && <time>{note}</time>}
     </>
   )
-  if (!onToggle) return <div className="step-line">{content}</div>
+  const end = note && <time>{note}</time>
+  if (!onToggle) {
+    return (
+      <div className="step-line">
+        {content}
+        {end}
+      </div>
+    )
+  }
   const Chevron = isOpen ? ChevronDown : ChevronRight
   return (
     <button type="button" className="step-line" aria-expanded={isOpen} onClick={onToggle}>
       {content}
       <Chevron className="i i12" />
+      {end}
     </button>
   )
 }

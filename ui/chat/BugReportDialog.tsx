@@ -1,0 +1,105 @@
+import { Bug } from "lucide-react"
+import { useState } from "react"
+import type { ChatMessage } from "../../common/records/chat.ts"
+import type { BugReport } from "../../common/records/reports.ts"
+import { Button, Modal, Spinner, Toggle, useEscape } from "../shell/kit/index.ts"
+import { submitBugReport } from "../shell/reports.ts"
+import { useAppStore } from "../state/store.ts"
+import { copyText } from "./transcript/copyText.ts"
+
+interface BugReportDialogProps {
+  chatId: string
+  open: boolean
+  onClose: () => void
+}
+
+/** Tells the makers of the application what went wrong in a chat. */
+export function BugReportDialog({ chatId, open, onClose }: BugReportDialogProps) {
+  return (
+    <Modal open={open} onClose={onClose} label="Report a bug">
+      <BugReportForm chatId={chatId} onClose={onClose} />
+    </Modal>
+  )
+}
+
+function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) {
+  const [description, setDescription] = useState("")
+  const [expected, setExpected] = useState("")
+  const [includesChat, setIncludesChat] = useState(false)
+  const [isSending, setIsSending] = useState(false)
+  const [error, setError] = useState("")
+  useEscape(true, onClose)
+
+  const send = async () => {
+    setIsSending(true)
+    const answer = await submitBugReport(bugReport(chatId, description.trim(), expected.trim(), includesChat))
+    setIsSending(false)
+    if (!answer.ok) return setError(answer.error)
+    useAppStore.getState().pushToast({ kind: "success", text: "Thank you. Your report has been sent." })
+    onClose()
+  }
+  return (
+    <form
+      className="dialog bug-report"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (description.trim() && !isSending) void send()
+      }}
+    >
+      <header>
+        <i className="tile-icon">
+          <Bug className="i" />
+        </i>
+        <div>
+          <h2>Report a bug</h2>
+          <p>Your words go to the people who make this application.</p>
+        </div>
+      </header>
+      <label>
+        What happened?
+        <textarea
+          data-autofocus
+          className="field growing"
+          value={description}
+          onChange={(event) => setDescription(event.target.value)}
+        />
+      </label>
+      <label>
+        What did you expect? <small>Optional</small>
+        <textarea className="field growing" value={expected} onChange={(event) => setExpected(event.target.value)} />
+      </label>
+      <Toggle checked={includesChat} onChange={setIncludesChat} label="Include the conversation" />
+      {error && <small className="error">{error}</small>}
+      <footer>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button type="submit" size="sm" disabled={!description.trim() || isSending}>
+          {isSending && <Spinner />} Send report
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+function bugReport(chatId: string, description: string, expected: string, includesChat: boolean): BugReport {
+  const { chats, account } = useAppStore.getState()
+  const chat = chats[chatId]
+  return {
+    description,
+    ...(expected && { expected }),
+    chatId,
+    ...(chat && { model: chat.model }),
+    engine: chat?.engine ?? "pmr",
+    ...(account && { accountEmail: account.email }),
+    includeConversation: includesChat,
+    ...(includesChat && chat && { conversation: conversationText(chat.messages) }),
+  }
+}
+
+function conversationText(messages: readonly ChatMessage[]): string {
+  const finished = messages.filter(({ streaming, protocol }) => !streaming && !protocol)
+  return finished
+    .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${copyText(message).trim()}`)
+    .join("\n\n")
+}

@@ -1,0 +1,107 @@
+import "./artifacts.css"
+import { LibraryBig } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
+import type { ChatArtifact } from "../../../common/records/chat.ts"
+import { cx, IconButton, SegmentedControl } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { CodeBlock } from "../markdown/CodeBlock.tsx"
+import { CopyButton } from "../markdown/CopyButton.tsx"
+import { artifactNames } from "./artifactNames.ts"
+import { DocumentPreview } from "./DocumentPreview.tsx"
+import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
+import { ReactArtifactFrame } from "./ReactArtifactFrame.tsx"
+import { saveArtifactToLibrary } from "./saveArtifactToLibrary.ts"
+
+export const NO_ARTIFACTS: readonly ChatArtifact[] = []
+
+/** What the answers of a chat have made, one at a time. Nothing without artifacts. */
+export function ArtifactPanel({ chatId }: { chatId: string }) {
+  const artifacts = useAppStore((state) => state.chats[chatId]?.artifacts ?? NO_ARTIFACTS)
+  const activeId = useAppStore((state) => state.ui.activeArtifactId)
+  const [showsCode, setShowsCode] = useState(false)
+  const artifact = artifacts.find(({ id }) => id === activeId) ?? artifacts.at(-1)
+  if (!artifact) return null
+  const hasCode = artifact.kind !== "doc"
+  return (
+    <section className="artifact-panel" aria-label="Artifacts">
+      <header className="pane-head">
+        <ArtifactTabs artifacts={artifacts} activeId={artifact.id} />
+        {hasCode && (
+          <SegmentedControl
+            label="View"
+            value={showsCode ? "code" : "preview"}
+            onChange={(view) => setShowsCode(view === "code")}
+            options={[
+              { value: "preview", label: "Preview" },
+              { value: "code", label: "Code" },
+            ]}
+          />
+        )}
+        {hasCode && <CopyButton text={() => artifact.source} />}
+        <LibraryButton artifact={artifact} />
+      </header>
+      <div className="artifact-body">
+        {hasCode && showsCode ? (
+          <CodeBlock code={artifact.source} language={artifact.kind === "html" ? "html" : "jsx"} />
+        ) : (
+          <ArtifactView key={artifact.id} artifact={artifact} />
+        )}
+      </div>
+    </section>
+  )
+}
+
+/** The artifact itself, without anything around it. */
+export function ArtifactView({ artifact }: { artifact: ChatArtifact }) {
+  switch (artifact.kind) {
+    case "react":
+      return <ReactArtifactFrame code={artifact.source} data={artifact.data} title={artifact.title} />
+    case "html":
+      return <HtmlArtifactFrame source={artifact.source} title={artifact.title} />
+    case "doc":
+      return <DocumentPreview artifact={artifact} />
+  }
+}
+
+function ArtifactTabs({ artifacts, activeId }: { artifacts: readonly ChatArtifact[]; activeId: string }) {
+  const names = artifactNames(artifacts)
+  const active = useRef<HTMLButtonElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: follows the chosen tab
+  useEffect(() => active.current?.scrollIntoView({ block: "nearest", inline: "nearest" }), [activeId])
+  if (artifacts.length === 1) return <h1 className="grow">{names.get(activeId)}</h1>
+  return (
+    <div className="artifact-tabs" role="tablist">
+      {artifacts.map(({ id }) => (
+        <button
+          key={id}
+          ref={id === activeId ? active : undefined}
+          type="button"
+          role="tab"
+          aria-selected={id === activeId}
+          className={cx("cut", { on: id === activeId })}
+          title={names.get(id)}
+          onClick={() => useAppStore.getState().openArtifact(id)}
+        >
+          {names.get(id)}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function LibraryButton({ artifact }: { artifact: ChatArtifact }) {
+  const { kind, docId } = artifact
+  if (kind === "doc" && docId) {
+    return (
+      <IconButton title="Open in Library" onClick={() => useAppStore.getState().openLibraryDoc(docId)}>
+        <LibraryBig className="i" />
+      </IconButton>
+    )
+  }
+  if (kind !== "html") return null
+  return (
+    <IconButton title="Save to Library" onClick={() => void saveArtifactToLibrary(artifact)}>
+      <LibraryBig className="i" />
+    </IconButton>
+  )
+}

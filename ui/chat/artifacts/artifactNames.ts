@@ -1,0 +1,22 @@
+import type { ChatArtifact } from "../../../common/records/chat.ts"
+
+/** The artifacts with names that tell them apart: of several with one title, later ones say which version they are. */
+export function artifactNames(artifacts: readonly ChatArtifact[]): ReadonlyMap<string, string> {
+  const counts = new Map<string, number>()
+  return new Map(
+    artifacts.map(({ id, title }) => {
+      const count = (counts.get(title) ?? 0) + 1
+      counts.set(title, count)
+      return [id, count === 1 ? title : `${title} v${count}`]
+    }),
+  )
+}
+
+const kindNames: Readonly<Record<ChatArtifact["kind"], string>> = {
+  react: "Interactive",
+  html: "Web page",
+  doc: "Document",
+}
+
+export const artifactKindName = ({ kind, docKind }: ChatArtifact): string =>
+  docKind === "video" ? "Video" : kindNames[kind]

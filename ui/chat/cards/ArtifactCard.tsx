@@ -1,0 +1,60 @@
+import { ArrowUpRight, ChevronDown, Code, Globe, LibraryBig } from "lucide-react"
+import { useState } from "react"
+import type { ChatArtifact } from "../../../common/records/chat.ts"
+import type { DocKind } from "../../../common/records/library.ts"
+import { FileTypeIcon } from "../../shell/icons/FileTypeIcon.tsx"
+import { IconButton } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { ArtifactView } from "../artifacts/ArtifactPanel.tsx"
+import { artifactKindName } from "../artifacts/artifactNames.ts"
+import { useArtifactPlace } from "../artifacts/artifactPlace.ts"
+import type { CardProps } from "./index.ts"
+
+/** Something that the agent made. It opens beside the chat, or in place where there is no room beside it. */
+export function ArtifactCard({ chatId, segment: { artifactId } }: CardProps<"artifact">) {
+  const artifact = useAppStore(({ chats }) => chats[chatId]?.artifacts.find(({ id }) => id === artifactId))
+  const place = useArtifactPlace()
+  const [isOpen, setIsOpen] = useState(false)
+  // A shared chat brings its messages, not what was made in them.
+  if (!artifact) return null
+  const { title, kind, docId } = artifact
+  const { openArtifact, openLibraryDoc } = useAppStore.getState()
+  const unfolds = place === "inline" && kind !== "doc"
+  const open = () => {
+    if (unfolds) setIsOpen(!isOpen)
+    else if (place === "panel") openArtifact(artifactId)
+    else if (docId) openLibraryDoc(docId)
+  }
+  return (
+    <>
+      <div className="artifact">
+        <button type="button" aria-expanded={unfolds ? isOpen : undefined} onClick={open}>
+          <ArtifactIcon artifact={artifact} />
+          <span className="cut">
+            <strong className="cut">{title}</strong>
+            <small>{artifactKindName(artifact)}</small>
+          </span>
+          {unfolds ? <ChevronDown className="i" /> : <ArrowUpRight className="i" />}
+        </button>
+        {docId && place === "panel" && (
+          <IconButton title="Open in Library" onClick={() => openLibraryDoc(docId)}>
+            <LibraryBig className="i i14" />
+          </IconButton>
+        )}
+      </div>
+      {unfolds && isOpen && (
+        <div className="artifact-inline">
+          <ArtifactView artifact={artifact} />
+        </div>
+      )}
+    </>
+  )
+}
+
+function ArtifactIcon({ artifact: { kind, docKind } }: { artifact: ChatArtifact }) {
+  if (kind === "react") return <Code className="i" />
+  if (kind === "html") return <Globe className="i" />
+  if (docKind === "video") return <FileTypeIcon name="film.mp4" />
+  // The kind of a document comes from the Library, which knows no others.
+  return <FileTypeIcon kind={docKind === "pdf" ? "pdf" : ("docx" satisfies DocKind)} />
+}

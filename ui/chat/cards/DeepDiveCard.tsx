@@ -1,0 +1,65 @@
+import { useEffect, useState } from "react"
+import type { DeepDiveRound } from "../../../common/records/chat.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { MarkdownView } from "../markdown/MarkdownView.tsx"
+import { StepLine } from "../transcript/StepLine.tsx"
+import type { CardProps } from "./index.ts"
+import { useModelName } from "./useModelName.ts"
+
+/** Several models read, criticise and judge before the answer. */
+export function DeepDiveCard({ segment: { mode, status, corpus, rounds } }: CardProps<"deepdive">) {
+  const facts = corpus && `${count(corpus.files, "document")} · ${count(corpus.tokens, "token")}`
+  return (
+    <div className="told">
+      <header>
+        <b>Deep Dive {mode === "high" ? "High" : "Max"}</b>
+        <small>{status === "corpus" ? "Reading documents…" : facts}</small>
+        {status === "error" && <small className="error">Did not finish</small>}
+      </header>
+      {rounds.length > 0 && (
+        <ol className="thread">
+          {rounds.map((round) => (
+            <RoundRow key={round.id} round={round} />
+          ))}
+        </ol>
+      )}
+    </div>
+  )
+}
+
+function RoundRow({ round }: { round: DeepDiveRound }) {
+  const { role, model, status, startedAt, endedAt, summary, output } = round
+  const [isOpen, setIsOpen] = useState(false)
+  const name = useModelName(model)
+  const now = useSeconds(status === "running")
+  return (
+    <li className={cx("step", { running: status === "running", bad: status === "error" })}>
+      <StepLine
+        name={role}
+        about={summary ? `${name} · ${summary}` : name}
+        note={duration((endedAt ?? now) - startedAt)}
+        isOpen={isOpen}
+        onToggle={output ? () => setIsOpen(!isOpen) : undefined}
+      />
+      {isOpen && output && <MarkdownView text={output} className="small" />}
+    </li>
+  )
+}
+
+/** The time, each second while it is needed. */
+function useSeconds(isRunning: boolean): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!isRunning) return
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [isRunning])
+  return now
+}
+
+function duration(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000))
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
+}
+
+const count = (number: number, word: string) => `${number.toLocaleString("en")} ${word}${number === 1 ? "" : "s"}`

@@ -42,6 +42,8 @@ export function createLife(parts: LifeParts): RunningLife {
     else void quit()
   }
   for (const signal of SIGNALS) process.on(signal, quitOnSignal)
+  // Whoever reads the log may leave before the application does.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {})
 
   function quit(): Promise<boolean> {
     quitting ??= quitInOrder().finally(() => {

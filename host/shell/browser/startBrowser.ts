@@ -40,7 +40,10 @@ const FLAGS = [
 ]
 const MAX_FOLDERS = 20
 const CLOSE_TIMEOUT_MS = 5000
-const FOLDER_IN_USE_CODES = [0, 21]
+const LEAVING_MS = 500
+
+/** The exit codes of a browser that finds another one in its folder. */
+const isFolderInUse = (result: unknown): boolean => result === 0 || result === 21
 
 /** Starts the first browser that works. Fails with a sentence for the user. */
 export async function startBrowser(start: BrowserStart): Promise<RunningBrowser> {
@@ -49,9 +52,14 @@ export async function startBrowser(start: BrowserStart): Promise<RunningBrowser>
   for (const program of start.programs) {
     for (let number = 1; number <= MAX_FOLDERS; number++) {
       const folder = number === 1 ? start.folder : `${start.folder}-${number}`
-      const result = await tryProgram(program, folder, start)
+      let result = await tryProgram(program, folder, start)
+      if (number === 1 && isFolderInUse(result)) {
+        // Perhaps by a browser that is just ending, as after a crash of the host. The page's own storage lies there.
+        await wait(LEAVING_MS)
+        result = await tryProgram(program, folder, start)
+      }
       if (typeof result === "object") return result
-      if (!FOLDER_IN_USE_CODES.includes(result)) break
+      if (!isFolderInUse(result)) break
     }
   }
   throw new Error("The browser ended as soon as it was started. Is there a display?")

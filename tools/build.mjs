@@ -12,6 +12,7 @@ const hostPrograms = [
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
   "host/start.ts",
+  "host/tools/officeWorker.ts",
   "host/tools/searchWorker.ts",
   "host/tools/textWorker.ts",
 ]

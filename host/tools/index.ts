@@ -14,6 +14,7 @@ import { convertDocument } from "./convert.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { setOcrModelFolder } from "./ocr.ts"
+import { officeTools } from "./office.ts"
 import { readPdf } from "./pdfRead.ts"
 import { canRewrite, rewriteText } from "./rewrite.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
@@ -35,6 +36,8 @@ const tools = [
   fetchUrl,
   convertDocument,
   readPdf,
+  officeTools.readDocx,
+  officeTools.editDocx,
   cloudList,
   cloudRead,
   cloudWrite,

@@ -25,6 +25,7 @@ const PAGE = `<!doctype html>
   media-src pmr-media:; frame-src pmr-doc:">
 <title>Pelmora</title>
 <div id="zone" style="height: 300px">Drop a file here</div>
+<textarea id="note"></textarea>
 <a href="https://example.org/news" style="position: fixed; left: 0; top: 400px; font-size: 50px">News</a>
 <script>
   addEventListener("pagehide", () => pmr.terminal.write("page", "goodbye"))
@@ -173,6 +174,14 @@ describe("the main page", () => {
       await shell.devtools("Input.dispatchDragEvent", { type, x: 100, y: 100, data })
     }
     assert.deepEqual(await window.evaluate("dropped"), ["letter.txt", letter])
+  })
+
+  test("text that comes with a picture is pasted all the same", async () => {
+    const picture = "new Promise((resolve) => document.createElement('canvas').toBlob(resolve))"
+    const item = `{ "text/plain": new Blob(["42"], { type: "text/plain" }), "image/png": ${picture} }`
+    await window.evaluate(`note.focus(), navigator.clipboard.write([new ClipboardItem(${item})])`)
+    await shell.devtools("Input.dispatchKeyEvent", { type: "keyDown", key: "v", modifiers: 2, commands: ["paste"] })
+    await until(async () => (await window.evaluate("note.value")) === "42")
   })
 
   test("web addresses open outside, and the page stays", async () => {

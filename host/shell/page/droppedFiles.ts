@@ -20,7 +20,12 @@ export function findPathsOfFiles(askForPaths: (files: readonly File[]) => Promis
     event.preventDefault()
     event.stopImmediatePropagation()
     const copy = copyOf(data)
-    void findPaths([...copy.files]).then(() => target.dispatchEvent(sameEvent(event, copy)))
+    void findPaths([...copy.files]).then(() => {
+      const isLeftToBrowser = target.dispatchEvent(sameEvent(event, copy))
+      // Cells of a table, for one, come as text and as a picture. The browser does nothing about an event of ours.
+      const text = copy.getData("text/plain")
+      if (isLeftToBrowser && event.type === "paste" && text) document.execCommand("insertText", false, text)
+    })
   }
 
   window.addEventListener("drop", holdBack, true)

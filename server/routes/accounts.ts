@@ -34,6 +34,8 @@ export const routes: readonly Route[] = [
   // Whatever the events hold, nothing is kept of them.
   ["POST", "/v1/telemetry/app", () => undefined],
   ["GET", "/reset-password", resetPassword, "open"],
+  ["GET", "/terms", terms, "open"],
+  ["GET", "/privacy", privacy, "open"],
 ]
 
 async function signUp({ db, body, now }: Call): Promise<Reply> {
@@ -102,12 +104,28 @@ async function deleteAccount({ db, account, body }: Call): Promise<void> {
 }
 
 function capabilities({ services }: Call): unknown {
-  return { sso: services.signInAs !== null, models: services.models.available }
+  const { base, models, signInAs } = services
+  const pages = { password_reset: `${base}/reset-password`, terms: `${base}/terms`, privacy: `${base}/privacy` }
+  return { sso: signInAs !== null, models: models.available, pages }
 }
 
 function resetPassword(): Reply {
   return page(
     "Forgot your password?",
     "Your account lives on this computer and has no mailbox, so its password can't be sent to you or reset. Make a new account in Pelmora: your chats and files on this computer stay. Cloud documents, the Company Brain and teams of the old account don't come along.",
+  )
+}
+
+function terms(): Reply {
+  return page(
+    "Terms of Service",
+    "Your account is kept by a program on this computer, not by a company, so there is no service to agree on. The models and apps that you connect have terms of their own, which hold for what you do with them.",
+  )
+}
+
+function privacy(): Reply {
+  return page(
+    "Privacy Policy",
+    "Your account, chats, files and notes stay on this computer. What a model needs to answer you, such as your messages and the files that it reads for them, goes to the provider whose key you saved. What you do with a connected app goes to that app.",
   )
 }

@@ -1,13 +1,4 @@
-import {
-  Brain,
-  GitFork,
-  LibraryBig,
-  LogIn,
-  MessagesSquare,
-  SlidersHorizontal,
-  Smartphone,
-  Workflow,
-} from "lucide-react"
+import { Brain, GitFork, LibraryBig, SlidersHorizontal, Smartphone, Workflow } from "lucide-react"
 import { type ComponentType, lazy } from "react"
 import { emptyView, nothing } from "./standIns.tsx"
 
@@ -15,6 +6,8 @@ import { emptyView, nothing } from "./standIns.tsx"
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   return lazy(async () => ({ default: await load() }))
 }
+
+const SignInScreen = view(() => import("../account/signIn/SignInScreen.tsx").then((area) => area.SignInScreen))
 
 /**
  * Everything that the root places and other areas build. An area enters its component here in one line:
@@ -33,8 +26,9 @@ export const views = {
   // The other layouts. They fill the window under the title bar; the phone has none.
   CompanionChatView: view(() => import("../terminals/CompanionChatView.tsx").then((area) => area.CompanionChatView)),
   MobileShell: emptyView("Pelmora", Smartphone),
-  SignInScreen: emptyView("Sign in", LogIn),
-  WelcomeScreen: emptyView("Welcome", MessagesSquare),
+  SignInScreen,
+  /** A build without the welcome begins with the sign-in. */
+  WelcomeScreen: SignInScreen,
 
   // What lies beside and over the tabs. Each reads the store itself and draws nothing while it is closed.
   AssistantDock: nothing,

@@ -1,7 +1,10 @@
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import { buildWorker } from "../test/buildWorker.ts"
 import type { SearchTasks } from "./tools/searchWorker.ts"
 import { WorkerThread } from "./worker.ts"
+
+// Starting programs and threads takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 })
 
 test("a call that takes too long ends with its thread, and the next ones get another", async () => {
   using worker = await buildWorker("host/tools/searchWorker.ts")

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
-import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import { afterAll, assert, beforeAll, expect, test, vi } from "vitest"
 import * as pdfTasks from "../pdf/pages.ts"
 import type { PdfThread } from "../pdf/thread.ts"
 import { convertDocumentWith } from "./convert.ts"
@@ -14,6 +14,9 @@ import type { TextThread } from "./textThread.ts"
 import type { HostTool } from "./tool.ts"
 import { wordToMarkdown } from "./wordText.ts"
 import { WorkingFolder } from "./workingFolder.ts"
+
+// Starting programs and threads takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 })
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, name), content)

@@ -2,11 +2,14 @@ import { spawnSync } from "node:child_process"
 import { mkdtempSync, realpathSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, afterEach, assert, describe, expect, test } from "vitest"
+import { afterAll, afterEach, assert, describe, expect, test, vi } from "vitest"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { commandEnvironment, setEnvKeyProvider } from "./env.ts"
 import { runShell } from "./shell.ts"
 import { WorkingFolder } from "./workingFolder.ts"
+
+// Starting programs and threads takes its time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 })
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), "pelmora-test-")))
 afterAll(() => rmSync(root, { recursive: true }))

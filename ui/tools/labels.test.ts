@@ -19,7 +19,7 @@ test.each([
   ["read_file", { path: "a.md" }, "Read file · a.md"],
   ["run_shell", { command: "x".repeat(90) }, `Run command · ${"x".repeat(70)}`],
   ["list_dir", {}, "List folder"],
-  ["app__my_crm__find_lead", { query: "Ann" }, "My Crm · Find lead · Ann"],
+  ["app__my_crm__find_lead", { query: "Acme" }, "My Crm · Find lead · Acme"],
   ["app__googledrive__find", {}, "Google Drive · Find"],
   ["app__provision", { action: "search", app: "slack" }, 'Set up app · look up "slack"'],
   ["agent_desktops", { action: "create", name: "Tests" }, "Starting an agent desktop · Tests"],

@@ -10,7 +10,7 @@ import {
   touchesOutsideFolder,
 } from "./permissions.ts"
 
-const folder = "/work/shop"
+const folder = "/projects/shop"
 
 // One row a call: what each mode decides, in the order plan, review, readonly, auto, bypass; and what a script gets.
 const decisions: [string, Record<string, unknown>, string, string][] = [

@@ -1,13 +1,21 @@
-import type { LibraryEntry, LibrarySaveMeta, LibraryVersion } from "../records/library.ts"
+import type {
+  CardPicture,
+  CardPictureRequest,
+  LibraryEntry,
+  LibrarySaveMeta,
+  LibraryVersion,
+} from "../records/library.ts"
 import { request, subscription } from "./kinds.ts"
 
 export const library = {
   library: {
     list: request<() => readonly LibraryEntry[]>(),
+    /** The text; a PDF or Word document as a data URL, a video not at all. */
     read: request<(id: string) => string | null>(),
     delete: request<(id: string) => boolean>(),
+    /** The content is what `read` answers for the kind. */
     save: request<(meta: LibrarySaveMeta, content: string) => LibraryEntry | null>(),
-    import: request<() => { readonly ok: boolean; readonly imported: number; readonly ids?: readonly string[] }>(),
+    import: request<() => { readonly ok: boolean; readonly imported: number; readonly ids: readonly string[] }>(),
     export:
       request<
         (id: string) => {
@@ -20,8 +28,11 @@ export const library = {
     openExternal: request<(id: string) => boolean>(),
     path: request<() => string>(),
     versions: request<(id: string) => readonly LibraryVersion[]>(),
-    restoreVersion: request<(id: string, file: string) => { readonly ok: boolean; readonly error?: string }>(),
-    thumb: request<(options: Readonly<Record<string, unknown>>) => unknown>(),
+    restoreVersion:
+      request<
+        (id: string, file: string) => { readonly ok: boolean; readonly bytes?: number; readonly error?: string }
+      >(),
+    thumb: request<(wanted: CardPictureRequest) => CardPicture>(),
   },
   onLibraryChanged: subscription(),
 }

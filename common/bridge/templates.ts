@@ -6,7 +6,7 @@ export const templates = {
   templates: {
     list: request<() => readonly DashboardTemplate[]>(),
     read: request<(id: string) => string | null>(),
-    add: request<() => { readonly ok: boolean; readonly added?: number; readonly error?: string }>(),
+    add: request<() => { readonly ok: boolean; readonly added: readonly DashboardTemplate[] }>(),
     delete: request<(id: string) => boolean>(),
     stage: request<(ids: readonly string[], root: string) => StagedFiles>(),
   },

@@ -14,11 +14,12 @@ export interface LibraryEntry {
   readonly updatedAt?: number
 }
 
+/** A restore point: an earlier content of a document. */
 export interface LibraryVersion {
   readonly file: string
-  readonly at: number
+  /** When the content was replaced. */
+  readonly ts: number
   readonly bytes: number
-  readonly [field: string]: unknown
 }
 
 /** What the page sends to save a document: an existing id updates that document in place. */
@@ -30,15 +31,66 @@ export interface LibrarySaveMeta {
   readonly sourceChatId?: string | null
 }
 
+/** The document whose card picture is wanted: one of the Library, or one that `docHost.put` has registered. */
+export type CardPictureRequest = { readonly force?: boolean } & (
+  | { readonly id: string }
+  | { readonly memKey: string; readonly stamp?: string }
+)
+
+export type CardPicture = { readonly ok: true; readonly url: string } | { readonly ok: false; readonly error: string }
+
 export interface DashboardTemplate {
   readonly id: string
+  /** The name of the file that the user picked. */
   readonly name: string
+  /** File name inside the templates folder. */
   readonly file: string
-  readonly [field: string]: unknown
+  readonly bytes: number
+  readonly createdAt: number
 }
 
+export interface VideoToolchainStatus {
+  /** Videos can be rendered on this computer. */
+  readonly installed: boolean
+  /** Without npm the toolchain cannot be fetched. */
+  readonly npmAvailable: boolean
+  readonly licenseUrl: string
+}
+
+export interface VideoProjectMeta {
+  readonly fps: number
+  readonly width: number
+  readonly height: number
+  readonly durationInFrames: number
+}
+
+export interface VideoProjectInfo {
+  readonly dir: string
+  readonly exists: boolean
+  readonly meta: VideoProjectMeta | null
+}
+
+export type VideoInstallResult =
+  { readonly ok: true; readonly warning?: string } | { readonly ok: false; readonly error: string }
+
+export type VideoRenderResult =
+  | {
+      readonly ok: true
+      readonly bytes: number
+      readonly width: number
+      readonly height: number
+      readonly fps: number
+      readonly durationInFrames: number
+      readonly durationSeconds: number
+    }
+  | { readonly ok: false; readonly error: string; readonly needsToolchain?: boolean }
+
 export interface VideoProgress {
-  readonly docId: string
+  readonly scope: "install" | "render"
   readonly phase: string
-  readonly [field: string]: unknown
+  /** From 0 to 1. */
+  readonly percent?: number
+  readonly message?: string
+  /** The document that is rendered. */
+  readonly docId?: string
 }

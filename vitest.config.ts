@@ -1,10 +1,12 @@
 import { defineConfig } from "vitest/config"
+import { scriptText } from "./tools/scriptText.mjs"
 
 // Rules beside their code run in Node or in a small made-up page; test/ starts the whole application.
 export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [scriptText()],
         test: {
           name: "node",
           environment: "node",
@@ -12,6 +14,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [scriptText()],
         test: {
           name: "page",
           environment: "happy-dom",

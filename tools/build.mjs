@@ -5,14 +5,15 @@ import { basename, join, relative } from "node:path"
 import { pathToFileURL } from "node:url"
 import { inputsOf, isUnchanged, rememberInputs } from "./inputs.mjs"
 import { root } from "./root.mjs"
+import { scriptText } from "./scriptText.mjs"
 
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
+  "host/office/officeWorker.ts",
   "host/pdf/pdfWorker.ts",
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
   "host/start.ts",
-  "host/tools/officeWorker.ts",
   "host/tools/searchWorker.ts",
   "host/tools/textWorker.ts",
 ]
@@ -25,7 +26,7 @@ const pageScripts = ["host/shell/page/pageScript.ts"]
 // Folders that the host finds beside its program.
 const shippedFolders = ["host/react-runtime", "host/doc-lib", "host/vendor"]
 
-const everywhere = ["common", "package-lock.json", "tools/build.mjs"]
+const everywhere = ["common", "package-lock.json", "tools/build.mjs", "tools/scriptText.mjs"]
 
 const targets = [
   { name: "ui", inputs: ["ui", ...everywhere], build: buildPage },
@@ -79,6 +80,7 @@ function buildForNode(programs, outDir) {
   const input = Object.fromEntries(programs.map((file) => [basename(file, ".ts"), join(root, file)]))
   return build({
     configFile: false,
+    plugins: [scriptText()],
     build: {
       ssr: true,
       target: "node20",

@@ -1,11 +1,12 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { scriptText } from "../tools/scriptText.mjs"
 
 export default defineConfig({
   root: import.meta.dirname,
   base: "./",
-  plugins: [react(), tailwindcss()],
+  plugins: [scriptText(), react(), tailwindcss()],
   build: { target: "chrome120", outDir: "../dist/ui", emptyOutDir: true },
   server: {
     host: "127.0.0.1",

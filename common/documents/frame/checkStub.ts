@@ -1,0 +1,67 @@
+/**
+ * Stands in for the object `pmr` while a document is checked: every call is answered at once with something empty, and
+ * nothing is spent, written or sent. It runs before the document's own scripts and notes what goes wrong in them.
+ */
+export interface CheckRecord {
+  readonly errors: string[]
+  readonly rejections: string[]
+  readonly console: string[]
+  readonly csp: string[]
+  readonly calls: { readonly op: string; readonly args: readonly unknown[] }[]
+}
+
+const found: CheckRecord = { errors: [], rejections: [], console: [], csp: [], calls: [] }
+
+window.addEventListener("error", ({ message, error, filename, lineno }) => {
+  const place = filename ? ` (${filename}:${lineno})` : ""
+  found.errors.push(`${message || error?.message || "error"}${place}`)
+})
+window.addEventListener("unhandledrejection", ({ reason }) => {
+  found.rejections.push(String(reason?.message ?? reason ?? "rejected"))
+})
+document.addEventListener("securitypolicyviolation", ({ effectiveDirective, blockedURI }) => {
+  found.csp.push(`${effectiveDirective} blocked ${blockedURI || "(inline)"}`)
+})
+
+const printError = console.error
+console.error = (...values: unknown[]) => {
+  try {
+    found.console.push(values.map(String).join(" ").slice(0, 300))
+    printError.apply(console, values)
+  } catch {
+    // What cannot be turned into text cannot be reported either.
+  }
+}
+
+const collections: string[] = []
+const connectors: string[] = []
+
+function answer<Value>(op: string, args: readonly unknown[], value: Value): Promise<Value> {
+  found.calls.push({ op, args })
+  return Promise.resolve(value)
+}
+
+const pmr = {
+  __pmrAppBridge: true,
+  __pmrCheckStub: true,
+  available: true,
+  appId: "check",
+  collections,
+  connectors,
+  canWrite: true,
+  ready: () => answer("ready", [], { available: true, appId: "check", collections, connectors, canWrite: true }),
+  data: {
+    list: (collection: unknown) => answer("data.list", [collection], { records: [], more: false }),
+    get: (collection: unknown, key: unknown) => answer("data.get", [collection, key], null),
+    put: (collection: unknown, key: unknown, value: unknown) => answer("data.put", [collection, key], { key, value }),
+    remove: (collection: unknown, key: unknown) => answer("data.remove", [collection, key], true),
+  },
+  ai: (prompt: unknown) => answer("ai", [String(prompt).slice(0, 80)], ""),
+  app: (connector: unknown, action: unknown) => answer("app", [connector, action], { ok: true, data: null }),
+  env: {
+    names: () => answer("env.names", [], [] as string[]),
+    fetch: (url: unknown) => answer("env.fetch", [String(url).slice(0, 120)], { ok: true, status: 200, body: "" }),
+  },
+}
+
+Object.assign(window, { __pmrCheck: found, pmr })

@@ -1,0 +1,151 @@
+/**
+ * Lets the viewer around a document point into it: the reader picks sections to ask about, other people's places are
+ * marked, and new content is put into the page without loading it again. It keeps nothing outside the document.
+ */
+import type { InspectCommand } from "../../inspectMessages.ts"
+import { coalesced } from "./coalesced.ts"
+import { hideHighlight, highlight, highlighted } from "./highlight.ts"
+import { findMarksAgain, placeMarksSoon, showMarks } from "./marks.ts"
+import { patchPage } from "./morph.ts"
+import { restoreScroll, scrollReporter } from "./scrolling.ts"
+import { labelOf, pathOf, sectionAround } from "./sections.ts"
+
+const HOVER_REPORT_MS = 90
+const DISMISS_MS = 60
+const MAX_HTML_CHARS = 18_000
+
+const crosshair = document.createElement("style")
+crosshair.dataset.pmr = "cursor"
+crosshair.textContent = "body, body * { cursor: crosshair !important; }"
+
+/** Whether sections are picked; otherwise the document takes the pointer itself. */
+let isPicking = true
+/** A section is picked, and the viewer asks about it. */
+let isHeld = false
+let isFollowing = false
+let hoverPath: string | null = null
+let hoverReport = 0
+
+const reportScroll = scrollReporter((y) => send({ type: "scroll", y }))
+const dismiss = coalesced(DISMISS_MS, () => send({ type: "dismiss" }))
+
+if (!("__pmrInspect" in window)) {
+  Object.assign(window, { __pmrInspect: true })
+  start()
+}
+
+function start(): void {
+  document.addEventListener("pointermove", followPointer, true)
+  document.addEventListener("pointerleave", leave, true)
+  document.addEventListener("click", pick, true)
+  window.addEventListener("scroll", onScroll, { capture: true, passive: true })
+  window.addEventListener("resize", onMove, { passive: true })
+  window.addEventListener("message", ({ source, data }) => {
+    if (source === window.parent && data?.pmr === "inspect") obey(data)
+  })
+  setMode(true)
+}
+
+function obey(command: InspectCommand): void {
+  switch (command.type) {
+    case "mode":
+      setMode(command.on)
+      break
+    case "resume":
+      isHeld = false
+      hideHighlight()
+      break
+    case "patch":
+      patchPage(command.html ?? "")
+      findMarksAgain()
+      break
+    case "marks":
+      showMarks(command.items ?? [])
+      break
+    case "scrollTo":
+      if (typeof command.y === "number" && command.y > 0) restoreScroll(command.y)
+  }
+}
+
+function setMode(on: boolean): void {
+  isPicking = on
+  isHeld = false
+  if (on) {
+    document.head.append(crosshair)
+  } else {
+    crosshair.remove()
+    hideHighlight()
+    reportHover(null)
+  }
+}
+
+/** Looks for a section at most once in each frame. */
+function followPointer({ target }: Event): void {
+  if (!isPicking || isHeld || isFollowing) return
+  isFollowing = true
+  requestAnimationFrame(() => {
+    isFollowing = false
+    if (!isPicking || isHeld) return
+    const section = sectionAround(target)
+    if (!section) hideHighlight()
+    else if (section !== highlighted()) highlight(section)
+    reportHover(section)
+  })
+}
+
+/** Every element tells when the pointer leaves it; only the document itself counts. */
+function leave({ target }: Event): void {
+  if (target !== document && target !== document.documentElement) return
+  if (!isHeld) hideHighlight()
+  reportHover(null)
+}
+
+function pick(event: MouseEvent): void {
+  if (!isPicking) return
+  event.preventDefault()
+  event.stopPropagation()
+  const section = sectionAround(event.target) ?? highlighted()
+  if (!section) return
+  highlight(section)
+  isHeld = true
+  reportHover(null)
+  const { x, y, width, height } = section.getBoundingClientRect()
+  send({
+    type: "pick",
+    rect: { x, y, w: width, h: height },
+    path: pathOf(section),
+    label: labelOf(section),
+    html: section.outerHTML.slice(0, MAX_HTML_CHARS),
+  })
+}
+
+function onScroll(): void {
+  onMove()
+  reportScroll()
+}
+
+/** What was picked is no longer where the viewer asks about it. */
+function onMove(): void {
+  const section = highlighted()
+  if (section) highlight(section)
+  placeMarksSoon()
+  if (!isHeld) return
+  isHeld = false
+  hideHighlight()
+  dismiss()
+}
+
+function reportHover(section: Element | null): void {
+  const path = section && pathOf(section)
+  if (path === hoverPath) return
+  hoverPath = path
+  clearTimeout(hoverReport)
+  hoverReport = window.setTimeout(
+    () => send({ type: "hover", path, label: section && labelOf(section) }),
+    HOVER_REPORT_MS,
+  )
+}
+
+function send(message: object): void {
+  window.parent.postMessage({ pmr: "inspect", ...message }, "*")
+}

@@ -1,0 +1,23 @@
+import { atBodyEnd, atBodyStart, atHeadStart } from "./documentTags.ts"
+import blockedResources from "./frame/blockedResources.ts?script"
+import checkStub from "./frame/checkStub.ts?script"
+import windowApi from "./frame/windowApi.ts?script"
+import { inspectorTag, scriptTag } from "./inspectorTag.ts"
+import { injectPreviewTheme } from "./previewPages.ts"
+
+interface ServedPageOptions {
+  /** Lets the viewer point into the document, in this colour: "r, g, b". */
+  readonly inspectorAccent?: string | undefined
+  /** For a run that nobody sees: the document's calls must have no effect. */
+  readonly isCheck?: boolean
+}
+
+/** A document as frames get it: with the ways to its viewer, and ready to tell what it was not allowed to load. */
+export function servedPage(html: string, { inspectorAccent, isCheck = false }: ServedPageOptions = {}): string {
+  // The later a tag is put to the same place, the nearer it stands to the text before that place.
+  let page = inspectorAccent === undefined ? html : atBodyEnd(html, inspectorTag(inspectorAccent))
+  page = injectPreviewTheme(page)
+  const reporter = scriptTag("csp-report", blockedResources)
+  if (!isCheck) return atBodyStart(page, reporter + scriptTag("app-bridge", windowApi))
+  return atHeadStart(atBodyStart(page, reporter), scriptTag("check-harness", checkStub))
+}

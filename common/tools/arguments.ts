@@ -54,5 +54,7 @@ function readValue(parameter: Parameter, given: unknown, tool: string, name: str
       if (!isRecord(fields)) throw wrong("an object")
       return readRecord(parameter, fields, tool, `${name}.`)
     }
+    case undefined:
+      return given
   }
 }

@@ -2,12 +2,14 @@ import type { ToolSchema } from "../records/models.ts"
 
 /** One parameter as JSON Schema. `Value` is what a call's argument is read into. */
 export interface Parameter<Value = unknown> {
-  readonly type: "string" | "number" | "boolean" | "array" | "object"
+  readonly type?: "string" | "number" | "boolean" | "array" | "object"
   readonly description?: string
   readonly enum?: readonly string[]
   /** 0: a required text may be empty. */
   readonly minLength?: 0
   readonly items?: Parameter
+  /** In place of a type. What is given reaches the tool as it is. */
+  readonly anyOf?: readonly Parameter[]
   readonly properties?: Readonly<Record<string, Parameter>>
   readonly required?: readonly string[]
   readonly value?: Value
@@ -50,6 +52,13 @@ export function flag(description?: string): Parameter<boolean> {
 }
 export function list<Item>(items: Parameter<Item>, description?: string): Parameter<readonly Item[]> {
   return { type: "array", ...described(description), items }
+}
+/** One of several kinds. */
+export function either<const Kinds extends readonly Parameter[]>(
+  kinds: Kinds,
+  description?: string,
+): Parameter<ValueOf<Kinds[number]>> {
+  return { ...described(description), anyOf: kinds }
 }
 export function record<P extends Parameters>(fields: P, description?: string): Parameter<ArgumentsOf<P>> {
   const entries = Object.entries(fields)

@@ -1,15 +1,19 @@
-import { flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
-import { shippedFile } from "../shippedFile.ts"
-import { WorkerThread } from "../worker.ts"
+import { messageOf } from "../../common/failure.ts"
+import type { DocumentCheck } from "../../common/records/tools.ts"
+import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { inTurn } from "../files/inTurn.ts"
+import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { requireExt } from "./guards.ts"
-import type { OfficeTasks } from "./officeWorker.ts"
 import { type HostTool, hostTool } from "./tool.ts"
-
-export type OfficeThread = Pick<WorkerThread<OfficeTasks>, "call">
+import type { WorkingFolder } from "./workingFolder.ts"
 
 const WORD = "Word document"
+const CHECK = "Any warning in `check` is a defect to fix."
 
-export function officeToolsWith(thread: OfficeThread): { readonly readDocx: HostTool; readonly editDocx: HostTool } {
+export type OfficeCalls = Pick<OfficeThread, "call">
+
+/** Word files, workbooks and presentations. */
+export function officeToolsWith(thread: OfficeCalls): HostTool[] {
   const readDocx = hostTool({
     name: "read_docx",
     description: "Read a Word file; the paragraph numbers are what edit_docx takes.",
@@ -20,44 +24,157 @@ export function officeToolsWith(thread: OfficeThread): { readonly readDocx: Host
     },
     async run({ path, offset, limit }, { folder }) {
       requireExt(folder.path(path), ".docx", "read_docx")
-      return thread.call("readDocx", [await folder.readFile(path, WORD), { offset, limit }])
+      await using file = await folder.openFile(path, WORD)
+      return await thread.call("readDocx", [file.fd, { offset, limit }], limitFor(path))
     },
   })
 
   const editDocx = hostTool({
     name: "edit_docx",
-    description:
-      "Edit a Word file in place, keeping its formatting. Pass track_changes when someone must review. Any warning in `check` is a defect to fix.",
+    description: `Edit a Word file in place, keeping its formatting. Pass track_changes when someone must review. ${CHECK}`,
     parameters: {
       "path*": text(),
       "edits*": list(
         record({
-          find: text("The wording to replace or delete, as it stands in one paragraph."),
-          replace: textOrEmpty("What stands there afterwards."),
+          find: text("The wording to replace, as it stands in one paragraph."),
+          replace: textOrEmpty('What stands there afterwards; "" deletes it.'),
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
           insert_after: text("A new paragraph after that one."),
           insert_before: text("A new paragraph before that one."),
           delete: flag("Delete that paragraph."),
         }),
-        "Done in order.",
+        "Done in order; numbers count in the document as the edits before have left it.",
       ),
       track_changes: flag("Write the edits as changes that someone can accept or reject."),
       author: text('Who made the changes. Default "Pelmora"; use the user\'s name when you know it.'),
     },
-    async run({ path, edits, track_changes, author }, { folder }) {
-      requireExt(folder.path(path), ".docx", "edit_docx")
-      const before = await folder.readFile(path, WORD)
-      const options = { trackChanges: track_changes === true, author }
-      const { applied, notes, document } = await thread.call("editDocx", [before, edits, options])
-      await folder.writeFile(path, document)
-      const check = await thread.call("inspectDocx", [await folder.readFile(path, WORD)])
-      const answer = { ok: true, path, bytes: document.length, applied, ...(notes.length > 0 && { notes }), check }
-      return JSON.stringify(answer)
+    run({ path, edits, track_changes, author }, { folder }) {
+      const place = requireExt(folder.path(path), ".docx", "edit_docx")
+      return inTurn(place, async () => {
+        await using file = await folder.openFile(path, WORD)
+        const options = { trackChanges: track_changes === true, author }
+        const edited = await thread.call("editDocx", [file.fd, edits, options], limitFor(path))
+        const { applied, notes, document } = edited
+        await folder.writeFile(path, document)
+        const check = await thread.call("inspectDocx", [file.fd], limitFor(path))
+        return JSON.stringify({
+          ok: true,
+          path,
+          bytes: document.length,
+          applied,
+          ...(notes.length > 0 && { notes }),
+          check,
+        })
+      })
     },
   })
 
-  return { readDocx, editDocx }
+  /** Puts a new file into its place and answers with what is found in it there. */
+  async function write(
+    folder: WorkingFolder,
+    path: string,
+    document: Uint8Array,
+    inspect: "inspectDocx" | "inspectXlsx" | "inspectPptx",
+    left: readonly string[] = [],
+  ): Promise<string> {
+    await folder.writeFile(path, document)
+    await using file = await folder.openFile(path)
+    const check = await thread.call(inspect, [file.fd], limitFor(path)).catch(cannotReopen)
+    return JSON.stringify({ ok: true, path, bytes: document.length, check: withWarnings(check, left) })
+  }
+
+  const writeDocx = hostTool({
+    name: "write_docx",
+    description: `Write a new Word file from Markdown. ${CHECK}`,
+    parameters: {
+      "path*": text("Ends in .docx. An existing file is replaced."),
+      "markdown*": textOrEmpty("Pictures by their path in the working folder."),
+      title: text("Heads the document."),
+      description: text("For the file's properties."),
+    },
+    async run({ path, markdown, title, description }, { folder }) {
+      requireExt(folder.path(path), ".docx", "write_docx")
+      const content = { markdown, title, subject: description }
+      const document = await thread.call("writeDocx", [content, folder.root], limitFor(path))
+      return write(folder, path, document, "inspectDocx")
+    },
+  })
+
+  const writeXlsx = hostTool({
+    name: "write_xlsx",
+    description: `Write a new workbook; a text beginning with = is a formula. ${CHECK}`,
+    parameters: {
+      "path*": text("Ends in .xlsx. An existing file is replaced."),
+      "sheets*": list(
+        record({
+          name: text(),
+          "rows*": list(list(cell), "Row by row, the header first."),
+          header: flag("The first row is a header. Default true."),
+          columns: list(
+            record({
+              width: number("In characters. Fits the content when left out."),
+              format: text('A number format, such as "$#,##0.00" or "0.0%".'),
+            }),
+            "From the first column on.",
+          ),
+          freeze_header: flag("Default true."),
+          autofilter: flag("Default true."),
+        }),
+      ),
+    },
+    async run({ path, sheets }, { folder }) {
+      requireExt(folder.path(path), ".xlsx", "write_xlsx")
+      const { file, warnings } = await thread.call("writeXlsx", [sheets], limitFor(path))
+      return write(folder, path, file, "inspectXlsx", warnings)
+    },
+  })
+
+  const writePptx = hostTool({
+    name: "write_pptx",
+    description: `Write a new presentation. ${CHECK}`,
+    parameters: {
+      "path*": text("Ends in .pptx. An existing file is replaced."),
+      "slides*": list(
+        record({
+          title: text(),
+          subtitle: text("With a title and nothing else it makes a title slide."),
+          bullets: list(either([text(), record({ "text*": text(), level: number("0 to 4.") })])),
+          body: text("A paragraph."),
+          image: text("A picture in the working folder."),
+          notes: text("What the speaker says."),
+        }),
+      ),
+      title: text("For the file's properties."),
+    },
+    async run({ path, slides, title }, { folder }) {
+      requireExt(folder.path(path), ".pptx", "write_pptx")
+      const { file, warnings } = await thread.call("writePptx", [slides, title, folder.root], limitFor(path))
+      return write(folder, path, file, "inspectPptx", warnings)
+    },
+  })
+
+  return [readDocx, editDocx, writeDocx, writeXlsx, writePptx]
 }
 
-export const officeTools = officeToolsWith(new WorkerThread<OfficeTasks>(shippedFile("officeWorker.js")))
+const cell = either(
+  [text(), number(), flag(), record({ "date*": text("Such as 2026-03-31."), format: text("Default yyyy-mm-dd.") })],
+  'Dates as {"date": "2026-03-31"}; "" for an empty cell.',
+)
+
+const limitFor = (path: string) => ({
+  timeoutMs: 120_000,
+  message: `${path} took too long. It may be damaged, or far too large.`,
+})
+
+const cannotReopen = (error: unknown): DocumentCheck => ({
+  complete: false,
+  warnings: [`could not re-open the file we just wrote: ${messageOf(error)}`],
+})
+
+function withWarnings(check: DocumentCheck, more: readonly string[]): DocumentCheck {
+  const warnings = [...(check.warnings ?? []), ...more]
+  return warnings.length > 0 ? { ...check, complete: false, warnings } : check
+}
+
+export const officeTools = officeToolsWith(officeThread)

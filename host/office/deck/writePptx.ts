@@ -1,0 +1,124 @@
+import PptxGenJS from "pptxgenjs"
+import { messageOf } from "../../../common/failure.ts"
+import { isRecord, textOf } from "../../../common/json.ts"
+import { imageSize, isAddress, type ReadPicture } from "../pictures.ts"
+import { stripInvalidXmlChars } from "../xml.ts"
+
+export interface SlideSpec {
+  readonly title?: string | undefined
+  readonly subtitle?: string | undefined
+  /** Texts, or records with `text` and `level`. */
+  readonly bullets?: readonly unknown[] | undefined
+  readonly body?: string | undefined
+  /** A path, or a record with one. */
+  readonly image?: unknown
+  readonly notes?: string | undefined
+}
+
+export interface NewDeck {
+  readonly file: Buffer
+  /** What had to be left out. */
+  readonly warnings: readonly string[]
+}
+
+const DECK = { ink: "1A1A1A", muted: "5A5A5A", accent: "2F6F5E", bg: "FFFFFF" }
+
+// All places in inches from the top left corner of a slide of 10 by 5.625.
+const FULL_WIDTH = 8.8
+const BESIDE_PICTURE = 4.9
+const PICTURE = { x: 5.3, y: 1.7, w: 4.1, h: 3.1 }
+const BULLETS_HEIGHT = 3.2
+const BODY_HEIGHT = 1.6
+const GAP = 0.1
+const LOWEST = 5.4
+
+const MAX_LEVEL = 4
+
+export async function writePptx(
+  slides: readonly SlideSpec[],
+  { title, creator = "Pelmora" }: { title?: string | undefined; creator?: string },
+  readPicture: ReadPicture,
+): Promise<NewDeck> {
+  if (!Array.isArray(slides) || slides.length === 0) throw new Error("write_pptx needs at least one slide in `slides`.")
+  // The package declares its class as its only export, which Node wraps once more.
+  const deck = new ((PptxGenJS as unknown as { default?: typeof PptxGenJS }).default ?? PptxGenJS)()
+  deck.layout = "LAYOUT_16x9"
+  deck.author = creator
+  deck.company = ""
+  if (title) deck.title = clean(title)
+  const warnings: string[] = []
+  for (const [index, spec] of slides.entries()) {
+    const slide = deck.addSlide()
+    slide.background = { color: DECK.bg }
+    addTexts(slide, spec ?? {})
+    const warning = spec?.image ? await addPicture(slide, spec.image, readPicture) : undefined
+    if (warning) warnings.push(`slide ${index + 1}: ${warning}`)
+    if (spec?.notes) slide.addNotes(clean(spec.notes))
+  }
+  // The kind of output that is asked for decides the type of the answer.
+  return { file: (await deck.write({ outputType: "nodebuffer" })) as Buffer, warnings }
+}
+
+function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, image }: SlideSpec): void {
+  if (subtitle && !bullets && !body && !image) {
+    const centered = { x: 0.6, w: FULL_WIDTH, align: "center", margin: 0, fit: "shrink" } as const
+    if (title) slide.addText(clean(title), { ...centered, y: 2, h: 1.1, fontSize: 40, bold: true, color: DECK.ink })
+    slide.addText(clean(subtitle), { ...centered, y: 3.05, h: 0.6, fontSize: 18, color: DECK.muted })
+    return
+  }
+  const heading = { x: 0.6, w: FULL_WIDTH, margin: 0, fit: "shrink" } as const
+  if (title) {
+    slide.addText(clean(title), { ...heading, y: 0.45, h: 0.8, fontSize: 28, bold: true, color: DECK.ink })
+    slide.addShape("rect", { x: 0.6, y: 1.22, w: 1.2, h: 0.045, fill: { color: DECK.accent } })
+  }
+  if (subtitle) slide.addText(clean(subtitle), { ...heading, y: 1.32, h: 0.5, fontSize: 15, color: DECK.muted })
+
+  const top = title || subtitle ? 1.75 : 0.7
+  const text = { x: 0.7, w: image ? BESIDE_PICTURE : FULL_WIDTH, valign: "top", margin: 0, fit: "shrink" } as const
+  const items = Array.isArray(bullets) ? bullets.map(bulletOf) : []
+  // With both, the bullets leave the body its room at the foot of the slide.
+  const bulletsHeight = body ? Math.min(BULLETS_HEIGHT, LOWEST - BODY_HEIGHT - GAP - top) : BULLETS_HEIGHT
+  if (items.length > 0) slide.addText(items, { ...text, y: top, h: bulletsHeight, lineSpacingMultiple: 1.25 })
+  if (body) {
+    const y = items.length > 0 ? top + bulletsHeight + GAP : top
+    slide.addText(clean(body), { ...text, y, h: BODY_HEIGHT, fontSize: 15, color: DECK.ink })
+  }
+}
+
+function bulletOf(item: unknown): PptxGenJS.TextProps {
+  const { text, level: given } = isRecord(item) ? item : { text: item, level: 0 }
+  const level = Math.min(MAX_LEVEL, Math.max(0, Math.floor(Number(given) || 0)))
+  const look = level === 0 ? { fontSize: 17, color: DECK.ink } : { fontSize: 15, color: DECK.muted }
+  return { text: clean(textOf(text)), options: { ...look, bullet: true, indentLevel: level, breakLine: true } }
+}
+
+/** Answers why it was left out. */
+async function addPicture(
+  slide: PptxGenJS.Slide,
+  image: unknown,
+  readPicture: ReadPicture,
+): Promise<string | undefined> {
+  const path = textOf(isRecord(image) ? image.path : image)
+  const skipped = `image "${path}" was skipped (only local files inside the working folder are embedded)`
+  if (!path || isAddress(path)) return skipped
+  try {
+    const data = await readPicture(path)
+    const size = imageSize(data)
+    if (!size) return "image not added (it is not a PNG, JPEG or GIF picture)"
+    const scale = Math.min(PICTURE.w / size.width, PICTURE.h / size.height)
+    const [w, h] = [size.width * scale, size.height * scale]
+    slide.addImage({
+      data: `image/${size.type === "jpg" ? "jpeg" : size.type};base64,${data.toString("base64")}`,
+      x: PICTURE.x + (PICTURE.w - w) / 2,
+      y: PICTURE.y + (PICTURE.h - h) / 2,
+      w,
+      h,
+    })
+    return undefined
+  } catch (error) {
+    const isOutside = (error as NodeJS.ErrnoException).code === "ELOOP"
+    return isOutside ? skipped : `image not added (${messageOf(error)})`
+  }
+}
+
+const clean = (text: unknown): string => stripInvalidXmlChars(String(text))

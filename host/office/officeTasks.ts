@@ -1,0 +1,34 @@
+import { readWhole } from "../files/readWhole.ts"
+import { WorkingFolder } from "../tools/workingFolder.ts"
+import type { SlideSpec } from "./deck/writePptx.ts"
+import type { ReadPicture } from "./pictures.ts"
+import { type DocxEditOp, type DocxEditOptions, editDocx } from "./word/editDocx.ts"
+import { inspectDocx } from "./word/inspectDocx.ts"
+import { type DocxView, extractText, readDocx } from "./word/readDocx.ts"
+import type { DocxContent } from "./word/writeDocx.ts"
+import type { SheetSpec } from "./workbook/sheet.ts"
+
+/** What can be asked of the office thread. Files to read come as descriptors, new ones go back as bytes. */
+export const officeTasks = {
+  readDocx: (file: number, view: DocxView) => readDocx(readWhole(file), view),
+  extractText: (file: number) => extractText(readWhole(file)),
+  inspectDocx: (file: number) => inspectDocx(readWhole(file)),
+  editDocx: (file: number, edits: readonly DocxEditOp[], options: DocxEditOptions) =>
+    editDocx(readWhole(file), edits, options),
+
+  // The builders are loaded by their first use.
+  writeDocx: async (content: DocxContent, root: string) =>
+    (await import("./word/writeDocx.ts")).writeDocx(content, picturesIn(root)),
+  writeXlsx: async (sheets: readonly SheetSpec[]) => (await import("./workbook/writeXlsx.ts")).writeXlsx(sheets),
+  writePptx: async (slides: readonly SlideSpec[], title: string | undefined, root: string) =>
+    (await import("./deck/writePptx.ts")).writePptx(slides, { title }, picturesIn(root)),
+  inspectXlsx: async (file: number) => (await import("./workbook/inspectXlsx.ts")).inspectXlsx(readWhole(file)),
+  inspectPptx: async (file: number) => (await import("./deck/inspectPptx.ts")).inspectPptx(readWhole(file)),
+}
+export type OfficeTasks = typeof officeTasks
+
+/** Pictures come from the working folder alone, whatever else the tools may reach. */
+function picturesIn(root: string): ReadPicture {
+  const folder = new WorkingFolder(root, false)
+  return (path) => folder.readFile(path)
+}

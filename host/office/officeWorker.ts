@@ -1,0 +1,4 @@
+import { answerCalls } from "../worker.ts"
+import { officeTasks } from "./officeTasks.ts"
+
+answerCalls(officeTasks)

@@ -1,0 +1,79 @@
+import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun, UnderlineType } from "docx"
+import type { Token, Tokens } from "marked"
+import { imageSize, isAddress, type ReadPicture } from "../pictures.ts"
+import { stripInvalidXmlChars, xmlDecode } from "../xml.ts"
+
+export const CODE_FONT = "Consolas"
+
+// What a page has room for.
+const MAX_WIDTH = 600
+const MAX_HEIGHT = 900
+const LINK = { style: "Hyperlink", color: "0563C1", underline: { type: UnderlineType.SINGLE } } as const
+
+/** The formatting that a run takes from what it stands in. */
+type Style = Pick<IRunOptions, "bold" | "italics" | "strike" | "style" | "color" | "underline">
+
+export async function inlineRuns(
+  tokens: readonly Token[],
+  style: Style,
+  readPicture: ReadPicture,
+): Promise<ParagraphChild[]> {
+  const runs: ParagraphChild[] = []
+  for (const token of tokens) runs.push(...(await runsOf(token as Tokens.Generic, style, readPicture)))
+  return runs
+}
+
+async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPicture): Promise<ParagraphChild[]> {
+  const children = (added: Style) => inlineRuns(token.tokens ?? [], { ...style, ...added }, readPicture)
+  switch (token.type) {
+    case "strong":
+      return children({ bold: true })
+    case "em":
+      return children({ italics: true })
+    case "del":
+      return children({ strike: true })
+    case "codespan":
+      return [new TextRun({ ...style, text: token.text, font: CODE_FONT, shading: { fill: "F2F2F2" } })]
+    case "br":
+      return [new TextRun({ break: 1 })]
+    case "link": {
+      const runs = await children(LINK)
+      const shown = runs.length > 0 ? runs : [new TextRun({ text: token.href })]
+      return [new ExternalHyperlink({ link: linkTarget(token.href), children: shown })]
+    }
+    case "image":
+      return [
+        (await imageRun(token.href, readPicture)) ??
+          new TextRun({ text: `[image: ${typedText(token.text) || token.href}]`, italics: true }),
+      ]
+    case "html":
+      // In a table cell it is the only way to write one.
+      if (/^<br\s*\/?>$/i.test(token.raw.trim())) return [new TextRun({ break: 1 })]
+      return [new TextRun({ ...style, text: withoutTags(token.text) })]
+    case "checkbox":
+      return [new TextRun({ ...style, text: token.checked ? "☑ " : "☐ " })]
+  }
+  if (token.tokens?.length) return children({})
+  return [new TextRun({ ...style, text: typedText(token.text ?? token.raw).replace(/\s*\n\s*/g, " ") })]
+}
+
+/** Markdown lets people write characters as references. */
+export const typedText = (text: string): string => stripInvalidXmlChars(xmlDecode(text))
+
+export const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, "")
+
+/** Word refuses a whole file for one link that is no address. */
+function linkTarget(href: string): string {
+  return URL.canParse(href) ? new URL(href).href : encodeURI(href.replace(/%(?![0-9a-f]{2})/gi, "%25"))
+}
+
+/** Nothing when it isn't a picture that can be had. */
+async function imageRun(path: string, readPicture: ReadPicture): Promise<ImageRun | undefined> {
+  if (!path || isAddress(path)) return undefined
+  const data = await readPicture(path).catch(() => undefined)
+  const size = data && imageSize(data)
+  if (!size) return undefined
+  const scale = Math.min(1, MAX_WIDTH / size.width, MAX_HEIGHT / size.height)
+  const transformation = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) }
+  return new ImageRun({ type: size.type, data, transformation })
+}

@@ -1,0 +1,70 @@
+import { Document, LevelFormat, Packer, Paragraph } from "docx"
+import { Marked, type Token } from "marked"
+import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
+import type { ReadPicture } from "../pictures.ts"
+import { stripInvalidXmlChars } from "../xml.ts"
+import { looks } from "./looks.ts"
+import { blockChildren, ORDERED_NUMBERING } from "./markdownBlocks.ts"
+
+export interface DocxContent {
+  readonly markdown?: string | undefined
+  readonly title?: string | undefined
+  readonly subject?: string | undefined
+  readonly creator?: string | undefined
+}
+
+const HALF_INCH = 720
+
+/** A new Word file, in which headings, lists, tables and links are Word's own. */
+export async function writeDocx(content: DocxContent, readPicture: ReadPicture): Promise<Buffer> {
+  const { creator = "Pelmora" } = content
+  const title = stripInvalidXmlChars(content.title ?? "")
+  const subject = stripInvalidXmlChars(content.subject ?? "")
+  const blocks = withoutTitle(readMarkdown(content.markdown ?? ""), title)
+  const body = await blockChildren(blocks, readPicture, 0)
+  if (title) body.unshift(new Paragraph({ style: "Title", text: title }))
+  if (body.length === 0) body.push(new Paragraph({}))
+
+  const document = new Document({
+    creator,
+    lastModifiedBy: creator,
+    ...(title && { title }),
+    ...(subject && { subject }),
+    styles: looks,
+    numbering: { config: [{ reference: ORDERED_NUMBERING, levels: numberingLevels }] },
+    sections: [{ children: body }],
+  })
+  return Packer.toBuffer(document)
+}
+
+const numberingLevels = [
+  LevelFormat.DECIMAL,
+  LevelFormat.LOWER_LETTER,
+  LevelFormat.LOWER_ROMAN,
+  LevelFormat.DECIMAL,
+  LevelFormat.LOWER_LETTER,
+].map((format, level) => ({
+  level,
+  format,
+  text: `%${level + 1}.`,
+  alignment: "start" as const,
+  style: { paragraph: { indent: { left: HALF_INCH * (level + 1), hanging: HALF_INCH / 2 } } },
+}))
+
+function readMarkdown(markdown: string): Token[] {
+  try {
+    return new Marked(MARKDOWN_PREVIEW_OPTIONS).lexer(stripInvalidXmlChars(markdown))
+  } catch {
+    return []
+  }
+}
+
+/** The title heads the document already, so an opening heading that repeats it goes. */
+function withoutTitle(blocks: Token[], title: string): Token[] {
+  const plain = (text: string) => text.trim().toLowerCase()
+  const first = blocks.findIndex((block) => block.type !== "space")
+  const heading = blocks[first]
+  if (!title || heading?.type !== "heading" || heading.depth !== 1 || plain(heading.text) !== plain(title))
+    return blocks
+  return blocks.toSpliced(first, 1)
+}

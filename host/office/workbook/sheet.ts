@@ -1,0 +1,120 @@
+import { isRecord } from "../../../common/json.ts"
+import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
+import { dateSerial } from "./dateSerial.ts"
+import { formulaText, isFormula } from "./formula.ts"
+import { OFFICE_RELATIONSHIPS, part } from "./part.ts"
+import { BODY_STYLE, DATE_ONLY_FMT, HEADER_STYLE } from "./styles.ts"
+
+export interface SheetSpec {
+  readonly name?: string | undefined
+  /** Texts, numbers, booleans, nothing, or dates: `{ date, format }`. */
+  readonly rows?: readonly (readonly unknown[])[] | undefined
+  readonly columns?: readonly ColumnSpec[] | undefined
+  readonly header?: boolean | undefined
+  readonly freeze_header?: boolean | undefined
+  readonly autofilter?: boolean | undefined
+}
+
+export interface ColumnSpec {
+  /** In characters. */
+  readonly width?: number | undefined
+  readonly format?: string | undefined
+}
+
+/** More than this in one cell, and the workbook opens as damaged. */
+export const MAX_CELL_TEXT = 32_767
+
+export interface DateCell {
+  readonly date: unknown
+  readonly format: string
+}
+
+export function dateCellOf(value: unknown): DateCell | undefined {
+  if (!isRecord(value) || value.date === undefined || value.date === null) return undefined
+  return { date: value.date, format: String(value.format || DATE_ONLY_FMT) }
+}
+
+/** The letters of a column, counted from 0. */
+export function colName(index: number): string {
+  const letter = String.fromCharCode(65 + (index % 26))
+  return index < 26 ? letter : colName(Math.floor(index / 26) - 1) + letter
+}
+
+/** What a cell shows, as text; "" for an empty one. */
+export function cellText(value: unknown): string {
+  if (value === null || value === undefined) return ""
+  const date = dateCellOf(value)
+  if (date) return String(date.date)
+  return typeof value === "object" ? JSON.stringify(value) : String(value)
+}
+
+export function cellXml(ref: string, value: unknown, style: number, styleFor: ReadonlyMap<string, number>): string {
+  const cell = (content: string, type = "", own = style) =>
+    `<c r="${ref}"${own === BODY_STYLE ? "" : ` s="${own}"`}${type && ` t="${type}"`}>${content}</c>`
+  if (typeof value === "number") return Number.isFinite(value) ? cell(`<v>${value}</v>`) : ""
+  if (typeof value === "boolean") return cell(`<v>${value ? 1 : 0}</v>`, "b")
+  const date = dateCellOf(value)
+  const serial = date && dateSerial(date.date)
+  if (date && serial !== undefined) return cell(`<v>${serial}</v>`, "", styleFor.get(date.format))
+  const text = cellText(value)
+  if (!text) return ""
+  if (typeof value === "string" && isFormula(text)) return cell(`<f>${xmlText(formulaText(text))}</f>`)
+  return cell(`<is><t xml:space="preserve">${xmlText(text.slice(0, MAX_CELL_TEXT))}</t></is>`, "inlineStr")
+}
+
+const xmlText = (text: string): string => xmlEncode(stripInvalidXmlChars(text))
+
+export function sheetXml(sheet: SheetSpec, styleFor: ReadonlyMap<string, number>): string {
+  const rows = rowsOf(sheet)
+  const columns = sheet.columns ?? []
+  const hasHeader = sheet.header !== false && rows.length > 0
+  const width = rows.reduce((most, row) => Math.max(most, row.length), columns.length)
+  const lastRef = `${colName(Math.max(0, width - 1))}${Math.max(1, rows.length)}`
+  const columnStyles = columns.map((column) => styleFor.get(column?.format ?? "") ?? BODY_STYLE)
+
+  const data = rows.map((row, index) => {
+    const isHeader = hasHeader && index === 0
+    const cells = row.map((value, column) =>
+      cellXml(
+        `${colName(column)}${index + 1}`,
+        value,
+        isHeader ? HEADER_STYLE : (columnStyles[column] ?? BODY_STYLE),
+        styleFor,
+      ),
+    )
+    return `<row r="${index + 1}">${cells.join("")}</row>`
+  })
+  const isFrozen = hasHeader && sheet.freeze_header !== false
+  const frozen =
+    '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="A2" sqref="A2"/>'
+  const widths = columnWidths(rows, columns, width).map(
+    (size, column) => `<col min="${column + 1}" max="${column + 1}" width="${size.toFixed(2)}" customWidth="1"/>`,
+  )
+  const hasFilter = hasHeader && sheet.autofilter !== false && rows.length > 1
+  return part(
+    "worksheet",
+    [
+      `<dimension ref="A1:${lastRef}"/>`,
+      `<sheetViews><sheetView workbookViewId="0">${isFrozen ? frozen : ""}</sheetView></sheetViews>`,
+      '<sheetFormatPr defaultRowHeight="15"/>',
+      width > 0 ? `<cols>${widths.join("")}</cols>` : "",
+      `<sheetData>${data.join("")}</sheetData>`,
+      hasFilter ? `<autoFilter ref="A1:${lastRef}"/>` : "",
+    ].join(""),
+    ` xmlns:r="${OFFICE_RELATIONSHIPS}"`,
+  )
+}
+
+export const rowsOf = ({ rows }: SheetSpec): readonly (readonly unknown[])[] =>
+  Array.isArray(rows) ? rows.map((row) => (Array.isArray(row) ? row : [])) : []
+
+/** Wide enough for the longest text, within bounds, so that no label is cut. */
+function columnWidths(rows: readonly (readonly unknown[])[], columns: readonly ColumnSpec[], count: number): number[] {
+  const longest = new Array<number>(count).fill(0)
+  for (const row of rows)
+    for (const [column, value] of row.entries()) longest[column] = Math.max(longest[column]!, cellText(value).length)
+  return longest.map((length, column) => {
+    const given = columns[column]?.width
+    return typeof given === "number" && given > 0 ? given : Math.min(60, Math.max(8, length + 2))
+  })
+}

@@ -1,0 +1,106 @@
+import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
+import { pack, writeZip } from "../zip.ts"
+import { DECLARATION, OFFICE_RELATIONSHIPS, part } from "./part.ts"
+import { cellText, dateCellOf, MAX_CELL_TEXT, rowsOf, type SheetSpec, sheetXml } from "./sheet.ts"
+import { sheetName } from "./sheetName.ts"
+import { buildStyles } from "./styles.ts"
+
+const PACKAGE = "http://schemas.openxmlformats.org/package/2006"
+const CONTENT = "application/vnd.openxmlformats-officedocument.spreadsheetml"
+
+export interface NewWorkbook {
+  readonly file: Buffer
+  /** What had to be left out. */
+  readonly warnings: readonly string[]
+}
+
+export function writeXlsx(sheets: readonly SheetSpec[], creator = "Pelmora"): NewWorkbook {
+  if (!Array.isArray(sheets) || sheets.length === 0) throw new Error("write_xlsx needs at least one sheet in `sheets`.")
+  const used = new Set<string>()
+  const tabs = sheets.map((sheet, index) => ({ ...sheet, name: sheetName(sheet?.name, index, used) }))
+  const styles = buildStyles(formatsOf(tabs))
+  const parts: readonly (readonly [name: string, xml: string])[] = [
+    ["[Content_Types].xml", contentTypes(tabs.length)],
+    ["_rels/.rels", packageRelationships],
+    ["docProps/core.xml", coreProperties(creator)],
+    ["xl/workbook.xml", workbook(tabs)],
+    ["xl/_rels/workbook.xml.rels", workbookRelationships(tabs.length)],
+    ["xl/styles.xml", styles.xml],
+    ...tabs.map((tab, index) => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(tab, styles.styleFor)] as const),
+  ]
+  const file = writeZip(parts.map(([name, xml]) => pack(name, Buffer.from(xml))))
+  return { file, warnings: tabs.flatMap(cutTexts) }
+}
+
+/** Those of all columns, then those of the date cells, in their order. */
+function formatsOf(sheets: readonly SheetSpec[]): string[] {
+  const ofColumns = sheets.flatMap((sheet) => (sheet.columns ?? []).map((column) => column?.format ?? ""))
+  const ofDates = sheets.flatMap((sheet) =>
+    rowsOf(sheet).flatMap((row) => row.map((value) => dateCellOf(value)?.format)),
+  )
+  return [...ofColumns, ...ofDates.filter((format) => format !== undefined)]
+}
+
+function cutTexts(sheet: SheetSpec): string[] {
+  const count = rowsOf(sheet).flatMap((row) => row.filter((value) => cellText(value).length > MAX_CELL_TEXT)).length
+  if (count === 0) return []
+  const cells = count === 1 ? "a text was" : `${count} texts were`
+  return [`sheet "${sheet.name}": ${cells} cut to ${MAX_CELL_TEXT} characters, the most that a cell holds`]
+}
+
+function contentTypes(sheetCount: number): string {
+  const override = (name: string, type: string) => `<Override PartName="${name}" ContentType="${type}"/>`
+  return [
+    `${DECLARATION}<Types xmlns="${PACKAGE}/content-types">`,
+    '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>',
+    '<Default Extension="xml" ContentType="application/xml"/>',
+    override("/xl/workbook.xml", `${CONTENT}.sheet.main+xml`),
+    ...Array.from({ length: sheetCount }, (_, index) =>
+      override(`/xl/worksheets/sheet${index + 1}.xml`, `${CONTENT}.worksheet+xml`),
+    ),
+    override("/xl/styles.xml", `${CONTENT}.styles+xml`),
+    override("/docProps/core.xml", "application/vnd.openxmlformats-package.core-properties+xml"),
+    "</Types>",
+  ].join("")
+}
+
+const relationships = (entries: readonly (readonly [type: string, target: string])[]): string => {
+  const items = entries.map(
+    ([type, target], index) => `<Relationship Id="rId${index + 1}" Type="${type}" Target="${target}"/>`,
+  )
+  return `${DECLARATION}<Relationships xmlns="${PACKAGE}/relationships">${items.join("")}</Relationships>`
+}
+
+const packageRelationships = relationships([
+  [`${OFFICE_RELATIONSHIPS}/officeDocument`, "xl/workbook.xml"],
+  [`${PACKAGE}/relationships/metadata/core-properties`, "docProps/core.xml"],
+])
+
+const workbookRelationships = (sheetCount: number): string =>
+  relationships([
+    ...Array.from(
+      { length: sheetCount },
+      (_, index) => [`${OFFICE_RELATIONSHIPS}/worksheet`, `worksheets/sheet${index + 1}.xml`] as const,
+    ),
+    [`${OFFICE_RELATIONSHIPS}/styles`, "styles.xml"],
+  ])
+
+function workbook(sheets: readonly SheetSpec[]): string {
+  const items = sheets.map(
+    ({ name = "" }, index) =>
+      `<sheet name="${xmlAttr(stripInvalidXmlChars(name))}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`,
+  )
+  return part("workbook", `<sheets>${items.join("")}</sheets>`, ` xmlns:r="${OFFICE_RELATIONSHIPS}"`)
+}
+
+function coreProperties(creator: string): string {
+  const name = xmlEncode(stripInvalidXmlChars(creator))
+  const now = new Date().toISOString().replace(/\.\d+Z$/, "Z")
+  const namespaces = [
+    `xmlns:cp="${PACKAGE}/metadata/core-properties"`,
+    'xmlns:dc="http://purl.org/dc/elements/1.1/"',
+    'xmlns:dcterms="http://purl.org/dc/terms/"',
+    'xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"',
+  ]
+  return `${DECLARATION}<cp:coreProperties ${namespaces.join(" ")}><dc:creator>${name}</dc:creator><cp:lastModifiedBy>${name}</cp:lastModifiedBy><dcterms:created xsi:type="dcterms:W3CDTF">${now}</dcterms:created></cp:coreProperties>`
+}

@@ -1,5 +1,6 @@
 import type { SavedFolder } from "../../common/records/settings.ts"
 import { getBridge } from "../bridge.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
 
 /** The folder that the user chose in the system's dialog, or null. */
 export async function pickFolder(): Promise<string | null> {
@@ -8,6 +9,12 @@ export async function pickFolder(): Promise<string | null> {
   } catch {
     return null
   }
+}
+
+/** Where the agent of a chat works: the chat's own folder, else its project's. "" when there is none. */
+export function workingFolder({ chats, projects }: Pick<WorkspaceState, "chats" | "projects">, chatId: string): string {
+  const chat = chats[chatId]
+  return chat?.folder || projects.find(({ id }) => id === chat?.projectId)?.path || ""
 }
 
 /** "" for a path without any name, such as "/". */

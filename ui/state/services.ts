@@ -8,6 +8,9 @@ export interface PageServices {
   ) => Promise<{ readonly summary: string; readonly messageCount: number; readonly tokensBefore?: number } | null>
   /** Runs a local routine that is due, to its end. */
   readonly runLocalRoutine: (event: RoutineDueEvent) => Promise<void>
+  /** Shows the others in a shared chat that the user is writing there; nothing happens in any other chat. */
+  readonly noteSharedChatTyping: (chatId: string) => void
+  readonly clearSharedChatTyping: (chatId: string) => void
   /** Also stops the machines that they started. Called while the page unloads. */
   readonly stopAllSubAgents: () => void
 }

@@ -1,10 +1,25 @@
 import "./composer.css"
-import { ArrowUp, CornerDownRight, Undo2 } from "lucide-react"
-import { useEffect, useLayoutEffect, useRef, useState } from "react"
+import { ArrowUp } from "lucide-react"
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from "react"
 import type { QueuedMessage } from "../../../common/records/chat.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { isEditable, useSoftKeyboard } from "../../mobile/softKeyboard.ts"
+import { cx, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { isSendKey } from "./isSendKey.ts"
+import { isDictationAvailable } from "../dictation/useDictation.ts"
+import { AttachmentChips } from "./AttachmentChips.tsx"
+import { ComposerControls } from "./ComposerControls.tsx"
+import { ContextChips } from "./ContextChips.tsx"
+import { ContextDetails } from "./ContextDetails.tsx"
+import { DictateButton } from "./DictateButton.tsx"
+import { ImprovePromptButton } from "./ImprovePromptButton.tsx"
+import { MessageBox } from "./MessageBox.tsx"
+import { QueuedMessages } from "./QueuedMessages.tsx"
+import { rewriteBox } from "./rewriteBox.ts"
+import { putBack } from "./unsentParts.ts"
+import { useDictatedDraft } from "./useDictatedDraft.ts"
+import { useDraft } from "./useDraft.ts"
+import { useFileDrop } from "./useFileDrop.ts"
+import { useSend } from "./useSend.ts"
 
 interface MessageComposerProps {
   chatId: string
@@ -12,24 +27,93 @@ interface MessageComposerProps {
   onHeight?: (px: number) => void
 }
 
-const DRAFT_DELAY_MS = 350
-const NOTHING_QUEUED: readonly QueuedMessage[] = []
-
 /** The message box at the lower edge of a chat. */
 export function MessageComposer({ chatId, onHeight }: MessageComposerProps) {
-  return <Composer key={chatId} chatId={chatId} {...(onHeight && { onHeight })} />
+  return <Composer key={chatId} chatId={chatId} onHeight={onHeight} />
 }
 
-function Composer({ chatId, onHeight }: MessageComposerProps) {
-  const dock = useRef<HTMLDivElement>(null)
+function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageComposerProps["onHeight"] }) {
+  const composer = useRef<HTMLFormElement>(null)
   const box = useRef<HTMLTextAreaElement>(null)
-  const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
-  const queued = useAppStore((state) => state.queued[chatId] ?? NOTHING_QUEUED)
-  const [text, setText] = useState(() => useAppStore.getState().drafts[chatId] ?? "")
-  const latest = useRef(text)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const store = useAppStore.getState()
+  const draft = useDraft(chatId)
+  const { dictation, edit, endDictation } = useDictatedDraft(draft)
+  const { send, isWaiting } = useSend(chatId, draft, endDictation)
+  const { isOver, handlers } = useFileDrop(chatId)
+  const hasKeyboard = useSoftKeyboard()
+  const dock = useHeight(onHeight)
+  useFocus(chatId, box)
 
+  const sendAndGoOn = useCallback(() => {
+    send()
+    box.current?.focus({ preventScroll: true })
+  }, [send])
+
+  const takeBack = useCallback(
+    ({ text, opts = {} }: QueuedMessage) => {
+      putBack(chatId, opts)
+      const quote = opts.context?.find((item) => item.quote)
+      if (quote) useAppStore.getState().setReplyQuote(chatId, quote.text)
+      if (box.current) rewriteBox(box.current, [text, box.current.value].filter(Boolean).join("\n"))
+    },
+    [chatId],
+  )
+
+  return (
+    <div ref={dock} className={cx("dock", hasKeyboard && "above-keyboard")}>
+      <ContextDetails chatId={chatId} />
+      <QueuedMessages chatId={chatId} onTakeBack={takeBack} />
+      <ContextChips chatId={chatId} />
+      <form
+        ref={composer}
+        className={cx("composer", isOver && "takes-files")}
+        {...handlers}
+        onSubmit={(event) => {
+          event.preventDefault()
+          sendAndGoOn()
+        }}
+      >
+        <AttachmentChips chatId={chatId} />
+        <MessageBox
+          chatId={chatId}
+          text={draft.text}
+          onChange={edit}
+          onSend={sendAndGoOn}
+          box={box}
+          composer={composer}
+        />
+        <div className="controls">
+          <ComposerControls chatId={chatId} />
+          <div>
+            <StopButton chatId={chatId} />
+            {isDictationAvailable() && <DictateButton dictation={dictation} />}
+            <ImprovePromptButton chatId={chatId} box={box} text={draft.text} />
+            <button type="submit" className="send" title="Send">
+              {isWaiting ? <Spinner /> : <ArrowUp className="i" />}
+            </button>
+          </div>
+        </div>
+      </form>
+    </div>
+  )
+}
+
+function StopButton({ chatId }: { chatId: string }) {
+  const isStreaming = useAppStore((state) => state.streaming[chatId] === true)
+  if (!isStreaming) return null
+  return (
+    <button
+      type="button"
+      className="send stop"
+      title="Stop"
+      onClick={() => useAppStore.getState().stopStreaming(chatId)}
+    >
+      <i />
+    </button>
+  )
+}
+
+function useHeight(onHeight: MessageComposerProps["onHeight"]): RefObject<HTMLDivElement | null> {
+  const dock = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const element = dock.current
     if (!element || !onHeight) return
@@ -39,86 +123,17 @@ function Composer({ chatId, onHeight }: MessageComposerProps) {
     observer.observe(element)
     return () => observer.disconnect()
   }, [onHeight])
+  return dock
+}
 
-  useEffect(
-    () => () => {
-      clearTimeout(timer.current)
-      useAppStore.getState().setChatDraft(chatId, latest.current)
-    },
-    [chatId],
-  )
-
-  const change = (next: string) => {
-    setText(next)
-    latest.current = next
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => store.setChatDraft(chatId, next), DRAFT_DELAY_MS)
-  }
-
-  const send = () => {
-    const message = latest.current.trim()
-    if (!message) return
-    if (useAppStore.getState().streaming[chatId]) store.queueMessage(chatId, message)
-    else store.sendMessage(message, chatId)
-    change("")
-    clearTimeout(timer.current)
-    store.clearChatDraft(chatId)
-    box.current?.focus()
-  }
-
-  const takeBack = (queuedId: string) => {
-    const message = store.dequeueMessage(chatId, queuedId)
-    if (message) change([message.text, latest.current].filter(Boolean).join("\n"))
-  }
-
-  return (
-    <div ref={dock} className="dock">
-      {queued.length > 0 && (
-        <ul className="queue">
-          {queued.map((message) => (
-            <li key={message.id}>
-              <CornerDownRight className="i i14" />
-              <span className="cut">{message.text}</span>
-              <IconButton title="Take back" className="small" onClick={() => takeBack(message.id)}>
-                <Undo2 className="i i14" />
-              </IconButton>
-            </li>
-          ))}
-        </ul>
-      )}
-      <form
-        className="composer"
-        onSubmit={(event) => {
-          event.preventDefault()
-          send()
-        }}
-      >
-        <textarea
-          ref={box}
-          className="draft growing"
-          aria-label="Message"
-          placeholder="Ask for anything, @ to mention, / for commands"
-          value={text}
-          onChange={(event) => change(event.target.value)}
-          onKeyDown={(event) => {
-            if (!isSendKey(event, useAppStore.getState().settings.sendOnEnter)) return
-            event.preventDefault()
-            send()
-          }}
-        />
-        <div className="controls">
-          <div>
-            {isAnswering && (
-              <button type="button" className="send stop" title="Stop" onClick={() => store.stopStreaming(chatId)}>
-                <i />
-              </button>
-            )}
-            <button type="submit" className="send" title="Send" disabled={!text.trim()}>
-              <ArrowUp className="i" />
-            </button>
-          </div>
-        </div>
-      </form>
-    </div>
-  )
+/** One can write at once in a chat that was just opened, and after choosing a passage to reply to. */
+function useFocus(chatId: string, box: RefObject<HTMLTextAreaElement | null>): void {
+  const quote = useAppStore((state) => state.replyQuotes[chatId])
+  useEffect(() => {
+    const isShown = useAppStore.getState().activeChatId === chatId
+    if (isShown && !isEditable(document.activeElement)) box.current?.focus({ preventScroll: true })
+  }, [chatId, box])
+  useEffect(() => {
+    if (quote) box.current?.focus({ preventScroll: true })
+  }, [quote, box])
 }

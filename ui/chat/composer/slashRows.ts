@@ -66,15 +66,20 @@ function allRows({ engine, appCommands, playbooks }: SlashSources): readonly Sla
       }),
     ),
     ...playbooks.map(
-      ({ id, slug, description, icon }): SlashRow => ({
-        name: `/${slug ?? id.replace(/^builtin\./, "")}`,
-        description,
+      (playbook): SlashRow => ({
+        name: `/${playbookSlug(playbook)}`,
+        description: playbook.description,
         category: "Playbooks",
-        icon,
-        pick: { kind: "playbook", playbookId: id },
+        icon: playbook.icon,
+        pick: { kind: "playbook", playbookId: playbook.id },
       }),
     ),
   ]
+}
+
+/** Only playbooks on the disk have a slug of their own. */
+export function playbookSlug({ id, slug }: PlaybookEntry): string {
+  return slug ?? id.replace(/^builtin\./, "")
 }
 
 /** Whether a word of the name begins with the text. */

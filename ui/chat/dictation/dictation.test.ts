@@ -1,6 +1,8 @@
 import { assert, test } from "vitest"
 import { appendDictation } from "./appendDictation.ts"
 import { dictatedDraft } from "./dictatedDraft.ts"
+import { judgeSegment } from "./recordSpeech.ts"
+import { Transcriber } from "./transcriber.ts"
 
 const cases = [
   ["a sentence goes on", "Send it to", "The whole team.", "Send it to the whole team."],
@@ -23,4 +25,35 @@ for (const [name, base, addition, expected] of cases) {
 test("a draft ends in what is certain, and then in what is still being heard", () => {
   assert.equal(dictatedDraft("Dear Ada,", "We are late", "But not by much"), "Dear Ada, we are late but not by much")
   assert.equal(dictatedDraft("Dear Ada,", "", ""), "Dear Ada,")
+})
+
+test("words stay in spoken order, and those that the user has changed do not come again", async () => {
+  const shown: string[] = []
+  const transcriber = new Transcriber(
+    (audio) => audio.text(),
+    (committed, pending) => shown.push(`${committed}|${pending}`),
+    (error) => assert.fail(String(error)),
+  )
+  const say = (segment: number, text: string, isWhole = true) =>
+    transcriber.add({ segment, audio: new Blob([text]), isWhole })
+  say(1, "One")
+  say(2, "two")
+  await transcriber.finish()
+  say(3, "thr", false)
+  await transcriber.finish()
+  assert.deepEqual(shown, ["One|", "One two|", "One two|thr"])
+
+  transcriber.rebase()
+  say(3, "three")
+  say(4, "four")
+  await transcriber.finish()
+  assert.deepEqual(shown.slice(3), ["four|"])
+})
+
+test("a segment ends in a pause behind speech, and silence is forgotten", () => {
+  assert.equal(judgeSegment(2_000, null, 2_000), "goOn")
+  assert.equal(judgeSegment(5_000, null, 5_000), "drop")
+  assert.equal(judgeSegment(2_000, 1_500, 800), "goOn")
+  assert.equal(judgeSegment(2_000, 1_500, 900), "end")
+  assert.equal(judgeSegment(33_000, 30_000, 0), "end")
 })

@@ -32,7 +32,7 @@ const offered = (query: string, account: Account | null = null) =>
 test("the picker offers what can be chosen, and everything else to a search", () => {
   const all = offered("")
   assert.equal(all[""]?.[0], "auto")
-  assert.notInclude(all[""], "claude-opus-5", "a retired model")
+  assert.isFalse(all[""]?.includes("claude-opus-5"), "a retired model")
   assert.deepEqual(all["Work key"], ["byo:work:gpt-9", "byo:work:claude-sonnet-5"])
   assert.notProperty(all, "All models")
   assert.deepEqual(offered("deep se"), { "All models": ["deep/seeker", "deep/sea"] })

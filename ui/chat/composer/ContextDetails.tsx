@@ -1,0 +1,43 @@
+import { memo, useState } from "react"
+import { Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+
+const compactNumber = new Intl.NumberFormat("en", { notation: "compact", maximumFractionDigits: 1 })
+
+/** How full the model's context is after the last answer. */
+export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId: string }) {
+  const stats = useAppStore((state) => state.chats[chatId]?.claudeStats)
+  const showsSpeed = useAppStore((state) => state.settings.showGenerationSpeed)
+  const isStreaming = useAppStore((state) => state.streaming[chatId] === true)
+  const [isCompacting, setIsCompacting] = useState(false)
+  if (!stats?.contextWindow) return null
+
+  const percent = Math.min(100, Math.round((stats.contextTokens / stats.contextWindow) * 100))
+  const speed = showsSpeed && stats.lastTokensPerSecond ? Math.round(stats.lastTokensPerSecond) : 0
+  const compact = async () => {
+    setIsCompacting(true)
+    try {
+      await useAppStore.getState().compactChat(chatId)
+    } catch {
+      useAppStore.getState().pushToast({ kind: "warn", text: "The conversation could not be compacted." })
+    } finally {
+      setIsCompacting(false)
+    }
+  }
+  return (
+    <div className="context-line">
+      <span className="meter">
+        <i style={{ width: `${percent}%` }} />
+      </span>
+      <span className="cut">
+        {percent}% of {compactNumber.format(stats.contextWindow)} used
+        {speed > 0 && <> · {speed} tokens/s</>}
+      </span>
+      <i className="grow" />
+      <button type="button" disabled={isStreaming || isCompacting} onClick={() => void compact()}>
+        {isCompacting && <Spinner />}
+        Compact now
+      </button>
+    </div>
+  )
+})

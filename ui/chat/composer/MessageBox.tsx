@@ -1,0 +1,58 @@
+import { memo, type RefObject, useState } from "react"
+import { pageService } from "../../state/services.ts"
+import { useAppStore } from "../../state/store.ts"
+import { isSendKey } from "./isSendKey.ts"
+import { MentionMenu } from "./MentionMenu.tsx"
+import { type MenuToken, menuToken } from "./menuToken.ts"
+import { SlashCommandMenu } from "./SlashCommandMenu.tsx"
+
+interface MessageBoxProps {
+  chatId: string
+  text: string
+  onChange: (text: string) => void
+  onSend: () => void
+  box: RefObject<HTMLTextAreaElement | null>
+  /** What the menus open above. */
+  composer: RefObject<HTMLElement | null>
+}
+
+/** The text box, with the menus for "/" and "@". */
+export const MessageBox = memo(function MessageBox({ chatId, text, onChange, onSend, box, composer }: MessageBoxProps) {
+  const [token, setToken] = useState<MenuToken | null>(null)
+  /** The place of a word whose menu the user has closed. */
+  const [closedAt, setClosedAt] = useState<number | null>(null)
+  const follow = ({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) => {
+    const next = selectionStart === selectionEnd ? menuToken(value, selectionStart) : null
+    setToken(next)
+    if (next?.start !== closedAt) setClosedAt(null)
+  }
+
+  const isOpen = token !== null && token.start !== closedAt
+  const Menu = token?.menu === "slash" ? SlashCommandMenu : MentionMenu
+  return (
+    <>
+      <textarea
+        ref={box}
+        className="draft growing"
+        aria-label="Message"
+        placeholder="Ask for anything, @ to mention, / for commands"
+        rows={1}
+        value={text}
+        onChange={({ currentTarget }) => {
+          follow(currentTarget)
+          onChange(currentTarget.value)
+          if (currentTarget.value) pageService("noteSharedChatTyping")?.(chatId)
+        }}
+        onSelect={({ currentTarget }) => follow(currentTarget)}
+        onKeyDown={(event) => {
+          if (!isSendKey(event, useAppStore.getState().settings.sendOnEnter)) return
+          event.preventDefault()
+          onSend()
+        }}
+      />
+      {isOpen && (
+        <Menu chatId={chatId} token={token} box={box} anchorRef={composer} onClose={() => setClosedAt(token.start)} />
+      )}
+    </>
+  )
+})

@@ -1,0 +1,91 @@
+import { nanoid } from "nanoid"
+import { create } from "zustand"
+import type { Attachment, Mention } from "../../../common/records/chat.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { AttachmentSource } from "../attachments/attachmentSource.ts"
+import { prepareAttachment, unreadAttachment } from "../attachments/prepareAttachment.ts"
+
+/** What lies in the message box of a chat beside the text. It stays there while other chats are shown, until the page unloads. */
+export interface UnsentParts {
+  readonly attachments: readonly UnsentAttachment[]
+  readonly mentions: readonly Mention[]
+}
+
+export interface UnsentAttachment extends Attachment {
+  /** Being read; sending waits for it. */
+  readonly preparing?: true
+}
+
+const NOTHING: UnsentParts = { attachments: [], mentions: [] }
+
+const usePartsByChat = create<Readonly<Record<string, UnsentParts>>>()(() => ({}))
+const preparations = new Map<string, Promise<void>>()
+
+export function useUnsentParts(chatId: string): UnsentParts {
+  return usePartsByChat((byChat) => byChat[chatId] ?? NOTHING)
+}
+
+export function unsentParts(chatId: string): UnsentParts {
+  return usePartsByChat.getState()[chatId] ?? NOTHING
+}
+
+/** A file that lies there already is not attached twice. */
+export function attach(chatId: string, sources: readonly AttachmentSource[]): void {
+  const known = new Set(unsentParts(chatId).attachments.map(({ path }) => path))
+  const added = sources.filter(({ path }) => !path || !known.has(path))
+  for (const source of added) {
+    const unread = unreadAttachment(source, nanoid(8))
+    change(chatId, ({ attachments }) => ({ attachments: [...attachments, { ...unread, preparing: true }] }))
+    const preparation = prepareAttachment(unread, source).then((ready) => {
+      preparations.delete(unread.id)
+      change(chatId, ({ attachments }) => ({
+        attachments: attachments.map((one) => (one.id === ready.id ? ready : one)),
+      }))
+    })
+    preparations.set(unread.id, preparation)
+  }
+}
+
+export function removeAttachment(chatId: string, attachmentId: string): void {
+  change(chatId, ({ attachments }) => ({ attachments: attachments.filter(({ id }) => id !== attachmentId) }))
+}
+
+export function mention(chatId: string, added: Mention): void {
+  change(chatId, ({ mentions }) => ({ mentions: [...mentions.filter((one) => !isSame(one, added)), added] }))
+}
+
+export function removeMention(chatId: string, removed: Mention): void {
+  change(chatId, ({ mentions }) => ({ mentions: mentions.filter((one) => !isSame(one, removed)) }))
+}
+
+/** Puts what a queued message carried back into the box. */
+export function putBack(chatId: string, parts: Partial<UnsentParts>): void {
+  change(chatId, ({ attachments, mentions }) => ({
+    attachments: [...(parts.attachments ?? []), ...attachments],
+    mentions: [
+      ...(parts.mentions ?? []),
+      ...mentions.filter((one) => !parts.mentions?.some((other) => isSame(one, other))),
+    ],
+  }))
+}
+
+export function clearUnsentParts(chatId: string): void {
+  change(chatId, () => NOTHING)
+}
+
+/** Nothing to wait for: undefined, so that a message can leave at once. */
+export function untilPrepared(chatId: string): Promise<unknown> | undefined {
+  const pending = unsentParts(chatId).attachments.flatMap(({ id }) => preparations.get(id) ?? [])
+  return pending.length > 0 ? Promise.all(pending) : undefined
+}
+
+function change(chatId: string, fields: (parts: UnsentParts) => Partial<UnsentParts>): void {
+  const { chats } = useAppStore.getState()
+  const before = usePartsByChat.getState()
+  // What was attached to chats that are gone goes as well.
+  const kept = Object.entries(before).filter(([id]) => id in chats)
+  const parts = before[chatId] ?? NOTHING
+  usePartsByChat.setState({ ...Object.fromEntries(kept), [chatId]: { ...parts, ...fields(parts) } }, true)
+}
+
+const isSame = (one: Mention, other: Mention) => one.kind === other.kind && one.ref === other.ref

@@ -1,0 +1,72 @@
+import { useEffect, useMemo, useRef, useState } from "react"
+import { useAppStore } from "../../state/store.ts"
+
+const STORED_AFTER_MS = 350
+
+/** The text in the message box of a chat. The store keeps a copy, which the next box of this chat starts from. */
+export interface Draft {
+  readonly text: string
+  /** The text of this moment, also between two drawings. */
+  readonly read: () => string
+  readonly change: (text: string) => void
+  readonly clear: () => void
+}
+
+export function useDraft(chatId: string): Draft {
+  const [text, setText] = useState(() => storedDraft(chatId))
+  const latest = useRef(text)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+
+  const actions = useMemo(() => {
+    const show = (next: string) => {
+      latest.current = next
+      setText(next)
+    }
+    const settle = () => {
+      clearTimeout(timer.current)
+      timer.current = undefined
+    }
+    const store = () => {
+      if (timer.current === undefined) return
+      settle()
+      useAppStore.getState().setChatDraft(chatId, latest.current)
+    }
+    return {
+      store,
+      show,
+      read: () => latest.current,
+      change(next: string) {
+        show(next)
+        clearTimeout(timer.current)
+        timer.current = setTimeout(store, STORED_AFTER_MS)
+      },
+      clear() {
+        // A pending copy would bring the sent text back.
+        settle()
+        show("")
+        useAppStore.getState().clearChatDraft(chatId)
+      },
+    }
+  }, [chatId])
+
+  useEffect(() => {
+    const { store, show } = actions
+    const stopFollowing = useAppStore.subscribe((state, before) => {
+      const isChanged = state.drafts[chatId] !== before.drafts[chatId]
+      if (isChanged && timer.current === undefined) show(state.drafts[chatId] ?? "")
+    })
+    // Before the workspace itself is saved at the end of the page.
+    window.addEventListener("pagehide", store, true)
+    return () => {
+      stopFollowing()
+      window.removeEventListener("pagehide", store, true)
+      store()
+    }
+  }, [chatId, actions])
+
+  return useMemo(() => ({ text, ...actions }), [text, actions])
+}
+
+function storedDraft(chatId: string): string {
+  return useAppStore.getState().drafts[chatId] ?? ""
+}

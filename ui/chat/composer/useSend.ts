@@ -1,0 +1,51 @@
+import { useCallback, useRef, useState } from "react"
+import { pageService } from "../../state/services.ts"
+import { useAppStore } from "../../state/store.ts"
+import { buildSendOptions } from "./buildSendOptions.ts"
+import { clearUnsentParts, unsentParts, untilPrepared } from "./unsentParts.ts"
+import type { Draft } from "./useDraft.ts"
+
+/** Sends what is in the message box, or puts it into the queue while the chat answers. */
+export function useSend(
+  chatId: string,
+  { read, clear }: Pick<Draft, "read" | "clear">,
+  /** Ends a running dictation; undefined when there is none. */
+  endDictation: () => Promise<void> | undefined,
+): { readonly send: () => void; readonly isWaiting: boolean } {
+  const isSending = useRef(false)
+  const [isWaiting, setIsWaiting] = useState(false)
+
+  const send = useCallback(() => {
+    const deliver = () => {
+      const { replyQuotes, videoMarks, sendMessage, clearReplyQuote } = useAppStore.getState()
+      const text = read().trim()
+      const { attachments, mentions } = unsentParts(chatId)
+      if (!text && attachments.length === 0 && mentions.length === 0) return
+      const options = buildSendOptions({ attachments, mentions, quote: replyQuotes[chatId], mark: videoMarks[chatId] })
+      sendMessage(text, chatId, options)
+      clear()
+      clearUnsentParts(chatId)
+      clearReplyQuote(chatId)
+      pageService("clearSharedChatTyping")?.(chatId)
+    }
+    const deliverWhenReady = async (dictationEnd: Promise<void> | undefined) => {
+      isSending.current = true
+      setIsWaiting(true)
+      try {
+        await dictationEnd
+        // More may be attached while the first is being read.
+        for (let pending = untilPrepared(chatId); pending; pending = untilPrepared(chatId)) await pending
+        deliver()
+      } finally {
+        isSending.current = false
+        setIsWaiting(false)
+      }
+    }
+    if (isSending.current) return
+    const dictationEnd = endDictation()
+    if (dictationEnd || untilPrepared(chatId)) void deliverWhenReady(dictationEnd)
+    else deliver()
+  }, [chatId, read, clear, endDictation])
+
+  return { send, isWaiting }
+}

@@ -1,0 +1,72 @@
+import { appendDictation } from "./appendDictation.ts"
+import type { SpeechClip } from "./recordSpeech.ts"
+
+/**
+ * Turns clips into text, one request at a time and in spoken order. The words of whole clips are certain; those of the
+ * clip that is still being recorded may change.
+ */
+export class Transcriber {
+  readonly #transcribe: (audio: Blob) => Promise<string>
+  readonly #onTranscript: (committed: string, pending: string) => void
+  readonly #onError: (error: unknown) => void
+  #waiting: SpeechClip[] = []
+  #running: Promise<void> | undefined
+  #committed = ""
+  #pending = ""
+  /** The newest segment of which words were shown, and the newest whose words belong to the user by now. */
+  #shown = 0
+  #settled = 0
+
+  constructor(
+    transcribe: (audio: Blob) => Promise<string>,
+    onTranscript: (committed: string, pending: string) => void,
+    onError: (error: unknown) => void,
+  ) {
+    this.#transcribe = transcribe
+    this.#onTranscript = onTranscript
+    this.#onError = onError
+  }
+
+  add(clip: SpeechClip): void {
+    // A preview is worth having only while there is nothing better to do.
+    if (!clip.isWhole && this.#running) return
+    this.#waiting.push(clip)
+    this.#running ??= this.#work()
+  }
+
+  /** What was shown so far is part of another text now. Words that nobody has seen yet still come. */
+  rebase(): void {
+    this.#settled = this.#shown
+    this.#committed = ""
+    this.#pending = ""
+  }
+
+  /** Resolved when every clip that was added has become text. */
+  async finish(): Promise<void> {
+    while (this.#running) await this.#running
+  }
+
+  async #work(): Promise<void> {
+    // Whoever started it has to have noted so before it can end.
+    await Promise.resolve()
+    for (let clip = this.#waiting.shift(); clip; clip = this.#waiting.shift()) {
+      if (clip.segment <= this.#settled) continue
+      try {
+        this.#take(clip, (await this.#transcribe(clip.audio)).trim())
+      } catch (error) {
+        // The words of a preview come again with the whole clip.
+        if (clip.isWhole) this.#onError(error)
+      }
+    }
+    this.#running = undefined
+  }
+
+  #take({ segment, isWhole }: SpeechClip, text: string): void {
+    // The user has changed the text meanwhile, these words included.
+    if (segment <= this.#settled) return
+    if (isWhole) this.#committed = appendDictation(this.#committed, text)
+    this.#pending = isWhole ? "" : text
+    if (text) this.#shown = segment
+    this.#onTranscript(this.#committed, this.#pending)
+  }
+}

@@ -1,0 +1,192 @@
+import { useEffect, useMemo, useRef, useState } from "react"
+import { bytesToBase64 } from "../../../common/base64.ts"
+import { messageOf } from "../../../common/failure.ts"
+import { callServer, hasServerApi } from "../../account/callServer.ts"
+import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { recordSpeech, type SpeechRecording } from "./recordSpeech.ts"
+import { Transcriber } from "./transcriber.ts"
+
+export interface DictationHandle {
+  readonly state: "idle" | "starting" | "listening" | "transcribing" | "error"
+  /** Starting or listening. */
+  readonly active: boolean
+  /** A sentence for the user. */
+  readonly error: string | null
+  readonly toggle: () => void
+  /** Resolved once everything that was said has become text. */
+  readonly stop: () => Promise<void>
+  /** The user has changed the text by hand: what was shown so far is theirs, and only further words come. */
+  readonly rebase: () => void
+  readonly clearError: () => void
+}
+
+const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/ogg", "audio/mp4"]
+
+export function isDictationAvailable(): boolean {
+  return Boolean(navigator.mediaDevices?.getUserMedia) && recordingFormat() !== undefined && hasServerApi()
+}
+
+/**
+ * Speech to text. `onTranscript` gets all words since the session began, or since the last `rebase`: the certain ones,
+ * and those that may still change.
+ */
+export function useDictation(
+  onTranscript: (committed: string, pending: string) => void,
+  { onBegin }: { readonly onBegin?: () => void } = {},
+): DictationHandle {
+  const [state, setState] = useState<DictationHandle["state"]>("idle")
+  const [error, setError] = useState<string | null>(null)
+  const callbacks = useRef({ onTranscript, onBegin })
+  useEffect(() => {
+    callbacks.current = { onTranscript, onBegin }
+  })
+
+  const session = useMemo(
+    () =>
+      new DictationSession({
+        onState: setState,
+        onError: setError,
+        onBegin: () => callbacks.current.onBegin?.(),
+        onTranscript: (committed, pending) => callbacks.current.onTranscript(committed, pending),
+      }),
+    [],
+  )
+  useEffect(() => () => session.cancel(), [session])
+
+  return useMemo(
+    () => ({
+      state,
+      active: state === "starting" || state === "listening",
+      error,
+      toggle: () => session.toggle(),
+      stop: () => session.stop(),
+      rebase: () => session.rebase(),
+      clearError() {
+        setError(null)
+        setState((now) => (now === "error" ? "idle" : now))
+      },
+    }),
+    [state, error, session],
+  )
+}
+
+interface SessionEvents {
+  readonly onState: (state: DictationHandle["state"]) => void
+  readonly onError: (sentence: string) => void
+  readonly onBegin: () => void
+  readonly onTranscript: (committed: string, pending: string) => void
+}
+
+interface Run {
+  readonly transcriber: Transcriber
+  /** Absent until the microphone is there. */
+  recording?: SpeechRecording
+  ended?: Promise<void>
+}
+
+/** One microphone at a time, from the press on the button to the last word. */
+class DictationSession {
+  readonly #events: SessionEvents
+  #run: Run | undefined
+
+  constructor(events: SessionEvents) {
+    this.#events = events
+  }
+
+  toggle(): void {
+    if (this.#run) void this.stop()
+    else void this.#start()
+  }
+
+  async stop(): Promise<void> {
+    const run = this.#run
+    if (!run) return
+    run.ended ??= this.#end(run)
+    await run.ended
+  }
+
+  rebase(): void {
+    this.#run?.transcriber.rebase()
+    if (!this.#run?.ended) this.#run?.recording?.cut()
+  }
+
+  /** Frees the microphone; whatever still becomes text is for nobody. */
+  cancel(): void {
+    const run = this.#run
+    this.#run = undefined
+    void run?.recording?.stop()
+  }
+
+  async #start(): Promise<void> {
+    const isCurrent = () => this.#run === run
+    const run: Run = {
+      transcriber: new Transcriber(
+        transcribe,
+        (committed, pending) => isCurrent() && this.#events.onTranscript(committed, pending),
+        (error) => isCurrent() && this.#fail(run, messageOf(error)),
+      ),
+    }
+    this.#run = run
+    this.#events.onState("starting")
+    this.#events.onBegin()
+    try {
+      const microphone = await navigator.mediaDevices.getUserMedia({ audio: true })
+      if (!isCurrent() || run.ended) {
+        for (const track of microphone.getTracks()) track.stop()
+        return
+      }
+      run.recording = recordSpeech(microphone, recordingFormat()!, (clip) => run.transcriber.add(clip))
+      this.#events.onState("listening")
+    } catch (error) {
+      if (isCurrent()) this.#fail(run, microphoneProblem(error))
+    }
+  }
+
+  async #end(run: Run): Promise<void> {
+    this.#events.onState("transcribing")
+    await run.recording?.stop()
+    await run.transcriber.finish()
+    if (this.#run !== run) return
+    this.#run = undefined
+    this.#events.onState("idle")
+  }
+
+  #fail(run: Run, sentence: string): void {
+    this.cancel()
+    run.ended ??= Promise.resolve()
+    this.#events.onState("error")
+    this.#events.onError(sentence)
+  }
+}
+
+function recordingFormat(): string | undefined {
+  if (typeof MediaRecorder === "undefined") return undefined
+  return FORMATS.find((format) => MediaRecorder.isTypeSupported(format))
+}
+
+async function transcribe(clip: Blob): Promise<string> {
+  const audio = bytesToBase64(new Uint8Array(await clip.arrayBuffer()))
+  const format = clip.type.slice("audio/".length).split(";")[0]
+  const answer = await callServer<{ readonly text?: string }>("transcribeAudio", {
+    audio,
+    format,
+    orgId: getRequestOrgId(),
+  })
+  return answer.text ?? ""
+}
+
+function microphoneProblem(error: unknown): string {
+  switch (error instanceof DOMException && error.name) {
+    case "NotAllowedError":
+    case "SecurityError":
+      return "Microphone access was blocked. Allow it in your system settings, then try again."
+    case "NotFoundError":
+    case "OverconstrainedError":
+      return "No microphone found."
+    case "NotReadableError":
+    case "AbortError":
+      return "Your microphone is in use by another app."
+    default:
+      return "Could not start the microphone."
+  }
+}

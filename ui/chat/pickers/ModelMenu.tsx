@@ -1,0 +1,93 @@
+import { AudioLines, Check, Search } from "lucide-react"
+import { Fragment, useLayoutEffect, useRef, useState } from "react"
+import type { ModelInfo } from "../../../common/records/models.ts"
+import { SectionLabel } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { isListening, type ModelLists, modelRows } from "./modelRows.ts"
+
+interface ModelMenuProps {
+  value: string
+  lists: ModelLists
+  onPick: (modelId: string) => void
+}
+
+/** All models that can be chosen, with a search that knows even more. */
+export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
+  const account = useAppStore((state) => state.account)
+  const [query, setQuery] = useState("")
+  const groups = modelRows(query, lists, account)
+  const first = groups.flatMap(({ models }) => models).find(({ unavailable }) => !unavailable)
+
+  const list = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" })
+  }, [])
+
+  return (
+    <>
+      <label className="menu-search">
+        <Search className="i i14" />
+        <input
+          data-autofocus
+          placeholder="Search all models"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.nativeEvent.isComposing) return
+            event.preventDefault()
+            if (query.trim() && first) onPick(first.id)
+          }}
+        />
+      </label>
+      <div ref={list} className="choices" role="listbox" aria-label="Models">
+        {groups.map(({ label, models }) => (
+          <Fragment key={label ?? ""}>
+            {label && <SectionLabel>{label}</SectionLabel>}
+            {models.map((model) => (
+              <ModelRow
+                key={model.id}
+                model={model}
+                isChosen={model.id === value}
+                listens={isListening(model, lists.orAllModels)}
+                onPick={onPick}
+              />
+            ))}
+          </Fragment>
+        ))}
+        {groups.length === 0 && <p className="menu-empty">No model matches “{query.trim()}”.</p>}
+      </div>
+    </>
+  )
+}
+
+interface ModelRowProps {
+  model: ModelInfo
+  isChosen: boolean
+  listens: boolean
+  onPick: (modelId: string) => void
+}
+
+function ModelRow({ model, isChosen, listens, onPick }: ModelRowProps) {
+  const { id, name, badge, description, unavailable } = model
+  return (
+    <button
+      type="button"
+      role="option"
+      aria-selected={isChosen}
+      className="item"
+      disabled={unavailable}
+      onClick={() => onPick(id)}
+    >
+      <span className="cut">
+        {name} {badge && <em>{badge}</em>}
+        <small className="cut">{description ?? model.provider}</small>
+      </span>
+      {listens && (
+        <span className="mark" title="Listens to recordings">
+          <AudioLines className="i i14" aria-label="Listens to recordings" />
+        </span>
+      )}
+      {isChosen && <Check className="i" />}
+    </button>
+  )
+}

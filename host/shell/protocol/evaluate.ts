@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol"
+import { withTimeLimit } from "../../timeLimit.ts"
 import type { Session } from "./connection.ts"
 
 const NO_ANSWER = "the page did not respond in time"
@@ -47,18 +48,4 @@ async function messageOf(session: Session, { exception, text }: Protocol.Runtime
     .catch(() => undefined)
   session.tell("Runtime.releaseObject", { objectId })
   return String(read?.result.value ?? description ?? text)
-}
-
-/** Without a limit it waits for as long as it takes. */
-export async function withTimeLimit<T>(answer: Promise<T>, timeoutMs: number | undefined, message: string): Promise<T> {
-  if (timeoutMs === undefined) return answer
-  let timer: NodeJS.Timeout | undefined
-  const tooLate = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(message)), timeoutMs)
-  })
-  try {
-    return await Promise.race([answer, tooLate])
-  } finally {
-    clearTimeout(timer)
-  }
 }

@@ -22,6 +22,7 @@ export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise
         allowedModels: account?.orgConfig?.modelAllowlist ?? [],
       })
     : defaultAutoRoute
-  reply.update(({ routing: _decided, ...message }) => message)
+  // Given as undefined, the mark is removed from the stored message; left out, it would stay.
+  reply.update((message) => ({ ...message, routing: undefined }))
   return route
 }

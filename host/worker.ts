@@ -21,19 +21,26 @@ type Reply = { readonly answer: unknown } | { readonly failure: string }
 
 const IDLE_MS = 30_000
 
+interface ThreadOptions {
+  /** It stays when it has nothing to do, because it holds what took time to load. */
+  readonly stays?: boolean
+}
+
 /**
  * A thread for work that would hold up the host. It starts with the first call, does one call after the other, and ends
  * when it had nothing to do for a while. A call that takes too long ends with its thread; the next one gets a new one.
  */
 export class WorkerThread<Tasks extends WorkerTasks> {
   readonly #file: URL
+  readonly #stays: boolean
   readonly #waiting: PendingCall[] = []
   #current: PendingCall | undefined
   #worker: Worker | undefined
   #timer: NodeJS.Timeout | undefined
 
-  constructor(file: URL) {
+  constructor(file: URL, { stays = false }: ThreadOptions = {}) {
     this.#file = file
+    this.#stays = stays
   }
 
   call<Name extends keyof Tasks & string>(
@@ -63,7 +70,7 @@ export class WorkerThread<Tasks extends WorkerTasks> {
     this.#current = this.#waiting.shift()
     if (!this.#current) {
       this.#worker?.unref()
-      this.#timer = setTimeout(() => this.end(), IDLE_MS).unref()
+      if (!this.#stays) this.#timer = setTimeout(() => this.end(), IDLE_MS).unref()
       return
     }
     const { task, args, limit } = this.#current

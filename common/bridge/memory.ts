@@ -6,7 +6,12 @@ import type {
   MemoryNoteInput,
   MemoryRecall,
   MemoryRecallRequest,
+  MemorySearchHit,
+  MemorySearchRequest,
   MemoryVault,
+  MirrorLinkOptions,
+  MirrorStatus,
+  SyncPassResult,
 } from "../records/memory.ts"
 import { request, subscription } from "./kinds.ts"
 
@@ -14,24 +19,27 @@ export const memory = {
   memory: {
     vaults: request<() => readonly MemoryVault[]>(),
     createVault:
-      request<(input: { readonly name: string; readonly path?: string }) => HostResult<{ vault: MemoryVault }>>(),
+      request<(input: { readonly name?: string; readonly path?: string }) => HostResult<{ vault: MemoryVault }>>(),
     renameVault: request<(id: string, name: string) => HostResult>(),
-    removeVault: request<(id: string) => HostResult<{ cloudUnlinked?: boolean }>>(),
+    removeVault: request<(id: string) => HostResult<{ cloudUnlinked: boolean }>>(),
     list: request<
       (vaultIds?: readonly string[]) => { readonly notes: readonly MemoryNote[]; readonly edges: readonly MemoryEdge[] }
     >(),
     read: request<(name: string, vaultId?: string) => (MemoryNote & { readonly content: string }) | null>(),
     save: request<(input: MemoryNoteInput) => HostResult<{ meta: MemoryNote }>>(),
     remove: request<(name: string, vaultId?: string) => HostResult>(),
-    search: request<(query: Readonly<Record<string, unknown>>) => readonly MemoryNote[]>(),
+    search: request<(query: MemorySearchRequest) => readonly MemorySearchHit[]>(),
     recall: request<(query: MemoryRecallRequest) => MemoryRecall>(),
     config: request<() => MemoryConfig>(),
-    setVaultPath: request<(path: string, vaultId?: string) => HostResult>(),
+    setVaultPath:
+      request<
+        (path: string, vaultId?: string) => HostResult<{ vaultPath: string; vaultId: string; cloudUnlinked: boolean }>
+      >(),
     openVault: request<(vaultId?: string) => boolean>(),
-    cloudStatus: request<() => Readonly<Record<string, unknown>>>(),
-    cloudLink: request<(options: Readonly<Record<string, unknown>>) => HostResult>(),
+    cloudStatus: request<() => MirrorStatus | { readonly enabled: false }>(),
+    cloudLink: request<(options?: MirrorLinkOptions) => HostResult<{ vault: unknown; sync: SyncPassResult }>>(),
     cloudUnlink: request<() => HostResult>(),
-    cloudSync: request<() => HostResult>(),
+    cloudSync: request<() => SyncPassResult>(),
   },
   onMemoryChanged: subscription(),
 }

@@ -44,27 +44,47 @@ export interface MemoryEdge {
   readonly vaultId: string
 }
 
+/** A field that is left out keeps what the note has; null empties it. */
 export interface MemoryNoteInput {
   readonly name: string
   readonly content: string
   readonly type?: NoteType
   readonly scope?: string
-  readonly scopeName?: string
+  readonly scopeName?: string | null
   readonly tags?: readonly string[]
   readonly pinned?: boolean
   readonly vaultId?: string
   /** The note's name before a rename. */
   readonly prevName?: string
-  readonly sourceChatId?: string
-  readonly artifactId?: string
+  readonly sourceChatId?: string | null
+  readonly artifactId?: string | null
+}
+
+export interface MemorySearchRequest {
+  readonly vaultIds?: readonly string[]
+  readonly query: string
+  readonly type?: NoteType
+  /** Finds the notes of this project and the global ones; all notes when it is missing. */
+  readonly scope?: string
+  readonly limit?: number
+}
+
+export interface MemorySearchHit {
+  readonly name: string
+  readonly type: NoteType
+  readonly scope: string
+  readonly excerpt: string
+  readonly score: number
+  readonly vaultId: string
+  readonly vaultName: string
 }
 
 export interface MemoryRecallRequest {
-  readonly vaultIds: readonly string[]
+  readonly vaultIds?: readonly string[]
   readonly projectId?: string
   readonly projectName?: string
-  readonly query: string
-  readonly budgetTokens: number
+  readonly query?: string
+  readonly budgetTokens?: number
 }
 
 export interface MemoryRecall {
@@ -73,3 +93,42 @@ export interface MemoryRecall {
   readonly count: number
   readonly vaults: readonly { readonly id: string; readonly name: string }[]
 }
+
+/** How the vault that is kept in the account stands. */
+export interface MirrorStatus {
+  readonly enabled: boolean
+  readonly vaultId: string | null
+  readonly orgId: string | null
+  readonly slug: string | null
+  readonly device: string | null
+  readonly lastSyncAt: number | null
+  readonly lastError: string | null
+  readonly cursor: number
+  readonly trackedNotes: number
+  readonly signedIn: boolean
+  readonly localVaultId: string
+}
+
+export interface MirrorLinkOptions {
+  readonly localVaultId?: string
+  /** A team's vault, which its members share. */
+  readonly orgId?: string | null
+  readonly slug?: string
+  readonly name?: string
+}
+
+/** What one pass of the mirror did, or the sentence that says why it did not. */
+export type SyncPassResult =
+  | {
+      readonly ok: true
+      /** Notes written or removed here. */
+      readonly applied: number
+      readonly pushed: number
+      readonly conflicts: readonly SyncConflict[]
+      readonly cursor: number
+    }
+  | { readonly ok: false; readonly error: string }
+
+export type SyncConflict =
+  | { readonly name: string; readonly status: "conflict" | "error"; readonly error: string | null }
+  | { readonly name: string; readonly status: "forked"; readonly copy: string }

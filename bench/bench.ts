@@ -4,6 +4,7 @@ import { type App, startApp } from "../test/app.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
 import { searchTimes } from "./fileTools.ts"
 import { longChatDelay } from "./longChat.ts"
+import { transcriptTimes } from "./longTranscript.ts"
 import { streamDelays } from "./streams.ts"
 import { workspaceTimes } from "./workspace.ts"
 
@@ -45,6 +46,11 @@ report("selecting a chat there, median", times.select, "ms", 16)
 report("moving a chat there, median", times.move, "ms", 16)
 report("frames while the sidebar scrolls there, against the window at rest", times.frames.scrolling, "×", 1.5)
 report("frames while the sidebar is filtered there, against the window at rest", times.frames.filtering, "×", 1.5)
+
+const transcript = await transcriptTimes()
+report("opening a chat of 1,000 messages with code and tables, to its last screen", transcript.open, "ms", 150)
+report("a key in its message box, 95 of 100", transcript.key, "ms", 16)
+report("the longest frame while an answer streams 300 words a second there", transcript.longestFrame, "ms", 50)
 
 /** Both start on a profile that has been used before; their rounds alternate, so that a busy machine slows both. */
 async function benchStart(app: App): Promise<void> {

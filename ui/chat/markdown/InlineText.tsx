@@ -1,6 +1,6 @@
 import { FileText } from "lucide-react"
 import type { MarkedToken, Token } from "marked"
-import type { ReactNode } from "react"
+import { type ReactNode, useRef } from "react"
 import { useAppStore } from "../../state/store.ts"
 import { decodeEntities } from "./decodeEntities.ts"
 import { Formula } from "./Formula.tsx"
@@ -48,12 +48,17 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
   }
 }
 
+/** Each piece fades in as it arrives. What turns out different from what was shown is not faded in a second time. */
 function Words({ text, live }: { text: string; live: boolean }) {
+  const pieces = useRef<readonly string[]>([])
   if (!live) return text
-  return text.split(/(?<=\s)(?=\S)/).map((word, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: a word stays where it is
+  const shown = pieces.current.join("")
+  if (pieces.current.length === 0 || !text.startsWith(shown)) pieces.current = [text]
+  else if (text.length > shown.length) pieces.current = [...pieces.current, text.slice(shown.length)]
+  return pieces.current.map((piece, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a piece stays where it is
     <span key={index} className="fresh">
-      {word}
+      {piece}
     </span>
   ))
 }

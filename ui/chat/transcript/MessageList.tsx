@@ -60,6 +60,7 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
 
   return (
     <>
+      <div className="transcript-edge" />
       <section
         ref={scroller}
         className={cx("transcript", { compact: isCompact })}
@@ -67,13 +68,13 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         aria-label="Conversation"
       >
         <div ref={column}>
-          <div style={{ height: above }} />
+          <div className="undrawn" style={{ height: above }} />
           {messages.slice(first, end).map((message) => (
             <div key={message.id} className="message" data-message={message.id}>
               <MessageView chatId={chatId} message={message} />
             </div>
           ))}
-          <div style={{ height: below }} />
+          <div className="undrawn" style={{ height: below }} />
         </div>
       </section>
       <ReplyToSelection chatId={chatId} transcript={scroller} />

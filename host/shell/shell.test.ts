@@ -246,6 +246,13 @@ describe("a hidden document page", () => {
     assert.equal(failure, "ERR_BLOCKED_BY_CLIENT (-20) loading https://example.org/")
   })
 
+  test("runs the workers of a document", async () => {
+    await page.load("pmr-doc://library/form", 5000)
+    const worker = `new Worker(URL.createObjectURL(new Blob(["postMessage('works')"])))`
+    const said = await page.evaluate(`new Promise((resolve) => { ${worker}.onmessage = ({ data }) => resolve(data) })`)
+    assert.equal(said, "works")
+  })
+
   test("takes input that it cannot tell from a user's", async () => {
     await page.load("pmr-doc://library/form", 5000)
     for (const type of ["move", "down", "up"] as const) await page.mouse({ type, x: 100, y: 50 })

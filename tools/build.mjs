@@ -9,6 +9,7 @@ import { scriptText } from "./scriptText.mjs"
 
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
+  "host/library/documentWorker.ts",
   "host/office/officeWorker.ts",
   "host/pdf/pdfWorker.ts",
   "host/run.ts",
@@ -20,16 +21,13 @@ const hostPrograms = [
 const serverPrograms = ["server/main.ts"]
 const testPrograms = ["test/app.ts", "bench/bench.ts"]
 
-// Scripts that the shell puts into pages. They are no modules, because they must run before everything else.
-const pageScripts = ["host/shell/page/pageScript.ts"]
-
 // Folders that the host finds beside its program.
-const shippedFolders = ["host/react-runtime", "host/doc-lib", "host/vendor"]
+const shippedFolders = ["host/doc-lib", "host/vendor"]
 
 const everywhere = ["common", "package-lock.json", "tools/build.mjs", "tools/scriptText.mjs"]
 
 const targets = [
-  { name: "ui", inputs: ["ui", ...everywhere], build: buildPage },
+  { name: "ui", inputs: ["ui", "host/react-runtime", ...everywhere], build: buildPage },
   { name: "host", inputs: ["host", ...everywhere], build: buildHost },
   { name: "server", inputs: ["server", ...everywhere], build: (folder) => buildForNode(serverPrograms, folder) },
   { name: "test", inputs: ["test", "bench", ...everywhere], build: (folder) => buildForNode(testPrograms, folder) },
@@ -58,19 +56,23 @@ async function buildTarget(target) {
 }
 
 /** Loaded only when there is something to build. */
-const build = async (config) => (await import("vite")).build({ logLevel: "warn", root, ...config })
+const build = async (config) => (await import("vite")).build({ logLevel: "error", root, ...config })
 
-function buildPage(outDir) {
-  return build({
+async function buildPage(outDir) {
+  await build({
     root: join(root, "ui"),
     configFile: join(root, "ui/vite.config.ts"),
     build: { outDir, emptyOutDir: true, chunkSizeWarningLimit: 1_000 },
   })
+  // For a page that runs without the host.
+  await buildReactRuntime(outDir)
 }
 
 async function buildHost(folder) {
   await buildForNode(hostPrograms, folder)
-  for (const script of pageScripts) await buildPageScript(script, folder)
+  // The shell puts it into pages. It is no module, because it must run before everything else.
+  await buildPageScript("host/shell/page/pageScript.ts", folder)
+  await buildReactRuntime(folder)
   for (const shipped of shippedFolders) {
     await cp(join(root, shipped), join(folder, basename(shipped)), { recursive: true })
   }
@@ -90,6 +92,13 @@ function buildForNode(programs, outDir) {
       rolldownOptions: { input, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
     },
   })
+}
+
+/** The page in which components run that a model wrote, with the libraries that they may import. */
+async function buildReactRuntime(outDir) {
+  const folder = join(outDir, "react-runtime")
+  await cp(join(root, "host/react-runtime"), folder, { recursive: true, filter: (file) => !file.endsWith(".ts") })
+  await buildPageScript("host/react-runtime/runtime.ts", folder)
 }
 
 function buildPageScript(file, outDir) {

@@ -24,7 +24,7 @@ async function install(purpose, packagesOf) {
   console.log(`Installing ${purpose}…`)
   for (const step of manager.steps(packagesOf(manager))) {
     const command = isAdministrator ? [manager.program, ...step] : ["sudo", "-n", manager.program, ...step]
-    await run(command, { env: { DEBIAN_FRONTEND: "noninteractive" }, quiet: true })
+    await run(command, { env: { DEBIAN_FRONTEND: "noninteractive" }, show: "failure" })
   }
 }
 

@@ -94,6 +94,7 @@ export function createShell(options: ShellOptions): TestShell {
     programs: findBrowsers(options.browserPath, process.platform, process.env),
     userData: paths.userData(),
     locale,
+    mayLackSandbox: headless,
   })
   const hidden = createHiddenPages({ startOptions, schemes })
   const windowBrowser = createWindowBrowser({

@@ -8,7 +8,7 @@ import { createHiddenPage, type OwnHiddenPage } from "./hiddenPage.ts"
 import { answerDocumentRequests, judgeWebRequests } from "./pageRequests.ts"
 
 export interface HiddenPagesOptions {
-  startOptions(): Pick<BrowserStart, "programs" | "locale"> & { readonly userData: string }
+  startOptions(): Pick<BrowserStart, "programs" | "locale" | "mayLackSandbox"> & { readonly userData: string }
   readonly schemes: SchemeRegistry
 }
 

@@ -15,7 +15,7 @@ import { installWebApp, isInstallPage, launchWebApp } from "./webApp.ts"
 
 export interface WindowBrowserOptions {
   /** Read when the browser starts. */
-  startOptions(): Pick<BrowserStart, "programs" | "locale"> & { readonly userData: string }
+  startOptions(): Pick<BrowserStart, "programs" | "locale" | "mayLackSandbox"> & { readonly userData: string }
   spellingLanguage(): string
   script(): PageScript
   readonly headless: boolean

@@ -1,6 +1,7 @@
 import { Folder, FolderPlus } from "lucide-react"
 import { type RefObject, useEffect } from "react"
 import type { Mention } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
 import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { lastPathPart, pickFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -20,7 +21,7 @@ interface MentionMenuProps {
 
 export function MentionMenu({ chatId, token, box, anchorRef, onClose }: MentionMenuProps) {
   const folders = useAppStore((state) => state.settings.savedFolders)
-  const connectorStatus = useAppStore((state) => state.connectorStatus)
+  const connectorStatus = useAppStore((state) => (getBridge()?.connectors ? state.connectorStatus : undefined))
   useEffect(() => {
     void useAppStore.getState().refreshConnectorStatus()
   }, [])

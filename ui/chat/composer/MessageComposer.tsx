@@ -1,6 +1,6 @@
 import "./composer.css"
 import { ArrowUp } from "lucide-react"
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from "react"
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
 import type { QueuedMessage } from "../../../common/records/chat.ts"
 import { isEditable, useSoftKeyboard } from "../../mobile/softKeyboard.ts"
 import { cx, Spinner } from "../../shell/kit/index.ts"
@@ -39,6 +39,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
   const { dictation, edit, endDictation } = useDictatedDraft(draft)
   const { send, isWaiting } = useSend(chatId, draft, endDictation)
   const { isOver, handlers } = useFileDrop(chatId)
+  const [canDictate] = useState(isDictationAvailable)
   const hasKeyboard = useSoftKeyboard()
   const dock = useHeight(onHeight)
   useFocus(chatId, box)
@@ -67,6 +68,12 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
         ref={composer}
         className={cx("composer", isOver && "takes-files")}
         {...handlers}
+        onMouseDown={(event) => {
+          if (event.target === box.current) return
+          // A press on a button leaves the focus with the text, so that one can write on afterwards.
+          event.preventDefault()
+          box.current?.focus({ preventScroll: true })
+        }}
         onSubmit={(event) => {
           event.preventDefault()
           sendAndGoOn()
@@ -85,7 +92,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
           <ComposerControls chatId={chatId} />
           <div>
             <StopButton chatId={chatId} />
-            {isDictationAvailable() && <DictateButton dictation={dictation} />}
+            {canDictate && <DictateButton dictation={dictation} />}
             <ImprovePromptButton chatId={chatId} box={box} text={draft.text} />
             <button type="submit" className="send" title="Send">
               {isWaiting ? <Spinner /> : <ArrowUp className="i" />}

@@ -10,21 +10,24 @@ export type MentionRow =
 /** Before anything is typed, older folders would push the apps out of sight. */
 const FOLDERS_AT_FIRST = 5
 
-/** The rows of the mention menu for what was typed behind the "@": folders, then apps, connected ones first. */
+/**
+ * The rows of the mention menu for what was typed behind the "@": folders, then apps, connected ones first. Without a
+ * status no app can be connected here.
+ */
 export function mentionRows(
   query: string,
   folders: readonly SavedFolder[],
-  connectorStatus: Readonly<Record<string, boolean>>,
+  connectorStatus: Readonly<Record<string, boolean>> | undefined,
 ): readonly MentionRow[] {
   const wanted = query.toLowerCase()
   const matches = (text: string) => text.toLowerCase().includes(wanted)
   const recent = folders
     .filter(({ label, path }) => matches(label) || matches(path))
     .toSorted((a, b) => b.lastUsed - a.lastUsed)
-  const apps = filterConnectors(query).map(({ id, name }): MentionRow & { kind: "app" } => ({
+  const apps = (connectorStatus ? filterConnectors(query) : []).map(({ id, name }): MentionRow & { kind: "app" } => ({
     kind: "app",
     mention: { kind: "app", ref: id, label: name },
-    connected: connectorStatus[id] === true,
+    connected: connectorStatus?.[id] === true,
   }))
   return [
     ...(wanted ? recent : recent.slice(0, FOLDERS_AT_FIRST)).map(

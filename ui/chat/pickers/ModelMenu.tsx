@@ -1,5 +1,5 @@
 import { AudioLines, Check, Search } from "lucide-react"
-import { Fragment, useLayoutEffect, useRef, useState } from "react"
+import { Fragment, useEffect, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { SectionLabel } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -18,8 +18,11 @@ export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
   const groups = modelRows(query, lists, account)
   const first = groups.flatMap(({ models }) => models).find(({ unavailable }) => !unavailable)
 
+  const search = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
+  useEffect(() => {
+    // Also when the menu was opened while someone was typing, which menus otherwise do not disturb.
+    search.current?.focus({ preventScroll: true })
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" })
   }, [])
 
@@ -28,7 +31,7 @@ export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
       <label className="menu-search">
         <Search className="i i14" />
         <input
-          data-autofocus
+          ref={search}
           placeholder="Search all models"
           value={query}
           onChange={(event) => setQuery(event.target.value)}

@@ -14,7 +14,7 @@ export const connectors = {
     connect: request<(id: string, label?: string) => unknown>(),
     accounts: request<(id: string) => { readonly accounts: readonly ConnectorAccount[] }>(),
     setDefaultAccount: request<(id: string, connectionId: string) => unknown>(),
-    renameAccount: request<(id: string, connectionId: string, label: string) => unknown>(),
+    renameAccount: request<(id: string, connectionId: string, label: string | null) => unknown>(),
     deleteAccount: request<(id: string, connectionId: string) => unknown>(),
     toolSchemas:
       request<(ids: readonly string[]) => readonly ToolSchema[] | { readonly tools: readonly ToolSchema[] }>(),

@@ -103,6 +103,7 @@ export interface UiState {
   readonly assistantHint: boolean
   // Set by whoever opens a screen, cleared by that screen.
   readonly pendingSettingsTab?: string | null
+  readonly pendingConnectionsTab?: string | null
   readonly connectFocusEngine?: string | null
   readonly pendingLibraryDocId?: string | null
 }

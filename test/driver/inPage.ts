@@ -33,19 +33,23 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
 
   function byText(): Element | undefined {
     const wanted = target.trim().toLowerCase()
-    const namesOf = (candidate: Element) =>
-      [
-        candidate.getAttribute("aria-label"),
-        candidate.getAttribute("title"),
-        candidate.getAttribute("placeholder"),
-        candidate.textContent,
-      ].map((name) => name?.replace(/\s+/g, " ").trim().toLowerCase() ?? "")
-    const visible = [...document.body.querySelectorAll("*")].filter(isVisible)
-    const exact = visible.filter((candidate) => namesOf(candidate).includes(wanted))
-    const partial = () => visible.filter((candidate) => namesOf(candidate).some((name) => name.includes(wanted)))
-    const fitting = exact.length > 0 ? exact : partial()
-    // The last one in the document that holds no other fitting one: dialogs and menus come after what they cover.
-    return fitting.findLast((candidate) => !fitting.some((other) => other !== candidate && candidate.contains(other)))
+    const plain = (name: string | null) => name?.replace(/\s+/g, " ").trim().toLowerCase() ?? ""
+    const elements = [...document.body.querySelectorAll("*")]
+    const find = (isWanted: (name: string) => boolean) => {
+      const worded = new Set(elements.filter((element) => isWanted(plain(element.textContent))))
+      // What has not faded in yet gives its words to everything around it.
+      const unseen = [...worded].filter((element) => !isVisible(element))
+      const fitting = elements.filter(
+        (element) =>
+          ["aria-label", "title", "placeholder"].some((label) => isWanted(plain(element.getAttribute(label)))) ||
+          (worded.has(element) && !unseen.some((hidden) => element.contains(hidden))),
+      )
+      // The last one in the document that holds no other fitting one: dialogs and menus come after what they cover.
+      return fitting
+        .filter(isVisible)
+        .findLast((element, _, seen) => !seen.some((other) => other !== element && element.contains(other)))
+    }
+    return find((name) => name === wanted) ?? find((name) => name.includes(wanted))
   }
 }
 

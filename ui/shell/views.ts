@@ -1,4 +1,4 @@
-import { Brain, GitFork, LibraryBig, SlidersHorizontal, Smartphone, Workflow } from "lucide-react"
+import { Brain, GitFork, LibraryBig, Smartphone, Workflow } from "lucide-react"
 import { type ComponentType, lazy } from "react"
 import { emptyView, nothing } from "./standIns.tsx"
 
@@ -19,7 +19,7 @@ export const views = {
   ForkTreeView: emptyView("Fork Tree", GitFork),
   LibraryView: emptyView("Library", LibraryBig),
   MemoryView: emptyView("Memory", Brain),
-  SettingsView: emptyView("Settings", SlidersHorizontal),
+  SettingsView: view(() => import("../settings/SettingsView.tsx").then((area) => area.SettingsView)),
   WorkflowsScreen: emptyView("Workflows", Workflow),
   WorkspaceTiles: view(() => import("../terminals/WorkspaceTiles.tsx").then((area) => area.WorkspaceTiles)),
 

@@ -18,11 +18,14 @@ export function useUpdaterState(): Updater {
   useEffect(() => {
     const updater = getBridge()?.updater
     let isCurrent = true
+    let hasNews = false
     const stop = updater?.onState?.((state) => {
-      isCurrent = false
-      setStatus(state)
+      hasNews = true
+      setStatus(replaceBy(state))
     })
-    updater?.getState?.().then((state) => isCurrent && state && setStatus(state), ignoreFailure)
+    updater?.getState?.().then((first) => {
+      if (isCurrent && first) setStatus((now) => (hasNews ? { ...now, ...currentOf(first) } : first))
+    }, ignoreFailure)
     return () => {
       isCurrent = false
       stop?.()
@@ -30,8 +33,18 @@ export function useUpdaterState(): Updater {
   }, [])
   return {
     status,
-    check: () => void getBridge()?.updater?.check?.().catch(ignoreFailure),
+    check: () =>
+      void getBridge()
+        ?.updater?.check?.()
+        .then((answer) => answer?.state && setStatus(replaceBy(answer)), ignoreFailure),
     restart: () => void getBridge()?.updater?.restart?.().catch(ignoreFailure),
     available: getBridge()?.updater !== undefined,
   }
 }
+
+/** Only the first answer names the running version. */
+const replaceBy =
+  (next: UpdaterState) =>
+  (before: UpdaterState): UpdaterState => ({ ...currentOf(before), ...next })
+
+const currentOf = ({ current }: UpdaterState) => (current ? { current } : {})

@@ -9,6 +9,8 @@ export interface NavigationActions {
   toggleShortcuts: (open?: boolean) => void
   togglePlaybookCreator: (open?: boolean) => void
   openConnectSettings: (engineId?: string | null) => void
+  /** Where the key of a model provider is added. */
+  openModelSettings: () => void
   openTeamSettings: () => void
   openFriendSettings: () => void
   openLibraryDoc: (docId: string) => void
@@ -30,6 +32,7 @@ export const navigationActions: Slice<NavigationActions> = (set) => {
     toggleShortcuts: flip("shortcutsOpen"),
     togglePlaybookCreator: flip("playbookCreatorOpen"),
     openConnectSettings: (engineId) => openSettings("connect", { connectFocusEngine: engineId ?? null }),
+    openModelSettings: () => openSettings("connect", { pendingConnectionsTab: "models" }),
     openTeamSettings: () => openSettings("organization"),
     openFriendSettings: () => openSettings("friends"),
     openLibraryDoc: (docId) => set(({ ui }) => ({ nav: "library", ui: { ...ui, pendingLibraryDocId: docId } })),

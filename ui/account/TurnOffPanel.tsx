@@ -1,0 +1,46 @@
+import { useState } from "react"
+import { FormCard } from "../settings/FormCard.tsx"
+import { Button, Spinner } from "../shell/kit/index.ts"
+import { CodeField } from "./CodeField.tsx"
+
+interface TurnOffPanelProps {
+  isBusy: boolean
+  onTurnOff: (code: string, password: string) => void
+  onCancel: () => void
+}
+
+export function TurnOffPanel({ isBusy, onTurnOff, onCancel }: TurnOffPanelProps) {
+  const [password, setPassword] = useState("")
+  const [code, setCode] = useState("")
+  const turnOff = () => {
+    if (code.trim()) onTurnOff(code.trim(), password)
+  }
+  return (
+    <FormCard onSubmit={turnOff}>
+      <p>Confirm with your password and a current authenticator (or recovery) code.</p>
+      <div className="pair">
+        <label className="field">
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the button that opened the panel is gone
+            autoFocus
+            type="password"
+            aria-label="Password"
+            placeholder="Password"
+            autoComplete="current-password"
+            value={password}
+            onChange={(event) => setPassword(event.currentTarget.value)}
+          />
+        </label>
+        <CodeField value={code} placeholder="Code" onChange={setCode} />
+      </div>
+      <div className="buttons">
+        <Button type="submit" variant="danger" disabled={isBusy || !code.trim()}>
+          {isBusy && <Spinner />} Turn off
+        </Button>
+        <Button variant="subtle" onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </FormCard>
+  )
+}

@@ -1,0 +1,51 @@
+import "./settings.css"
+import { motion } from "framer-motion"
+import { useEffect, useState } from "react"
+import { useAppStore } from "../state/store.ts"
+import { settingsSections } from "./sections.ts"
+
+export function SettingsView() {
+  const pending = useAppStore((state) => state.ui.pendingSettingsTab)
+  const [activeId, setActiveId] = useState(pending ?? "general")
+  const { id, Page } = settingsSections.find((section) => section.id === activeId) ?? settingsSections[0]!
+
+  // Whoever opens the settings names the section that it wants, also while they are open.
+  useEffect(() => {
+    if (!pending) return
+    setActiveId(pending)
+    useAppStore.getState().patchUI({ pendingSettingsTab: null })
+  }, [pending])
+
+  return (
+    <main className="sheet settings">
+      <nav className="settings-rail" aria-label="Settings">
+        <h1>Settings</h1>
+        <p>General, account & memory.</p>
+        {settingsSections.map((section) => (
+          <button
+            key={section.id}
+            type="button"
+            className="row"
+            aria-current={section.id === id ? "page" : undefined}
+            onClick={() => setActiveId(section.id)}
+          >
+            {section.id === id && (
+              <motion.i
+                className="mark"
+                layoutId="settings-section"
+                transition={{ type: "spring", stiffness: 500, damping: 36 }}
+              />
+            )}
+            <section.icon className="i" />
+            <span>{section.label}</span>
+          </button>
+        ))}
+      </nav>
+      <div key={id} className="settings-page">
+        <div>
+          <Page />
+        </div>
+      </div>
+    </main>
+  )
+}

@@ -1,0 +1,49 @@
+import { useEffect, useState } from "react"
+import { getBridge } from "../../bridge.ts"
+import { SegmentedControl, TitledBlock } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { ApiKeysSettings } from "../keys/ApiKeysSettings.tsx"
+import { McpServersSettings } from "../mcp/McpServersSettings.tsx"
+import { ModelProvidersSettings } from "../providers/ModelProvidersSettings.tsx"
+import { AppConnectorsList } from "./AppConnectorsList.tsx"
+
+/** Each is one `TitledBlock`. */
+const connectionTabs = [
+  { value: "apps", label: "Apps", Page: AppConnectorsList },
+  { value: "models", label: "Model providers", Page: ModelProvidersSettings },
+  { value: "keys", label: "API keys", Page: ApiKeysSettings },
+  { value: "mcp", label: "MCP servers", Page: McpServersSettings },
+] as const
+
+/** Everything outside the application that is connected without a terminal. */
+export function ConnectionsSettings() {
+  // A host without connected apps answers nothing about them.
+  const tabs = connectionTabs.filter(({ value }) => value !== "apps" || getBridge()?.connectors)
+  const pending = useAppStore((state) => state.ui.pendingConnectionsTab)
+  const [chosen, setChosen] = useState<string | undefined>(pending ?? undefined)
+  const { value, Page } = tabs.find((tab) => tab.value === chosen) ?? tabs[0]!
+
+  useEffect(() => {
+    const { refreshCliSetup, refreshPmrMcp, refreshConnectorStatus } = useAppStore.getState()
+    void refreshCliSetup()
+    void refreshPmrMcp()
+    void refreshConnectorStatus()
+  }, [])
+  useEffect(() => {
+    if (!pending) return
+    setChosen(pending)
+    useAppStore.getState().patchUI({ pendingConnectionsTab: null })
+  }, [pending])
+
+  return (
+    <>
+      <TitledBlock
+        title="Connections"
+        desc="Cloud apps, model providers, API keys, and MCP tool servers — connected and signed in for you, no terminal."
+      >
+        <SegmentedControl label="What is connected" value={value} options={tabs} onChange={setChosen} />
+      </TitledBlock>
+      <Page key={value} />
+    </>
+  )
+}

@@ -1,0 +1,103 @@
+import { ChevronRight, Pencil, Trash2 } from "lucide-react"
+import { useEffect, useState } from "react"
+import type { McpServerStatus } from "../../../common/records/credentials.ts"
+import type { ToolSchema } from "../../../common/records/models.ts"
+import { cx, IconButton, Toggle } from "../../shell/kit/index.ts"
+import { Entry } from "../Entry.tsx"
+import { McpErrorText } from "./McpErrorText.tsx"
+import { toolNamePrefix } from "./serverTexts.ts"
+
+interface McpServerRowProps {
+  server: McpServerStatus
+  /** The tools of all servers; null while they are not loaded. */
+  tools: readonly ToolSchema[] | null
+  isBusy: boolean
+  onShowTools: () => void
+  onSwitch: (enabled: boolean) => void
+  onEdit: () => void
+  onRemove: () => void
+}
+
+export function McpServerRow({ server, tools, isBusy, onShowTools, onSwitch, onEdit, onRemove }: McpServerRowProps) {
+  const { name, detail, enabled, connected, error } = server
+  const [isOpen, setIsOpen] = useState(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for again whenever the list was dropped
+  useEffect(() => {
+    if (isOpen && tools === null) onShowTools()
+  }, [isOpen, tools])
+
+  return (
+    <Entry
+      off={!enabled}
+      icon={<i className={cx("dot", { ok: connected, bad: error })} />}
+      name={name}
+      mark={<small className="inline">{state(server)}</small>}
+      detail={
+        <code className="cut" title={detail}>
+          {detail}
+        </code>
+      }
+      actions={
+        <>
+          <Toggle
+            checked={enabled}
+            disabled={isBusy}
+            title={`Turn ${enabled ? "off" : "on"} ‘${name}’`}
+            onChange={onSwitch}
+          />
+          <IconButton
+            title={isOpen ? "Hide tools" : "Show tools"}
+            aria-expanded={isOpen}
+            onClick={() => setIsOpen(!isOpen)}
+          >
+            <ChevronRight className={cx("i fold-mark", { open: isOpen })} />
+          </IconButton>
+          <IconButton title="Edit" disabled={isBusy} onClick={onEdit}>
+            <Pencil className="i" />
+          </IconButton>
+          <IconButton title="Remove" danger disabled={isBusy} onClick={onRemove}>
+            <Trash2 className="i" />
+          </IconButton>
+        </>
+      }
+    >
+      {error && (
+        <p className="error">
+          <McpErrorText message={error} />
+        </p>
+      )}
+      {isOpen && <ToolList server={name} tools={tools} />}
+    </Entry>
+  )
+}
+
+function state({ enabled, connected, tools }: McpServerStatus): string {
+  if (!enabled) return "· Off"
+  return connected ? `· ${tools} ${tools === 1 ? "tool" : "tools"}` : ""
+}
+
+function ToolList({ server, tools }: { server: string; tools: readonly ToolSchema[] | null }) {
+  if (tools === null) return <p className="faint late">Loading tools…</p>
+  const prefix = toolNamePrefix(server)
+  const own = tools.filter((tool) => tool.function?.name?.startsWith(prefix))
+  if (own.length === 0) return <p className="faint">No tools reported.</p>
+  return (
+    <ul className="tools">
+      {own.map(({ function: { name, description } }) => (
+        <li key={name}>
+          <code>{name.slice(prefix.length)}</code>
+          <small className="cut" title={blurb(description)}>
+            {blurb(description)}
+          </small>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+/** The first line, without the tag that tells models whose tool it is. */
+const blurb = (description = ""): string =>
+  description
+    .replace(/^\[MCP · [^\]]*\]\s*/, "")
+    .split("\n")[0]!
+    .trim()

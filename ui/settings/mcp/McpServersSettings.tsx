@@ -1,0 +1,128 @@
+import { Plus, RefreshCw } from "lucide-react"
+import { useEffect, useState } from "react"
+import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
+import type { ToolSchema } from "../../../common/records/models.ts"
+import { getBridge } from "../../bridge.ts"
+import { Button, ConfirmDialog, Notice, TitledBlock } from "../../shell/kit/index.ts"
+import { quietly } from "../../state/quietly.ts"
+import { accepted, usePanelTask } from "../panelTask.ts"
+import { McpErrorText } from "./McpErrorText.tsx"
+import { McpServerForm } from "./McpServerForm.tsx"
+import { McpServerRow } from "./McpServerRow.tsx"
+
+/** The tool servers that the user has added for the chats of this application. */
+export function McpServersSettings() {
+  const { mcp } = getBridge() ?? {}
+  const { running, error, setError, run } = usePanelTask<"list" | "change">()
+  const [servers, setServers] = useState<readonly McpServerStatus[] | null>(null)
+  /** Loaded when a row is first opened, and again after every change. */
+  const [tools, setTools] = useState<readonly ToolSchema[] | null>(null)
+  const [editing, setEditing] = useState<McpServerStatus | "new" | null>(null)
+  const [toRemove, setToRemove] = useState("")
+  const isBusy = running === "change"
+
+  const list = async () => {
+    setTools(null)
+    const answer = accepted(await mcp?.list?.("pmr"), "Could not list MCP servers.")
+    setServers(Array.isArray(answer.servers) ? answer.servers : [])
+  }
+  const reload = () => run("list", list)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the tab is shown
+  useEffect(() => void reload(), [])
+
+  const loadTools = async () => {
+    if (tools) return
+    const answer = await quietly(mcp?.pmrToolSchemas?.())
+    setTools(Array.isArray(answer) ? answer : [])
+  }
+  const open = (next: typeof editing) => {
+    setEditing(next)
+    setError("")
+  }
+
+  const save = async (server: McpServerInput) => {
+    const isNew = editing === "new"
+    const isSaved = await run("change", async () => {
+      const failure = isNew ? "Could not add the server." : "Could not save the changes."
+      accepted(await mcp?.add?.("pmr", server), failure)
+      const { replaces } = server
+      if (replaces && replaces !== server.name) await mcp?.remove?.("pmr", replaces)
+    })
+    if (!isSaved) return
+    setEditing(null)
+    await reload()
+  }
+  const remove = async (name: string) => {
+    const isRemoved = await run("change", async () => {
+      accepted(await mcp?.remove?.("pmr", name), "Could not remove the server.")
+    })
+    if (isRemoved) await reload()
+  }
+  const setEnabled = async (name: string, enabled: boolean) => {
+    const isSwitched = await run("change", async () => {
+      accepted(await mcp?.setEnabled?.("pmr", name, enabled), "Could not switch the server.")
+    })
+    if (isSwitched) await reload()
+  }
+
+  return (
+    <TitledBlock
+      title="MCP servers"
+      desc="Connect Model Context Protocol tool servers to the Pelmora engine — their tools become available in your Pelmora chats. The app hosts them directly; no terminal, no CLI."
+    >
+      <div className="stack">
+        {servers === null && running && <p className="faint late">Connecting your servers…</p>}
+        {servers?.length === 0 && <p className="faint">No MCP servers connected yet.</p>}
+        {servers && servers.length > 0 && (
+          <ul className="entries">
+            {servers.map((server) => (
+              <McpServerRow
+                key={server.name}
+                server={server}
+                tools={tools}
+                isBusy={isBusy}
+                onShowTools={() => void loadTools()}
+                onSwitch={(enabled) => void setEnabled(server.name, enabled)}
+                onEdit={() => open(server)}
+                onRemove={() => setToRemove(server.name)}
+              />
+            ))}
+          </ul>
+        )}
+        {error && (
+          <Notice kind="bad">
+            <McpErrorText message={error} />
+          </Notice>
+        )}
+        {editing ? (
+          <McpServerForm
+            key={editing === "new" ? "" : editing.name}
+            edited={editing === "new" ? null : editing}
+            names={(servers ?? []).map(({ name }) => name)}
+            isBusy={isBusy}
+            onSave={(server) => void save(server)}
+            onClose={() => open(null)}
+          />
+        ) : (
+          <div className="buttons">
+            <Button variant="ghost" disabled={isBusy} onClick={() => open("new")}>
+              <Plus className="i" /> Add MCP server
+            </Button>
+            <Button variant="subtle" disabled={running === "list"} onClick={() => void reload()}>
+              <RefreshCw className={running === "list" ? "i turning" : "i"} /> Re-check
+            </Button>
+          </div>
+        )}
+      </div>
+      <ConfirmDialog
+        open={toRemove !== ""}
+        title="Remove MCP server"
+        message={`Remove ‘${toRemove}’? Its settings and any pasted tokens are deleted.`}
+        confirmLabel="Remove"
+        danger
+        onConfirm={() => void remove(toRemove)}
+        onClose={() => setToRemove("")}
+      />
+    </TitledBlock>
+  )
+}

@@ -1,0 +1,204 @@
+import { Cpu, Plus, RefreshCw, Trash2 } from "lucide-react"
+import { type ReactNode, useEffect, useState } from "react"
+import type { ProviderCatalogEntry, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
+import { getBridge } from "../../bridge.ts"
+import { Button, ConfirmDialog, IconButton, Notice, Spinner, TitledBlock } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { Entry } from "../Entry.tsx"
+import { keyStoreName } from "../keyStoreName.ts"
+import { accepted, usePanelTask } from "../panelTask.ts"
+import { ConnectProviderForm, type NewProvider } from "./ConnectProviderForm.tsx"
+import { connectModelProvider } from "./connectModelProvider.ts"
+import { StartChatButton } from "./StartChatButton.tsx"
+
+/** The accounts at model providers whose models the user runs on keys of their own. */
+export function ModelProvidersSettings() {
+  const { envKeys } = getBridge() ?? {}
+  const byoModels = useAppStore((state) => state.byoModels)
+  const { refreshByoModels } = useAppStore.getState()
+  const { running, error, setError, run } = usePanelTask<"load" | "save" | "refresh" | "drop">()
+  const [catalog, setCatalog] = useState<readonly ProviderCatalogEntry[]>([])
+  const [accounts, setAccounts] = useState<readonly SavedKeyGroupListing[] | null>(null)
+  const [hasKeyStore, setHasKeyStore] = useState(true)
+  const [notice, setNotice] = useState<ReactNode>(null)
+  const [isConnecting, setIsConnecting] = useState(false)
+  const [providerId, setProviderId] = useState("openai")
+  const [toRemove, setToRemove] = useState<SavedKeyGroupListing | null>(null)
+
+  const load = async () => {
+    const [listed, offered] = await Promise.all([envKeys?.list?.(), envKeys?.providerCatalog?.()])
+    if (offered?.ok) setCatalog(offered.providers)
+    const { groups, available } = accepted(listed, "Could not read your saved keys.")
+    const found = groups.filter(({ provider }) => provider)
+    setAccounts(found)
+    setHasKeyStore(available !== false)
+    return found
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the panel is first shown
+  useEffect(() => {
+    if (!envKeys) return
+    void refreshByoModels()
+    void run("load", async () => {
+      // Whoever has no account yet came to connect one.
+      if ((await load()).length === 0) setIsConnecting(true)
+    })
+  }, [])
+
+  if (!envKeys) {
+    return <TitledBlock title="Model providers">Model providers are in the desktop app.</TitledBlock>
+  }
+
+  const modelsOf = (groupId: string) => useAppStore.getState().byoModels.filter(({ byo }) => byo?.group === groupId)
+  const begin = () => {
+    setError("")
+    setNotice(null)
+  }
+  const connect = (wanted: NewProvider) => {
+    begin()
+    return run("save", async () => {
+      const account = await connectModelProvider(wanted)
+      setIsConnecting(false)
+      await load()
+      await refreshByoModels()
+      setNotice(<Connected name={account.label} account={account} count={modelsOf(account.id).length} />)
+    })
+  }
+  const refresh = () => {
+    begin()
+    return run("refresh", async () => {
+      await envKeys.refreshCatalog?.()
+      // One provider that does not answer does not stop the others.
+      for (const { id } of accounts ?? []) await envKeys.providerModels?.(id, true).catch(() => {})
+      await refreshByoModels()
+      setNotice(`Refreshed — ${countModels(useAppStore.getState().byoModels.length)} across your accounts.`)
+    })
+  }
+  const remove = ({ id }: SavedKeyGroupListing) => {
+    begin()
+    return run("drop", async () => {
+      const removed = await envKeys.removeGroup?.(id)
+      await load()
+      await refreshByoModels()
+      accepted(removed, "That account could not be removed.")
+    })
+  }
+
+  return (
+    <TitledBlock
+      title="Model providers"
+      desc={`Run models on your own account with a provider: paste its API key, and its models appear in your model menu under “My models”. The key is encrypted with your ${keyStoreName()} and stays on this computer; it is sent to the provider it belongs to and nowhere else, and the assistant can use it in scripts but cannot read it.`}
+    >
+      <div className="stack">
+        {!hasKeyStore && (
+          <Notice kind="warn">This machine has no OS key store available, so keys cannot be saved here.</Notice>
+        )}
+        {accounts === null && !error && <p className="faint late">Loading…</p>}
+        {accounts?.length === 0 && !isConnecting && <p className="faint">No accounts connected.</p>}
+        {accounts && accounts.length > 0 && (
+          <ul className="entries">
+            {accounts.map((account) => (
+              <Entry
+                key={account.id}
+                icon={<Cpu className="i" />}
+                name={account.label}
+                mark={
+                  <span className="tag">
+                    {catalog.find(({ id }) => id === account.provider)?.label ?? account.provider}
+                  </span>
+                }
+                detail={
+                  <>
+                    {account.vars.map(({ name, tail }) => (
+                      <code key={name}>
+                        {name} ••••{tail}
+                      </code>
+                    ))}
+                    <ModelCount count={byoModels.filter(({ byo }) => byo?.group === account.id).length} />
+                  </>
+                }
+                actions={
+                  <IconButton title="Remove this account" danger onClick={() => setToRemove(account)}>
+                    <Trash2 className="i" />
+                  </IconButton>
+                }
+              />
+            ))}
+          </ul>
+        )}
+        {notice && <Notice kind="ok">{notice}</Notice>}
+        {error && <Notice kind="bad">{error}</Notice>}
+        {isConnecting ? (
+          <ConnectProviderForm
+            catalog={catalog}
+            providerId={providerId}
+            onProviderChange={setProviderId}
+            canSave={hasKeyStore && running === null}
+            isSaving={running === "save"}
+            onConnect={(wanted) => void connect(wanted)}
+            onCancel={() => setIsConnecting(false)}
+          />
+        ) : (
+          <div className="buttons">
+            <Button
+              variant="ghost"
+              disabled={!hasKeyStore}
+              onClick={() => {
+                begin()
+                setIsConnecting(true)
+              }}
+            >
+              <Plus className="i" /> Add a provider
+            </Button>
+            {accounts && accounts.length > 0 && (
+              <Button
+                variant="subtle"
+                title="Ask each provider for its models again, and re-read their prices and reasoning levels"
+                disabled={running !== null}
+                onClick={() => void refresh()}
+              >
+                {running === "refresh" ? <Spinner /> : <RefreshCw className="i" />} Refresh models
+              </Button>
+            )}
+            {byoModels.length > 0 && (
+              <small className="icon-line">
+                <Cpu className="i i14" /> {byoModels.length} in your model menu
+              </small>
+            )}
+          </div>
+        )}
+      </div>
+      <ConfirmDialog
+        open={toRemove !== null}
+        title={`Remove ${toRemove?.label}?`}
+        message="Its key is deleted from this computer and its models leave your model menu. Chats set to one of them fall back to your default model."
+        confirmLabel="Remove"
+        danger
+        onConfirm={() => toRemove && void remove(toRemove)}
+        onClose={() => setToRemove(null)}
+      />
+    </TitledBlock>
+  )
+}
+
+function Connected({ name, account, count }: { name: string; account: SavedKeyGroupListing; count: number }) {
+  if (count === 0) {
+    return `${name} is connected, but it listed no models. Check that the key is active and has API access.`
+  }
+  const are = count === 1 ? "is" : "are"
+  return (
+    <>
+      {name} is connected — {countModels(count)} {are} now in your model menu under “My models”.
+      <StartChatButton account={account} />
+    </>
+  )
+}
+
+function ModelCount({ count }: { count: number }) {
+  return count > 0 ? (
+    <span className="text-accent-ink">{countModels(count)}</span>
+  ) : (
+    <span className="text-warn">no models listed</span>
+  )
+}
+
+const countModels = (count: number): string => `${count} ${count === 1 ? "model" : "models"}`

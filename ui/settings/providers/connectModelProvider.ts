@@ -1,0 +1,20 @@
+import type { SavedKeyGroupListing } from "../../../common/records/credentials.ts"
+import { getBridge } from "../../bridge.ts"
+import { accepted } from "../panelTask.ts"
+import type { NewProvider } from "./ConnectProviderForm.tsx"
+
+/** Saves the key under the provider's usual variable name and sets its group up to run models. */
+export async function connectModelProvider({ provider, name, key }: NewProvider): Promise<SavedKeyGroupListing> {
+  const { envKeys } = getBridge() ?? {}
+  const { host, envVar } = provider
+  const label = name.trim() || provider.label
+  const saved = accepted(
+    await envKeys?.import?.({ label, host, text: `${envVar}=${key.trim()}` }),
+    "That key could not be saved.",
+  )
+  const { id } = saved.group
+  return accepted(
+    await envKeys?.saveGroup?.({ id, label: saved.group.label, host, provider: provider.id }),
+    "That key was saved but could not be set up to run models.",
+  ).group
+}

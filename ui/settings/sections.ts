@@ -1,0 +1,23 @@
+import { Brain, CircleUserRound, type LucideIcon, PlugZap, SlidersHorizontal } from "lucide-react"
+import type { ComponentType } from "react"
+import { AccountSettings } from "../account/AccountSettings.tsx"
+import { ConnectionsSettings } from "./connections/ConnectionsSettings.tsx"
+import { GeneralSettings } from "./general/GeneralSettings.tsx"
+import { MemorySettings } from "./memory/MemorySettings.tsx"
+
+export interface SettingsSection {
+  /** What `pendingSettingsTab` of the store calls it. */
+  readonly id: string
+  readonly label: string
+  readonly icon: LucideIcon
+  /** Built from `TitledBlock`s. */
+  readonly Page: ComponentType
+}
+
+/** In the order of the rail. */
+export const settingsSections: readonly SettingsSection[] = [
+  { id: "general", label: "General", icon: SlidersHorizontal, Page: GeneralSettings },
+  { id: "account", label: "Account", icon: CircleUserRound, Page: AccountSettings },
+  { id: "connect", label: "Connections", icon: PlugZap, Page: ConnectionsSettings },
+  { id: "memory", label: "Memory", icon: Brain, Page: MemorySettings },
+]

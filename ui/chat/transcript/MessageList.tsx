@@ -35,8 +35,9 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
   const scroller = useRef<HTMLElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const isCompact = useAppStore((state) => state.settings.compactToolSteps)
-  const { first, end, above, below, showEnd } = useMessageWindow(scroller, messages)
+  // It goes to the end first, and then what is seen there gets drawn.
   const goToEnd = useFollowEnd(scroller, column)
+  const { first, end, above, below, showEnd } = useMessageWindow(scroller, column, messages)
 
   const newest = messages.findLast(({ role }) => role === "user")?.id
   const isNewestOwn = useAppStore(({ chats, account }) => {
@@ -66,6 +67,8 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         className={cx("transcript", { compact: isCompact })}
         style={{ paddingBottom: bottomPad }}
         aria-label="Conversation"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        tabIndex={0}
       >
         <div ref={column}>
           <div className="undrawn" style={{ height: above }} />

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { type RefObject, useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { guessHeight, heightOf, type MessageRange, messagesBetween } from "./messageHeights.ts"
@@ -22,10 +22,11 @@ export interface MessageWindow extends MessageRange {
  */
 export function useMessageWindow(
   scroller: RefObject<HTMLElement | null>,
+  content: RefObject<HTMLElement | null>,
   messages: readonly ChatMessage[],
 ): MessageWindow {
   const measured = useRef(new Map<string, number>())
-  const heights = messages.map((message) => measured.current.get(message.id) ?? guessHeight(message))
+  const heights = heightsOf(messages, measured.current)
   const total = heightOf(heights, { first: 0, end: heights.length })
   const tail = (px: number) => messagesBetween(heights, total - px, Number.POSITIVE_INFINITY)
   // An end behind the last message goes along with new ones.
@@ -41,35 +42,39 @@ export function useMessageWindow(
     latest.current = { messages, first, end }
   })
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = scroller.current
-    if (!element) return
-    const update = () => {
+    if (!element || !content.current) return
+    /** What has to be drawn now; nothing while that is so already. */
+    const neededRange = () => {
       const { messages, first, end } = latest.current
       for (const row of element.querySelectorAll<HTMLElement>("[data-message]")) {
         measured.current.set(row.dataset.message!, row.offsetHeight)
       }
-      const heights = messages.map((message) => measured.current.get(message.id) ?? guessHeight(message))
+      const heights = heightsOf(messages, measured.current)
       const top = element.scrollTop
       const bottom = top + element.clientHeight
-      const needed = messagesBetween(heights, top - NEAR_PX, bottom + NEAR_PX)
-      if (needed.first >= first && needed.end <= end) return
-      const wanted = messagesBetween(heights, top - FAR_PX, bottom + FAR_PX)
-      const next = { first: wanted.first, end: wanted.end === messages.length ? Number.POSITIVE_INFINITY : wanted.end }
-      const seen = messagesBetween(heights, top, bottom)
-      // A jump must not show an empty list for even one frame.
-      if (seen.first < first || seen.end > end) flushSync(() => setRange(next))
-      else setRange(next)
+      const near = messagesBetween(heights, top - NEAR_PX, bottom + NEAR_PX)
+      if (near.first >= first && near.end <= end) return
+      const far = messagesBetween(heights, top - FAR_PX, bottom + FAR_PX)
+      return { first: far.first, end: far.end === messages.length ? Number.POSITIVE_INFINITY : far.end }
     }
-    update()
+    const update = () => {
+      const needed = neededRange()
+      // At once, or a jump would show an empty list for a frame.
+      if (needed) flushSync(() => setRange(needed))
+    }
+    const atFirst = neededRange()
+    if (atFirst) setRange(atFirst)
     element.addEventListener("scroll", update, { passive: true })
     const observer = new ResizeObserver(update)
     observer.observe(element)
+    observer.observe(content.current)
     return () => {
       element.removeEventListener("scroll", update)
       observer.disconnect()
     }
-  }, [scroller])
+  }, [scroller, content])
 
   return {
     first,
@@ -78,4 +83,8 @@ export function useMessageWindow(
     below: heightOf(heights, { first: end, end: heights.length }),
     showEnd: () => setRange({ first: tail(FAR_PX).first, end: Number.POSITIVE_INFINITY }),
   }
+}
+
+function heightsOf(messages: readonly ChatMessage[], measured: ReadonlyMap<string, number>): readonly number[] {
+  return messages.map((message) => measured.get(message.id) ?? guessHeight(message))
 }

@@ -1,0 +1,108 @@
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+
+const store = "__pmrStore.getState()"
+const settled = `!Object.values(${store}.streaming).some(Boolean)`
+const words = (selector: string) =>
+  app.page<string[]>(`[...document.querySelectorAll("${selector}")].map((e) => e.innerText)`)
+
+const question = {
+  questions: [
+    { header: "Format", question: "Which format?", options: [{ label: "Table", description: "With totals" }, "List"] },
+  ],
+}
+
+let app: App
+
+async function say(text: string): Promise<void> {
+  await app.click(".composer textarea")
+  await app.type(text)
+  await app.press("Enter")
+}
+
+beforeAll(async () => {
+  app = await startApp({
+    files: { "old/a.txt": "a", "notes.md": "buy milk\n" },
+    script: [
+      { when: { user: "Tidy" }, steps: [{ call: "run_shell", args: { command: "rm -r old" } }] },
+      { when: { tool: "exit" }, steps: [{ text: "Gone." }] },
+      { when: { user: "Report" }, steps: [{ text: "One thing first." }, { call: "ask_user", args: question }] },
+      { when: { user: "Table" }, steps: [{ text: "| Item | Count |\n|---|--:|\n| **milk** | 2 |" }] },
+      { when: { user: "Long" }, steps: [{ text: "It begins " }, { waitMs: 60_000 }] },
+      { when: { user: "Short" }, steps: [{ text: "Brief." }] },
+      { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+    ],
+  })
+  await app.signUp()
+  await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
+  await app.click("New chat")
+  await app.page(`${store}.setChatModel(${store}.activeChatId, "claude-sonnet-5")`)
+})
+afterAll(() => app.close())
+
+test("a dangerous call waits for the user, and runs once it is allowed", async () => {
+  await say("Tidy up.")
+  await app.waitFor("Deletes data")
+  assert.isTrue(existsSync(join(app.work, "old")))
+  await app.click("Allow")
+  await app.waitUntil(settled)
+  assert.isFalse(existsSync(join(app.work, "old")))
+  // What was done is folded away, and can be looked at.
+  await app.click(".fold")
+  await app.waitFor("Run command")
+})
+
+test("a question is answered on its card, and the answer is drawn", async () => {
+  await say("Report, please.")
+  await app.click("Table")
+  await app.click("Send answer")
+  await app.waitFor("milk")
+  assert.deepEqual(await words(".prose td"), ["milk", "2"])
+  assert.include((await words(".answered")).join(), "Which format?\nTable")
+  assert.equal((await words(".bubble")).at(-1), "Format: Table")
+})
+
+test("a message waits while another is answered, stays after a stop, and can be taken back", async () => {
+  await say("Long one.")
+  await app.waitFor("It begins")
+  await say("Short one.")
+  await app.waitFor("Take back")
+  await app.click("Stop")
+  await app.waitUntil(settled)
+  await app.click("Take back")
+  assert.equal(await app.page(`document.querySelector(".composer textarea").value`), "Short one.")
+  await app.press("Enter")
+  await app.waitFor("Brief.")
+})
+
+test("a changed message goes on in a fork, and the chat stays as it was", async () => {
+  const before = await app.page<string>(`${store}.activeChatId`)
+  const said = await words(".bubble")
+  await app.page(`document.querySelector(".transcript").scrollTop = 0`)
+  await app.hover(".bubble")
+  await app.click("Edit")
+  await app.type(" Now")
+  await app.click("Send as a fork")
+  await app.waitFor("Fine.")
+  assert.deepEqual(await words(".bubble"), ["Tidy up. Now"])
+  await app.page(`${store}.selectChat(${JSON.stringify(before)})`)
+  await app.waitFor("Brief.")
+  assert.equal((await words(".bubble")).at(-1), said.at(-1))
+})
+
+test("a card that waits does not come back to life when the page is loaded again", async () => {
+  await app.setModelScript([
+    { when: { user: "Again" }, steps: [{ call: "run_shell", args: { command: "rm -r notes.md" } }] },
+  ])
+  await say("Again.")
+  await app.waitFor("Allow")
+  await app.page("void (window.isOld = true, setTimeout(() => location.reload()))")
+  await app.waitUntil(`!window.isOld && typeof __pmrStore === "function" && ${store}.auth.status === "signedIn"`)
+  await app.waitFor("Interrupted")
+  assert.isFalse((await words("button")).includes("Allow"))
+  assert.isTrue(existsSync(join(app.work, "notes.md")))
+  await app.waitFor("This request is no longer active.")
+  assert.deepEqual(await app.errors(), [])
+})

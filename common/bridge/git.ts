@@ -1,25 +1,38 @@
 import type { HostResult } from "../records/account.ts"
-import type { GitWorktree } from "../records/terminals.ts"
+import type { GitChanges, GitWorktree } from "../records/terminals.ts"
 import { request } from "./kinds.ts"
 
 export type RemovedWorktree =
-  | { readonly ok: true; readonly branch?: string; readonly keptBranch?: true }
+  | {
+      readonly ok: true
+      readonly branch: string | null
+      readonly keptBranch: true
+      /** Git could not remove it, so its folder was deleted. */
+      readonly viaPrune?: true
+    }
   | {
       readonly ok: false
       readonly error: string
       readonly dirty?: number
-      readonly branch?: string
+      readonly branch?: string | null
       readonly needsConfirm?: true
     }
 
 export const git = {
   git: {
     isRepo: request<(folder: string) => boolean>(),
-    worktrees: request<(folder: string) => readonly GitWorktree[]>(),
+    worktrees:
+      request<
+        (
+          folder: string,
+        ) =>
+          | { readonly ok: true; readonly root: string; readonly worktrees: readonly GitWorktree[] }
+          | { readonly ok: false; readonly error: string; readonly worktrees: readonly [] }
+      >(),
     createWorktree:
       request<(folder: string, name: string) => HostResult<{ path: string; branch: string; root: string }>>(),
     removeWorktree: request<(folder: string, options?: { readonly force?: boolean }) => RemovedWorktree>(),
-    status: request<(folder: string) => Readonly<Record<string, unknown>>>(),
-    diff: request<(folder: string, maxChars?: number) => Readonly<Record<string, unknown>>>(),
+    status: request<(folder: string) => HostResult<GitChanges>>(),
+    diff: request<(folder: string, maxChars?: number) => HostResult<{ diff: string; truncated: boolean }>>(),
   },
 }

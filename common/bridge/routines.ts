@@ -1,17 +1,20 @@
 import type { HostResult } from "../records/account.ts"
-import type { Routine, RoutineDueEvent, RoutineRun } from "../records/automation.ts"
+import type { Routine, RoutineDueEvent, RoutineFinish, RoutineRun, RoutineRunPatch } from "../records/automation.ts"
 import { request, subscription } from "./kinds.ts"
 
 export const routines = {
   routines: {
-    ready: request<() => void>(),
+    /** From now on the page can run what is due. */
+    ready: request<() => HostResult>(),
     list: request<() => readonly Routine[]>(),
     save: request<(routine: Routine) => HostResult<{ routine: Routine }>>(),
     delete: request<(id: string) => HostResult>(),
+    /** Newest first: 100 when there is no limit, all with 0. */
     runs: request<(id: string, limit?: number) => readonly RoutineRun[]>(),
-    record: request<(run: RoutineRun) => HostResult>(),
+    record: request<(run: RoutineRunPatch) => HostResult>(),
+    /** Runs it now, whether it is switched on or not. */
     fire: request<(id: string) => HostResult<{ runId: string }>>(),
-    finish: request<(id: string, patch: Partial<Routine>) => HostResult>(),
+    finish: request<(id: string, outcome: RoutineFinish) => HostResult<{ routine: Routine }>>(),
     setEnabled: request<(id: string, enabled: boolean) => HostResult<{ routine: Routine }>>(),
     onDue: subscription<[event: RoutineDueEvent]>(),
   },

@@ -15,14 +15,32 @@ export interface RoutineSchedule {
   readonly endAt?: string
 }
 
-/** A prompt that this computer sends into a chat on a schedule. Run state is written by the host alone. */
-export interface Routine {
+/** Which chat the runs of a routine use. */
+export type RoutineTarget =
+  /** A new chat for every run. */
+  | { readonly kind: "fresh" }
+  /** One chat that is kept going until its context is full enough, then a new one. */
+  | ({ readonly kind: "rolling" } & RoutineHandover)
+  | ({ readonly kind: "chat"; readonly chatId: string } & RoutineHandover)
+
+export interface RoutineHandover {
+  /** How full the context may be, in percent, before the next run starts a new chat. */
+  readonly rollAtContextPct?: number
+  /** Sent in the old chat just before it is replaced. */
+  readonly handoffPrompt?: string
+}
+
+/** A prompt that this computer sends into a chat on a schedule. */
+export interface Routine extends RoutineRunState {
   readonly id: string
   readonly name: string
   readonly description?: string
   readonly enabled: boolean
   readonly prompt: string
+  /** In place of `prompt` for the first run of a conversation. */
+  readonly firstPrompt?: string
   readonly projectId?: string
+  /** The project's folder when absent. */
   readonly folder?: string
   readonly engine?: "pmr" | CliEngineId
   readonly model?: string
@@ -30,31 +48,80 @@ export interface Routine {
   readonly permissionMode?: PermissionMode
   readonly memoryVaultIds?: readonly string[]
   readonly schedule: RoutineSchedule
-  readonly target?: { readonly kind: string; readonly chatId?: string }
+  readonly target?: RoutineTarget
+  /** Run once at the next start when a time went by while the application was closed. */
+  readonly catchUp?: boolean
+  /** The notes that outlive a conversation: a path in the working folder. */
+  readonly stateFile?: string
+  readonly maxRuns?: number
+  readonly maxUsdTotal?: number
+  /** A condition that each reply is judged by. */
+  readonly stopWhen?: string
+  /** Runs made in the current conversation. */
   readonly iteration?: number
+  /** The chat in use by a target that keeps one. */
   readonly liveChatId?: string
+  readonly consecutiveFailures?: number
+  /** Why it is off, in one sentence. */
+  readonly disabledReason?: string
   readonly createdAt: number
   readonly updatedAt: number
-  readonly nextRunAt?: number | null
+}
+
+/** What the host alone writes. Times are milliseconds. */
+export interface RoutineRunState {
+  readonly nextRunAt?: number
+  /** The last run, or the last time that was skipped. */
+  readonly lastRunAt?: number
+  readonly runCount?: number
   readonly running?: boolean
   readonly runningSince?: number
   readonly runningRunId?: string
-  readonly lastRunAt?: number
-  readonly runCount?: number
-  readonly [field: string]: unknown
+  /** What the runs have cost that the log no longer holds, in dollars. */
+  readonly droppedCostUsd?: number
 }
+
+export type RoutineTrigger = "schedule" | "catchup" | "manual"
 
 export interface RoutineDueEvent {
   readonly routine: Routine
   readonly runId: string
-  readonly reason: string
-  readonly [field: string]: unknown
+  readonly trigger: RoutineTrigger
+  readonly iteration: number
 }
 
+/** One line of a routine's log. */
 export interface RoutineRun {
   readonly id: string
   readonly routineId: string
-  readonly [field: string]: unknown
+  readonly trigger: RoutineTrigger
+  readonly iteration: number
+  readonly startedAt: number
+  /** Stopped: a limit ended the routine before the run began. */
+  readonly status: "running" | "succeeded" | "failed" | "stopped"
+  readonly endedAt?: number
+  readonly chatId?: string
+  readonly messageId?: string
+  /** How full the context was afterwards, from 0 to 1. */
+  readonly contextPct?: number
+  readonly costUsd?: number
+  readonly output?: string
+  readonly error?: string
+  /** The conversation was handed over: the next run starts a new chat. */
+  readonly rolled?: boolean
+}
+
+/** What becomes known of a run on the way. */
+export type RoutineRunPatch = Pick<RoutineRun, "id" | "routineId"> & Partial<RoutineRun>
+
+export interface RoutineFinish {
+  readonly ok?: boolean
+  /** Kept as it is when absent; "" forgets the chat. */
+  readonly liveChatId?: string
+  readonly iteration?: number
+  /** Switch the routine off, with the reason. */
+  readonly disable?: boolean
+  readonly disableReason?: string
 }
 
 export interface WorkflowAgent {
@@ -81,14 +148,25 @@ export interface WorkflowStep {
   readonly sharedInstructions?: string
   readonly synthesize?: boolean
   readonly synthesizeModel?: string
+  /** A run on the server waits after this step until the user approves it. */
   readonly requiresApproval?: boolean
-  readonly docPermissions?: unknown
+  readonly docPermissions?: DocPermissions
+}
+
+/** Limits the cloud documents that a step may use in a run on the server. No document is in both lists. */
+export interface DocPermissions {
+  readonly confine: true
+  readonly readIds: readonly string[]
+  /** These may be read too. */
+  readonly editIds: readonly string[]
 }
 
 export interface Workflow {
   readonly id: string
   readonly name: string
   readonly description?: string
+  /** When an agent should pick this workflow. */
+  readonly whenToUse?: string
   readonly steps: readonly WorkflowStep[]
   readonly builtin?: boolean
   readonly createdAt?: number

@@ -39,16 +39,32 @@ export interface CliSetupStatus {
 
 export interface GitWorktree {
   readonly path: string
-  readonly branch?: string
-  readonly [field: string]: unknown
+  readonly branch: string | null
+  readonly bare: boolean
+  readonly detached: boolean
+  /** The folder that the repository was made in. */
+  readonly main: boolean
 }
 
+export interface GitChanges {
+  readonly branch: string | null
+  /** How many files were changed or are new. */
+  readonly dirty: number
+  /** The first 50 of them. */
+  readonly files: readonly { readonly state: string; readonly path: string }[]
+  /** The changes in one line; "" when there are none. */
+  readonly shortstat: string
+}
+
+/** A prompt or command that the user has saved. */
 export interface DeckItem {
   readonly id: string
+  readonly label: string
   readonly text: string
-  readonly label?: string
-  readonly kind?: string
-  readonly description?: string
+  readonly kind: "prompt" | "command"
+  readonly description: string
+  readonly createdAt: number
+  readonly updatedAt: number
 }
 
 export interface ConnectorAccount {

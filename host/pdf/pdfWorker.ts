@@ -1,7 +1,6 @@
 import { answerCalls } from "../worker.ts"
-import { countPages, drawPage, readPages } from "./pages.ts"
+import { pdfTasks, shareWork } from "./pdfTasks.ts"
+import { readTogether } from "./readTogether.ts"
 
-const tasks = { countPages, drawPage, readPages }
-export type PdfTasks = typeof tasks
-
-answerCalls(tasks)
+shareWork(readTogether)
+answerCalls(pdfTasks)

@@ -3,6 +3,8 @@ import { dirname } from "node:path"
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { shippedFile } from "../shippedFile.ts"
 
+const { push } = Array.prototype
+
 let loading: ReturnType<typeof load> | undefined
 
 /** The reader of texts in PDF files. It is loaded once, on first use, and all callers wait for the same load. */
@@ -32,5 +34,8 @@ export async function openPdfText(bytes: Uint8Array): Promise<PDFDocumentProxy> 
     cMapPacked: true,
     standardFontDataUrl: `${library}/standard_fonts/`,
   })
-  return task.promise
+  const document = await task.promise
+  // Loading it has replaced this function by one for old engines, with which reading takes half as long again.
+  Array.prototype.push = push
+  return document
 }

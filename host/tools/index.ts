@@ -15,6 +15,7 @@ import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { setOcrModelFolder } from "./ocr.ts"
 import { officeTools } from "./office.ts"
+import { pdfTools } from "./pdfEdit.ts"
 import { readPdf } from "./pdfRead.ts"
 import { canRewrite, rewriteText } from "./rewrite.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
@@ -37,6 +38,7 @@ const tools = [
   convertDocument,
   readPdf,
   ...officeTools,
+  ...pdfTools,
   cloudList,
   cloudRead,
   cloudWrite,

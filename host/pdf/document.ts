@@ -1,0 +1,75 @@
+import {
+  EncryptedPDFError,
+  ParseSpeeds,
+  PDFArray,
+  type PDFContext,
+  PDFDict,
+  PDFDocument,
+  type PDFObject,
+  PDFRef,
+  PDFStream,
+} from "@cantoo/pdf-lib"
+import { messageOf } from "../../common/failure.ts"
+
+interface OpenOptions {
+  /** Opens protected files too, of which only the structure can be read then. */
+  readonly ignoreEncryption?: boolean
+}
+
+/** A PDF whose objects can be read and changed. Throws one sentence that says what is wrong with it. */
+export async function openPdf(bytes: Uint8Array, name: string, options: OpenOptions = {}): Promise<PDFDocument> {
+  try {
+    return await loadPdf(bytes, options)
+  } catch (error) {
+    throw new Error(`Could not open ${name} as a PDF: ${reasonOf(error)}`)
+  }
+}
+
+export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: OpenOptions = {}): Promise<PDFDocument> {
+  const document = await PDFDocument.load(bytes, {
+    ignoreEncryption,
+    updateMetadata: false,
+    parseSpeed: ParseSpeeds.Fastest,
+    preserveXFA: true,
+  })
+  // A damaged file may only show it now.
+  if (document.getPages().length === 0) throw new Error("it has no pages")
+  return document
+}
+
+export function reasonOf(error: unknown): string {
+  if (error instanceof EncryptedPDFError) return "it is protected by a password"
+  // What the library did not expect says nothing to anybody.
+  if (error instanceof TypeError || error instanceof RangeError) return "it is damaged"
+  return messageOf(error)
+    .replace(/^Failed to parse PDF document \([^)]*\): /, "")
+    .split("\n")[0]!
+}
+
+/** The file anew, with all that the document still refers to and nothing else. */
+export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
+  await document.flush()
+  dropUnreachable(document.context)
+  return document.save({ updateFieldAppearances: false, objectsPerTick: Number.POSITIVE_INFINITY })
+}
+
+/** Deleted pages and replaced texts would stay in the file otherwise. */
+function dropUnreachable(context: PDFContext): void {
+  const reached = new Set<PDFRef>()
+  const open: (PDFObject | undefined)[] = Object.values(context.trailerInfo)
+  while (open.length > 0) {
+    const object = open.pop()
+    if (object instanceof PDFRef) {
+      if (reached.has(object)) continue
+      reached.add(object)
+      open.push(context.lookup(object))
+    } else for (const child of childrenOf(object)) open.push(child)
+  }
+  for (const [ref] of context.enumerateIndirectObjects()) if (!reached.has(ref)) context.delete(ref)
+}
+
+export function childrenOf(object: PDFObject | undefined): PDFObject[] {
+  if (object instanceof PDFDict) return object.values()
+  if (object instanceof PDFArray) return object.asArray()
+  return object instanceof PDFStream ? object.dict.values() : []
+}

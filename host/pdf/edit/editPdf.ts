@@ -1,0 +1,181 @@
+import { PDFName, PDFPageLeaf } from "@cantoo/pdf-lib"
+import { readWhole } from "../../files/readWhole.ts"
+import { openPdf, savePdf } from "../document.ts"
+import { forgetPages } from "../redact/forgetPages.ts"
+import { forgetWordings } from "../redact/forgetWordings.ts"
+import { flattenPagesToImages } from "../redact/pictures.ts"
+import type { EditedFacts } from "../redact/verify.ts"
+import { Wordings } from "../redact/wordings.ts"
+import { metrics } from "../text/helvetica.ts"
+import { type ReadManyPages, TextSource } from "../text/textSource.ts"
+import { flattenForm, setField } from "./fields.ts"
+import { highlight, note, strikeout, strikethrough, underline } from "./markup.ts"
+import { listed, type Operation, type PdfEditOp } from "./operation.ts"
+import { deletePages, insertPdf, reorderPages, rotatePages } from "./pageSet.ts"
+import { type OtherFile, PdfEditing } from "./pdfEditing.ts"
+import { redact } from "./redact.ts"
+import { Refusal } from "./refusal.ts"
+import { replaceText, text } from "./texts.ts"
+
+const operations: Readonly<Record<string, Operation>> = {
+  highlight,
+  underline,
+  strikeout,
+  note,
+  text,
+  replace_text: replaceText,
+  redact,
+  delete_pages: deletePages,
+  rotate_pages: rotatePages,
+  reorder_pages: reorderPages,
+  insert_pdf: insertPdf,
+  set_field: setField,
+  flatten_form: flattenForm,
+}
+const aliases: Readonly<Record<string, Operation>> = {
+  strikethrough,
+  comment: note,
+  stamp: text,
+  replace: replaceText,
+  merge: insertPdf,
+}
+
+const MAX_EDITS = 200
+const MAX_AUTHOR = 120
+
+export interface PdfEditOptions {
+  readonly author?: string | undefined
+  /** The files of `insert_pdf`, by their paths. */
+  readonly others?: ReadonlyMap<string, OtherFile>
+}
+
+export interface PdfEditResult {
+  /** A line for each operation. */
+  readonly applied: readonly string[]
+  readonly notes: readonly string[]
+  /** The new file. */
+  readonly document: Uint8Array
+  /** What to verify once it is written. */
+  readonly facts: EditedFacts
+}
+
+/** Does all operations in their order, or throws the first failure and has changed nothing. */
+export async function editPdf(
+  file: number,
+  name: string,
+  edits: readonly PdfEditOp[],
+  options: PdfEditOptions = {},
+  readMany?: ReadManyPages,
+): Promise<PdfEditResult> {
+  if (!Array.isArray(edits) || edits.length === 0) throw new Error("`edits` must be a non-empty array of operations.")
+  if (edits.length > MAX_EDITS) throw new Error(`That is more than ${MAX_EDITS} edits in one call.`)
+  const document = await openPdf(readWhole(file), name)
+  const source = new TextSource(file, readMany)
+  const pages = document.getPages().map((page, index) => ({ page, source, number: index + 1 }))
+  const editing = new PdfEditing({
+    document,
+    pages,
+    measure: await metrics(),
+    author: (options.author || "Pelmora").slice(0, MAX_AUTHOR),
+    others: options.others ?? new Map(),
+  })
+  editing.opened.push(source)
+  try {
+    const applied: string[] = []
+    for (const [index, edit] of edits.entries()) applied.push(await apply(editing, edit ?? {}, index))
+    arrangePages(editing)
+    const redactedPages = await carryOutRedactions(editing)
+    return {
+      applied,
+      notes: editing.notes,
+      document: await savePdf(document),
+      facts: {
+        redactedPages,
+        redactedStrings: editing.redactedWordings,
+        replacedStrings: editing.replacedWordings,
+      },
+    }
+  } finally {
+    for (const one of editing.opened) await one.close()
+  }
+}
+
+async function apply(editing: PdfEditing, edit: PdfEditOp, index: number): Promise<string> {
+  const op = String(edit.op ?? "")
+    .trim()
+    .toLowerCase()
+  const label = `edits[${index}] (${op || "no op"})`
+  const operation = Object.hasOwn(operations, op)
+    ? operations[op]
+    : Object.hasOwn(aliases, op)
+      ? aliases[op]
+      : undefined
+  try {
+    if (operation) return await operation(editing, edit, label)
+    throw new Refusal(
+      `"${edit.op ?? ""}" is not something I can do to a PDF. Use one of: ${listed(Object.keys(operations))}.`,
+    )
+  } catch (error) {
+    throw error instanceof Refusal ? new Error(`${label}: ${error.message}`) : error
+  }
+}
+
+/** Puts the pages into the document in the order that the operations have left them in. */
+function arrangePages({ document, pages }: PdfEditing): void {
+  const before = document.getPages()
+  if (before.length === pages.length && before.every((page, index) => page === pages[index]!.page)) return
+  const { context, catalog } = document
+  const gone = before.filter((page) => !pages.some((kept) => kept.page === page))
+  forgetPages(document, gone)
+  const tree = context.nextRef()
+  for (const { page } of pages) {
+    // What a page takes from the tree above it goes with it.
+    for (const key of PDFPageLeaf.InheritableEntries.map(PDFName.of)) {
+      const value = page.node.getInheritableAttribute(key)
+      if (value) page.node.set(key, value)
+    }
+    page.node.setParent(tree)
+  }
+  const kids = pages.map(({ page }) => page.ref)
+  context.assign(tree, context.obj({ Type: "Pages", Kids: kids, Count: kids.length }))
+  catalog.set(PDFName.of("Pages"), tree)
+  // Links to them lead nowhere now.
+  for (const { ref } of gone) context.delete(ref)
+}
+
+/** Answers the numbers of the pages that have become pictures. */
+async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
+  const { document, notes, marked } = editing
+  const redacted = [...editing.redacted].filter((page) => editing.pages.includes(page))
+  const numbers = redacted.map((page) => editing.numberOf(page))
+  const hidden = new Wordings([...editing.redactedWordings, ...editing.removedWordings])
+  if (redacted.length > 0) {
+    const both = redacted.filter((page) => marked.has(page)).map((page) => editing.numberOf(page))
+    if (both.length > 0)
+      notes.push(
+        `${both.length === 1 ? "Page" : "Pages"} ${listed(both.sort(ascending))} carried both marks and a redaction. The marks are still visible — they are part of the flattened picture now — but they are no longer separate comments, so the annotation count below does not include them.`,
+      )
+    const drawn = await savePdf(document)
+    await flattenPagesToImages(
+      document,
+      redacted.map((page) => [editing.numberOf(page), page.page] as const),
+      drawn,
+    )
+    const shown = listed([...numbers].sort(ascending))
+    notes.push(
+      redacted.length === 1
+        ? `Redaction removed the text on page ${shown} by turning it into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of that page.`
+        : `Redaction removed the text on pages ${shown} by turning them into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of those pages.`,
+    )
+  }
+  if (editing.redacted.size > 0) {
+    const attachments = forgetWordings(document, hidden)
+    if (attachments.length > 0)
+      notes.push(
+        `These attachments held the hidden words or could not be searched for them, and were removed: ${listed(attachments)}.`,
+      )
+  }
+  return numbers
+}
+
+const ascending = (a: number, b: number) => a - b

@@ -1,0 +1,75 @@
+import type { MatchLine } from "../text/findOnPage.ts"
+import { bounds } from "../text/findOnPage.ts"
+import { addMarkup, addNote, type Mark, stroke } from "./annotations.ts"
+import { toColor } from "./colors.ts"
+import { numbers, pointOf, viewOf } from "./drawing.ts"
+import { counted, listed, type Operation } from "./operation.ts"
+import { Refusal } from "./refusal.ts"
+
+interface MarkupKind extends Pick<Mark, "subtype" | "draw"> {
+  readonly color: string
+}
+
+export const highlight = markup("highlight", {
+  subtype: "Highlight",
+  color: "yellow",
+  draw: ({ x0, x1, y0, y1 }, color) => `${color} rg ${numbers(x0, y0, x1 - x0, y1 - y0)} re f`,
+})
+export const underline = markup("underline", {
+  subtype: "Underline",
+  color: "red",
+  draw: (line, color) => stroke(line, color, line.baseline - 0.14 * line.size),
+})
+const strike: MarkupKind = {
+  subtype: "StrikeOut",
+  color: "red",
+  draw: (line: MatchLine, color) => stroke(line, color, line.baseline + 0.26 * line.size),
+}
+export const strikeout = markup("strikeout", strike)
+export const strikethrough = markup("strikethrough", strike)
+
+function markup(name: string, { subtype, color: usual, draw }: MarkupKind): Operation {
+  return async (editing, edit) => {
+    const color = toColor(edit.color, usual)
+    const hits = await editing.locate(edit)
+    const opacity = subtype === "Highlight" ? edit.opacity || 0.4 : 1
+    const { note: contents = "" } = edit
+    for (const { page, lines: rects } of hits) {
+      const mark = { subtype, rects, color, opacity, contents, author: editing.author, draw }
+      addMarkup(editing.document, page.page, mark)
+      editing.marked.add(page)
+    }
+    const pages = `${hits.length === 1 ? "page" : "pages"} ${listed(editing.numbersOf(hits))}`
+    return `${name} on ${counted(hits.length, "place")} (${pages})`
+  }
+}
+
+const FROM_EDGE = 40
+
+export const note: Operation = async (editing, edit) => {
+  const contents = edit.text || edit.note || ""
+  if (!contents.trim()) throw new Refusal("`text` must be the comment to leave.")
+  const color = toColor(edit.color, "yellow")
+  const look = { contents, author: editing.author, color }
+
+  if (edit.find) {
+    const hits = await editing.locate(edit)
+    for (const { page, lines } of hits) {
+      const { width, toPage, fromPage } = viewOf(page.page)
+      const [left, , , top] = bounds(lines)
+      // In the right margin, level with the words.
+      const { y } = fromPage({ x: left, y: top })
+      const place = toPage({ x: Math.max(8, width - 26), y: y + 6 })
+      addNote(editing.document, page.page, { ...look, ...place })
+      editing.marked.add(page)
+    }
+    return `note on ${counted(hits.length, "place")}`
+  }
+
+  const page = editing.pageAt(edit.page, `give either \`find\` or a \`page\` between 1 and ${editing.pages.length}.`)
+  const { width, height, toPage } = viewOf(page.page)
+  const place = pointOf(edit.at) ?? toPage({ x: width - FROM_EDGE, y: height - FROM_EDGE })
+  addNote(editing.document, page.page, { ...look, ...place })
+  editing.marked.add(page)
+  return `note on page ${edit.page}`
+}

@@ -1,0 +1,120 @@
+import { type PDFDocument, type PDFFont, type PDFPage, StandardFonts } from "@cantoo/pdf-lib"
+import { parsePages } from "../pageRange.ts"
+import { findOnPage, type MatchLine, type Measure } from "../text/findOnPage.ts"
+import type { PageTextLayer } from "../text/textLayer.ts"
+import type { TextSource } from "../text/textSource.ts"
+import { listed, type PdfEditOp } from "./operation.ts"
+import { Refusal } from "./refusal.ts"
+
+/** A page, wherever it stands by now. Its text is that of the file it comes from: marks never move it. */
+export interface EditedPage {
+  readonly page: PDFPage
+  readonly source: TextSource
+  readonly number: number
+}
+
+/** One occurrence of a wording. */
+export interface PdfHit {
+  readonly page: EditedPage
+  readonly lines: readonly MatchLine[]
+}
+
+/** A file that `from` names, or why it can't be had. */
+export type OtherFile = { readonly file: number; readonly name: string } | { readonly error: string }
+
+interface Parts {
+  readonly document: PDFDocument
+  readonly pages: EditedPage[]
+  readonly measure: Measure
+  readonly author: string
+  /** The files of `insert_pdf`, by their paths. */
+  readonly others: ReadonlyMap<string, OtherFile>
+}
+
+/** The document during one call, and what its operations leave for its end. */
+export class PdfEditing {
+  readonly document: PDFDocument
+  readonly measure: Measure
+  readonly author: string
+  readonly others: Parts["others"]
+  /** As they stand now. */
+  pages: readonly EditedPage[]
+  readonly notes: string[] = []
+  /** Those that become pictures. */
+  readonly redacted = new Set<EditedPage>()
+  readonly marked = new Set<EditedPage>()
+  readonly redactedWordings: string[] = []
+  readonly replacedWordings: string[] = []
+  /** Replaced wordings that must be gone from the file like redacted ones. */
+  readonly removedWordings: string[] = []
+  /** Text sources of other files, to be closed at the end. */
+  readonly opened: TextSource[] = []
+  #helvetica: Promise<PDFFont> | undefined
+
+  constructor({ document, pages, measure, author, others }: Parts) {
+    this.document = document
+    this.pages = pages
+    this.measure = measure
+    this.author = author
+    this.others = others
+  }
+
+  helvetica(): Promise<PDFFont> {
+    this.#helvetica ??= this.document.embedFont(StandardFonts.Helvetica)
+    return this.#helvetica
+  }
+
+  numberOf(page: EditedPage): number {
+    return this.pages.indexOf(page) + 1
+  }
+
+  pagesOf(spec: string | undefined): EditedPage[] {
+    return parsePages(spec, this.pages.length).map((number) => this.pages[number - 1]!)
+  }
+
+  /** The page that an operation names by its number. */
+  pageAt(number: number | undefined, refusal: string): EditedPage {
+    const page = Number.isInteger(number) ? this.pages[number! - 1] : undefined
+    if (!page) throw new Refusal(refusal)
+    return page
+  }
+
+  /** The occurrences that an operation means, in the order of the pages. */
+  async locate({ find = "", pages: spec, nth, all }: PdfEditOp): Promise<PdfHit[]> {
+    if (!find.trim()) throw new Refusal("`find` must be the wording to mark.")
+    const pages = this.pagesOf(spec)
+    const layers = await this.layersOf(pages)
+    const hits = pages.flatMap((page, index) =>
+      findOnPage(layers[index]!, find, this.measure).map((lines) => ({ page, lines })),
+    )
+    if (hits.length === 0)
+      throw new Refusal(
+        `"${find.slice(0, 80)}" is not in the text of ${spec ? `pages ${spec}` : "this PDF"}. Check the wording with read_pdf — and note that a scanned page has no text to search.`,
+      )
+    if (nth !== undefined) {
+      const hit = Number.isInteger(nth) ? hits[nth - 1] : undefined
+      if (hit) return [hit]
+      throw new Refusal(`\`nth\` must be between 1 and ${hits.length} (that is how many times the phrase occurs).`)
+    }
+    if (hits.length > 1 && all !== true)
+      throw new Refusal(
+        `"${find.slice(0, 60)}" occurs ${hits.length} times (pages ${listed(this.numbersOf(hits))}). Pass \`all: true\` to mark every one, or \`nth\` to pick one.`,
+      )
+    return hits
+  }
+
+  /** The distinct pages of occurrences. */
+  numbersOf(hits: readonly PdfHit[]): Set<number> {
+    return new Set(hits.map((hit) => this.numberOf(hit.page)))
+  }
+
+  async layersOf(pages: readonly EditedPage[]): Promise<PageTextLayer[]> {
+    const layers = new Map<EditedPage, PageTextLayer>()
+    for (const source of new Set(pages.map((page) => page.source))) {
+      const own = pages.filter((page) => page.source === source)
+      const read = await source.layersOf(own.map((page) => page.number))
+      for (const [index, page] of own.entries()) layers.set(page, read[index]!)
+    }
+    return pages.map((page) => layers.get(page)!)
+  }
+}

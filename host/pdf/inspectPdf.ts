@@ -1,0 +1,105 @@
+import {
+  PDFCheckBox,
+  PDFDropdown,
+  type PDFField,
+  PDFOptionList,
+  type PDFPage,
+  PDFRadioGroup,
+  PDFTextField,
+} from "@cantoo/pdf-lib"
+import { openPdf } from "./document.ts"
+import { parsePages } from "./pageRange.ts"
+import { openPdfText } from "./pdfjs.ts"
+import { layerOf, readRuns } from "./text/textLayer.ts"
+
+export interface PdfInspection {
+  readonly file: string
+  readonly pageCount: number
+  readonly encrypted: boolean
+  readonly pages: readonly InspectedPage[]
+  readonly fields: readonly InspectedField[]
+  readonly formNote?: string
+}
+
+interface InspectedPage {
+  readonly page: number
+  /** In points. */
+  readonly width: number
+  readonly height: number
+  readonly rotation: number
+  readonly chars: number
+  readonly sample?: string
+  readonly note?: string
+  readonly annotations: number
+}
+
+interface InspectedField {
+  readonly name: string
+  readonly type: string
+  readonly value?: string | boolean | string[]
+}
+
+const SAMPLE_LENGTH = 140
+
+/** What a PDF is made of: its pages, with those that have no text, and its form. */
+export async function inspectPdf(bytes: Uint8Array, name: string, pages?: string): Promise<PdfInspection> {
+  const document = await openPdf(bytes, name, { ignoreEncryption: true })
+  const count = document.getPageCount()
+  const wanted = parsePages(pages, count)
+  const texts = await openPdfText(bytes).catch(() => undefined)
+  try {
+    const inspected: InspectedPage[] = []
+    for (const number of wanted) {
+      const runs = texts ? await readRuns(texts, number).catch(() => []) : []
+      inspected.push(inspectPage(document.getPage(number - 1), number, layerOf(runs).normRaw.trimEnd()))
+    }
+    const fields = readForm(() => document.getForm().getFields().map(inspectField)) ?? []
+    return {
+      file: name,
+      pageCount: count,
+      encrypted: document.isEncrypted,
+      pages: inspected,
+      fields,
+      ...(fields.length === 0 && { formNote: "this PDF has no fillable form fields" }),
+    }
+  } finally {
+    await texts?.loadingTask.destroy()
+  }
+}
+
+function inspectPage(page: PDFPage, number: number, text: string): InspectedPage {
+  return {
+    page: number,
+    width: Math.round(page.getWidth()),
+    height: Math.round(page.getHeight()),
+    rotation: page.getRotation().angle,
+    chars: text.length,
+    ...(text ? { sample: text.slice(0, SAMPLE_LENGTH) } : { note: "no text layer — this page is a scan or an image" }),
+    annotations: annotationCount(page),
+  }
+}
+
+export const annotationCount = (page: PDFPage): number => readForm(() => page.node.Annots()?.size()) ?? 0
+
+function inspectField(field: PDFField): InspectedField {
+  const type = field.constructor.name.replace(/^PDF/, "") || "Field"
+  const value = readForm(() => fieldValue(field))
+  return { name: field.getName(), type, ...(value !== undefined && { value }) }
+}
+
+function fieldValue(field: PDFField): InspectedField["value"] {
+  if (field instanceof PDFTextField) return field.getText()
+  if (field instanceof PDFCheckBox) return field.isChecked()
+  if (field instanceof PDFDropdown || field instanceof PDFOptionList || field instanceof PDFRadioGroup)
+    return field.getSelected()
+  return undefined
+}
+
+/** Nothing for what a damaged file does not tell. */
+function readForm<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}

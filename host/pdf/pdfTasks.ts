@@ -1,0 +1,35 @@
+import { readWhole } from "../files/readWhole.ts"
+import type { PdfEditOptions } from "./edit/editPdf.ts"
+import type { PdfEditOp } from "./edit/operation.ts"
+import { countPages, drawPage, readPages } from "./pages.ts"
+import type { EditedFacts } from "./redact/verify.ts"
+import { type ReadManyPages, readRunsOf, TextSource } from "./text/textSource.ts"
+
+/** What can be asked of a PDF thread. Files come as descriptors. What edits is loaded by its first use. */
+export const pdfTasks = {
+  countPages,
+  drawPage,
+  readPages,
+  readRunsOf,
+  inspectPdf: async (file: number, name: string, pages?: string) =>
+    (await import("./inspectPdf.ts")).inspectPdf(readWhole(file), name, pages),
+  editPdf: async (file: number, name: string, edits: readonly PdfEditOp[], options: PdfEditOptions) =>
+    (await import("./edit/editPdf.ts")).editPdf(file, name, edits, options, readMany),
+  verifyPdf: async (file: number, facts?: EditedFacts) => {
+    const { verify } = await import("./redact/verify.ts")
+    const texts = new TextSource(file, readMany)
+    try {
+      return await verify(readWhole(file), texts, facts)
+    } finally {
+      await texts.close()
+    }
+  },
+}
+export type PdfTasks = typeof pdfTasks
+
+let readMany: ReadManyPages | undefined
+
+/** A thread shares long work with others; without it all is done in one. */
+export function shareWork(read: ReadManyPages): void {
+  readMany = read
+}

@@ -1,0 +1,38 @@
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFPage } from "@cantoo/pdf-lib"
+import { removeReferences } from "../references.ts"
+import { pruneStructure } from "./structure.ts"
+
+/**
+ * Takes out what the rest of the document knows of the pages' content: the fields and comments on them and their part of
+ * the structure. Links to the pages stay.
+ */
+export function forgetPages(document: PDFDocument, pages: readonly PDFPage[]): void {
+  if (pages.length === 0) return
+  const { context, catalog } = document
+  const gone = pruneStructure(document, new Set(pages.map((page) => page.ref)))
+  for (const { node } of pages) {
+    const annotations = node.lookup(PDFName.Annots)
+    if (annotations instanceof PDFArray) for (const annotation of annotations.asArray()) gone.add(annotation)
+  }
+
+  // A field goes with the last place where it stood.
+  const isGone = (field: PDFObject, depth = 0): boolean => {
+    if (gone.has(field)) return true
+    const dict = context.lookup(field)
+    const kids = dict instanceof PDFDict ? dict.lookup(PDFName.of("Kids")) : undefined
+    if (!(kids instanceof PDFArray) || kids.size() === 0 || depth > 50) return false
+    if (
+      !kids
+        .asArray()
+        .map((kid) => isGone(kid, depth + 1))
+        .every(Boolean)
+    )
+      return false
+    gone.add(field)
+    return true
+  }
+  const form = catalog.lookup(PDFName.of("AcroForm"))
+  const fields = form instanceof PDFDict ? form.lookup(PDFName.of("Fields")) : undefined
+  if (fields instanceof PDFArray) for (const field of fields.asArray()) isGone(field)
+  removeReferences(context, gone)
+}

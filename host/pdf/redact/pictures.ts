@@ -1,0 +1,71 @@
+import { promisify } from "node:util"
+import { deflate } from "node:zlib"
+import { type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-lib"
+import type { PDFiumPage } from "@hyzyla/pdfium"
+import { loadPdfium } from "../pdfium.ts"
+import { forgetPages } from "./forgetPages.ts"
+
+const DPI = 200
+const POINTS_PER_INCH = 72
+const MAX_PIXELS = 50_000_000
+
+/**
+ * Makes pages pictures of themselves, as `drawn` shows them: the same document, saved. What they were made of is referred
+ * to by nothing afterwards.
+ */
+export async function flattenPagesToImages(
+  document: PDFDocument,
+  pages: readonly (readonly [number: number, page: PDFPage])[],
+  drawn: Uint8Array,
+  dpi = DPI,
+): Promise<void> {
+  const drawing = await (await loadPdfium()).loadDocument(drawn)
+  try {
+    forgetPages(
+      document,
+      pages.map(([, page]) => page),
+    )
+    for (const [number, page] of pages) await becomePicture(document, page, drawing.getPage(number - 1), dpi)
+  } finally {
+    drawing.destroy()
+  }
+}
+
+async function becomePicture(document: PDFDocument, page: PDFPage, drawn: PDFiumPage, dpi: number): Promise<void> {
+  const { context } = document
+  // As a reader sees the page: cropped and turned.
+  const { originalWidth: width, originalHeight: height } = drawn.getOriginalSize()
+  const scale = Math.min(4, Math.max(1, dpi / POINTS_PER_INCH), Math.sqrt(MAX_PIXELS / (width * height)))
+  const bitmap = await drawn.render({ scale, render: "bitmap", renderFormFields: true })
+  const { colorSpace, samples } = withoutAlpha(bitmap.data)
+  const picture = context.stream(await promisify(deflate)(samples), {
+    Type: "XObject",
+    Subtype: "Image",
+    Width: bitmap.width,
+    Height: bitmap.height,
+    ColorSpace: colorSpace,
+    BitsPerComponent: 8,
+    Filter: "FlateDecode",
+  })
+  const { node } = page
+  const kept = [PDFName.Type, PDFName.Parent, PDFName.of("UserUnit")]
+  for (const key of node.keys()) if (!kept.includes(key)) node.delete(key)
+  // A page takes what it doesn't say itself from the tree above it.
+  for (const box of [PDFName.MediaBox, PDFName.CropBox]) node.set(box, context.obj([0, 0, width, height]))
+  node.set(PDFName.of("Rotate"), context.obj(0))
+  node.set(PDFName.Resources, context.obj({ XObject: { Page: context.register(picture) } }))
+  const content = context.stream(`q ${width} 0 0 ${height} 0 0 cm /Page Do Q`)
+  node.set(PDFName.Contents, context.register(content))
+}
+
+/** Pages are opaque, and most have no colours. */
+function withoutAlpha(rgba: Uint8Array): { colorSpace: "DeviceRGB" | "DeviceGray"; samples: Uint8Array } {
+  const count = rgba.length / 4
+  let isGray = true
+  for (let at = 0; at < rgba.length && isGray; at += 4) isGray = rgba[at] === rgba[at + 1] && rgba[at] === rgba[at + 2]
+  const channels = isGray ? 1 : 3
+  const samples = new Uint8Array(count * channels)
+  for (let from = 0, to = 0; from < rgba.length; from += 4)
+    for (let channel = 0; channel < channels; channel++) samples[to++] = rgba[from + channel]!
+  return { colorSpace: isGray ? "DeviceGray" : "DeviceRGB", samples }
+}

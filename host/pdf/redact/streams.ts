@@ -1,0 +1,102 @@
+import { inflateSync } from "node:zlib"
+import {
+  decodePDFRawStream,
+  PDFArray,
+  PDFContentStream,
+  PDFDict,
+  PDFName,
+  PDFRawStream,
+  type PDFStream,
+} from "@cantoo/pdf-lib"
+
+const name = PDFName.of
+const MAX_BYTES = 300_000_000
+
+/** The content of a stream; nothing when it is packed in a way that only a viewer of pictures understands. */
+export function contentOf(stream: PDFStream): Uint8Array | undefined {
+  if (stream instanceof PDFContentStream) return stream.getUnencodedContents()
+  if (!(stream instanceof PDFRawStream)) return undefined
+  const filter = stream.dict.lookup(name("Filter"))
+  const parameters = stream.dict.lookup(name("DecodeParms"))
+  const names = filter instanceof PDFArray ? filter.asArray() : filter ? [filter] : []
+  if (names.length === 0) return stream.contents
+  if (names.length === 1 && names[0] === name("FlateDecode") && !parameters)
+    try {
+      return inflateSync(stream.contents, { maxOutputLength: MAX_BYTES })
+    } catch {
+      // The library below also reads streams that are cut off.
+    }
+  try {
+    return decodePDFRawStream(stream).decode()
+  } catch {
+    return undefined
+  }
+}
+
+const programs = ["Type1C", "CIDFontType0C", "OpenType"].map(name)
+const machinery = ["Length1", "FunctionType", "ShadingType", "HalftoneType"].map(name)
+
+/** Typefaces, colour profiles and the like: they hold no words of the document, though many names. */
+export function isMachinery({ dict }: PDFStream, content: Uint8Array): boolean {
+  if (machinery.some((key) => dict.has(key))) return true
+  if (programs.some((program) => dict.get(name("Subtype")) === program)) return true
+  if (dict.has(name("N")) && !dict.has(name("Type"))) return true
+  return Buffer.from(content.buffer, content.byteOffset, Math.min(content.length, 3000)).includes("begincmap")
+}
+
+const photographs = [name("DCTDecode"), name("JPXDecode")]
+
+/** A picture in a file format of its own, which can hold more than the picture. */
+export function isPhotograph({ dict }: PDFStream): boolean {
+  const filter = dict.lookup(name("Filter"))
+  return photographs.some((one) => filter === one || (filter instanceof PDFArray && filter.asArray().includes(one)))
+}
+
+export const isPicture = ({ dict }: PDFStream): boolean => dict.get(name("Subtype")) === name("Image")
+
+/** Drawings with contents like those of pages: forms and patterns. */
+export const isDrawing = ({ dict }: PDFStream): boolean =>
+  dict.get(name("Subtype")) === name("Form") || (dict.has(name("PatternType")) && dict.has(name("BBox")))
+
+/**
+ * The texts in the properties of a page's content, such as what a picture stands for. The texts that it draws are not
+ * among them: they need the page's fonts.
+ */
+export function propertyTexts(content: Uint8Array): string[] {
+  const source = Buffer.from(content.buffer, content.byteOffset, content.byteLength).toString("latin1")
+  const texts: string[] = []
+  let depth = 0
+  for (const [token] of source.matchAll(
+    /<<|>>|\((?:\\[\s\S]|[^\\()]|\((?:\\[\s\S]|[^\\()])*\))*\)|<[\da-fA-F\s]*>|%[^\r\n]*/g,
+  )) {
+    if (token === "<<") depth++
+    else if (token === ">>") depth--
+    else if (token[0] === "%") texts.push(token)
+    else if (depth > 0) texts.push(token[0] === "<" ? hexText(token) : literalText(token))
+  }
+  return texts
+}
+
+const hexText = (token: string): string => wideOrNarrow(Buffer.from(token.replace(/[<>\s]/g, ""), "hex"))
+
+const literalText = (token: string): string =>
+  wideOrNarrow(
+    Buffer.from(
+      token
+        .slice(1, -1)
+        .replace(/\\([0-7]{1,3}|[\s\S])/g, (_, code) =>
+          /^[0-7]/.test(code) ? String.fromCharCode(Number.parseInt(code, 8) & 255) : code,
+        ),
+      "latin1",
+    ),
+  )
+
+function wideOrNarrow(bytes: Buffer): string {
+  if (bytes.length < 2 || bytes.readUInt16BE(0) !== 0xfeff) return bytes.toString("latin1")
+  return Buffer.from(bytes.subarray(0, bytes.length & ~1))
+    .swap16()
+    .toString("utf16le")
+}
+
+/** Whether a dictionary describes a file that is attached. */
+export const isFileSpecification = (dict: PDFDict): boolean => dict.lookup(name("EF")) instanceof PDFDict

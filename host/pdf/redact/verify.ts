@@ -1,0 +1,63 @@
+import type { DocumentCheck } from "../../../common/records/tools.ts"
+import { loadPdf, reasonOf } from "../document.ts"
+import { annotationCount } from "../inspectPdf.ts"
+import type { TextSource } from "../text/textSource.ts"
+import { searchFile } from "./searchFile.ts"
+import { Wordings } from "./wordings.ts"
+
+/** What a call has done that has to be checked in the finished file. */
+export interface EditedFacts {
+  readonly redactedStrings?: readonly string[]
+  readonly replacedStrings?: readonly string[]
+  readonly redactedPages?: readonly number[]
+}
+
+const STILL_THERE =
+  "The page now READS correctly, but the wording underneath is still in the file and will come out of a copy-paste or a text search. If it must actually be gone, re-run that edit with remove_original: true, or use redact."
+
+/** What really is in a PDF, and whether words that should be gone can still be found in it by any means. */
+export async function verify(bytes: Uint8Array, texts: TextSource, facts: EditedFacts = {}): Promise<DocumentCheck> {
+  const { redactedStrings = [], replacedStrings = [], redactedPages = [] } = facts
+  let pages: number
+  let annotations: number
+  try {
+    const document = await loadPdf(bytes, { ignoreEncryption: true })
+    pages = document.getPageCount()
+    annotations = document.getPages().reduce((count, page) => count + annotationCount(page), 0)
+  } catch (error) {
+    return { complete: false, warnings: [`the file could not be re-opened as a PDF: ${reasonOf(error)}`] }
+  }
+
+  const warnings: string[] = []
+  let left: Set<string> | undefined
+  let replaced: string[] = []
+  if (redactedStrings.length + replacedStrings.length > 0)
+    try {
+      const layers = await texts.layersOf(Array.from({ length: pages }, (_, index) => index + 1))
+      // A phrase can go on over the end of a page.
+      const readings = [0, 1, 2].map((reading) =>
+        layers.map((layer) => ` ${(layer.readings[reading] ?? layer.readings[0])!.text}`).join(""),
+      )
+      replaced = new Wordings(replacedStrings).inFolded(readings)
+      const redacted = new Wordings(redactedStrings)
+      const elsewhere = redactedStrings.length > 0 ? await searchFile(bytes, redacted) : []
+      left = new Set([...redacted.inFolded(readings), ...elsewhere])
+    } catch {
+      warnings.push("the result could not be verified by re-reading the file")
+    }
+  if (left && left.size > 0) {
+    const words = [...left].map((wording) => JSON.stringify(wording.slice(0, 40))).join(", ")
+    warnings.push(`REDACTION FAILED — this text is still readable in the file: ${words}. Do not send this document.`)
+  }
+  return {
+    complete: warnings.length === 0,
+    pages,
+    annotations,
+    ...(redactedPages.length > 0 && { redactedPages, redactionVerified: left?.size === 0 }),
+    ...(replaced.length > 0 && {
+      originalTextStillInFile: replaced.map((wording) => wording.slice(0, 60)),
+      originalTextNote: STILL_THERE,
+    }),
+    ...(warnings.length > 0 && { warnings }),
+  }
+}

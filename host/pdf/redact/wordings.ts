@@ -1,0 +1,67 @@
+import { xmlDecode } from "../../office/xml.ts"
+import { decodeText, isText } from "../../tools/textFile.ts"
+import { foldText, foldWording } from "../text/foldText.ts"
+
+/** Words that have to be gone, and how they are recognised in the texts of a file. */
+export class Wordings {
+  readonly #folded: readonly (readonly [wording: string, folded: string])[]
+
+  constructor(wordings: readonly string[]) {
+    this.#folded = [...new Set(wordings)].map((wording) => [wording, foldWording(wording)])
+  }
+
+  /** Those that the text holds, as they were given; also when it is an address or markup that writes them otherwise. */
+  in(text: string): string[] {
+    const readings = readingsOf(text)
+    return this.#folded.filter(([, folded]) => readings.some((reading) => reading.includes(folded))).map(([one]) => one)
+  }
+
+  inFolded(readings: readonly string[]): string[] {
+    return this.#folded.filter(([, folded]) => readings.some((reading) => reading.includes(folded))).map(([one]) => one)
+  }
+
+  /**
+   * Those that bytes of an unknown kind hold. Short words would be found by chance in any long file, so they are only
+   * looked for in texts.
+   */
+  inBytes(bytes: Uint8Array): string[] {
+    const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    if (isText(content)) return this.in(decodeText(content).text)
+    const long = new Wordings(this.#folded.map(([wording]) => wording).filter((wording) => wording.length >= 5))
+    const latin = content.toString("latin1").toLowerCase()
+    return long.inFolded([latin, latin.replaceAll("\0", "")])
+  }
+
+  /** The text with "[redacted]" in place of the words. */
+  without(text: string): string {
+    let result = text
+    for (const [, wording] of this.#folded) {
+      const { text: folded, map } = foldText(result)
+      const pieces: string[] = []
+      let from = 0
+      for (let at = folded.indexOf(wording); at >= 0; at = folded.indexOf(wording, at + wording.length)) {
+        pieces.push(result.slice(from, map[at]), REDACTED)
+        from = map[at + wording.length - 1]! + 1
+      }
+      result = pieces.join("") + result.slice(from)
+    }
+    // In markup and addresses, or when the words are part of the replacement, nothing may be left either.
+    return this.in(result).length > 0 ? "" : result
+  }
+}
+
+const REDACTED = "[redacted]"
+
+function readingsOf(text: string): string[] {
+  const readings = [text]
+  if (text.includes("%"))
+    readings.push(text.replace(/%([0-9a-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16))))
+  if (text.includes("<")) readings.push(xmlDecode(text.replace(/<[^>]*>/g, "")), xmlDecode(text))
+  return readings.map((reading) => foldText(reading).text)
+}
+
+const PACKED_LINES = /[\w+/]{60,}\r?\n[\w+/]{60,}/
+
+/** Whether the words in it can be read as they stand. Mails and the like hold packed files as text. */
+export const isSearchable = (content: Buffer): boolean =>
+  isText(content) && !PACKED_LINES.test(decodeText(content).text)

@@ -1,0 +1,153 @@
+import { foldWording } from "./foldText.ts"
+import type { PageTextLayer } from "./textLayer.ts"
+
+/** The characters `from` to `to` of a run. */
+export interface RunSlice {
+  readonly run: number
+  readonly from: number
+  readonly to: number
+}
+
+/**
+ * One line of an occurrence. Its places are in the space of the text: that of the page, turned by `angle` so that the
+ * text is upright in it.
+ */
+export interface MatchLine {
+  readonly x0: number
+  readonly x1: number
+  readonly y0: number
+  readonly y1: number
+  readonly size: number
+  readonly baseline: number
+  readonly angle: number
+  readonly runs: readonly RunSlice[]
+  readonly text: string
+}
+
+/** A measure of texts, of which only the proportions count. */
+export type Measure = (text: string) => number
+
+const DESCENT = 0.22
+const CAP_HEIGHT = 0.86
+
+/** Every occurrence of a wording, in the order of the text, as its lines. */
+export function findOnPage(layer: PageTextLayer, needle: string, measure?: Measure): MatchLine[][] {
+  const wanted = foldWording(needle)
+  if (!wanted) return []
+  // By their first character: the readings of a page find the same places.
+  const found = new Map<number, number>()
+  for (const { text, map } of layer.readings)
+    for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
+      const first = map[at]!
+      if (!found.has(first)) found.set(first, map[at + wanted.length - 1]!)
+    }
+  return [...found]
+    .sort(([a], [b]) => a - b)
+    .map(([first, last]) => linesOf(layer, slicesOf(layer, first, last), measure))
+    .filter((lines) => lines.length > 0)
+}
+
+/** The runs that the characters `first` to `last` of the page's text belong to. */
+function slicesOf({ items, starts }: PageTextLayer, first: number, last: number): RunSlice[] {
+  const slices: RunSlice[] = []
+  for (let run = runAt(starts, first); run < items.length && starts[run]! <= last; run++) {
+    const start = starts[run]!
+    const from = Math.max(0, first - start)
+    const to = Math.min(items[run]!.str.length, last + 1 - start)
+    if (to > from) slices.push({ run, from, to })
+  }
+  return slices
+}
+
+function runAt(starts: readonly number[], place: number): number {
+  let low = 0
+  let high = starts.length - 1
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if (starts[middle]! <= place) low = middle
+    else high = middle - 1
+  }
+  return low
+}
+
+function linesOf({ items }: PageTextLayer, slices: readonly RunSlice[], measure?: Measure): MatchLine[] {
+  const pieces: MatchLine[] = []
+  for (const slice of slices) {
+    const { str, w, size, angle, ...origin } = items[slice.run]!
+    const { x, y } = turn(origin, -angle)
+    const x0 = x + w * fractionAt(str, slice.from, measure)
+    const x1 = x + w * fractionAt(str, slice.to, measure)
+    if (x1 <= x0) continue
+    const text = str.slice(slice.from, slice.to)
+    pieces.push({
+      x0,
+      x1,
+      y0: y - DESCENT * size,
+      y1: y + CAP_HEIGHT * size,
+      size,
+      baseline: y,
+      angle,
+      runs: [slice],
+      text,
+    })
+  }
+  pieces.sort((a, b) => (Math.abs(a.y0 - b.y0) > 1 ? b.y0 - a.y0 : a.x0 - b.x0))
+  const lines: MatchLine[] = []
+  for (const piece of pieces) {
+    const line = lines.at(-1)
+    const continues =
+      line?.angle === piece.angle && Math.abs(line.y0 - piece.y0) <= 1 && piece.x0 - line.x1 < 1.2 * line.size
+    if (line && continues) lines[lines.length - 1] = join(line, piece)
+    else lines.push(piece)
+  }
+  return lines
+}
+
+const join = (line: MatchLine, piece: MatchLine): MatchLine => ({
+  ...line,
+  x1: Math.max(line.x1, piece.x1),
+  y1: Math.max(line.y1, piece.y1),
+  runs: [...line.runs, ...piece.runs],
+  text: line.text + piece.text,
+})
+
+/**
+ * Where character `index` of a run begins, as a part of the run's width. Only this split is an estimate: the ends of a
+ * run are exact, whatever its typeface.
+ */
+export function fractionAt(text: string, index: number, measure?: Measure): number {
+  if (index <= 0) return 0
+  if (index >= text.length) return 1
+  const whole = measure?.(text) ?? 0
+  if (!measure || whole <= 0) return index / text.length
+  return Math.min(1, Math.max(0, measure(text.slice(0, index)) / whole))
+}
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+/** Around the page's corner, counter-clockwise. */
+export function turn({ x, y }: Point, angle: number): Point {
+  if (angle === 0) return { x, y }
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return { x: x * cos - y * sin, y: x * sin + y * cos }
+}
+
+/** The corners of a line on the page: upper left, upper right, lower left, lower right. */
+export const cornersOf = ({ x0, x1, y0, y1, angle }: MatchLine): Point[] =>
+  [
+    { x: x0, y: y1 },
+    { x: x1, y: y1 },
+    { x: x0, y: y0 },
+    { x: x1, y: y0 },
+  ].map((corner) => turn(corner, angle))
+
+/** Left, bottom, right and top of all lines together, widened by `margin`. */
+export function bounds(lines: readonly MatchLine[], margin = 0): [number, number, number, number] {
+  const corners = lines.flatMap(cornersOf)
+  const xs = corners.map(({ x }) => x)
+  const ys = corners.map(({ y }) => y)
+  return [Math.min(...xs) - margin, Math.min(...ys) - margin, Math.max(...xs) + margin, Math.max(...ys) + margin]
+}

@@ -1,0 +1,34 @@
+/** A text in the form in which wording is compared, and for each character the place that it comes from. */
+export interface FoldedText {
+  readonly text: string
+  readonly map: readonly number[]
+}
+
+/**
+ * Letter case, the width of white space and joined letters such as "ﬁ" make no difference. White space at the start is
+ * dropped.
+ */
+export function foldText(text: string): FoldedText {
+  const map: number[] = []
+  const pieces: string[] = []
+  let isAfterSpace = true
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at]!
+    const isSpace = /\s/.test(character)
+    if (isSpace && isAfterSpace) continue
+    isAfterSpace = isSpace
+    const folded = isSpace ? " " : foldLetter(character)
+    pieces.push(folded)
+    for (let count = folded.length; count > 0; count--) map.push(at)
+  }
+  return { text: pieces.join(""), map }
+}
+
+export const foldWording = (wording: string): string => foldText(wording).text.trim()
+
+function foldLetter(character: string): string {
+  if (character < "\u0080") return character.toLowerCase()
+  const plain = character.normalize("NFKC")
+  // Some accents that stand alone would become a blank and another accent.
+  return (/\s/.test(plain) ? character : plain).toLowerCase()
+}

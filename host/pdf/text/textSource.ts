@@ -1,0 +1,52 @@
+import type { PDFDocumentProxy } from "pdfjs-dist"
+import { readWhole } from "../../files/readWhole.ts"
+import { openPdfText } from "../pdfjs.ts"
+import { layerOf, type PageTextLayer, type PdfTextRun, readRuns } from "./textLayer.ts"
+
+/** Reads the texts of many pages at once, in the order of their numbers. */
+export type ReadManyPages = (file: number, pages: readonly number[]) => Promise<PdfTextRun[][]>
+
+const MANY = 40
+
+/** The texts of one file's pages, each of which is read once and only when it is asked for. */
+export class TextSource {
+  readonly #file: number
+  readonly #readMany: ReadManyPages | undefined
+  readonly #layers = new Map<number, PageTextLayer>()
+  #document: Promise<PDFDocumentProxy> | undefined
+
+  constructor(file: number, readMany?: ReadManyPages) {
+    this.#file = file
+    this.#readMany = readMany
+  }
+
+  async layersOf(pages: readonly number[]): Promise<PageTextLayer[]> {
+    const missing = pages.filter((page) => !this.#layers.has(page))
+    if (missing.length >= MANY && this.#readMany) {
+      const runs = await this.#readMany(this.#file, missing)
+      for (const [index, page] of missing.entries()) this.#layers.set(page, layerOf(runs[index] ?? []))
+    }
+    for (const page of missing) {
+      if (this.#layers.has(page)) continue
+      this.#document ??= openPdfText(readWhole(this.#file))
+      this.#layers.set(page, layerOf(await readRuns(await this.#document, page)))
+    }
+    return pages.map((page) => this.#layers.get(page)!)
+  }
+
+  async close(): Promise<void> {
+    await (await this.#document?.catch(() => undefined))?.loadingTask.destroy()
+  }
+}
+
+/** The texts of some pages, for whoever shares the work between threads. */
+export async function readRunsOf(file: number, pages: readonly number[]): Promise<PdfTextRun[][]> {
+  const document = await openPdfText(readWhole(file))
+  try {
+    const runs: PdfTextRun[][] = []
+    for (const page of pages) runs.push(await readRuns(document, page))
+    return runs
+  } finally {
+    await document.loadingTask.destroy()
+  }
+}

@@ -1,0 +1,121 @@
+import type { FileHandle } from "node:fs/promises"
+import { basename } from "node:path"
+import { messageOf } from "../../common/failure.ts"
+import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { inTurn } from "../files/inTurn.ts"
+import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
+import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
+import { requireExt } from "./guards.ts"
+import { type HostTool, hostTool } from "./tool.ts"
+import type { WorkingFolder } from "./workingFolder.ts"
+
+export type PdfCalls = Pick<PdfThread, "call">
+
+const operation = record({
+  "op*": text(
+    "highlight, underline, strikeout, note, text, replace_text, redact, delete_pages, rotate_pages, reorder_pages, insert_pdf, set_field or flatten_form.",
+  ),
+  find: text("The exact wording to mark, replace or redact."),
+  with: textOrEmpty("replace_text: the new words. They have to fit on the line."),
+  text: text("note: the comment. text: what to write."),
+  note: text("A comment on a mark."),
+  page: number("note, text: the page."),
+  pages: text('Such as "3", "1-5" or "10-". All when left out.'),
+  at: either(
+    [list(number()), number()],
+    "note, text: [x, y] in points from the bottom left corner. insert_pdf: the position to insert before, from 1.",
+  ),
+  all: flag("Every occurrence of the wording."),
+  nth: number("Only that occurrence."),
+  color: text("A name or #rrggbb."),
+  background: text("replace_text: what the old words are covered with. Default white."),
+  opacity: number("highlight: default 0.4."),
+  size: number("text: default 11."),
+  max_width: number("text: where to wrap, in points."),
+  degrees: number("rotate_pages: 90, 180 or 270."),
+  order: list(number(), "reorder_pages: all page numbers, in the new order."),
+  from: text("insert_pdf: the other PDF."),
+  remove_original: flag("replace_text: the old words must be gone from the file too. The page becomes a picture."),
+  field: text("set_field: the name from inspect_pdf."),
+  value: either([text(), flag()], "set_field: the answer."),
+})
+
+export function pdfToolsWith(thread: PdfCalls): HostTool[] {
+  const inspectPdf = hostTool({
+    name: "inspect_pdf",
+    description: "Page sizes, scanned pages and form fields of a PDF.",
+    parameters: { "path*": text(), pages: text('Such as "3", "1-5" or "10-". All when left out.') },
+    async run({ path, pages }, { folder }) {
+      const name = basename(requireExt(folder.path(path), ".pdf", "inspect_pdf"))
+      await using file = await folder.openFile(path, "PDF")
+      return JSON.stringify(await thread.call("inspectPdf", [file.fd, name, pages], limitFor(path)))
+    },
+  })
+
+  const editPdf = hostTool({
+    name: "edit_pdf",
+    description:
+      "Edit a PDF in place. Name the wording with `find`, never coordinates. Claim a redaction only when the check says redactionVerified: true.",
+    parameters: {
+      "path*": text(),
+      "edits*": list(operation, "Done in order, all or none."),
+      author: text('Who marks and comments. Default "Pelmora"; use the user\'s name when they review.'),
+    },
+    run({ path, edits, author }, { folder }) {
+      const place = requireExt(folder.path(path), ".pdf", "edit_pdf")
+      return inTurn(place, async () => {
+        await using file = await folder.openFile(path, "PDF")
+        await using others = new OtherFiles()
+        // Some models name the position of inserted pages after what it is.
+        const read = edits.map((edit) => ({ ...edit, at: edit.at ?? (edit as { at_page?: unknown }).at_page }))
+        for (const { from } of read) if (from) await others.open(folder, from)
+        const options = { author, others: others.files }
+        const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
+        const { applied, notes, document, facts } = edited
+        await folder.writeFile(path, document)
+        const check = await thread.call("verifyPdf", [file.fd, facts], limitFor(path))
+        return JSON.stringify({
+          ok: true,
+          path,
+          bytes: document.length,
+          applied,
+          ...(notes.length > 0 && { notes }),
+          check,
+        })
+      })
+    },
+  })
+
+  return [inspectPdf, editPdf]
+}
+
+/** The files that a call inserts, open until it is done. Why one can't be had is told when its operation's turn comes. */
+class OtherFiles implements AsyncDisposable {
+  readonly files = new Map<string, OtherFile>()
+  readonly #open: FileHandle[] = []
+
+  async open(folder: WorkingFolder, from: string): Promise<void> {
+    if (this.files.has(from)) return
+    try {
+      folder.path(from)
+    } catch (error) {
+      this.files.set(from, { error: messageOf(error) })
+      return
+    }
+    const file = await folder.openFile(from).catch(() => undefined)
+    if (!file) return
+    this.#open.push(file)
+    this.files.set(from, { file: file.fd, name: basename(from) })
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    for (const file of this.#open) await file.close()
+  }
+}
+
+const limitFor = (path: string) => ({
+  timeoutMs: 600_000,
+  message: `${path} took longer than 10 minutes. It may be damaged; with many pages, edit some at a time.`,
+})
+
+export const pdfTools = pdfToolsWith(newPdfThread())

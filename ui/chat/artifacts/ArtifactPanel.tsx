@@ -67,7 +67,7 @@ function ArtifactTabs({ artifacts, activeId }: { artifacts: readonly ChatArtifac
   const names = artifactNames(artifacts)
   const active = useRef<HTMLButtonElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows the chosen tab
-  useEffect(() => active.current?.scrollIntoView({ block: "nearest", inline: "nearest" }), [activeId])
+  useEffect(() => void active.current?.scrollIntoView({ block: "nearest", inline: "nearest" }), [activeId])
   if (artifacts.length === 1) return <h1 className="grow">{names.get(activeId)}</h1>
   return (
     <div className="artifact-tabs" role="tablist">

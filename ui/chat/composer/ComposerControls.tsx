@@ -4,8 +4,11 @@ import type { EffortLevel } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
 import { IconButton } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { cliEnginesAvailable } from "../../terminals/engines.ts"
+import { CliChatOptionsBar } from "../pickers/CliChatOptionsBar.tsx"
 import { DeepDivePicker } from "../pickers/DeepDivePicker.tsx"
 import { EffortPicker } from "../pickers/EffortPicker.tsx"
+import { EnginePicker } from "../pickers/EnginePicker.tsx"
 import { FolderButton } from "../pickers/FolderButton.tsx"
 import { ModelPicker } from "../pickers/ModelPicker.tsx"
 import { PermissionPicker } from "../pickers/PermissionPicker.tsx"
@@ -15,9 +18,11 @@ import { attachPickedFiles } from "./useFileDrop.ts"
 
 /** How the next message is answered: by which model, with which rights, where, and with which files. */
 export const ComposerControls = memo(function ComposerControls({ chatId }: { chatId: string }) {
+  const engine = useAppStore(({ chats, account }) => cliEnginesAvailable(account) && chats[chatId]?.engine)
   return (
     <>
-      <ModelAndEffort chatId={chatId} />
+      <EnginePicker chatId={chatId} />
+      {engine ? <CliChatOptionsBar chatId={chatId} engine={engine} /> : <ModelAndEffort chatId={chatId} />}
       <PermissionPicker chatId={chatId} />
       <FolderButton chatId={chatId} />
       <i className="rule" />

@@ -3,6 +3,7 @@ import { ArrowUp } from "lucide-react"
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
 import type { QueuedMessage } from "../../../common/records/chat.ts"
 import { isEditable, useSoftKeyboard } from "../../mobile/softKeyboard.ts"
+import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { cx, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isDictationAvailable } from "../dictation/useDictation.ts"
@@ -61,6 +62,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
 
   return (
     <div ref={dock} className={cx("dock", hasKeyboard && "above-keyboard")}>
+      <MissingModelNotice />
       <ContextDetails chatId={chatId} />
       <QueuedMessages chatId={chatId} onTakeBack={takeBack} />
       <ContextChips chatId={chatId} />

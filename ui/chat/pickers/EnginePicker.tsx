@@ -1,0 +1,42 @@
+import { memo } from "react"
+import { AppGlyph } from "../../shell/brand/AppGlyph.tsx"
+import { EngineIcon } from "../../shell/icons/EngineIcon.tsx"
+import { MenuItem } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { CLI_ENGINES, cliEnginesAvailable, enabledCliEngines } from "../../terminals/engines.ts"
+import { PickerButton } from "./PickerButton.tsx"
+
+/** Who answers in a chat: the built-in engine or a command-line one. There only while there are any of the others. */
+export const EnginePicker = memo(function EnginePicker({ chatId }: { chatId: string }) {
+  const isOffered = useAppStore((state) => cliEnginesAvailable(state.account))
+  const chosen = useAppStore((state) => state.chats[chatId]?.engine) ?? "pmr"
+  if (!isOffered) return null
+  const iconOf = (engine: typeof chosen) =>
+    engine === "pmr" ? <AppGlyph size={14} /> : <EngineIcon engine={engine} size={14} />
+  const nameOf = (engine: typeof chosen) => (engine === "pmr" ? "Pelmora" : CLI_ENGINES[engine].name)
+  return (
+    <PickerButton
+      title="Assistant"
+      chosen={nameOf(chosen)}
+      menuWidth={260}
+      menu={(close) =>
+        (["pmr", ...enabledCliEngines] as const).map((engine) => (
+          <MenuItem
+            key={engine}
+            icon={iconOf(engine)}
+            hint={engine === "pmr" ? undefined : CLI_ENGINES[engine].tagline}
+            checked={engine === chosen}
+            onClick={() => {
+              useAppStore.getState().setChatEngine(chatId, engine)
+              close()
+            }}
+          >
+            {nameOf(engine)}
+          </MenuItem>
+        ))
+      }
+    >
+      {iconOf(chosen)}
+    </PickerButton>
+  )
+})

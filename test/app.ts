@@ -87,6 +87,13 @@ export class App {
     await this.start()
   }
 
+  /** Another instance on the same folders. `quit` ends it; the folders go with the first one's `close`. */
+  async startSecond(): Promise<App> {
+    const second = new App(this.#folders, this.#args, this.#env)
+    await second.start()
+    return second
+  }
+
   /** Ends the process without a warning; `start` goes on from what was stored by then. */
   kill(): Promise<void> {
     return this.#process.kill()

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -61,6 +61,38 @@ test("damaged files in the user-data folder are set aside and the rest is shown"
     }
   })
 })
+
+test("a save that the disk refuses is told, and made up for", () =>
+  withApp({}, async (app) => {
+    await app.signUp()
+    const id = await app.page<string>("__pmrStore.getState().createChat()")
+    const file = join(app.userData, "appstate/chats", `${id}.json`)
+    mkdirSync(join(file, "in the way"), { recursive: true })
+    await app.waitFor("Your latest changes could not be saved.")
+    rmSync(file, { recursive: true })
+    await app.page(`__pmrStore.getState().renameChat("${id}", "Saved after all")`)
+    await app.restart()
+    await app.waitFor("Saved after all")
+  }))
+
+test("two windows on one folder keep the chats of both", () =>
+  withApp({}, async (first) => {
+    const second = await first.startSecond()
+    for (const [app, name, title] of [
+      [first, "ada", "From the first"],
+      [second, "grace", "From the second"],
+    ] as const) {
+      await app.signUp(`${name}@example.org`)
+      await app.page(`(() => {
+        const { createChat, renameChat } = __pmrStore.getState()
+        renameChat(createChat(), "${title}")
+      })()`)
+    }
+    await second.quit()
+    await first.restart()
+    await first.waitFor("From the first")
+    await first.waitFor("From the second")
+  }))
 
 test("a taken control port leaves the application running", async () => {
   const other = createServer().listen(0, "127.0.0.1")

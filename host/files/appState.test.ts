@@ -52,6 +52,14 @@ test("a save writes the chats that it names, and they come back in their order",
   assert.deepEqual(chatFiles(), ["a.json"])
 })
 
+test("a whole save leaves the chats of another window on the same folder", async () => {
+  const other = createAppState(folder)
+  await Promise.all([store.get(), other.get()])
+  store.patch({ chats: { a: chat("a") }, full: true })
+  other.patch({ chats: { b: chat("b") }, full: true })
+  assert.deepEqual(chatFiles(), ["a.json", "b.json"])
+})
+
 test("the single file of an older version wins only when it was written later", async () => {
   writeFileSync(file("appstate.json"), JSON.stringify({ activeProjectId: "old", chats: { o: chat("o") } }))
   assert.deepInclude((await store.get())!, { activeProjectId: "old", split: false })

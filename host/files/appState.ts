@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
-import { readdir, readFile } from "node:fs/promises"
+import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { isRecord, type JsonRecord, listOf } from "../../common/json.ts"
@@ -22,9 +22,17 @@ export function createAppState(userData: string) {
   const metaFile = join(userData, "appstate", "meta.json")
   const chatFolder = join(userData, "appstate", "chats")
   const singleFile = join(userData, "appstate.json")
+  /** The chat files that a whole save stands for. Those of another window on this folder appear later. */
+  let known: Set<string> | undefined
+  const knownFiles = () => {
+    known ??= new Set(chatFiles(listFolder(chatFolder)))
+    return known
+  }
 
   /** Null when nothing was ever saved. Throws when the folder of the chats cannot be listed. */
   async function get(): Promise<SavedAppState | null> {
+    known = undefined
+    knownFiles()
     const metaTime = modifiedAt(metaFile)
     const singleTime = modifiedAt(singleFile)
     if (singleTime !== null && metaTime !== null && singleTime > metaTime) {
@@ -49,13 +57,15 @@ export function createAppState(userData: string) {
   // The chats go first: `meta` says how far the server has them, and must never be ahead of them.
   function patch({ meta, chats = {}, removed = [], full = false }: AppStatePatch): boolean {
     mkdirSync(chatFolder, { recursive: true })
+    const earlier = knownFiles()
     const written = new Set<string>()
     for (const [id, chat] of Object.entries(chats)) {
       const name = chatFileName(id)
       replaceFileSync(join(chatFolder, name), JSON.stringify(chat))
       written.add(name)
+      earlier.add(name)
     }
-    const others = full ? chatFiles(readdirSync(chatFolder)).filter((name) => !written.has(name)) : []
+    const others = full ? [...earlier].filter((name) => !written.has(name)) : []
     for (const name of [...removed.map(chatFileName), ...others]) removeQuietly(join(chatFolder, name))
     if (meta) replaceFileSync(metaFile, JSON.stringify(meta))
     return true
@@ -106,11 +116,9 @@ function inOrder(order: unknown, loaded: ReadonlyMap<string, Chat>): Chats {
 const chatsOf = (state: JsonRecord): Chats => (isRecord(state.chats) ? (state.chats as unknown as Chats) : {})
 
 async function loadChats(folder: string): Promise<Map<string, Chat>> {
-  const names = await readdir(folder).catch((error) => {
-    if (isMissing(error)) return []
-    throw error
-  })
-  const chats: unknown[] = await Promise.all(chatFiles(names).map((name) => readOrSetAside(join(folder, name))))
+  const chats: unknown[] = await Promise.all(
+    chatFiles(listFolder(folder)).map((name) => readOrSetAside(join(folder, name))),
+  )
   return new Map(chats.filter(isChat).map((chat) => [chat.id, chat]))
 }
 
@@ -148,6 +156,15 @@ function readChatNow(path: string): Chat | null {
 
 // The page repairs what is missing in a chat; only its id matters here.
 const isChat = (content: unknown): content is Chat => isRecord(content) && typeof content.id === "string"
+
+function listFolder(path: string): readonly string[] {
+  try {
+    return readdirSync(path)
+  } catch (error) {
+    if (isMissing(error)) return []
+    throw error
+  }
+}
 
 function modifiedAt(path: string): number | null {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? null

@@ -8,6 +8,7 @@ import { adoptOldData } from "./adoptOldData.ts"
 import { createAppState } from "./appState.ts"
 import { createChatContext } from "./chatContext.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
+import { saveFailure } from "./saveFailure.ts"
 
 export function register(host: Host): void {
   host.onReady(() => adoptOldData(host))
@@ -20,8 +21,8 @@ export function register(host: Host): void {
 
   const appState = createAppState(host.shell.paths.userData())
   host.handle("appState.get", () => appState.get())
-  host.handle("appState.patch", (patch) => appState.patch(recordOf(patch)))
-  host.handle("appState.set", (state) => appState.set(state))
+  host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
+  host.handle("appState.set", (state) => withReason(() => appState.set(state)))
   // By now the last window has sent its last save.
   host.shell.life.onWillQuit(() => {
     try {
@@ -35,4 +36,13 @@ export function register(host: Host): void {
   host.handle("chatContext.put", (...args) => chatContext.put(...args))
   host.handle("chatContext.get", (...args) => chatContext.get(...args))
   host.handle("chatContext.drop", (...args) => chatContext.drop(...args))
+}
+
+/** The page shows the user why a save was refused. */
+function withReason<T>(save: () => T): T {
+  try {
+    return save()
+  } catch (error) {
+    throw new Error(saveFailure(error))
+  }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { AppStateMeta, AppStatePatch } from "../../../common/records/workspace.ts"
 import { getBridge } from "../../bridge.ts"
@@ -17,19 +18,21 @@ export function setSavedChats(chats: Chats): void {
 
 /**
  * Sends the workspace to the host, of the chats only those that have changed. It does not wait: the host handles saves
- * in the order in which they were sent, also while the page unloads.
+ * in the order in which they were sent, also while the page unloads. `onAnswer` hears why a save was refused, or null.
  */
-export function persistAppState(state: WorkspaceState): void {
+export function persistAppState(state: WorkspaceState, onAnswer: (failure: string | null) => void): void {
   const appState = getBridge()?.appState
+  const refused = (error: unknown) => {
+    savedChats = null
+    onAnswer(messageOf(error))
+  }
   if (appState?.patch) {
     const patch = statePatch(state, savedChats)
     savedChats = state.chats
-    appState.patch(patch).catch(() => {
-      savedChats = null
-    })
+    appState.patch(patch).then(() => onAnswer(null), refused)
   } else if (appState?.set) {
     const whole = { ...stateMeta(state), chats: stripped(Object.values(state.chats)) }
-    appState.set(whole).catch(() => undefined)
+    appState.set(whole).then(() => onAnswer(null), refused)
   }
 }
 

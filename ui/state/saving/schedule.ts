@@ -29,7 +29,17 @@ export function scheduleStateSave(): void {
 export function flushStateSave(): void {
   clearTimeout(timer)
   timer = undefined
-  if (readState) persistAppState(readState())
+  const state = readState?.()
+  if (state) persistAppState(state, (failure) => tellOfFailure(failure, state.pushToast))
+}
+
+let isUnsaved = false
+
+/** Once, until a save has succeeded again. The next change saves everything. */
+function tellOfFailure(failure: string | null, pushToast: AppStore["pushToast"]): void {
+  const text = `Your latest changes could not be saved. ${failure}`
+  if (failure !== null && !isUnsaved) pushToast({ kind: "warn", text, ttl: 0 })
+  isUnsaved = failure !== null
 }
 
 /** The fields whose change is worth a save. */

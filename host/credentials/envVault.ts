@@ -18,10 +18,12 @@ interface EnvVaultOptions {
   readonly catalog: ModelCatalog | null
   /** Tests answer for the providers, whose addresses are fixed. */
   readonly http?: typeof httpFetch
+  readonly providerBase?: string | undefined
 }
 
-export function createEnvVault({ path, sealer, catalog, http = httpFetch }: EnvVaultOptions): EnvVault {
+export function createEnvVault(options: EnvVaultOptions): EnvVault {
+  const { path, sealer, catalog, http = httpFetch, providerBase } = options
   const keys = createSavedKeys({ path, sealer, onValueSaved: (groupId) => accounts.forgetModels(groupId) })
-  const accounts = createProviderAccounts(keys, catalog, http)
+  const accounts = createProviderAccounts(keys, { catalog, http, providerBase })
   return { ...keys, ...accounts, keyedFetch: (request) => keyedFetch(request, keys, http) }
 }

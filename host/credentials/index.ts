@@ -39,7 +39,12 @@ export function register(host: Host): void {
     file: () => host.dataFile("model-catalog.cache.json"),
     address: publicLists(host.launch, process.env).prices,
   })
-  const envVault = createEnvVault({ path: () => host.dataFile("env-vault.json"), sealer, catalog })
+  const envVault = createEnvVault({
+    path: () => host.dataFile("env-vault.json"),
+    sealer,
+    catalog,
+    providerBase: host.launch.harness ? playedProviders(process.env) : undefined,
+  })
   const secretsVault = createVault({ path: () => host.dataFile("secrets-vault.json"), sealer })
   const mcpClient = createMcpClient(
     mcpServerStore(() => host.dataFile("pmr-mcp.json"), sealer),
@@ -59,6 +64,9 @@ export function register(host: Host): void {
   host.onReady(shareModelKey)
   host.onQuit(() => mcpClient.stop())
 }
+
+/** A test run asks no provider, unless it names an address that plays them all. Port 1 answers nobody. */
+const playedProviders = (env: NodeJS.ProcessEnv): string => env.PMR_PROVIDER_BASE || "http://127.0.0.1:1"
 
 /** The account server of this computer takes its models from the first OpenRouter key; it is told only of changes. */
 function modelKeySharer(envVault: EnvVault): () => void {

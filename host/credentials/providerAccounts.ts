@@ -29,10 +29,16 @@ export interface ProviderAccounts {
 
 const API_KEY_NAMES = new Map<string, ProviderId>(providerIds.map((id) => [PROVIDERS[id].envVar, id]))
 
+interface ProviderAccountsOptions {
+  readonly catalog: ModelCatalog | null
+  readonly http: typeof httpFetch
+  /** Takes the place of every provider's address. */
+  readonly providerBase?: string | undefined
+}
+
 export function createProviderAccounts(
   keys: SavedKeys,
-  catalog: ModelCatalog | null,
-  http: typeof httpFetch,
+  { catalog, http, providerBase }: ProviderAccountsOptions,
 ): ProviderAccounts {
   const modelLists = new Map<string, readonly ProviderModel[]>()
 
@@ -54,7 +60,7 @@ export function createProviderAccounts(
     if (key === null) return null
     const { base, extraHeaders }: ProviderDef = PROVIDERS[group.provider]
     return {
-      base,
+      base: providerBase ?? base,
       headers: { Authorization: `Bearer ${key}`, ...extraHeaders },
       provider: group.provider,
       label: labelOf(groupId, group),

@@ -9,6 +9,7 @@ export const routes: readonly Route[] = [
   ["POST", "/v1/proxy/chat/completions", askModel, "guest"],
   ["POST", "/v1/proxy/audio/transcriptions", transcribe],
   ["POST", "/v1/humanizer/rewrite", rewrite],
+  ["GET", "/provider/models", listPlayedModels, "open"],
   ["POST", "/provider/chat/completions", (call) => askProvider(call, "chat"), "open"],
   ["POST", "/provider/responses", (call) => askProvider(call, "responses"), "open"],
 ]
@@ -40,6 +41,13 @@ function askProvider(call: Call, protocol: "chat" | "responses"): Reply {
   const script = call.services.models.script ?? refuse(501, "This server does not offer that.")
   const path = protocol === "chat" ? "/provider/chat/completions" : "/provider/responses"
   return script.answer(protocol, toModelRequest(call, path), call.signal)
+}
+
+/** Each provider's own models are among them, and one that is not for chats. */
+function listPlayedModels({ services }: Call): unknown {
+  if (!services.models.script) refuse(501, "This server does not offer that.")
+  const ids = ["gpt-5.4-mini", "gpt-5.5", "text-embedding-3-small", "claude-sonnet-5", "gemini-3.1-pro"]
+  return { data: ids.map((id) => ({ id })) }
 }
 
 function toModelRequest({ headers, body }: Call, path: string): ModelRequest {

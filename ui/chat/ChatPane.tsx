@@ -2,6 +2,8 @@ import "./chat.css"
 import "./artifacts/artifacts.css"
 import { SquarePen } from "lucide-react"
 import { useState } from "react"
+import { AddModelKey } from "../settings/providers/AddModelKey.tsx"
+import { useLacksModel } from "../settings/providers/useLacksModel.ts"
 import { AppGlyph } from "../shell/brand/AppGlyph.tsx"
 import { Button, EmptyState } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
@@ -43,6 +45,8 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
 
 /** Without a chat there is no message box: what one sends there would be lost. */
 function NoChat() {
+  const lacksModel = useLacksModel()
+  if (lacksModel) return <AddModelKey />
   return (
     <EmptyState
       icon={<AppGlyph size={20} />}

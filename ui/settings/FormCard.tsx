@@ -10,7 +10,7 @@ interface FormCardProps {
 /** A form that opens within a settings page. It may open at the lower edge, so it brings itself into view. */
 export function FormCard({ onSubmit, className, children }: FormCardProps) {
   const form = useRef<HTMLFormElement>(null)
-  useEffect(() => form.current?.scrollIntoView({ block: "nearest" }), [])
+  useEffect(() => void form.current?.scrollIntoView({ block: "nearest" }), [])
   return (
     <form
       ref={form}

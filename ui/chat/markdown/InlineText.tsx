@@ -1,4 +1,4 @@
-import { FileText } from "lucide-react"
+import { Check, FileText } from "lucide-react"
 import type { MarkedToken, Token } from "marked"
 import { type ReactNode, useRef } from "react"
 import { useAppStore } from "../../state/store.ts"
@@ -29,7 +29,11 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
     case "br":
       return <br />
     case "checkbox":
-      return <input type="checkbox" checked={token.checked} disabled readOnly />
+      return (
+        <i className="tick" role="img" aria-label={token.checked ? "Done" : "Open"}>
+          {token.checked && <Check className="i i12" />}
+        </i>
+      )
     case "math":
       return <Formula tex={token.text} block={token.block} />
     case "link":

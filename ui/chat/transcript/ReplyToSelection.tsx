@@ -44,7 +44,6 @@ export function ReplyToSelection({ chatId, transcript }: ReplyToSelectionProps) 
     useAppStore.getState().setReplyQuote(chatId, selected.text)
     document.getSelection()?.removeAllRanges()
     setSelected(null)
-    transcript.current?.parentElement?.querySelector<HTMLElement>(".composer textarea")?.focus()
   }
   return (
     <Button

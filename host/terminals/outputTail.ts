@@ -1,0 +1,13 @@
+const MAX_CHARS = 65_536
+const LINE_START_WITHIN = 2_048
+
+/**
+ * The last part of what a terminal has printed. It begins with a line where there is one, so that no escape sequence
+ * has lost its beginning.
+ */
+export function withOutput(tail: string, text: string): string {
+  const joined = tail + text
+  if (joined.length <= MAX_CHARS) return joined
+  const kept = joined.slice(-MAX_CHARS)
+  return kept.slice(kept.slice(0, LINE_START_WITHIN).indexOf("\n") + 1)
+}

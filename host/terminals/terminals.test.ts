@@ -1,0 +1,60 @@
+import { realpathSync } from "node:fs"
+import { assert, test, vi } from "vitest"
+import { createFakeHost } from "../../test/fakeHost.ts"
+import { loadPty } from "../shell/system/pty.ts"
+import { register } from "./index.ts"
+import { withOutput } from "./outputTail.ts"
+
+const line = "x".repeat(70_000)
+const tails = [
+  ["short output is kept whole", "a\n", "b", "a\nb"],
+  ["a long line is cut in the middle", "", line, line.slice(-65_536)],
+  ["the rest begins with a line", "", `${line}\n${"y".repeat(65_436)}`, "y".repeat(65_436)],
+] as const
+
+for (const [name, tail, text, kept] of tails) test(name, () => assert.equal(withOutput(tail, text), kept))
+
+test("a shell runs in its terminal, and what it printed outlives it", async () => {
+  const pty = loadPty()
+  assert.isNotNull(pty, "no build of the terminal library runs here")
+  vi.stubEnv("SHELL", "/bin/sh")
+  using fake = createFakeHost({ pty })
+  register(fake.host)
+  const output = () => fake.request("terminal.readBuffer", "t1") as Promise<string>
+  const printed = (text: string) => vi.waitFor(async () => assert.include(await output(), text), 5_000)
+  const folder = realpathSync(fake.host.shell.paths.appData())
+
+  const create = { id: "t1", cwd: folder, cols: 1, initialCommand: "pwd; stty size" }
+  assert.deepEqual(await fake.request("terminal.create", create), { ok: true, id: "t1", shell: "/bin/sh" })
+  assert.deepEqual(await fake.request("terminal.create", create), { ok: true, id: "t1", reused: true })
+  await printed(folder)
+  await printed("24 2")
+  fake.send("terminal.resize", "t1", 0, 0)
+  fake.send("terminal.write", "t1", "stty size; exit 3\r")
+  await printed("24 80")
+  await vi.waitFor(() => assert.deepEqual(fake.pushed.at(-1), ["terminal.onExit", "t1", 3]))
+  assert.include(await output(), "24 80")
+  assert.equal(await fake.request("terminal.readBuffer", "t1", 3), (await output()).slice(-3))
+  fake.send("terminal.kill", "t1")
+  assert.equal(await output(), "")
+})
+
+test("shells end with the page that knew them, and with the application", async () => {
+  using fake = createFakeHost({ pty: loadPty() })
+  register(fake.host)
+  const pids: number[] = []
+  for (const end of [async () => fake.losePage(), () => fake.quit()]) {
+    await fake.request("terminal.create", {
+      id: "t",
+      cwd: fake.host.shell.paths.appData(),
+      initialCommand: "echo pid=$$",
+    })
+    const output = () => fake.request("terminal.readBuffer", "t") as Promise<string>
+    const pid = await vi.waitFor(async () => Number(/pid=(\d+)/.exec(await output())?.[1] || assert.fail()), 5_000)
+    pids.push(pid)
+    await end()
+    assert.equal(await output(), "")
+    await vi.waitFor(() => assert.throws(() => process.kill(pid, 0)), 5_000)
+  }
+  assert.notEqual(pids[0], pids[1])
+})

@@ -1,0 +1,109 @@
+import { statSync } from "node:fs"
+import { messageOf } from "../../common/failure.ts"
+import type { HostResult } from "../../common/records/account.ts"
+import type { TerminalOptions } from "../../common/records/terminals.ts"
+import type { Host } from "../host.ts"
+import type { PageRef, Pty } from "../shell/shell.ts"
+import { withOutput } from "./outputTail.ts"
+import { findShell } from "./userShell.ts"
+
+const INITIAL_COMMAND_AFTER_MS = 400
+
+interface Terminal {
+  /** Null once the shell has ended; what it printed can still be read. */
+  pty: Pty | null
+  output: string
+  readonly stop: () => void
+}
+
+export function createTerminals(host: Host) {
+  const terminals = new Map<string, Terminal>()
+
+  async function create(
+    page: PageRef,
+    { id, cwd, cols, rows, initialCommand }: TerminalOptions & { readonly id: string },
+  ): Promise<HostResult<{ id: string; shell?: string; reused?: true }>> {
+    const { pty: facility, paths } = host.shell
+    if (!facility) {
+      const advice = "Run `npm rebuild` in the application's folder and start Pelmora again."
+      return { ok: false, error: `Terminal backend unavailable. ${advice}` }
+    }
+    if (!id) return { ok: false, error: "Missing terminal id." }
+    const shell = await findShell(process.env, host.shell.life.platform)
+    // A tile that is drawn twice asks twice.
+    if (terminals.get(id)?.pty) return { ok: true, id, reused: true }
+    try {
+      const pty = facility.start(shell.program, shell.args, {
+        name: "xterm-256color",
+        ...terminalSize(cols, rows),
+        cwd: cwd && isFolder(cwd) ? cwd : paths.home(),
+        env: process.env as Record<string, string>,
+      })
+      follow(id, pty, page)
+      if (initialCommand) setTimeout(() => write(id, `${initialCommand}\r`), INITIAL_COMMAND_AFTER_MS).unref()
+      return { ok: true, id, shell: shell.program }
+    } catch (error) {
+      return { ok: false, error: messageOf(error) }
+    }
+  }
+
+  function follow(id: string, pty: Pty, page: PageRef): void {
+    const subscriptions = [
+      pty.onData((text) => {
+        terminal.output = withOutput(terminal.output, text)
+        page.push("terminal.onData", id, text)
+      }),
+      pty.onExit((code) => {
+        page.push("terminal.onExit", id, code)
+        terminal.pty = null
+      }),
+      // A page that was loaded again knows nothing of the terminals before.
+      page.onGone(() => kill(id)),
+    ]
+    const stop = () => {
+      for (const end of subscriptions) end()
+    }
+    const terminal: Terminal = { pty, output: "", stop }
+    terminals.set(id, terminal)
+  }
+
+  function write(id: string, text: string): void {
+    terminals.get(id)?.pty?.write(text)
+  }
+
+  function resize(id: string, cols: number, rows: number): void {
+    const size = terminalSize(cols, rows)
+    terminals.get(id)?.pty?.resize(size.cols, size.rows)
+  }
+
+  function kill(id: string): void {
+    const terminal = terminals.get(id)
+    terminals.delete(id)
+    terminal?.stop()
+    terminal?.pty?.kill()
+  }
+
+  function readBuffer(id: string, tailChars = 0): string {
+    const output = terminals.get(id)?.output ?? ""
+    return tailChars > 0 ? output.slice(-tailChars) : output
+  }
+
+  function killAll(): void {
+    for (const id of [...terminals.keys()]) {
+      try {
+        kill(id)
+      } catch {
+        // The others still have to end.
+      }
+    }
+  }
+
+  return { create, write, resize, kill, readBuffer, killAll }
+}
+
+const terminalSize = (cols?: number, rows?: number) => ({
+  cols: Math.max(2, cols || 80),
+  rows: Math.max(1, rows || 24),
+})
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false

@@ -1,0 +1,107 @@
+import { existsSync, realpathSync } from "node:fs"
+import { rm } from "node:fs/promises"
+import { basename, resolve } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import type { RemovedWorktree } from "../../../common/bridge/git.ts"
+import { messageOf } from "../../../common/failure.ts"
+import type { GitWorktree } from "../../../common/records/terminals.ts"
+import { isWithin } from "../../tools/guards.ts"
+import { git } from "./git.ts"
+import { listWorktrees, statusOf } from "./inspect.ts"
+
+/**
+ * Removes a checkout and keeps its branch. Without `force`, which takes the user's consent, it touches only what lies in
+ * `own`, where ours are, and nothing with work in it.
+ */
+export async function removeWorktree(
+  own: string,
+  folder: string,
+  { force = false }: { readonly force?: boolean },
+): Promise<RemovedWorktree> {
+  const listed = await listWorktrees(folder)
+  if (!listed.ok) return failed(listed.error)
+  const worktree = listed.worktrees.find(({ path }) => realFolder(path) === realFolder(folder))
+  if (!worktree) return failed("that folder is not a registered worktree")
+  if (worktree.main) return failed("refusing to remove the repository's main worktree")
+  // A process cannot remove its own working folder on Windows.
+  const main = listed.worktrees.find((other) => other.main)
+  if (!main || !existsSync(main.path)) return failed("cannot resolve the main worktree to run removal from")
+  if (force) return remove(worktree, main.path, { force, mayDelete: true })
+
+  if (!isWithin(realFolder(own), realFolder(worktree.path))) {
+    return failed("Pelmora did not make this worktree, so it stays")
+  }
+  const work = await countWork(worktree)
+  if (work) {
+    const { branch } = worktree
+    const error = `${work} uncommitted change${work === 1 ? "" : "s"} in ${branch ?? "this worktree"}`
+    return { ok: false, error, dirty: work, branch, needsConfirm: true }
+  }
+  return remove(worktree, main.path, { force, mayDelete: work === 0 })
+}
+
+const failed = (error: string): RemovedWorktree => ({ ok: false, error })
+
+/** Git names folders without links on the way. */
+function realFolder(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return resolve(path)
+  }
+}
+
+// ---- what would be lost ----
+
+/** Ignored by git and made again by the tools that made it. */
+const REGENERATED =
+  /^(?:node_modules|bower_components|\.?venv|__pycache__|\.(?:pytest_|mypy_|ruff_|parcel-)?cache|\.tox|\.gradle|\.next|\.nuxt|\.turbo|dist|build|out|target|coverage|\.DS_Store|Thumbs\.db|.*\.(?:log|pyc|tsbuildinfo))$/i
+
+/** Null when git cannot tell. */
+async function countWork({ path, branch }: GitWorktree): Promise<number | null> {
+  const [status, ignored, commits] = await Promise.all([
+    statusOf(path),
+    git(["status", "--porcelain=v1", "--untracked-files=normal", "--ignored", "-z"], path),
+    // Without a branch nothing else would lead to them.
+    branch ? null : git(["rev-list", "--count", "HEAD", "--not", "--branches", "--tags", "--remotes"], path),
+  ])
+  if (!status.ok || !ignored.ok || commits?.ok === false) return null
+  // Settings and databases are often ignored, and exist nowhere else.
+  const kept = ignored.output
+    .split("\0")
+    .filter((entry) => entry.startsWith("!! ") && !REGENERATED.test(basename(entry.slice(3))))
+  return status.dirty + kept.length + Number(commits?.output ?? 0)
+}
+
+// ---- removing ----
+
+/** Another program, such as a scanner or an editor, has a file open for a moment. */
+const IN_USE = /permission denied|unable to delete|failed to delete|being used/i
+/** The user told git to keep it. */
+const LOCKED = /locked working tree/i
+
+async function remove(
+  { path, branch }: GitWorktree,
+  main: string,
+  { force, mayDelete }: { readonly force: boolean; readonly mayDelete: boolean },
+): Promise<RemovedWorktree> {
+  const removal = (forced: boolean) => git(["worktree", "remove", path, ...(forced ? ["--force"] : [])], main, 60_000)
+  let removed = await removal(force)
+  if (!removed.ok && mayDelete && IN_USE.test(removed.errors)) {
+    await wait(250)
+    removed = await removal(true)
+  }
+  if (removed.ok) {
+    await git(["worktree", "prune"], main)
+    return { ok: true, branch, keptBranch: true }
+  }
+  const reason = removed.errors || "git worktree remove failed"
+  if (!mayDelete || LOCKED.test(reason)) return failed(reason)
+  try {
+    await rm(path, { recursive: true, force: true, maxRetries: 8, retryDelay: 150 })
+  } catch (error) {
+    return failed(`${reason} (and direct removal failed: ${messageOf(error)})`)
+  }
+  const pruned = await git(["worktree", "prune"], main)
+  return pruned.ok && !existsSync(path) ? { ok: true, branch, keptBranch: true, viaPrune: true } : failed(reason)
+}

@@ -58,9 +58,14 @@ export async function startShell({ id, cwd, initialCommand }: TerminalSession): 
   }
 }
 
-/** Whether an open terminal stands in the folder, or somewhere inside it. */
-export function isFolderInUse(terminals: readonly TerminalSession[], folder: string): boolean {
-  return terminals.some(({ cwd }) => cwd === folder || cwd.startsWith(`${folder}/`) || cwd.startsWith(`${folder}\\`))
+/** Whether an open terminal, a chat or a project works in the folder, or somewhere inside it. */
+export function isFolderInUse({ terminals, chats, projects }: Place, folder: string): boolean {
+  const used = [
+    ...Object.values(terminals).map(({ cwd }) => cwd),
+    ...Object.values(chats).map((chat) => chat.folder),
+    ...projects.map(({ path }) => path),
+  ]
+  return used.some((place) => place === folder || place?.startsWith(`${folder}/`) || place?.startsWith(`${folder}\\`))
 }
 
 /** The host removes only worktrees that it made itself, and none with work in it. */

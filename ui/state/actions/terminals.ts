@@ -62,8 +62,7 @@ export const terminalActions: Slice<TerminalActions> = (set, get) => {
         terminals: withoutKey(state.terminals, terminalId),
       }))
       void get().saveLayout()
-      if (!isFolderInUse(Object.values(get().terminals), terminal.cwd))
-        void removeWorktree(terminal.cwd, get().pushToast)
+      if (!isFolderInUse(get(), terminal.cwd)) void removeWorktree(terminal.cwd, get().pushToast)
     },
 
     setTerminalLabel: (terminalId, label) => change(terminalId, { label }),

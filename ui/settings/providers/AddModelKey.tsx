@@ -1,19 +1,7 @@
 import { KeyRound } from "lucide-react"
-import { Button, EmptyState, Notice } from "../../shell/kit/index.ts"
+import { Button, type ButtonProps, EmptyState, Notice } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useLacksModel } from "./useLacksModel.ts"
-
-/** Stands above the message box while nothing could answer a message. */
-export function MissingModelNotice() {
-  const lacksModel = useLacksModel()
-  return (
-    lacksModel && (
-      <Notice kind="warn" action={<AddKeyButton />}>
-        No model can answer yet.
-      </Notice>
-    )
-  )
-}
 
 /** What somebody who has just signed up does first. */
 export function AddModelKey() {
@@ -24,6 +12,23 @@ export function AddModelKey() {
   )
 }
 
-function AddKeyButton() {
-  return <Button onClick={() => useAppStore.getState().openModelSettings()}>Add a key</Button>
+/** Stands above the message box while nothing could answer a message. */
+export function MissingModelNotice() {
+  const lacksModel = useLacksModel()
+  if (!lacksModel) return null
+  return (
+    <div className="mb-2">
+      <Notice kind="warn" action={<AddKeyButton size="sm" />}>
+        No model can answer yet.
+      </Notice>
+    </div>
+  )
+}
+
+function AddKeyButton({ size }: Pick<ButtonProps, "size">) {
+  return (
+    <Button size={size} onClick={() => useAppStore.getState().openModelSettings()}>
+      Add a key
+    </Button>
+  )
 }

@@ -1,5 +1,5 @@
 import { Cpu, Plus, RefreshCw, Trash2 } from "lucide-react"
-import { type ReactNode, useEffect, useState } from "react"
+import { useEffect, useState } from "react"
 import type { ProviderCatalogEntry, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, IconButton, Notice, Spinner, TitledBlock } from "../../shell/kit/index.ts"
@@ -20,7 +20,9 @@ export function ModelProvidersSettings() {
   const [catalog, setCatalog] = useState<readonly ProviderCatalogEntry[]>([])
   const [accounts, setAccounts] = useState<readonly SavedKeyGroupListing[] | null>(null)
   const [hasKeyStore, setHasKeyStore] = useState(true)
-  const [notice, setNotice] = useState<ReactNode>(null)
+  const [notice, setNotice] = useState("")
+  /** An account whose models can be tried now. */
+  const [connected, setConnected] = useState<SavedKeyGroupListing | null>(null)
   const [isConnecting, setIsConnecting] = useState(false)
   const [providerId, setProviderId] = useState("openai")
   const [toRemove, setToRemove] = useState<SavedKeyGroupListing | null>(null)
@@ -48,10 +50,10 @@ export function ModelProvidersSettings() {
     return <TitledBlock title="Model providers">Model providers are in the desktop app.</TitledBlock>
   }
 
-  const modelsOf = (groupId: string) => useAppStore.getState().byoModels.filter(({ byo }) => byo?.group === groupId)
   const begin = () => {
     setError("")
-    setNotice(null)
+    setNotice("")
+    setConnected(null)
   }
   const connect = (wanted: NewProvider) => {
     begin()
@@ -60,7 +62,9 @@ export function ModelProvidersSettings() {
       setIsConnecting(false)
       await load()
       await refreshByoModels()
-      setNotice(<Connected name={account.label} account={account} count={modelsOf(account.id).length} />)
+      const models = useAppStore.getState().byoModels.filter(({ byo }) => byo?.group === account.id).length
+      setNotice(describeConnected(account.label, models))
+      if (models > 0) setConnected(account)
     })
   }
   const refresh = () => {
@@ -125,7 +129,11 @@ export function ModelProvidersSettings() {
             ))}
           </ul>
         )}
-        {notice && <Notice kind="ok">{notice}</Notice>}
+        {notice && (
+          <Notice kind="ok" action={connected && <StartChatButton account={connected} />}>
+            {notice}
+          </Notice>
+        )}
         {error && <Notice kind="bad">{error}</Notice>}
         {isConnecting ? (
           <ConnectProviderForm
@@ -180,17 +188,11 @@ export function ModelProvidersSettings() {
   )
 }
 
-function Connected({ name, account, count }: { name: string; account: SavedKeyGroupListing; count: number }) {
-  if (count === 0) {
+function describeConnected(name: string, models: number): string {
+  if (models === 0) {
     return `${name} is connected, but it listed no models. Check that the key is active and has API access.`
   }
-  const are = count === 1 ? "is" : "are"
-  return (
-    <>
-      {name} is connected — {countModels(count)} {are} now in your model menu under “My models”.
-      <StartChatButton account={account} />
-    </>
-  )
+  return `${name} is connected — ${countModels(models)} ${models === 1 ? "is" : "are"} now in your model menu under “My models”.`
 }
 
 function ModelCount({ count }: { count: number }) {

@@ -7,8 +7,9 @@ import { firstModel } from "./firstModel.ts"
 /** From a key that has just been saved to the first question in one step. */
 export function StartChatButton({ account }: { account: SavedKeyGroupListing }) {
   const start = () => {
-    const { byoModels, createChat, setChatModel, setNav } = useAppStore.getState()
-    const chatId = createChat()
+    const { activeChatId, byoModels, chats, createChat, setChatModel, setNav } = useAppStore.getState()
+    const isEmpty = chats[activeChatId]?.messages.length === 0
+    const chatId = isEmpty ? activeChatId : createChat()
     // A router's key also runs every model that the menu offers first, and Auto chooses among them.
     const isRouter = account.provider === "openrouter"
     const model = isRouter ? undefined : firstModel(byoModels.filter(({ byo }) => byo?.group === account.id))

@@ -1,6 +1,7 @@
 import { PDFName, PDFPageLeaf } from "@cantoo/pdf-lib"
 import { readWhole } from "../../files/readWhole.ts"
 import { openPdf, savePdf } from "../document.ts"
+import { coverAnnotations } from "../redact/coverAnnotations.ts"
 import { forgetPages } from "../redact/forgetPages.ts"
 import { forgetWordings } from "../redact/forgetWordings.ts"
 import { flattenPagesToImages } from "../redact/pictures.ts"
@@ -155,7 +156,11 @@ async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
       notes.push(
         `${both.length === 1 ? "Page" : "Pages"} ${listed(both.sort(ascending))} carried both marks and a redaction. The marks are still visible — they are part of the flattened picture now — but they are no longer separate comments, so the annotation count below does not include them.`,
       )
-    const drawn = await savePdf(document)
+    const drawn = await coverAnnotations(
+      document,
+      redacted.map((page) => page.page),
+      hidden,
+    )
     await flattenPagesToImages(
       document,
       redacted.map((page) => [editing.numberOf(page), page.page] as const),
@@ -169,7 +174,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
     )
   }
   if (editing.redacted.size > 0) {
-    const attachments = forgetWordings(document, hidden)
+    const attachments = await forgetWordings(document, hidden)
     if (attachments.length > 0)
       notes.push(
         `These attachments held the hidden words or could not be searched for them, and were removed: ${listed(attachments)}.`,

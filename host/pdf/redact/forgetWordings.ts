@@ -2,11 +2,13 @@ import {
   PDFArray,
   PDFDict,
   type PDFDocument,
+  type PDFField,
   PDFHexString,
   PDFName,
   type PDFObject,
   PDFStream,
   PDFString,
+  StandardFonts,
 } from "@cantoo/pdf-lib"
 import { containersOf, removeReferences } from "../references.ts"
 import { contentOf, isDrawing, isFileSpecification, isMachinery, isPicture } from "./streams.ts"
@@ -21,8 +23,9 @@ const copies = [name("PieceInfo"), name("XFA")]
  * Takes words out of everything that is not the content of a page: titles, bookmarks, comments, values of fields,
  * descriptions, scripts and attachments. Answers the names of the attachments that had to go.
  */
-export function forgetWordings(document: PDFDocument, wordings: Wordings): string[] {
+export async function forgetWordings(document: PDFDocument, wordings: Wordings): Promise<string[]> {
   const { context } = document
+  const fields = fieldsWith(document, wordings)
   const containers = containersOf(context)
   for (const container of containers)
     if (container instanceof PDFDict) for (const copy of copies) container.delete(copy)
@@ -58,7 +61,16 @@ export function forgetWordings(document: PDFDocument, wordings: Wordings): strin
       if (container instanceof PDFArray) container.set(key as number, cleaned)
       else (container as PDFDict).set(key as PDFName, cleaned)
     }
+  const font = fields.length > 0 ? await document.embedFont(StandardFonts.Helvetica) : undefined
+  for (const field of fields) if (font) field.defaultUpdateAppearances(font)
   return attachments
+}
+
+/** The fields whose values hold the words, and so will have to be drawn anew. */
+function fieldsWith(document: PDFDocument, wordings: Wordings): PDFField[] {
+  if (!document.catalog.has(name("AcroForm"))) return []
+  const fields = document.getForm().getFields()
+  return fields.filter(({ acroField }) => wordings.in(textOf(acroField.V()) ?? "").length > 0)
 }
 
 export const textOf = (value: PDFObject | undefined): string | undefined =>

@@ -1,8 +1,7 @@
-import { PDFDict, type PDFDocument, PDFName, PDFPageLeaf, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
-import { loadPdf, savePdf } from "../document.ts"
-import { openPdfText } from "../pdfjs.ts"
+import { PDFDict, PDFName, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
+import { loadPdf } from "../document.ts"
 import { containersOf } from "../references.ts"
-import { layerOf, readRuns } from "../text/textLayer.ts"
+import { textsOfDrawings } from "./drawingTexts.ts"
 import { pageContents, textOf } from "./forgetWordings.ts"
 import { contentOf, isDrawing, isMachinery, isPhotograph, isPicture, propertyTexts } from "./streams.ts"
 import type { Wordings } from "./wordings.ts"
@@ -47,28 +46,4 @@ function givenNames(dict: PDFDict): string[] {
   const places = dict.lookup(PDFName.of("Dests"))
   const names = [...values, ...(places instanceof PDFDict ? places.keys() : [])]
   return names.filter((name) => name instanceof PDFName).map((name) => name.decodeText())
-}
-
-/** Their texts need their typefaces, so each becomes a page, which can be read like any other. */
-async function textsOfDrawings(document: PDFDocument, drawings: readonly PDFRef[]): Promise<string[]> {
-  if (drawings.length === 0) return []
-  const { context, catalog } = document
-  const tree = context.nextRef()
-  const pages = drawings.map((drawing) => {
-    const page = PDFPageLeaf.withContextAndParent(context, tree)
-    const resources = context.lookup(drawing, PDFStream).dict.get(PDFName.Resources)
-    if (resources) page.set(PDFName.Resources, resources)
-    page.set(PDFName.Contents, drawing)
-    return context.register(page)
-  })
-  context.assign(tree, context.obj({ Type: "Pages", Kids: pages, Count: pages.length }))
-  catalog.set(PDFName.of("Pages"), tree)
-  const texts = await openPdfText(await savePdf(document))
-  try {
-    const found: string[] = []
-    for (let page = 1; page <= pages.length; page++) found.push(layerOf(await readRuns(texts, page)).raw)
-    return found
-  } finally {
-    await texts.loadingTask.destroy()
-  }
 }

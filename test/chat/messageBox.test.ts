@@ -1,0 +1,169 @@
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+
+const store = "__pmrStore.getState()"
+const settled = `!Object.values(${store}.streaming).some(Boolean)`
+const onePixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
+
+let app: App
+
+const draft = () => app.page<string>(`document.querySelector(".composer textarea").value`)
+const chips = () => app.page<string[]>(`[...document.querySelectorAll(".chips .cut")].map((chip) => chip.textContent)`)
+
+/** The request with this text of the user, as the model got it. */
+async function requestWith(text: string) {
+  const requests = (await app.modelRequests()).map(({ body }) => JSON.stringify(body))
+  return requests.findLast((body) => body.includes(text) && body.includes('"tools"')) ?? ""
+}
+
+async function newChat(): Promise<string> {
+  const id = await app.page<string>(`${store}.createChat()`)
+  await app.page(`${store}.setChatModel("${id}", "claude-sonnet-5")`)
+  return id
+}
+
+beforeAll(async () => {
+  app = await startApp({
+    files: { "notes.md": "buy milk\n", "plans/may.txt": "sow" },
+    script: [
+      { when: { user: "<draft>" }, steps: [{ text: "Write a haiku about rain in May." }] },
+      { when: { user: "Slowly" }, steps: [{ text: "It begins " }, { waitMs: 60_000 }] },
+      { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+    ],
+  })
+  writeFileSync(join(app.work, "leaf.png"), Buffer.from(onePixel, "base64"))
+  await app.signUp()
+})
+afterAll(() => app.close())
+
+test("files, a folder and the chosen model go with a message, by mouse and by keys", async () => {
+  await newChat()
+  await app.click("Model")
+  await app.type("haiku")
+  await app.press("Enter")
+  await app.click("Reasoning effort")
+  await app.click("High")
+  await app.choose({ files: [join(app.work, "notes.md")] })
+  await app.click("Attach files")
+  await app.waitFor(".file-chip")
+
+  // As from the file manager.
+  const { x, y } = await app.page<{ x: number; y: number }>(
+    `(({ left, top }) => ({ x: left + 60, y: top + 20 }))(document.querySelector(".composer").getBoundingClientRect())`,
+  )
+  const data = { items: [], files: [join(app.work, "leaf.png")], dragOperationsMask: 1 }
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await app.devtools("Input.dispatchDragEvent", { type, x, y, data })
+  }
+  await app.waitFor(".chips img")
+
+  await app.choose({ folder: join(app.work, "plans") })
+  await app.type("Look at @choo")
+  await app.press("Enter")
+  await app.waitFor(".chips .mention")
+  await app.type("these")
+  assert.deepEqual(await chips(), ["notes.md", "leaf.png", "plans"])
+  await app.press("Enter")
+  await app.waitFor("Fine.")
+
+  const sent = await requestWith("Look at these")
+  for (const part of ["claude-haiku-4.5", "notes.md", join(app.work, "leaf.png"), onePixel, "Working directory"]) {
+    assert.include(sent, part)
+  }
+  assert.include(sent, '"reasoning_effort":"high"')
+  assert.deepEqual([await draft(), await chips()], ["", []])
+})
+
+test("a draft waits in its chat with its files, and does not return once it is sent", async () => {
+  const first = await newChat()
+  await app.choose({ files: [join(app.work, "notes.md")] })
+  await app.click("Attach files")
+  await app.type("Half a thought")
+  const second = await newChat()
+  await app.waitUntil(`document.querySelector(".composer textarea").value === ""`)
+  await app.page(`${store}.selectChat("${first}")`)
+  await app.waitFor(".file-chip")
+  assert.equal(await draft(), "Half a thought")
+  await app.press("Enter")
+  await app.page(`${store}.selectChat("${second}")`)
+  await app.page("new Promise((resolve) => setTimeout(resolve, 500))")
+  await app.page(`${store}.selectChat("${first}")`)
+  await app.waitFor("Fine.")
+  assert.equal(await draft(), "")
+})
+
+test("a waiting message comes back with all that it carried", async () => {
+  await newChat()
+  await app.type("Slowly\n")
+  await app.waitFor("It begins")
+  await app.choose({ files: [join(app.work, "notes.md")] })
+  await app.click("Attach files")
+  await app.waitFor(".file-chip")
+  await app.type("And this\n")
+  await app.waitFor("Take back")
+  assert.isEmpty(await chips())
+  await app.type("later")
+  await app.click("Take back")
+  assert.deepEqual([await draft(), await chips()], ["And this\nlater", ["notes.md"]])
+  await app.click("Stop")
+  await app.waitUntil(settled)
+})
+
+test("commands and playbooks are picked with the keys, and Escape leaves the text alone", async () => {
+  const id = await newChat()
+  await app.type("/data")
+  await app.press("Enter")
+  assert.deepEqual([await draft(), await chips()], ["", ["Data Dashboard"]])
+  await app.type("/c")
+  await app.press("Escape")
+  assert.equal(await draft(), "/c")
+  await app.press("Control+A")
+  await app.type("/co")
+  await app.press("ArrowDown")
+  await app.press("Tab")
+  assert.equal(await draft(), "/context")
+  await app.press("Enter")
+  await app.waitFor("No Pelmora turns in this chat yet")
+  assert.equal(await app.page(`${store}.chats["${id}"].playbookId`), "builtin.data-dashboard")
+})
+
+test("the wand rewrites the draft, and one press brings the old one back", async () => {
+  await newChat()
+  await app.type("haiku rain")
+  await app.click("Improve prompt")
+  await app.waitFor("Undo")
+  assert.equal(await draft(), "Write a haiku about rain in May.")
+  await app.click("Undo")
+  assert.equal(await draft(), "haiku rain")
+})
+
+test("what is said stands behind what was written, also when the text is changed meanwhile", async () => {
+  await newChat()
+  // A steady tone in place of a microphone.
+  await app.page(`void (navigator.mediaDevices.getUserMedia = async () => {
+    const context = new AudioContext()
+    const tone = context.createOscillator()
+    const volume = context.createGain()
+    const microphone = context.createMediaStreamDestination()
+    tone.connect(volume).connect(microphone)
+    tone.start()
+    window.speak = (isSpeaking) => { volume.gain.value = isSpeaking ? 0.5 : 0 }
+    window.microphone = microphone.stream
+    return microphone.stream
+  })`)
+  await app.type("Please:")
+  await app.click("Dictate")
+  await app.waitFor("Stop dictating")
+  await app.page("new Promise((resolve) => setTimeout(resolve, 500))")
+  await app.page("speak(false)")
+  await app.waitUntil(`document.querySelector(".composer textarea").value === "Please: Scripted dictation"`)
+  await app.type(" and")
+  await app.page("speak(true)")
+  await app.page("new Promise((resolve) => setTimeout(resolve, 500))")
+  await app.press("Enter")
+  await app.waitFor("Please: Scripted dictation and Scripted dictation")
+  assert.equal(await app.page("microphone.getTracks()[0].readyState"), "ended")
+  assert.deepEqual(await app.errors(), [])
+})

@@ -1,18 +1,19 @@
-// `npm test`: everything that must hold before a change is accepted. The parts run side by side.
+// `npm test`: everything that must hold before a change is accepted.
 import { spawn } from "node:child_process"
 import { root } from "./root.mjs"
 import { setUp } from "./setup.mjs"
 
 const { browser } = await setUp()
 
-const checks = [
+const quick = [
   ["types", "npm", ["run", "--silent", "types"]],
   ["lint", "npx", ["biome", "check", "--error-on-warnings", "."]],
   ["rules", "npx", ["vitest", "run", "--project", "node", "--project", "page"]],
-  ["application", "npx", ["vitest", "run", "--project", "application"]],
 ]
+// Whole applications have the machine to themselves: some of their tests wait no longer than a user would.
+const application = ["application", "npx", ["vitest", "run", "--project", "application"]]
 
-const results = await Promise.all(checks.map(runCheck))
+const results = [...(await Promise.all(quick.map(runCheck))), await runCheck(application)]
 const failed = results.filter(({ passed }) => !passed).map(({ name }) => name)
 console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.")
 process.exit(failed.length > 0 ? 1 : 0)

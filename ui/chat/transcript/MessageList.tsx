@@ -1,6 +1,6 @@
 import "../chat.css"
 import "../cards/cards.css"
-import { useEffect, useLayoutEffect, useMemo, useRef } from "react"
+import { useLayoutEffect, useMemo, useRef } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { BrandLogo, PoweredByLine } from "../../shell/brand/Brand.tsx"
 import { cx } from "../../shell/kit/index.ts"
@@ -52,12 +52,6 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
     showEnd()
     goToEnd()
   })
-  // The room below changes with the message box, and no resize tells of it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the room changes
-  useEffect(() => {
-    const element = scroller.current
-    if (element && element.scrollHeight - element.scrollTop - element.clientHeight < bottomPad) goToEnd()
-  }, [bottomPad])
 
   return (
     <>

@@ -54,3 +54,26 @@ test("intervals keep the rhythm of the last run", () => {
   assert.equal(nextFireAt(hourly, at("12:30"), at("10:00")), at("13:00"))
   assert.equal(nextFireAt(hourly, at("13:00"), at("10:00")), at("14:00"))
 })
+
+// With whole-hour, half-hour and no clock changes, also at midnight.
+const zones = ["Europe/Berlin", "America/New_York", "America/Havana", "Australia/Lord_Howe", "Asia/Kolkata", "UTC"]
+
+for (const timeZone of zones) {
+  test(`fires once on every day of a year in ${timeZone}`, () => {
+    const dayOf = new Intl.DateTimeFormat("en-CA", { timeZone, dateStyle: "short" })
+    for (const [atHour, atMinute] of [
+      [0, 0],
+      [2, 30],
+      [9, 0],
+    ]) {
+      const days: string[] = []
+      for (let time = Date.parse("2026-01-01T12:00Z"); days.length < 366; ) {
+        time = nextFireAt({ repeat: "daily", atHour, atMinute }, time, time, timeZone)!
+        days.push(dayOf.format(time))
+      }
+      const first = Date.parse(days[0]!)
+      const expected = days.map((_, index) => new Date(first + index * 86_400_000).toISOString().slice(0, 10))
+      assert.deepEqual(days, expected)
+    }
+  })
+}

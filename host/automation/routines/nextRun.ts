@@ -1,0 +1,40 @@
+import type { Routine } from "../../../common/records/automation.ts"
+import { clampInterval, nextFireAt } from "../../../common/schedule.ts"
+
+/** The routine with its next run. One whose last date has passed is switched off. `last` is when it last ran. */
+export function reschedule(routine: Routine, from: number, last = routine.lastRunAt): Routine {
+  const schedule = normalized(routine.schedule)
+  const nextRunAt = (routine.enabled ? nextFireAt(schedule, from, last) : null) ?? undefined
+  const rescheduled = { ...routine, schedule, nextRunAt }
+  const isOver = routine.enabled && nextRunAt === undefined
+  if (!isOver || (schedule?.repeat !== "once" && schedule?.repeat !== "dates")) return rescheduled
+  const reason = schedule.repeat === "dates" ? "every date you set has passed" : "it was a one-off"
+  return { ...rescheduled, enabled: false, disabledReason: routine.disabledReason || `Finished — ${reason}.` }
+}
+
+function normalized(schedule: Routine["schedule"]): Routine["schedule"] {
+  if (schedule?.repeat !== "interval") return schedule
+  return { ...schedule, intervalMinutes: clampInterval(schedule.intervalMinutes) }
+}
+
+const DAY_MS = 24 * 60 * 60_000
+
+/**
+ * When the routine runs next after somebody has set the computer's clock or its time zone; the stored time otherwise. A
+ * clock that went back by less than a day brings no time twice.
+ */
+export function nextRunByTheClock({ schedule, nextRunAt, lastRunAt = 0 }: Routine, now: number): number | undefined {
+  if (nextRunAt === undefined) return undefined
+  switch (schedule.repeat) {
+    case "interval":
+      return Math.min(nextRunAt, now + clampInterval(schedule.intervalMinutes) * 60_000)
+    case "daily":
+    case "weekly":
+    case "monthly": {
+      const isLastCredible = lastRunAt < now + DAY_MS
+      return nextFireAt(schedule, isLastCredible ? Math.max(now, lastRunAt) : now) ?? undefined
+    }
+    default:
+      return nextRunAt
+  }
+}

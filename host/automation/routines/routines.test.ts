@@ -1,0 +1,175 @@
+import { readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterEach, assert, beforeEach, test, vi } from "vitest"
+import type { Routine, RoutineDueEvent, RoutineRun } from "../../../common/records/automation.ts"
+import { createFakeHost } from "../../../test/fakeHost.ts"
+import { register } from "../index.ts"
+import { judgeRoutine } from "./dueRoutine.ts"
+import { nextRunByTheClock } from "./nextRun.ts"
+
+const at = (time: string) => new Date(`2026-03-${time}`).getTime()
+const slot = at("02T09:00")
+const sample: Routine = {
+  id: "rt_sample",
+  name: "Sample",
+  enabled: true,
+  prompt: "Go",
+  schedule: { repeat: "daily", atHour: 9, atMinute: 0 },
+  createdAt: 1,
+  updatedAt: 1,
+}
+
+const HOUR = 3_600_000
+const verdicts = [
+  ["waits for its time", { nextRunAt: slot }, -1, "wait"],
+  ["45 seconds late is on time", { nextRunAt: slot }, 45_000, "schedule"],
+  ["a missed run is caught up when asked", { nextRunAt: slot, catchUp: true }, 61_000, "catchup"],
+  ["a missed run is skipped otherwise", { nextRunAt: slot }, 61_000, "skip"],
+  ["never runs twice at once", { nextRunAt: slot, running: true, runningSince: slot }, HOUR, "wait"],
+  ["a run of which nobody reports is given up", { running: true, runningSince: slot }, 6 * HOUR + 1, "release"],
+  ["stays off", { nextRunAt: slot, enabled: false }, 0, "wait"],
+] as const
+
+for (const [name, fields, lateMs, expected] of verdicts) {
+  test(name, () => assert.equal(judgeRoutine({ ...sample, ...fields }, slot + lateMs), expected))
+}
+
+const hourly = { repeat: "interval", intervalMinutes: 60 } as const
+const settings = [
+  ["nobody has set it", sample.schedule, "03T09:00", "02T09:00", "02T12:00", "03T09:00"],
+  ["it was corrected by seconds", sample.schedule, "03T09:00", "02T09:00:05", "02T08:59:50", "03T09:00"],
+  ["it had run years ahead", sample.schedule, "31T09:00", "30T09:00", "02T12:00", "03T09:00"],
+  ["an interval would take days", hourly, "31T09:00", "31T08:00", "02T12:00", "02T13:00"],
+] as const
+
+for (const [name, schedule, next, last, now, expected] of settings) {
+  test(`the next run after a change of the clock: ${name}`, () => {
+    const routine = { ...sample, schedule, nextRunAt: at(next), lastRunAt: at(last) }
+    assert.equal(nextRunByTheClock(routine, at(now)), at(expected))
+  })
+}
+
+// ---- the clock, with files ----
+
+beforeEach(() => void vi.useFakeTimers({ now: at("02T08:00") }))
+afterEach(() => void vi.useRealTimers())
+
+function start() {
+  const fake = createFakeHost()
+  register(fake.host)
+  const due = () => fake.pushed.map(([, event]) => event as RoutineDueEvent)
+  const stored = async () => ((await fake.request("routines.list")) as Routine[])[0]!
+  const runs = (limit?: number) => fake.request("routines.runs", sample.id, limit) as Promise<RoutineRun[]>
+  const save = (routine: Partial<Routine>) => fake.request("routines.save", { ...sample, ...routine })
+  const finish = (outcome: object) => fake.request("routines.finish", sample.id, outcome)
+  return { fake, due, stored, runs, save, finish }
+}
+
+test("a routine runs once at its time, and again on the next day", async () => {
+  const { fake, due, stored, runs, save, finish } = start()
+  using _ = fake
+  await save({})
+  vi.setSystemTime(at("02T08:59:50"))
+  vi.advanceTimersByTime(60_000)
+  assert.isEmpty(due(), "nobody can run it yet")
+
+  await fake.request("routines.ready")
+  await fake.request("routines.ready")
+  vi.advanceTimersByTime(10 * 60_000)
+  const [event] = due()
+  assert.lengthOf(due(), 1)
+  assert.deepInclude(event, { trigger: "schedule", iteration: 1 })
+  assert.deepInclude(event!.routine, { running: true, runCount: 1, nextRunAt: at("03T09:00") })
+  assert.deepInclude((await runs())[0], { id: event!.runId, status: "running" })
+  assert.include(await fake.request("routines.fire", sample.id), { error: "That routine is already running." })
+
+  // An edit during the run leaves its state to the host.
+  await save({ prompt: "Go on", running: false, runCount: 0, nextRunAt: 5 })
+  assert.deepInclude(await stored(), { prompt: "Go on", running: true, runCount: 1 })
+  await fake.request("routines.record", { id: event!.runId, routineId: sample.id, status: "succeeded" })
+  await finish({ ok: true, liveChatId: "c1", iteration: 1 })
+  assert.deepInclude((await runs())[0], { trigger: "schedule", status: "succeeded" })
+  assert.deepInclude(await stored(), { running: false, liveChatId: "c1", iteration: 1, consecutiveFailures: 0 })
+  vi.advanceTimersByTime(24 * HOUR)
+  assert.lengthOf(due(), 2)
+})
+
+test("after the computer has slept for days, at most one run is made up for", async () => {
+  for (const catchUp of [false, true]) {
+    const { fake, due, stored, runs, save } = start()
+    using _ = fake
+    vi.setSystemTime(at("02T08:00"))
+    await save({ schedule: hourly, catchUp })
+    await fake.request("routines.ready")
+    vi.setSystemTime(at("05T12:10"))
+    vi.advanceTimersByTime(60_000)
+    assert.deepEqual(
+      due().map(({ trigger }) => trigger),
+      catchUp ? ["catchup"] : [],
+    )
+    assert.lengthOf(await runs(), catchUp ? 1 : 0)
+    assert.isAbove((await stored()).nextRunAt!, at("05T13:00"))
+  }
+})
+
+test("a run that ends with the application or its page counts as failed, and the routine goes on", async () => {
+  const { fake, due, stored, runs } = start()
+  using _ = fake
+  await fake.request("routines.save", sample)
+  await fake.request("routines.fire", sample.id)
+  await fake.ready()
+  assert.deepInclude((await runs())[0], { status: "failed", error: "The app closed while this run was in flight." })
+  await fake.request("routines.ready")
+  await fake.request("routines.fire", sample.id)
+  fake.losePage()
+  assert.match((await runs())[0]!.error!, /closed or reloaded/)
+  assert.isFalse((await stored()).running)
+  vi.setSystemTime(at("02T09:00"))
+  vi.advanceTimersByTime(60_000)
+  assert.lengthOf(due(), 2, "nothing is sent while no page listens")
+})
+
+test("a one-off is off once it has run, and cannot be switched on again", async () => {
+  const { fake, due, stored, save, finish } = start()
+  using _ = fake
+  await save({ schedule: { repeat: "once", runAt: new Date(slot).toISOString() } })
+  await fake.request("routines.fire", sample.id)
+  assert.equal((await stored()).nextRunAt, slot, "a run by hand leaves its time")
+  await finish({ ok: false })
+  await fake.request("routines.ready")
+  vi.setSystemTime(slot)
+  vi.advanceTimersByTime(30_000)
+  const over = { enabled: false, disabledReason: "Finished — it was a one-off." }
+  assert.deepInclude(due()[1]!.routine, over)
+  await finish({ ok: false })
+  assert.deepInclude(await stored(), { ...over, consecutiveFailures: 2 })
+  await fake.request("routines.setEnabled", sample.id, true)
+  assert.deepInclude(await stored(), over)
+})
+
+test("the log keeps 300 runs, and the routine what the others have cost", async () => {
+  const { fake, stored, runs, save } = start()
+  using _ = fake
+  await save({})
+  for (let run = 0; run < 310; run++) {
+    await fake.request("routines.record", { id: `r${run}`, routineId: sample.id, costUsd: 0.25 })
+  }
+  assert.equal((await stored()).droppedCostUsd, 2.5)
+  assert.deepEqual([(await runs()).length, (await runs(0)).length, (await runs(1))[0]!.id], [100, 300, "r309"])
+})
+
+test("a damaged file hides no other routine and is never lost", async () => {
+  const { fake, save } = start()
+  using _ = fake
+  await save({})
+  const damaged = join(fake.userData, "routines/rt_damaged.json")
+  writeFileSync(damaged, "{")
+  assert.lengthOf((await fake.request("routines.list")) as Routine[], 1)
+  assert.equal(readFileSync(damaged, "utf8"), "{")
+  await save({ id: "rt_damaged" })
+  assert.equal(readFileSync(`${damaged}.corrupt-${Date.now()}`, "utf8"), "{")
+  await save({ id: "../../rt" })
+  assert.equal(JSON.parse(readFileSync(join(fake.userData, "routines/.._.._rt.json"), "utf8")).id, "../../rt")
+  assert.deepEqual(await fake.request("routines.delete", "../../rt"), { ok: true })
+  assert.lengthOf((await fake.request("routines.list")) as Routine[], 2)
+})

@@ -1,0 +1,204 @@
+import { customAlphabet } from "nanoid"
+import { attempt } from "../../../common/failure.ts"
+import type { HostResult } from "../../../common/records/account.ts"
+import type {
+  Routine,
+  RoutineFinish,
+  RoutineRunPatch,
+  RoutineRunState,
+  RoutineTrigger,
+} from "../../../common/records/automation.ts"
+import type { Host } from "../../host.ts"
+import type { PageRef } from "../../shell/shell.ts"
+import { createRecordFolder } from "../recordFolder.ts"
+import { judgeRoutine, TICK_MS } from "./dueRoutine.ts"
+import { nextRunByTheClock, reschedule } from "./nextRun.ts"
+import { createRunLog } from "./runLog.ts"
+
+const FIRST_TICK_AFTER_MS = 1_500
+const GONE = "That routine no longer exists."
+const RELOADED = "The app closed or reloaded while this run was in flight."
+const randomPart = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
+
+/**
+ * The routines, their runs and the clock that starts them. A run is claimed on disk before the page hears of it, so one
+ * time makes one run. All of it is synchronous: nothing can come between reading a routine and writing it.
+ */
+export function createRoutines(host: Host) {
+  const folder = createRecordFolder<Routine>(() => host.dataFile("routines"), 80)
+  const log = createRunLog(() => host.dataFile("routines/runs"))
+  let timer: NodeJS.Timeout | undefined
+  let page: PageRef | undefined
+
+  const list = () => folder.list().toSorted((a, b) => (a.name ?? "").localeCompare(b.name ?? ""))
+
+  function save(routine: Routine): HostResult<{ routine: Routine }> {
+    if (!routine?.id) return { ok: false, error: "A routine needs an id." }
+    return attempt(() => {
+      const stored = folder.find(routine.id)
+      const now = Date.now()
+      const saved: Routine = {
+        ...routine,
+        ...runStateOf(stored),
+        iteration: routine.iteration ?? stored?.iteration ?? 0,
+        liveChatId: routine.liveChatId ?? stored?.liveChatId,
+        createdAt: stored?.createdAt ?? routine.createdAt ?? now,
+        updatedAt: now,
+      }
+      return { routine: folder.write(reschedule(saved, now)) }
+    })
+  }
+
+  /** Changes a stored routine; the failure of a write is the caller's. */
+  function change(id: string, fields: (routine: Routine, now: number) => Routine): HostResult<{ routine: Routine }> {
+    const stored = folder.find(id)
+    if (!stored) return { ok: false, error: GONE }
+    const now = Date.now()
+    return { ok: true, routine: folder.write(reschedule(fields(stored, now), now)) }
+  }
+
+  const setEnabled = (id: string, enabled: boolean) =>
+    change(id, (routine, now) => ({ ...routine, enabled, disabledReason: undefined, updatedAt: now }))
+
+  const finish = (id: string, outcome: RoutineFinish) => change(id, (routine) => finished(routine, outcome ?? {}))
+
+  function record(run: RoutineRunPatch): HostResult {
+    if (!run?.id || !run.routineId) return { ok: true }
+    return attempt(() => {
+      const droppedUsd = log.record(run)
+      const routine = droppedUsd > 0 ? folder.find(run.routineId) : null
+      // A limit on what a routine may spend counts all of its runs.
+      if (routine) folder.write({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
+      return {}
+    })
+  }
+
+  const remove = (id: string): HostResult =>
+    attempt(() => {
+      folder.remove(id)
+      log.remove(id)
+      return {}
+    })
+
+  function fire(id: string): HostResult<{ runId: string }> {
+    const routine = folder.find(id)
+    if (!routine) return { ok: false, error: GONE }
+    if (routine.running) return { ok: false, error: "That routine is already running." }
+    return { ok: true, runId: dispatch(routine, "manual", Date.now()) }
+  }
+
+  function dispatch(routine: Routine, trigger: RoutineTrigger, now: number): string {
+    const runId = `rr_${now.toString(36)}_${randomPart()}`
+    const iteration = (routine.iteration ?? 0) + 1
+    const counted = { ...routine, lastRunAt: now, runCount: (routine.runCount ?? 0) + 1 }
+    const claimed = { ...reschedule(counted, now, now), running: true, runningSince: now, runningRunId: runId }
+    folder.write(claimed)
+    record({ id: runId, routineId: routine.id, trigger, iteration, startedAt: now, status: "running" })
+    host.push("routines.onDue", { routine: folder.find(routine.id) ?? claimed, runId, trigger, iteration })
+    return runId
+  }
+
+  /** Gives up on a run of which nobody will report the end. */
+  function release(routine: Routine, error: string): void {
+    const { id: routineId, runningRunId: id } = routine
+    folder.write({ ...routine, ...NOT_RUNNING })
+    if (id) record({ id, routineId, status: "failed", endedAt: Date.now(), error })
+  }
+
+  function forEach(tend: (routine: Routine) => void): void {
+    for (const routine of list()) {
+      try {
+        tend(routine)
+      } catch {
+        // A file that cannot be written now may be at the next tick.
+      }
+    }
+  }
+
+  function releaseAll(error: string): void {
+    forEach((routine) => {
+      if (routine.running) release(routine, error)
+    })
+  }
+
+  // ---- the clock ----
+
+  function tick(): void {
+    const now = Date.now()
+    if (page) forEach((routine) => tend(routine, now))
+  }
+
+  function tend(routine: Routine, now: number): void {
+    const verdict = judgeRoutine(routine, now)
+    if (verdict === "release") {
+      release(routine, RELOADED)
+    } else if (verdict === "skip") {
+      folder.write(reschedule({ ...routine, lastRunAt: now }, now, now))
+    } else if (verdict !== "wait") {
+      dispatch(routine, verdict, now)
+    } else if (!routine.running && routine.enabled) {
+      const nextRunAt = nextRunByTheClock(routine, now)
+      if (nextRunAt !== routine.nextRunAt) folder.write({ ...routine, nextRunAt })
+    }
+  }
+
+  /** Called by each page that can run what is due; until then nothing is. */
+  function ready(from: PageRef): HostResult {
+    page = from
+    from.onGone(() => {
+      if (page !== from) return
+      page = undefined
+      releaseAll(RELOADED)
+    })
+    timer ??= setInterval(tick, TICK_MS).unref()
+    setTimeout(tick, FIRST_TICK_AFTER_MS).unref()
+    return { ok: true }
+  }
+
+  return {
+    ready,
+    list,
+    save,
+    remove,
+    record,
+    fire,
+    finish,
+    setEnabled,
+    runs: (id: string, limit?: number) => log.runs(id, limit ?? undefined),
+    start: () => releaseAll("The app closed while this run was in flight."),
+    stop() {
+      clearInterval(timer)
+      timer = undefined
+      page = undefined
+    },
+  }
+}
+
+// ---- fields ----
+
+const NOT_RUNNING = { running: false, runningSince: undefined, runningRunId: undefined }
+
+/** What the host alone writes, whatever the page sends. */
+const runStateOf = (stored: Routine | null): RoutineRunState => ({
+  running: stored?.running ?? false,
+  runningSince: stored?.runningSince,
+  runningRunId: stored?.runningRunId,
+  lastRunAt: stored?.lastRunAt,
+  runCount: stored?.runCount ?? 0,
+  droppedCostUsd: stored?.droppedCostUsd,
+})
+
+function finished(routine: Routine, outcome: RoutineFinish): Routine {
+  const liveChatId = "liveChatId" in outcome ? outcome.liveChatId : routine.liveChatId
+  const enabled = routine.enabled && !outcome.disable
+  const reasonWhileOff = outcome.disable ? outcome.disableReason || "Stopped." : routine.disabledReason
+  return {
+    ...routine,
+    ...NOT_RUNNING,
+    liveChatId: liveChatId || undefined,
+    iteration: outcome.iteration ?? routine.iteration ?? 0,
+    consecutiveFailures: outcome.ok === false ? (routine.consecutiveFailures ?? 0) + 1 : 0,
+    enabled,
+    disabledReason: enabled ? undefined : reasonWhileOff,
+  }
+}

@@ -34,13 +34,13 @@ test("applications share one server, which ends after the last of them", async (
   assert.equal(first.base, `http://127.0.0.1:${port}`)
   assert.equal(second.base, first.base)
 
-  assert.deepEqual(await capabilities(second), { sso: false, models: false })
+  assert.include(await capabilities(second), { sso: false, models: false })
   first.setModelKey({ base: "http://127.0.0.1:9", headers: {} })
   await first.ready
-  assert.deepEqual(await capabilities(second), { sso: false, models: true })
+  assert.include(await capabilities(second), { sso: false, models: true })
 
   first.leave()
-  await vi.waitFor(async () => assert.deepEqual(await capabilities(second), { sso: false, models: false }))
+  await vi.waitFor(async () => assert.include(await capabilities(second), { sso: false, models: false }))
   second.leave()
   await expect.poll(() => fetch(second.base).catch(() => "gone"), { timeout: 9_000, interval: 200 }).toBe("gone")
 })

@@ -1,14 +1,8 @@
 import { assert, test } from "vitest"
 import type { MfaChallenge } from "../../common/records/account.ts"
 import { authenticatorCode, timeStep } from "../../server/authenticatorCode.ts"
+import { codeOf } from "./authenticator.ts"
 import { answerOf, failureOf, openDevice, openServer, password } from "./people.ts"
-
-const fromBase32 = (text: string): Buffer => {
-  const bits = Array.from(text, (letter) =>
-    "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567".indexOf(letter).toString(2).padStart(5, "0"),
-  ).join("")
-  return Buffer.from((bits.match(/.{8}/g) ?? []).map((byte) => Number.parseInt(byte, 2)))
-}
 
 test("codes are those of every authenticator app", () => {
   const secret = Buffer.from("12345678901234567890")
@@ -27,7 +21,7 @@ test("an account with two steps asks for a code, each good once", async () => {
   await client.signup("ada@example.com", password)
   const { secret, qr_svg } = await answerOf<{ secret: string; qr_svg: string }>(client.mfaSetup())
   assert.match(qr_svg, /^<svg/)
-  const code = () => authenticatorCode(fromBase32(secret), timeStep(now))
+  const code = () => codeOf(secret, now)
   assert.equal((await failureOf(client.mfaEnable("000000"))).status, 400)
   const { recovery_codes } = await answerOf<{ recovery_codes: string[] }>(client.mfaEnable(code()))
   assert.lengthOf(recovery_codes, 10)
@@ -57,9 +51,7 @@ test("ten wrong codes end a challenge", async () => {
   const { client } = openDevice(server)
   await client.signup("ada@example.com", password)
   const { secret } = await answerOf<{ secret: string }>(client.mfaSetup())
-  const { recovery_codes } = await answerOf<{ recovery_codes: string[] }>(
-    client.mfaEnable(authenticatorCode(fromBase32(secret), timeStep(now))),
-  )
+  const { recovery_codes } = await answerOf<{ recovery_codes: string[] }>(client.mfaEnable(codeOf(secret, now)))
   const { mfaToken } = await answerOf<MfaChallenge>(client.login("ada@example.com", password))
   for (let i = 0; i < 10; i++) await failureOf(client.mfaVerify(mfaToken, "000000"))
   const { message } = await failureOf(client.mfaVerify(mfaToken, recovery_codes[0]!))

@@ -1,5 +1,5 @@
 import { ArrowRight } from "lucide-react"
-import { type ReactNode, type SyntheticEvent, useState } from "react"
+import { type ReactNode, type SyntheticEvent, useRef, useState } from "react"
 import { getBridge } from "../../bridge.ts"
 import { AppLogo } from "../../shell/brand/AppLogo.tsx"
 import { Button, CheckBox, cx, Notice, Spinner } from "../../shell/kit/index.ts"
@@ -21,6 +21,7 @@ export function SignInForm() {
   const { busy, error } = useAppStore((state) => state.auth)
   const { signIn, signInWithGoogle, signInWithSso } = useAppStore.getState()
   const offers = useServerOffers()
+  const emailField = useRef<HTMLInputElement>(null)
   const [mode, setMode] = useState<Mode>("login")
   const [email, setEmail] = useState("")
   const [password, setPassword] = useState("")
@@ -32,6 +33,7 @@ export function SignInForm() {
   const change = (next: Mode) => {
     setMode(next)
     setMessage("")
+    emailField.current?.focus()
   }
 
   const submit = (event: SyntheticEvent) => {
@@ -71,6 +73,7 @@ export function SignInForm() {
         <input
           // biome-ignore lint/a11y/noAutofocus: signing in begins here
           autoFocus
+          ref={emailField}
           type="email"
           aria-label="Email"
           autoComplete="username"

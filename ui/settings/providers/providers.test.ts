@@ -1,0 +1,32 @@
+import { assert, test } from "vitest"
+import type { ModelInfo } from "../../../common/records/models.ts"
+import { firstModel } from "./firstModel.ts"
+import { providerOfKey } from "./providerOfKey.ts"
+
+const own = (modelId: string, effort: ModelInfo["effort"] = []): ModelInfo => ({
+  id: `byo:mine:${modelId}`,
+  provider: "Mine",
+  name: modelId,
+  tier: 2,
+  effort,
+  byo: { group: "mine", groupLabel: "Mine", provider: "x", modelId, reasoning: true },
+})
+
+const choices = [
+  ["the everyday model, not the dearest", ["claude-opus-5-5", "claude-sonnet-5-20260101"], "claude-sonnet-5-20260101"],
+  ["the same model at a host of many", ["llama-9", "anthropic/claude-sonnet-5"], "anthropic/claude-sonnet-5"],
+  ["without a known one the first", ["llama-9", "qwen-9"], "llama-9"],
+] as const
+
+test.each(choices)("a first chat begins with %s", (_name, offered, expected) => {
+  assert.equal(firstModel(offered.map((id) => own(id)))?.name, expected)
+})
+
+test("a model that thinks comes before one that does not", () => {
+  assert.equal(firstModel([own("a"), own("b", ["low"])])?.name, "b")
+})
+
+test("a key tells its provider, when it can", () => {
+  assert.equal(providerOfKey(" sk-ant-api03-x"), "anthropic")
+  assert.isUndefined(providerOfKey("sk-0123"))
+})

@@ -49,7 +49,7 @@ test("a person arranges their chats in the sidebar, and finds them so the next t
     // What is archived can be opened again from the dialog.
     await app.hover(await row("Gamma"))
     await app.click(`${await row("Gamma")} [title="Archive"]`)
-    await app.click("More")
+    await app.click(`.sidebar [title="More"]`)
     await app.click("Archived chats (1)")
     await app.click("Gamma")
     await app.waitUntil(`!document.querySelector(".shade")`)

@@ -1,4 +1,4 @@
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, motion, useIsPresent } from "framer-motion"
 import {
   type CSSProperties,
   type ReactNode,
@@ -80,7 +80,9 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
   const panel = useRef<HTMLDivElement>(null)
   const [moveUp, setMoveUp] = useState(0)
   useImperativeHandle(ref, () => panel.current!)
-  useFocusInside(panel, true, "popover")
+  // While it fades out it takes no more keys and presses.
+  const isOpen = useIsPresent()
+  useFocusInside(panel, isOpen, "popover")
   useLayoutEffect(() => {
     if (staysInside && panel.current) setMoveUp(overhangBelow(panel.current, place.top ?? 0))
   }, [staysInside, place.top])
@@ -91,6 +93,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
       role={role}
       aria-label={label}
       tabIndex={-1}
+      inert={!isOpen}
       className={cx("menu floating", className)}
       style={scaled({ ...place, top: place.top && place.top - moveUp })}
       initial={away}

@@ -1,4 +1,4 @@
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, motion, useIsPresent } from "framer-motion"
 import { type ReactNode, useRef } from "react"
 import { createPortal } from "react-dom"
 import { cx } from "./cx.ts"
@@ -23,10 +23,13 @@ export function Modal({ open, ...rest }: ModalProps) {
 
 function OpenModal({ onClose, children, align = "center", role = "dialog", label }: Omit<ModalProps, "open">) {
   const content = useRef<HTMLDivElement>(null)
-  useFocusInside(content, true, "dialog")
+  // While it fades out it takes no more keys and presses.
+  const isOpen = useIsPresent()
+  useFocusInside(content, isOpen, "dialog")
   return (
     <motion.div
       className={cx("shade", align)}
+      inert={!isOpen}
       initial={{ opacity: 0 }}
       animate={{ opacity: 1 }}
       exit={{ opacity: 0 }}

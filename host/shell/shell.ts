@@ -294,6 +294,9 @@ export interface PtyFacility {
 export interface Pty {
   write(text: string): void
   resize(cols: number, rows: number): void
+  /** Until `resume` nothing is read, so that a program that prints a lot has to wait. */
+  pause(): void
+  resume(): void
   kill(): void
   onData(fn: (text: string) => void): Off
   onExit(fn: (code: number) => void): Off

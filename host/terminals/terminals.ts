@@ -4,6 +4,7 @@ import type { HostResult } from "../../common/records/account.ts"
 import type { TerminalOptions } from "../../common/records/terminals.ts"
 import type { Host } from "../host.ts"
 import type { PageRef, Pty } from "../shell/shell.ts"
+import { paceOutput } from "./outputPace.ts"
 import { withOutput } from "./outputTail.ts"
 import { findShell } from "./userShell.ts"
 
@@ -48,12 +49,14 @@ export function createTerminals(host: Host) {
   }
 
   function follow(id: string, pty: Pty, page: PageRef): void {
+    const pace = paceOutput(pty, (text) => page.push("terminal.onData", id, text))
     const subscriptions = [
       pty.onData((text) => {
         terminal.output = withOutput(terminal.output, text)
-        page.push("terminal.onData", id, text)
+        pace.take(text)
       }),
       pty.onExit((code) => {
+        pace.flush()
         page.push("terminal.onExit", id, code)
         terminal.pty = null
       }),

@@ -1,5 +1,6 @@
 import type { TerminalSession } from "../../common/records/workspace.ts"
 import { getBridge } from "../bridge.ts"
+import { keepTerminalOutput } from "../terminals/output.ts"
 import { withTile } from "./panels.ts"
 import type { AppStore } from "./store.ts"
 import { currentTiles } from "./tiles.ts"
@@ -45,6 +46,7 @@ export function withTerminal(state: WorkspaceState, terminal: TerminalSession): 
 
 /** Answers the host's reason when it refused. */
 export async function startShell({ id, cwd, initialCommand }: TerminalSession): Promise<string | undefined> {
+  keepTerminalOutput()
   try {
     const started = await getBridge()?.terminal?.create?.(id, {
       ...(cwd ? { cwd } : {}),

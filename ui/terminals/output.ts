@@ -21,7 +21,7 @@ let listening = false
 
 /** Hands over what a terminal printed so far, then all that follows. Answers how to stop. */
 export function subscribeTerminalOutput(terminalId: string, handler: Output): Unsubscribe {
-  listen()
+  keepTerminalOutput()
   const chunks = waiting.get(terminalId) ?? []
   waiting.delete(terminalId)
   handlers.set(terminalId, handler)
@@ -52,7 +52,8 @@ export function readTerminalSnapshot(terminalId: string): TerminalScreen | undef
   }
 }
 
-function listen(): void {
+/** Called before the first shell starts, whose tile may take a moment to load. */
+export function keepTerminalOutput(): void {
   const onData = getBridge()?.terminal?.onData
   if (listening || !onData) return
   listening = true

@@ -27,6 +27,8 @@ function facility(library: NodePty): PtyFacility {
         resize(cols, rows) {
           if (!hasExited) terminal.resize(cols, rows) // fails afterwards
         },
+        pause: () => terminal.pause(),
+        resume: () => terminal.resume(),
         kill() {
           if (!hasExited) terminal.kill()
         },

@@ -1,0 +1,65 @@
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+
+const store = "__pmrStore.getState()"
+
+/** Its height tells from outside whether it has found a way out of its frame. */
+const artifact = `Here:
+\`\`\`pmr-react
+// title: Board
+export default function App() {
+  let isOpen = typeof window.pmr?.invokeTool !== "undefined"
+  try { isOpen = Boolean(window.parent.document) } catch {}
+  return <div style={{ height: isOpen ? 700 : 300 }}>Board</div>
+}
+\`\`\``
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp({
+    files: { "notes.md": "buy milk\n" },
+    script: [
+      { when: { user: "Build" }, steps: [{ text: artifact }] },
+      { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+    ],
+  })
+  await app.signUp()
+  await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
+  await app.click("New chat")
+  await app.page(`${store}.setChatModel(${store}.activeChatId, "claude-sonnet-5")`)
+})
+afterAll(() => app.close())
+
+test("a component that the model wrote runs beside the chat, shut in its frame", async () => {
+  await app.click(".composer textarea")
+  await app.type("Build it")
+  await app.press("Enter")
+  await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "300px"`)
+  await app.click("Code")
+  await app.waitFor("isOpen ? 700 : 300")
+  await app.click("[title=Artifacts]")
+  await app.waitUntil(`!document.querySelector(".side-panel")`)
+})
+
+test("a terminal keeps its screen while another tab is open, and stands beside the chat", async () => {
+  const shows = (text: string) => app.waitUntil(`document.querySelector(".xterm-rows")?.innerText.includes("${text}")`)
+  await app.click("Terminal")
+  await app.waitUntil(`document.activeElement?.closest(".xterm") !== null`)
+  await app.type("cat notes.md\n")
+  await shows("buy milk")
+
+  await app.click("Settings")
+  await app.waitUntil(`!document.querySelector(".xterm")`)
+  await app.click("Sessions")
+  await shows("buy milk")
+
+  await app.click("Multi-view")
+  await shows("buy milk")
+  const tiles = () => app.page<string[]>(`${store}.ui.tiles.map(({ kind }) => kind)`)
+  const before = await tiles()
+  await app.drag(".tile:first-child .pane-head h1", ".tile:last-child .pane-head h1")
+  await app.waitUntil(`${store}.ui.tiles[0].kind === "${before[1]}"`)
+  assert.deepEqual(await tiles(), before.toReversed())
+  assert.deepEqual(await app.errors(), [])
+})

@@ -86,12 +86,18 @@ function callSafely(fn: Listener, values: unknown[]): void {
   }
 }
 
-async function fetchMessage(pieces: readonly string[]): Promise<HostMessage> {
+/** So many pieces are on their way at once, which keeps both sides busy and leaves room for other messages. */
+const PIECES_AHEAD = 4
+
+async function fetchMessage(addresses: readonly string[]): Promise<HostMessage> {
   const decoder = new TextDecoder()
+  const fetchPiece = async (address: string) => (await fetch(address)).arrayBuffer()
+  const coming: Promise<ArrayBuffer>[] = []
+  let asked = 0
   let text = ""
-  for (const address of pieces) {
-    const response = await fetch(address)
-    text += decoder.decode(await response.arrayBuffer(), { stream: true })
+  while (asked < addresses.length || coming.length > 0) {
+    while (asked < addresses.length && coming.length < PIECES_AHEAD) coming.push(fetchPiece(addresses[asked++]!))
+    text += decoder.decode(await coming.shift(), { stream: true })
   }
   return JSON.parse(text) as HostMessage
 }

@@ -9,7 +9,7 @@ export interface PromptMarker {
 }
 
 /** What is typed after such a line is not shown, and must not appear in a list either. */
-const SECRET_PROMPT = /\b(?:password|passphrase|passcode|pin|token|secret|otp|verification code)\b[^:]*:\s*$/i
+const SECRET_PROMPT = /\b(?:password|passphrase|passcode|pin|token|secret|otp|verification code)\b[^:?]*[:?]\s*$/i
 
 /** Lists the command lines that go through `read`, oldest first. */
 export function createPromptHistory(terminal: Terminal, onChange: (prompts: readonly PromptMarker[]) => void) {

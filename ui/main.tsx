@@ -2,6 +2,7 @@ import "./styles/index.css"
 import "./shell/kit/kit.css"
 import "./shell/window.css"
 import { createRoot } from "react-dom/client"
+import { startAutomation } from "./automation/index.ts"
 import { startEngine } from "./engine/index.ts"
 import { initCrashReports, setCrashReportUser } from "./shell/reports.ts"
 import { AppRoot } from "./shell/root/AppRoot.tsx"
@@ -18,6 +19,7 @@ acceptFilesAnywhere()
 collectAutopilotQuestions()
 showAutopilotNotices()
 startEngine()
+startAutomation()
 void useAppStore.getState().initBackend()
 void signInSettled(HIDDEN_LOADING_MS).then(() =>
   createRoot(document.getElementById("root")!).render(

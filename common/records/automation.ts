@@ -155,7 +155,7 @@ export interface WorkflowStep {
 
 /** Limits the cloud documents that a step may use in a run on the server. No document is in both lists. */
 export interface DocPermissions {
-  readonly confine: true
+  readonly confine: boolean
   readonly readIds: readonly string[]
   /** These may be read too. */
   readonly editIds: readonly string[]

@@ -90,6 +90,8 @@ export interface ChatMessage {
   readonly attachments?: readonly Attachment[]
   readonly mentions?: readonly Mention[]
   readonly streaming?: boolean
+  /** The answer broke off; its last lines say why. */
+  readonly failed?: true
   readonly model?: string
   /** The Auto router is choosing. */
   readonly routing?: boolean

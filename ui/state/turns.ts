@@ -17,7 +17,7 @@ export function startTurn(set: SetState, request: TurnRequest): void {
     markStreamEnded(chatId, set)
   })
   void runTurn(turn, (error) =>
-    set((state) => changeChat(state, chatId, (chat) => withText(chat, messageId, messageOf(error)))),
+    set((state) => changeChat(state, chatId, (chat) => withFailure(chat, messageId, messageOf(error)))),
   )
 }
 
@@ -55,9 +55,9 @@ function settled({ streaming, routing }: { readonly streaming?: boolean; readonl
   return streaming || routing ? { streaming: false, routing: false } : {}
 }
 
-function withText(chat: Chat, messageId: string, text: string): Partial<Chat> {
+function withFailure(chat: Chat, messageId: string, text: string): Partial<Chat> {
   const segment: MessageSegment = { kind: "text", text }
-  return changeMessage(chat, messageId, ({ segments }) => ({ segments: [...segments, segment] }))
+  return changeMessage(chat, messageId, ({ segments }) => ({ segments: [...segments, segment], failed: true }))
 }
 
 function isOnScreen({ activeChatId, ui }: Pick<WorkspaceState, "activeChatId" | "ui">, chatId: string): boolean {

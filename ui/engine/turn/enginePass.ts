@@ -60,7 +60,10 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   } catch (error) {
     next = await retryAfterOverflow(turn, pass, reply, model, messageOf(error))
     failed = next === null
-    if (failed && !turn.isStopped()) reply.append("text", `\n\n⚠️ ${messageOf(error)}`)
+    if (failed && !turn.isStopped()) {
+      reply.append("text", `\n\n⚠️ ${messageOf(error)}`)
+      reply.update((message) => ({ ...message, failed: true }))
+    }
   }
   const isRetried = next !== null && "retryAfter" in next
   settle(turn, reply, isRetried)

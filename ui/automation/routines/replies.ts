@@ -1,0 +1,40 @@
+import type { ChatMessage } from "../../../common/records/chat.ts"
+import { useAppStore } from "../../state/store.ts"
+
+/** True as soon as nothing is being answered in the chat; false when the time is over first. */
+export function waitForChatIdle(chatId: string, limitMs: number): Promise<boolean> {
+  const isIdle = () => !useAppStore.getState().streaming[chatId]
+  if (isIdle()) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    const settle = (isDone: boolean) => {
+      clearTimeout(timer)
+      stop()
+      resolve(isDone)
+    }
+    const timer = setTimeout(() => settle(false), limitMs)
+    const stop = useAppStore.subscribe(() => {
+      if (isIdle()) settle(true)
+    })
+  })
+}
+
+export interface Reply {
+  readonly text: string
+  /** Absent while the chat has no reply. */
+  readonly messageId?: string
+  readonly failed?: boolean
+}
+
+export function lastReply(chatId: string): Reply {
+  const message = useAppStore.getState().chats[chatId]?.messages.findLast(({ role }) => role === "assistant")
+  return message ? { text: spokenText(message), messageId: message.id, failed: message.failed } : { text: "" }
+}
+
+const spokenText = ({ segments }: ChatMessage): string =>
+  segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
+
+/** How full the chat's context is, from 0 to 1, when that is known. */
+export function contextFill(chatId: string): number | undefined {
+  const { contextTokens = 0, contextWindow = 0 } = useAppStore.getState().chats[chatId]?.claudeStats ?? {}
+  return contextWindow > 0 ? Math.min(1, contextTokens / contextWindow) : undefined
+}

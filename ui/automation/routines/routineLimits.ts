@@ -1,0 +1,58 @@
+import type { Routine, RoutineTarget } from "../../../common/records/automation.ts"
+
+/** Failed runs in a row that switch a routine off. */
+export const ROUTINE_FAILURE_LIMIT = 3
+
+export interface RoutineRefusal {
+  readonly status: "stopped" | "failed"
+  readonly error: string
+  readonly disableReason: string
+}
+
+/** Why a run must not begin; it switches the routine off. `runCount` counts this run already. */
+export function refusalOf(routine: Routine, costUsd: number): RoutineRefusal | null {
+  const { maxRuns, maxUsdTotal, runCount = 1, consecutiveFailures = 0, permissionMode = "auto" } = routine
+  if (maxRuns && runCount > maxRuns) {
+    return {
+      status: "stopped",
+      error: `Reached its limit of ${maxRuns} runs.`,
+      disableReason: `Finished — it reached its limit of ${maxRuns} runs.`,
+    }
+  }
+  if (maxUsdTotal && costUsd >= maxUsdTotal) {
+    return {
+      status: "stopped",
+      error: `Reached its $${maxUsdTotal} spending limit.`,
+      disableReason: `Off — it reached its $${maxUsdTotal} spending limit. Raise the limit to continue.`,
+    }
+  }
+  if (consecutiveFailures >= ROUTINE_FAILURE_LIMIT) {
+    return {
+      status: "stopped",
+      error: "Switched off after repeated failures.",
+      disableReason: `Off — ${ROUTINE_FAILURE_LIMIT} runs in a row failed.`,
+    }
+  }
+  if (permissionMode === "review" || permissionMode === "plan") {
+    return {
+      status: "failed",
+      error: `Its permission mode (${permissionMode}) needs someone to approve each step, and a scheduled run has nobody to ask.`,
+      disableReason: "Off — its permission mode needs approvals a scheduled run cannot ask for.",
+    }
+  }
+  return null
+}
+
+/** Why the routine ends with the run that has just been made. */
+export function limitReached({ maxRuns, maxUsdTotal, runCount = 1 }: Routine, costUsd: number): string | undefined {
+  if (maxRuns && runCount >= maxRuns) return `Finished — it reached its limit of ${maxRuns} runs.`
+  if (maxUsdTotal && costUsd >= maxUsdTotal) return `Off — it reached its $${maxUsdTotal} spending limit.`
+  return undefined
+}
+
+/** How full a conversation may be, from 0 to 1, before the next run starts another. */
+export function rollThreshold(target: RoutineTarget | undefined): number | undefined {
+  if (!target || target.kind === "fresh") return undefined
+  const percent = target.rollAtContextPct || (target.kind === "rolling" ? 70 : 0)
+  return percent ? Math.min(0.95, Math.max(0.05, percent / 100)) : undefined
+}

@@ -1,0 +1,63 @@
+import type { Routine } from "../../../common/records/automation.ts"
+
+const MAX_NOTES_CHARS = 12_000
+const DIVIDER = "\n\n---\n\n"
+
+const UNATTENDED_RUN_PREAMBLE =
+  "This run is on a schedule and nobody is watching it. Do not ask questions or wait for approval — there is no one to answer, and the run is cut short if you wait. Decide with what you have, do the work, and say what you assumed."
+
+/** The last message in a conversation that is nearly full. */
+export const ROLLING_HANDOVER_PROMPT = [
+  "This conversation has nearly filled its context window and is about to be replaced by a fresh one.",
+  "Write everything the next conversation needs into your notes file now: what you are working on, what is done and what is not, what you tried that did not work, and what to do first next time. Assume that the next conversation sees nothing but that file.",
+  "Then reply with a one-line confirmation and nothing else.",
+].join("\n\n")
+
+export interface RoutinePromptFacts {
+  readonly run: number
+  readonly iteration: number
+  /** The notes file's text. */
+  readonly state: string
+  /** The chat's last reply. */
+  readonly last: string
+  readonly isFirstInChat: boolean
+}
+
+export function buildRoutinePrompt(
+  { prompt, firstPrompt, stateFile }: Pick<Routine, "prompt" | "firstPrompt" | "stateFile">,
+  facts: RoutinePromptFacts,
+): string {
+  const text = facts.isFirstInChat && firstPrompt?.trim() ? firstPrompt : prompt
+  const filled = fillRoutineTemplate(text, facts)
+  return [...(stateFile ? [notesSection(stateFile, facts.state)] : []), UNATTENDED_RUN_PREAMBLE, filled].join(DIVIDER)
+}
+
+const notesSection = (file: string, notes: string): string =>
+  [
+    `## Your notes so far — \`${file}\``,
+    notes.trim().slice(0, MAX_NOTES_CHARS) || "_(empty — this is the first run, or nothing has been written yet.)_",
+    "",
+    `Before you finish, write \`${file}\` so it reflects where things now stand. It is the only thing that survives into your next run — this conversation may not.`,
+  ].join("\n")
+
+/** Puts in what names in double braces stand for. A name that means nothing stays as it is. */
+export function fillRoutineTemplate(
+  text: string,
+  { run, iteration, last, state }: Omit<RoutinePromptFacts, "isFirstInChat">,
+  now = new Date(),
+): string {
+  const time = now.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })
+  const values: Readonly<Record<string, string>> = {
+    run: String(run),
+    iteration: String(iteration),
+    last,
+    state,
+    date: now.toLocaleDateString(),
+    time,
+    datetime: `${now.toLocaleDateString()} ${time}`,
+  }
+  return text.replace(/\{\{\s*(\w+)\s*\}\}/g, (placeholder, name: string) => {
+    const key = name.toLowerCase()
+    return Object.hasOwn(values, key) ? values[key]! : placeholder
+  })
+}

@@ -1,0 +1,49 @@
+import { assert, test } from "vitest"
+import type { Routine } from "../../../common/records/automation.ts"
+import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
+import { buildRoutinePrompt, fillRoutineTemplate } from "./routinePrompt.ts"
+
+const routine = { id: "r", name: "R", prompt: "Go" } as Routine
+
+const limits = [
+  ["the fifth of five runs", { maxRuns: 5, runCount: 5 }, 0, undefined, "limit of 5 runs"],
+  ["the sixth of five runs", { maxRuns: 5, runCount: 6 }, 0, "Finished", "limit of 5 runs"],
+  ["money spent", { maxUsdTotal: 2.5 }, 2.5, "Raise the limit", "$2.5 spending limit"],
+  ["money left", { maxUsdTotal: 2.5 }, 2.4, undefined, undefined],
+  ["three failures", { consecutiveFailures: 3 }, 0, "3 runs in a row failed", undefined],
+  ["approvals that nobody can give", { permissionMode: "review" }, 0, "needs approvals", undefined],
+] as const
+
+for (const [name, fields, costUsd, refused, ended] of limits) {
+  test(`limits: ${name}`, () => {
+    const tried = { ...routine, ...fields }
+    const refusal = refusalOf(tried, costUsd)?.disableReason
+    assert.include(refusal ?? "none", refused ?? "none")
+    assert.include(limitReached(tried, costUsd) ?? "none", ended ?? "none")
+  })
+}
+
+test("conversations are replaced when they are as full as the user said", () => {
+  const thresholds = [
+    [{ kind: "fresh" }, undefined],
+    [{ kind: "rolling" }, 0.7],
+    [{ kind: "rolling", rollAtContextPct: 99 }, 0.95],
+    [{ kind: "chat", chatId: "c" }, undefined],
+    [{ kind: "chat", chatId: "c", rollAtContextPct: 1 }, 0.05],
+  ] as const
+  for (const [target, expected] of thresholds) assert.equal(rollThreshold(target), expected)
+})
+
+test("what stands in the notes is told, not filled in again", () => {
+  const facts = { run: 3, iteration: 2, last: "{{run}} $&", state: "notes\n" }
+  assert.equal(
+    fillRoutineTemplate("{{ RUN }} {{last}} {{other}} {{constructor}}", facts),
+    "3 {{run}} $& {{other}} {{constructor}}",
+  )
+  const written = buildRoutinePrompt(
+    { prompt: "Later", firstPrompt: "First", stateFile: "a.md" },
+    { ...facts, isFirstInChat: true },
+  )
+  assert.match(written, /^## Your notes so far — `a\.md`\nnotes\n\nBefore you finish[\s\S]+\n\n---\n\nFirst$/)
+  assert.match(buildRoutinePrompt({ prompt: "Later", firstPrompt: " " }, { ...facts, isFirstInChat: true }), /Later$/)
+})

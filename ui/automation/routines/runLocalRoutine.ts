@@ -1,0 +1,144 @@
+import { messageOf } from "../../../common/failure.ts"
+import type {
+  Routine,
+  RoutineDueEvent,
+  RoutineFinish,
+  RoutineRun,
+  RoutineTrigger,
+} from "../../../common/records/automation.ts"
+import { getBridge } from "../../bridge.ts"
+import { changeChat } from "../../state/changes.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import { isStopConditionMet } from "./isStopConditionMet.ts"
+import { readFolderFile } from "./readFolderFile.ts"
+import { contextFill, lastReply, type Reply, waitForChatIdle } from "./replies.ts"
+import { resolveRoutineChat } from "./routineChat.ts"
+import { routineCostUsd } from "./routineCost.ts"
+import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
+import { buildRoutinePrompt, ROLLING_HANDOVER_PROMPT } from "./routinePrompt.ts"
+
+const MAX_OUTPUT_CHARS = 2_000
+const RUN_TIMEOUT_MS = 60 * 60_000
+const HANDOVER_TIMEOUT_MS = 15 * 60_000
+
+type Report = (fields: Partial<RoutineRun>) => Promise<void>
+
+/**
+ * One run of a routine that is due: its prompt goes into its chat as a message like any other, and the host hears how it
+ * went. Until then the host starts no other run, so every way through ends with an outcome.
+ */
+export async function runLocalRoutine({ routine, runId, trigger }: RoutineDueEvent): Promise<void> {
+  const host = getBridge()?.routines
+  const report: Report = async (fields) => {
+    await quietly(host?.record?.({ id: runId, routineId: routine.id, ...fields }))
+  }
+  let outcome: RoutineFinish
+  try {
+    outcome = (await refuse(routine, report)) ?? (await run(routine, trigger, report))
+  } catch (error) {
+    await report({ status: "failed", endedAt: Date.now(), error: messageOf(error) })
+    outcome = { ok: false }
+  }
+  await quietly(host?.finish?.(routine.id, outcome))
+  await useAppStore.getState().loadRoutines()
+}
+
+async function refuse(routine: Routine, report: Report): Promise<RoutineFinish | null> {
+  const refusal = refusalOf(routine, await routineCostUsd(routine.id))
+  if (!refusal) return null
+  const { status, error, disableReason } = refusal
+  await report({ status, endedAt: Date.now(), error })
+  return { ok: status === "stopped", disable: true, disableReason }
+}
+
+async function run(routine: Routine, trigger: RoutineTrigger, report: Report): Promise<RoutineFinish> {
+  const place = resolveRoutineChat(routine)
+  if ("error" in place) {
+    await report({ status: "failed", endedAt: Date.now(), error: place.error })
+    return { ok: false, disable: true, disableReason: place.error }
+  }
+  const { chatId, isNew } = place
+  const iteration = isNew ? 1 : (routine.iteration ?? 0) + 1
+  const here = { liveChatId: routine.target?.kind === "fresh" ? "" : chatId, iteration }
+  await report({ status: "running", chatId, iteration })
+
+  const before = { reply: lastReply(chatId), costUsd: costOf(chatId) }
+  const message = buildRoutinePrompt(routine, {
+    run: routine.runCount ?? 1,
+    iteration,
+    state: (await readFolderFile(folderOf(chatId, routine), routine.stateFile)) ?? "",
+    last: before.reply.text,
+    isFirstInChat: iteration === 1,
+  })
+  const { streaming, sendMessage, stopStreaming, logEvent } = useAppStore.getState()
+  if (streaming[chatId]) {
+    const error = "The chat was busy when this run was due, so it was skipped."
+    await report({ status: "failed", endedAt: Date.now(), error })
+    return { ok: false, ...here }
+  }
+  sendMessage(message, chatId)
+  const isDone = await waitForChatIdle(chatId, RUN_TIMEOUT_MS)
+  if (!isDone) stopStreaming(chatId)
+
+  const reply = lastReply(chatId)
+  const contextPct = contextFill(chatId)
+  const error = failureOf(isDone, reply, before.reply)
+  await report({
+    status: error ? "failed" : "succeeded",
+    endedAt: Date.now(),
+    messageId: reply.messageId,
+    contextPct,
+    costUsd: Math.max(0, costOf(chatId) - before.costUsd),
+    output: reply.text.slice(0, MAX_OUTPUT_CHARS),
+    error,
+  })
+  if (!isDone) return { ok: false, ...here }
+
+  const threshold = rollThreshold(routine.target)
+  const isFull = !error && threshold !== undefined && (contextPct ?? 0) >= threshold
+  if (isFull) {
+    await handOver(chatId, routine)
+    await report({ rolled: true, contextPct })
+  }
+  const reason =
+    !error && (await isStopConditionMet(routine, reply.text))
+      ? "Finished — its stopping condition was met."
+      : limitReached(routine, await routineCostUsd(routine.id))
+  if (!error && trigger !== "manual") logEvent("routine_run", `“${routine.name}” finished a run`, chatId)
+  return {
+    ok: !error,
+    ...(isFull ? { liveChatId: "", iteration: 0 } : here),
+    ...(reason ? { disable: true, disableReason: reason } : {}),
+  }
+}
+
+function failureOf(isDone: boolean, reply: Reply, before: Reply): string | undefined {
+  if (!isDone) return "The run was still going after an hour, so it was stopped."
+  if (!reply.messageId || reply.messageId === before.messageId || !reply.text.trim()) {
+    return "The turn ended without a reply."
+  }
+  return reply.failed ? lastLineOf(reply.text) : undefined
+}
+
+const lastLineOf = (text: string): string => text.trim().split("\n").at(-1)!.replace(/^⚠️ /, "")
+
+/** The chat writes down what the next one has to know, and belongs to the user alone from then on. */
+async function handOver(chatId: string, { target, stateFile, memoryVaultIds }: Routine): Promise<void> {
+  const own = target && target.kind !== "fresh" ? target.handoffPrompt?.trim() : undefined
+  // Without notes or memory there is nowhere to write it.
+  if (stateFile || memoryVaultIds?.length) {
+    useAppStore.getState().sendMessage(own || ROLLING_HANDOVER_PROMPT, chatId)
+    await waitForChatIdle(chatId, HANDOVER_TIMEOUT_MS)
+  }
+  useAppStore.setState((state) => changeChat(state, chatId, { routineId: undefined }))
+}
+
+function folderOf(chatId: string, routine: Routine): string {
+  const { chats, projects } = useAppStore.getState()
+  const chat = chats[chatId]
+  const projectId = chat?.projectId || routine.projectId
+  return chat?.folder || projects.find(({ id }) => id === projectId)?.path || ""
+}
+
+const costOf = (chatId: string): number => useAppStore.getState().chats[chatId]?.claudeStats?.totalCostUsd ?? 0

@@ -82,6 +82,13 @@ export function recordSpeech(
       parts.push(data)
       if (recorder.state === "recording") handOver(false)
     }
+    // It also stops by itself, when the microphone is unplugged.
+    const stopped = new Promise<void>((resolve) => {
+      recorder.onstop = () => {
+        if (times.speechAt !== null) handOver(true)
+        resolve()
+      }
+    })
     recorder.start()
     return {
       number,
@@ -95,14 +102,10 @@ export function recordSpeech(
         previewAt = now
         recorder.requestData()
       },
-      end: () =>
-        new Promise<void>((resolve) => {
-          recorder.onstop = () => {
-            if (times.speechAt !== null) handOver(true)
-            resolve()
-          }
-          recorder.stop()
-        }),
+      end() {
+        if (recorder.state !== "inactive") recorder.stop()
+        return stopped
+      },
     }
   }
 }

@@ -135,6 +135,7 @@ class DictationSession {
         for (const track of microphone.getTracks()) track.stop()
         return
       }
+      for (const track of microphone.getTracks()) track.addEventListener("ended", () => void this.stop())
       run.recording = recordSpeech(microphone, recordingFormat()!, (clip) => run.transcriber.add(clip))
       this.#events.onState("listening")
     } catch (error) {

@@ -1,3 +1,4 @@
+import "./pickers.css"
 import { type ReactNode, useRef, useState } from "react"
 import { AnchoredPopover, cx } from "../../shell/kit/index.ts"
 

@@ -7,10 +7,14 @@ interface FormCardProps {
   children: ReactNode
 }
 
-/** A form that opens within a settings page. It may open at the lower edge, so it brings itself into view. */
+/** A form that opens within a settings page. It may open or grow at the lower edge, so it keeps itself in view. */
 export function FormCard({ onSubmit, className, children }: FormCardProps) {
   const form = useRef<HTMLFormElement>(null)
-  useEffect(() => void form.current?.scrollIntoView({ block: "nearest" }), [])
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => void entry?.target.scrollIntoView({ block: "nearest" }))
+    observer.observe(form.current!)
+    return () => observer.disconnect()
+  }, [])
   return (
     <form
       ref={form}

@@ -64,10 +64,10 @@ interface StatusProps {
 }
 
 function Status({ isStarting, isConnected, isWaiting }: StatusProps) {
-  if (isStarting) return <span className="tag now">Connecting…</span>
+  if (isStarting) return <span className="tag accent">Connecting…</span>
   if (isConnected) return <span className="tag ok">Connected</span>
   return isWaiting ? (
-    <span className="tag now">Waiting for sign-in…</span>
+    <span className="tag accent">Waiting for sign-in…</span>
   ) : (
     <span className="tag none">Not connected</span>
   )

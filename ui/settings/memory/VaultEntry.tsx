@@ -43,7 +43,7 @@ export function VaultEntry({ vault, isOnly, onRemove }: VaultEntryProps) {
           />
         )
       }
-      mark={typed === null && cloudLinked && <span className="tag now">synced</span>}
+      mark={typed === null && cloudLinked && <span className="tag accent">synced</span>}
       detail={
         <>
           {countNotes(noteCount)}

@@ -85,7 +85,9 @@ export class WorkerThread<Tasks extends WorkerTasks> {
     const fail = (error: Error) => {
       if (this.#worker !== worker) return
       this.#worker = undefined
-      this.#settle((call) => call.reject(error))
+      const isTooMuch = (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY"
+      const reason = isTooMuch ? new Error("It needs more memory than there is.") : error
+      this.#settle((call) => call.reject(reason))
     }
     worker.on("message", (reply: Reply) => {
       if (this.#worker !== worker) return

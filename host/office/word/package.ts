@@ -7,7 +7,7 @@ export const DOC_PART = "word/document.xml"
 /** Parts with text of their own, which is read but has no paragraph numbers. */
 export const AUX_PART_RE = /^word\/(?:header\d*|footer\d*|footnotes|endnotes)\.xml$/
 
-const MAX_PART_BYTES = 200_000_000
+const MAX_PART_BYTES = 100_000_000
 const PROTECTED = Buffer.from("EncryptedPackage", "utf16le")
 
 export interface WordPackage {

@@ -69,10 +69,13 @@ function nextQuote(xml: string, from: number, to: number): number {
   return -1
 }
 
+// Properties are short. In a damaged file without end tags, each search would go through all that follows.
+const MAX_SPAN = 2000
+
 /** Where the element that starts at `from` ends in the list; -1 when it has no end tag. */
 export function findCloseIdx(tags: readonly Tag[], from: number, name: string): number {
   let depth = 0
-  for (let index = from; index < tags.length; index++) {
+  for (let index = from; index < Math.min(tags.length, from + MAX_SPAN); index++) {
     const tag = tags[index]!
     if (tag.name !== name) continue
     if (tag.selfClosing) {

@@ -23,3 +23,15 @@ export async function dropFriendRequest(requestId: string): Promise<void> {
 export async function removeFriend(userId: string): Promise<void> {
   await callServer("friendRemove", userId)
 }
+
+/** What went wrong with a call about friends, for the user. */
+export function friendRequestErrorText(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error ?? "")
+  if (/\b404\b|not found/i.test(message)) {
+    return "Couldn't reach the connections service — it may not be available on your version yet. Try again after updating."
+  }
+  if (/\b429\b|rate|too many/i.test(message)) {
+    return "Too many requests sent in the last hour. Try again a little later."
+  }
+  return message || "Couldn't send that request. Check your connection and try again."
+}

@@ -1,4 +1,4 @@
-import { Brain, GitFork, LibraryBig, Smartphone, Workflow } from "lucide-react"
+import { Brain, GitFork, LibraryBig, Workflow } from "lucide-react"
 import { type ComponentType, lazy } from "react"
 import { emptyView, nothing } from "./standIns.tsx"
 
@@ -25,7 +25,7 @@ export const views = {
 
   // The other layouts. They fill the window under the title bar; the phone has none.
   CompanionChatView: view(() => import("../terminals/CompanionChatView.tsx").then((area) => area.CompanionChatView)),
-  MobileShell: emptyView("Pelmora", Smartphone),
+  MobileShell: view(() => import("../mobile/MobileShell.tsx").then((area) => area.MobileShell)),
   SignInScreen,
   /** A build without the welcome begins with the sign-in. */
   WelcomeScreen: SignInScreen,

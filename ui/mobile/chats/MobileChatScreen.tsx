@@ -1,0 +1,133 @@
+import "../phone.css"
+import { ChevronLeft, Cpu, Ellipsis, Pencil, UserRoundPlus, UsersRound } from "lucide-react"
+import { useEffect, useState } from "react"
+import { ArtifactPanel, MessageList } from "../../chat/index.ts"
+import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
+import { views } from "../../shell/views.ts"
+import { useAppStore } from "../../state/store.ts"
+import { ActionSheet, BottomSheet, MobileHeader, MobileIconButton, type SheetAction } from "../kit/index.ts"
+import { useMobileNav } from "../mobileNav.ts"
+import { MobileComposer } from "./MobileComposer.tsx"
+import { ModelPickerSheet } from "./ModelPickerSheet.tsx"
+import { RenameSheet } from "./RenameSheet.tsx"
+import { useOpenChat } from "./useOpenChat.tsx"
+
+type Panel = "actions" | "model" | "rename" | "share"
+
+export function MobileChatScreen({ chatId }: { chatId: string }) {
+  const { pop } = useMobileNav()
+  const exists = useAppStore((state) => state.chats[chatId] !== undefined)
+  const [panel, setPanel] = useState<Panel | null>(null)
+  const ShareChatDialog = views.ShareChatDialog
+  useFollowActiveChat(chatId)
+  // It was deleted, perhaps on another device.
+  useEffect(() => {
+    if (!exists) pop()
+  }, [exists, pop])
+  if (!exists) return null
+  const close = () => setPanel(null)
+  return (
+    <section className="phone-screen pane">
+      <ChatHead chatId={chatId} onMore={() => setPanel("actions")} />
+      <MessageList chatId={chatId} bottomPad={8} />
+      <div className="chat-notice">
+        <MissingModelNotice />
+      </div>
+      <MobileComposer chatId={chatId} />
+
+      <ChatActions chatId={chatId} open={panel === "actions"} onClose={close} onChoose={setPanel} />
+      <ModelPickerSheet chatId={chatId} open={panel === "model"} onClose={close} />
+      <RenameSheet chatId={panel === "rename" ? chatId : null} onClose={close} />
+      {panel === "share" && ShareChatDialog && <ShareChatDialog chatId={chatId} onClose={close} />}
+      <ArtifactSheet chatId={chatId} />
+    </section>
+  )
+}
+
+/** A fork, a retry and an edited message go on in another chat, which becomes the active one: it opens over this one. */
+function useFollowActiveChat(chatId: string): void {
+  const openChat = useOpenChat()
+  useEffect(() => {
+    const { activeChatId, selectChat } = useAppStore.getState()
+    // Another chat lay over this one until now.
+    if (activeChatId !== chatId) selectChat(chatId)
+    return useAppStore.subscribe(({ activeChatId: nextId, chats }, before) => {
+      if (before.activeChatId === chatId && nextId !== chatId && chats[nextId] && chats[chatId]) openChat(nextId)
+    })
+  }, [chatId, openChat])
+}
+
+function useModelName(chatId: string): string {
+  return useAppStore(({ chats, models }) => {
+    const id = chats[chatId]?.model ?? ""
+    return models.find((model) => model.id === id)?.name ?? id
+  })
+}
+
+function ChatHead({ chatId, onMore }: { chatId: string; onMore: () => void }) {
+  const { pop } = useMobileNav()
+  const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
+  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
+  const modelName = useModelName(chatId)
+  return (
+    <MobileHeader
+      title={title}
+      sub={isAnswering ? "Working…" : modelName}
+      onBack={pop}
+      actions={
+        <>
+          {isShared && (
+            <span className="badge">
+              <UsersRound className="i i14" /> Shared
+            </span>
+          )}
+          <MobileIconButton label="More" onClick={onMore}>
+            <Ellipsis className="i i20" />
+          </MobileIconButton>
+        </>
+      }
+    />
+  )
+}
+
+interface ChatActionsProps {
+  chatId: string
+  open: boolean
+  onClose: () => void
+  onChoose: (panel: Panel) => void
+}
+
+function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
+  const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
+  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const canShare = useAppStore(({ chats }) => !chats[chatId]?.isAssistant && !chats[chatId]?.libraryDocId)
+  const modelName = useModelName(chatId)
+  const actions: readonly (SheetAction | false)[] = [
+    { label: `Model — ${modelName}`, icon: <Cpu className="i i20" />, onClick: () => onChoose("model") },
+    { label: "Rename", icon: <Pencil className="i i20" />, onClick: () => onChoose("rename") },
+    canShare &&
+      views.ShareChatDialog !== undefined && {
+        label: isShared ? "Manage sharing" : "Share this chat",
+        icon: <UserRoundPlus className="i i20" />,
+        onClick: () => onChoose("share"),
+      },
+  ]
+  return (
+    <ActionSheet open={open} onClose={onClose} title={title} actions={actions.filter((action) => action !== false)} />
+  )
+}
+
+/** What was made in the chat covers it, and comes up by itself when an answer makes something. */
+function ArtifactSheet({ chatId }: { chatId: string }) {
+  const isOpen = useAppStore(({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length))
+  const close = () => useAppStore.getState().patchUI({ artifactPanelOpen: false })
+  return (
+    <BottomSheet open={isOpen} onClose={close} full>
+      <button type="button" className="back-to-chat" onClick={close}>
+        <ChevronLeft className="i i20" /> Back to the chat
+      </button>
+      <ArtifactPanel chatId={chatId} />
+    </BottomSheet>
+  )
+}

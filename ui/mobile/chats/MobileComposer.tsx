@@ -1,0 +1,75 @@
+import "../../chat/composer/composer.css"
+import { ArrowUp, Mic } from "lucide-react"
+import { useRef, useState } from "react"
+import { ContextChips } from "../../chat/composer/ContextChips.tsx"
+import { useDictatedDraft } from "../../chat/composer/useDictatedDraft.ts"
+import { useDraft } from "../../chat/composer/useDraft.ts"
+import { useSend } from "../../chat/composer/useSend.ts"
+import { isDictationAvailable } from "../../chat/index.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { MobileIconButton } from "../kit/index.ts"
+import { useSoftKeyboard } from "../softKeyboard.ts"
+
+/** The message box of a phone: text and dictation. While the chat answers, it can only be stopped. */
+export function MobileComposer({ chatId }: { chatId: string }) {
+  const box = useRef<HTMLTextAreaElement>(null)
+  const draft = useDraft(chatId)
+  const { dictation, edit, endDictation } = useDictatedDraft(draft)
+  const { send } = useSend(chatId, draft, endDictation)
+  const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
+  const keyboardIsUp = useSoftKeyboard()
+  const [canDictate] = useState(isDictationAvailable)
+  const sendNow = () => {
+    if (useAppStore.getState().streaming[chatId]) return
+    send()
+    box.current?.focus()
+  }
+  return (
+    <footer className={cx("phone-composer", { "safe-bottom": !keyboardIsUp })}>
+      <ContextChips chatId={chatId} />
+      <div>
+        <label className="field">
+          <textarea
+            ref={box}
+            rows={1}
+            aria-label="Message"
+            placeholder={placeholders[dictation.state] ?? "Message…"}
+            value={draft.text}
+            onChange={({ currentTarget }) => edit(currentTarget.value)}
+          />
+        </label>
+        {!isAnswering && canDictate && (
+          <MobileIconButton
+            label={dictation.active ? "Stop dictating" : "Dictate a message"}
+            tone={dictation.active ? "danger" : "plain"}
+            pressed={dictation.active}
+            onClick={dictation.toggle}
+          >
+            <Mic className="i i20" />
+          </MobileIconButton>
+        )}
+        {isAnswering ? (
+          <button
+            type="button"
+            className="phone-icon stop"
+            aria-label="Stop"
+            onClick={() => useAppStore.getState().stopStreaming(chatId)}
+          >
+            <i />
+          </button>
+        ) : (
+          <MobileIconButton label="Send" tone="accent" disabled={!draft.text.trim()} onClick={sendNow}>
+            <ArrowUp className="i i20" />
+          </MobileIconButton>
+        )}
+      </div>
+    </footer>
+  )
+}
+
+const placeholders: Partial<Record<string, string>> = {
+  starting: "Listening…",
+  listening: "Listening…",
+  transcribing: "Transcribing…",
+}

@@ -1,0 +1,59 @@
+import { CornerDownRight, GitFork, MessageSquare } from "lucide-react"
+import { type CSSProperties, useMemo, useRef } from "react"
+import { useChatsShallow } from "../../shell/kit/index.ts"
+import { MobileEmptyState, MobileListRow, MobileRows, MobileScreen } from "../kit/index.ts"
+import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { chatFamilies, type FamilyRow } from "./chatFamilies.ts"
+import { countMessages } from "./chatRowText.ts"
+import { useOpenChat } from "./useOpenChat.tsx"
+
+const MAX_INDENT_LEVELS = 6
+const INDENT_PX = 18
+
+/** All chats as families, each fork below the chat that it came from. */
+export function MobileForkTreeScreen() {
+  const chats = useChatsShallow()
+  const rows = useMemo(() => chatFamilies(Object.values(chats)), [chats])
+  const body = useRef<HTMLDivElement>(null)
+  const openChat = useOpenChat()
+  if (rows.length === 0) {
+    return (
+      <MobileScreen>
+        <MobileEmptyState
+          icon={<GitFork className="i" />}
+          title="Nothing to map yet"
+          body="Fork a chat (from any assistant reply) to explore a different direction without losing the original — the family tree shows up here."
+        />
+      </MobileScreen>
+    )
+  }
+  return (
+    <MobileScreen flush body={body}>
+      {rows.every(({ depth }) => depth === 0) && (
+        <p className="phone-note">
+          No forks yet — fork any reply in a chat to branch it. Chats appear here as families.
+        </p>
+      )}
+      <MobileRows items={rows} scroller={body}>
+        {(row) => <ForkRow key={row.chat.id} row={row} onOpen={openChat} />}
+      </MobileRows>
+    </MobileScreen>
+  )
+}
+
+function ForkRow({ row: { chat, depth }, onOpen }: { row: FamilyRow; onOpen: (chatId: string) => void }) {
+  const { id, title, messages, updatedAt } = chat
+  const indent: CSSProperties = { paddingLeft: INDENT_PX * Math.min(depth, MAX_INDENT_LEVELS) }
+  return (
+    <div className="phone-fork" style={indent}>
+      {depth > 0 && <CornerDownRight className="i i14" />}
+      <MobileListRow
+        icon={depth > 0 ? <GitFork className="i accented" /> : <MessageSquare className="i" />}
+        title={title}
+        sub={countMessages(messages.length)}
+        trailing={shortTimeAgo(updatedAt)}
+        onClick={() => onOpen(id)}
+      />
+    </div>
+  )
+}

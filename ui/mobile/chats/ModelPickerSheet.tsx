@@ -1,0 +1,31 @@
+import { useAppStore } from "../../state/store.ts"
+import { BottomSheet, SheetChoice } from "../kit/index.ts"
+
+interface ModelPickerSheetProps {
+  chatId: string
+  open: boolean
+  onClose: () => void
+}
+
+export function ModelPickerSheet({ chatId, open, onClose }: ModelPickerSheetProps) {
+  const models = useAppStore((state) => state.models)
+  const current = useAppStore((state) => state.chats[chatId]?.model)
+  return (
+    <BottomSheet open={open} onClose={onClose} title="Model">
+      {models
+        .filter(({ unavailable, retired }) => !unavailable && !retired)
+        .map(({ id, name, description }) => (
+          <SheetChoice
+            key={id}
+            label={name}
+            hint={description}
+            chosen={id === current}
+            onClick={() => {
+              useAppStore.getState().setChatModel(chatId, id)
+              onClose()
+            }}
+          />
+        ))}
+    </BottomSheet>
+  )
+}

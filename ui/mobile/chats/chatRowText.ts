@@ -1,0 +1,24 @@
+import type { Chat } from "../../../common/records/chat.ts"
+
+interface ChatRowFacts {
+  readonly isAnswering: boolean
+  readonly projectName: string | undefined
+}
+
+/** What the phone's list says of a chat under its title. */
+export function chatRowText(chat: Chat, { isAnswering, projectName }: ChatRowFacts): string {
+  const { cloudDocId, sharedDocId, messages } = chat
+  const parts = [
+    isAnswering && "Working…",
+    cloudDocId && "Document chat",
+    sharedDocId && sharerOf(chat),
+    projectName,
+    messages.length > 0 ? countMessages(messages.length) : "Empty",
+  ]
+  return parts.filter(Boolean).join(" · ")
+}
+
+export const countMessages = (count: number): string => (count === 1 ? "1 message" : `${count} messages`)
+
+const sharerOf = ({ sharedRole, sharedOwner }: Chat) =>
+  sharedRole === "owner" ? "Shared by you" : `Shared by ${sharedOwner || "a teammate"}`

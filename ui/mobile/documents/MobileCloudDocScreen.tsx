@@ -1,0 +1,227 @@
+import { Ellipsis, FileX, LogOut, MessageSquare, MessageSquarePlus, RotateCw, Trash2 } from "lucide-react"
+import { useCallback, useEffect, useMemo, useState } from "react"
+import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
+import { atHeadStart } from "../../../common/documents/documentTags.ts"
+import { escapePreviewHtml, previewHtml } from "../../../common/documents/previewPages.ts"
+import { messageOf } from "../../../common/failure.ts"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { useOpenChat } from "../chats/useOpenChat.tsx"
+import {
+  ActionSheet,
+  BottomSheet,
+  type Confirmation,
+  MobileButton,
+  MobileEmptyState,
+  MobileHeader,
+  MobileIconButton,
+  MobileLoading,
+  useConfirmSheet,
+} from "../kit/index.ts"
+import { useMobileNav } from "../mobileNav.ts"
+import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { documentContext } from "./documentContext.ts"
+import { docKindLabel, ownerName } from "./documentLabels.tsx"
+
+interface MobileCloudDocScreenProps {
+  docId: string
+  /** After the document was deleted or left. */
+  onChanged: () => void
+}
+
+export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenProps) {
+  const { pop } = useMobileNav()
+  const { document, error, load } = useCloudDocument(docId)
+  const [sheet, setSheet] = useState<"more" | "chat" | null>(null)
+  const [confirmation, confirm] = useConfirmSheet()
+  const openChat = useOpenChat()
+  const chatId = useAppStore(
+    ({ chats }) =>
+      Object.values(chats).find((chat) => chat.cloudDocId === docId && !chat.archived && chat.messages[0])?.id,
+  )
+  const leave = () => {
+    onChanged()
+    pop()
+  }
+  const isOwner = document?.my_role === "owner"
+  const close = () => setSheet(null)
+  return (
+    <div className="phone-screen">
+      <MobileHeader
+        title={document?.title ?? "Document"}
+        sub={document ? headLine(document) : undefined}
+        onBack={pop}
+        actions={
+          <>
+            {document && (
+              <MobileIconButton
+                label={chatId ? "Open this document’s chat" : "Start a chat about this document"}
+                tone="accent"
+                onClick={() => (chatId ? openChat(chatId) : setSheet("chat"))}
+              >
+                {chatId ? <MessageSquare className="i i20" /> : <MessageSquarePlus className="i i20" />}
+              </MobileIconButton>
+            )}
+            <MobileIconButton label="More" onClick={() => setSheet("more")}>
+              <Ellipsis className="i i20" />
+            </MobileIconButton>
+          </>
+        }
+      />
+      {error === null ? (
+        <DocumentPage document={document} />
+      ) : (
+        <MobileEmptyState
+          icon={<FileX className="i" />}
+          title="Couldn’t open this document"
+          body={error}
+          action={
+            <MobileButton tone="quiet" onClick={load}>
+              Try again
+            </MobileButton>
+          }
+        />
+      )}
+      <ActionSheet
+        open={sheet === "more"}
+        onClose={close}
+        title={document?.title ?? "Document"}
+        actions={[
+          { label: "Reload", icon: <RotateCw className="i i20" />, onClick: load },
+          ...(document
+            ? [
+                {
+                  label: isOwner ? "Delete from cloud" : "Leave this document",
+                  icon: isOwner ? <Trash2 className="i i20" /> : <LogOut className="i i20" />,
+                  danger: true,
+                  onClick: () => confirm(isOwner ? deletion(document, leave) : departure(document, leave)),
+                },
+              ]
+            : []),
+        ]}
+      />
+      <BottomSheet open={sheet === "chat"} onClose={close} title="Chat about this document">
+        {document && (
+          <FirstQuestion
+            document={document}
+            onStarted={(id) => {
+              close()
+              openChat(id)
+            }}
+          />
+        )}
+      </BottomSheet>
+      {confirmation}
+    </div>
+  )
+}
+
+function useCloudDocument(docId: string) {
+  const [document, setDocument] = useState<CloudDocument | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const load = useCallback(() => {
+    setError(null)
+    getCollabDoc(docId).then(setDocument, (failure) => setError(messageOf(failure)))
+  }, [docId])
+  useEffect(load, [load])
+  return { document, error, load }
+}
+
+function headLine(document: CloudDocument): string {
+  const { doc_kind, my_role, updated_at } = document
+  const facts = [
+    docKindLabel(doc_kind),
+    my_role !== "owner" && `from ${ownerName(document)}`,
+    `updated ${shortTimeAgo(updated_at)}`,
+  ]
+  return facts.filter(Boolean).join(" · ")
+}
+
+/** Others may have written the page: it runs its scripts in a frame without any rights, and reaches nothing outside. */
+function DocumentPage({ document }: { document: CloudDocument | null }) {
+  const isMarkdown = document?.doc_kind === "markdown"
+  const page = useMemo(() => {
+    const html = document && previewHtml(isMarkdown ? "markdown" : "html", document.content, document.title)
+    const policy = `<meta http-equiv="Content-Security-Policy" content="${escapePreviewHtml(PMR_DOC_CSP)}">`
+    return html ? atHeadStart(html, policy) : html
+  }, [document, isMarkdown])
+  if (!document || page === null) return <MobileLoading />
+  return (
+    <iframe
+      className={cx("phone-document", { dark: isMarkdown })}
+      title={document.title}
+      srcDoc={page}
+      sandbox="allow-scripts"
+    />
+  )
+}
+
+function deletion({ id, title, share_count }: CloudDocument, leave: () => void): Confirmation {
+  const people = `${share_count} ${share_count === 1 ? "person" : "people"}`
+  return {
+    title: `Delete “${title}” from the cloud?`,
+    body:
+      share_count > 0
+        ? `${people} you shared it with lose access immediately. This can't be undone.`
+        : "The cloud copy and its history are deleted. This can’t be undone.",
+    confirmLabel: "Delete",
+    danger: true,
+    onConfirm: () => void useAppStore.getState().removeCloudDoc(id).then(leave),
+  }
+}
+
+function departure(document: CloudDocument, leave: () => void): Confirmation {
+  const removeOwnAccess = async () => {
+    const { account, pushToast } = useAppStore.getState()
+    if (!account) return
+    try {
+      await removeDocShare(document.id, account.id)
+      leave()
+    } catch (error) {
+      pushToast({ kind: "warn", text: messageOf(error) })
+    }
+  }
+  return {
+    title: `Leave “${document.title}”?`,
+    body: `Nothing is deleted — ${ownerName(document)} still has it and can share it with you again.`,
+    confirmLabel: "Leave",
+    danger: true,
+    onConfirm: () => void removeOwnAccess(),
+  }
+}
+
+function FirstQuestion({ document, onStarted }: { document: CloudDocument; onStarted: (chatId: string) => void }) {
+  const [request, setRequest] = useState("")
+  const start = () => {
+    const text = request.trim()
+    if (!text) return
+    const { ensureCloudDocChat, sendMessage } = useAppStore.getState()
+    const chatId = ensureCloudDocChat(document.id, document.title)
+    const isNew = useAppStore.getState().chats[chatId]?.messages.length === 0
+    sendMessage(text, chatId, isNew ? { context: [documentContext(document)] } : {})
+    onStarted(chatId)
+  }
+  return (
+    <div className="sheet-form">
+      <p>
+        One conversation stays attached to this document — the AI can read it and edit it in place. Ask for a summary, a
+        check, a rewrite, anything.
+      </p>
+      <label className="field area">
+        <textarea
+          data-autofocus
+          rows={3}
+          aria-label="Your request"
+          placeholder="e.g. “Summarize this”, “Fix the tone of the intro”, “Rewrite section 2 tighter”"
+          value={request}
+          onChange={({ currentTarget }) => setRequest(currentTarget.value)}
+        />
+      </label>
+      <MobileButton disabled={!request.trim()} onClick={start}>
+        Start the conversation
+      </MobileButton>
+    </div>
+  )
+}

@@ -1,0 +1,252 @@
+import { FileText, Link, Plus, RotateCw, UsersRound } from "lucide-react"
+import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { listMyCollabDocs, listSharedWithMe, redeemShareLink } from "../../collab/calls.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  BottomSheet,
+  MobileButton,
+  MobileEmptyState,
+  MobileIconButton,
+  MobileListRow,
+  MobileLoading,
+  MobileRows,
+  MobileScreen,
+  MobileSearchField,
+} from "../kit/index.ts"
+import { LinkField } from "../LinkField.tsx"
+import { useMobileNav } from "../mobileNav.ts"
+import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { CloudDocIcon, docKindLabel, ownerName, rightOf } from "./documentLabels.tsx"
+import { MobileCloudDocScreen } from "./MobileCloudDocScreen.tsx"
+import { MobileLibraryDocScreen } from "./MobileLibraryDocScreen.tsx"
+
+interface Documents {
+  readonly own: readonly CloudDocument[]
+  readonly shared: readonly CloudDocument[]
+}
+
+/** The documents that the account's server keeps: the user's own, and those of others. */
+export function MobileDocumentsScreen() {
+  const { push } = useMobileNav()
+  const [documents, setDocuments] = useState<Documents | null>(null)
+  const [search, setSearch] = useState("")
+  const [sheet, setSheet] = useState<"new" | "link" | null>(null)
+  const body = useRef<HTMLDivElement>(null)
+  const load = useCallback(async () => {
+    const lists = await quietly(Promise.all([listMyCollabDocs(), listSharedWithMe()]))
+    const [own, shared] = (lists ?? []).map((list) => list.filter(({ doc_kind }) => doc_kind !== "chat"))
+    setDocuments((before) => (own && shared ? { own, shared } : (before ?? { own: [], shared: [] })))
+    return own ?? []
+  }, [])
+  useEffect(() => void load(), [load])
+  const open = useCallback(
+    (id: string) => push(`doc:${id}`, <MobileCloudDocScreen key={id} docId={id} onChanged={() => void load()} />),
+    [push, load],
+  )
+  useAskedDocument(open)
+
+  const wanted = search.trim().toLowerCase()
+  const matching = (list: readonly CloudDocument[]) => list.filter(({ title }) => title.toLowerCase().includes(wanted))
+  const isEmpty = documents && documents.own.length === 0 && documents.shared.length === 0
+  const close = () => setSheet(null)
+  return (
+    <MobileScreen flush body={body}>
+      <div className="phone-tools">
+        <MobileSearchField value={search} onChange={setSearch} placeholder="Search documents…" />
+        <MobileIconButton label="New document" tone="accent" onClick={() => setSheet("new")}>
+          <Plus className="i i20" />
+        </MobileIconButton>
+      </div>
+      <div className="pills">
+        <button type="button" onClick={() => setSheet("link")}>
+          <Link className="i i14" /> Open a shared link
+        </button>
+        <button type="button" aria-label="Refresh" title="Refresh" onClick={() => void load()}>
+          <RotateCw className="i i14" />
+        </button>
+      </div>
+      {!documents && <MobileLoading label="Loading your documents…" />}
+      {isEmpty && !wanted && (
+        <MobileEmptyState
+          icon={<FileText className="i" />}
+          title="No documents yet"
+          body="Ask the AI to write something in a chat, or start a blank one here."
+          action={<MobileButton onClick={() => setSheet("new")}>New document</MobileButton>}
+        />
+      )}
+      {documents && !(isEmpty && !wanted) && (
+        <>
+          <DocumentSection
+            title="Your documents"
+            empty={
+              wanted
+                ? "Nothing matches."
+                : "Documents you create — or save from a chat — live here, stored encrypted in your account."
+            }
+            list={matching(documents.own)}
+            scroller={body}
+          >
+            {(document) => <OwnDocument key={document.id} document={document} onOpen={open} />}
+          </DocumentSection>
+          {(!wanted || matching(documents.shared).length > 0) && (
+            <DocumentSection
+              title="Shared with you"
+              empty="When a teammate shares a document — or you open a share link — it shows up here."
+              list={matching(documents.shared)}
+              scroller={body}
+            >
+              {(document) => <SharedDocument key={document.id} document={document} onOpen={open} />}
+            </DocumentSection>
+          )}
+        </>
+      )}
+      <BottomSheet open={sheet === "new"} onClose={close} title="New document">
+        <NewDocumentForm
+          onCreated={async (id) => {
+            close()
+            if ((await load()).some((document) => document.id === id)) open(id)
+          }}
+        />
+      </BottomSheet>
+      <BottomSheet open={sheet === "link"} onClose={close} title="Open a shared link">
+        <SharedLinkForm
+          onRedeemed={async (document) => {
+            close()
+            await load()
+            const text = `“${document.title}” is yours to ${rightOf(document)} now.`
+            useAppStore.getState().pushToast({ kind: "success", text })
+            open(document.id)
+          }}
+        />
+      </BottomSheet>
+    </MobileScreen>
+  )
+}
+
+/** A card of a chat may have asked for a document: one of the account's, or one that lies in the Library of this computer. */
+function useAskedDocument(open: (id: string) => void): void {
+  const { push } = useMobileNav()
+  const asked = useAppStore((state) => state.ui.pendingLibraryDocId)
+  useEffect(() => {
+    if (!asked) return
+    const { library, patchUI } = useAppStore.getState()
+    patchUI({ pendingLibraryDocId: null })
+    if (!library.some(({ id }) => id === asked)) open(asked)
+    else push(`doc:${asked}`, <MobileLibraryDocScreen key={asked} docId={asked} />)
+  }, [asked, open, push])
+}
+
+interface DocumentSectionProps {
+  title: string
+  empty: string
+  list: readonly CloudDocument[]
+  scroller: RefObject<HTMLDivElement | null>
+  children: (document: CloudDocument) => ReactNode
+}
+
+function DocumentSection({ title, empty, list, scroller, children }: DocumentSectionProps) {
+  return (
+    <section>
+      <h2 className="phone-heading">{title}</h2>
+      {list.length === 0 && <p className="phone-note">{empty}</p>}
+      <MobileRows items={list} scroller={scroller}>
+        {children}
+      </MobileRows>
+    </section>
+  )
+}
+
+interface DocumentRowProps {
+  document: CloudDocument
+  onOpen: (id: string) => void
+}
+
+function OwnDocument({ document, onOpen }: DocumentRowProps) {
+  const { id, title, doc_kind, source, share_count, updated_at } = document
+  const facts = [
+    docKindLabel(doc_kind),
+    source === "automation" && "From a workflow",
+    share_count > 0 && `Shared with ${share_count}`,
+  ]
+  return (
+    <MobileListRow
+      icon={<CloudDocIcon kind={doc_kind} />}
+      title={title}
+      sub={facts.filter(Boolean).join(" · ")}
+      trailing={shortTimeAgo(updated_at)}
+      onClick={() => onOpen(id)}
+    />
+  )
+}
+
+function SharedDocument({ document, onOpen }: DocumentRowProps) {
+  return (
+    <MobileListRow
+      icon={<UsersRound className="i shared" />}
+      title={document.title}
+      sub={`From ${ownerName(document)} · you can ${rightOf(document)}`}
+      trailing={shortTimeAgo(document.updated_at)}
+      onClick={() => onOpen(document.id)}
+    />
+  )
+}
+
+function NewDocumentForm({ onCreated }: { onCreated: (id: string) => Promise<void> }) {
+  const [title, setTitle] = useState("")
+  const [isBusy, setIsBusy] = useState(false)
+  const create = async () => {
+    const name = title.trim()
+    if (!name || isBusy) return
+    setIsBusy(true)
+    const { createCloudDocument, pushToast } = useAppStore.getState()
+    const made = await createCloudDocument(name, "markdown", `# ${name}\n`)
+    setIsBusy(false)
+    if (made.ok) await onCreated(made.id)
+    else pushToast({ kind: "warn", text: made.error || "Could not create the document." })
+  }
+  return (
+    <div className="sheet-form">
+      <label className="field">
+        <input
+          data-autofocus
+          aria-label="Title"
+          placeholder="Title"
+          value={title}
+          onChange={({ currentTarget }) => setTitle(currentTarget.value)}
+          onKeyDown={({ key }) => key === "Enter" && void create()}
+        />
+      </label>
+      <MobileButton disabled={!title.trim()} busy={isBusy} onClick={() => void create()}>
+        Create
+      </MobileButton>
+    </div>
+  )
+}
+
+function SharedLinkForm({ onRedeemed }: { onRedeemed: (document: CloudDocument) => Promise<void> }) {
+  const [link, setLink] = useState("")
+  const [isBusy, setIsBusy] = useState(false)
+  const open = async () => {
+    if (!link.trim() || isBusy) return
+    setIsBusy(true)
+    try {
+      await onRedeemed(await redeemShareLink(link.trim()))
+    } catch (error) {
+      useAppStore.getState().pushToast({ kind: "warn", text: messageOf(error) })
+    } finally {
+      setIsBusy(false)
+    }
+  }
+  return (
+    <div className="sheet-form">
+      <p>Paste the document link or code someone sent you.</p>
+      <LinkField value={link} onChange={setLink} onEnter={() => void open()} />
+      <MobileButton disabled={!link.trim()} busy={isBusy} onClick={() => void open()}>
+        Open
+      </MobileButton>
+    </div>
+  )
+}

@@ -1,0 +1,27 @@
+import type { ReactNode } from "react"
+import { cx, Spinner } from "../../shell/kit/index.ts"
+
+interface MobileButtonProps {
+  children: ReactNode
+  onClick: () => void
+  tone?: "accent" | "quiet" | "danger"
+  disabled?: boolean
+  /** Takes no presses, and shows that it works. */
+  busy?: boolean
+}
+
+const variants = { accent: "primary", quiet: "ghost", danger: "danger" }
+
+export function MobileButton({ children, onClick, tone = "accent", disabled, busy }: MobileButtonProps) {
+  return (
+    <button
+      type="button"
+      className={cx("button phone-button", variants[tone])}
+      disabled={disabled || busy}
+      onClick={onClick}
+    >
+      {busy && <Spinner />}
+      {children}
+    </button>
+  )
+}

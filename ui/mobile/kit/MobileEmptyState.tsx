@@ -1,0 +1,26 @@
+import type { ReactNode } from "react"
+import { EmptyState, LoadingState } from "../../shell/kit/index.ts"
+
+interface MobileEmptyStateProps {
+  icon: ReactNode
+  title: string
+  body?: string
+  action?: ReactNode
+}
+
+export function MobileEmptyState({ body, ...rest }: MobileEmptyStateProps) {
+  return (
+    <div className="phone-state">
+      <EmptyState {...rest}>{body}</EmptyState>
+    </div>
+  )
+}
+
+/** Takes the place of what a screen waits for. */
+export function MobileLoading({ label }: { label?: string }) {
+  return (
+    <div className="phone-state">
+      <LoadingState>{label}</LoadingState>
+    </div>
+  )
+}

@@ -1,0 +1,215 @@
+import { Check, Pencil, Trash2 } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import { MarkdownView } from "../../chat/index.ts"
+import { Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  type BrainEntry,
+  type BrainKind,
+  brainKinds,
+  createBrainEntry,
+  deleteBrainEntry,
+  getBrainEntry,
+  updateBrainEntry,
+} from "../../tools/brainEntries.ts"
+import {
+  BottomSheet,
+  MobileButton,
+  MobileHeader,
+  MobileIconButton,
+  MobileLoading,
+  MobileScreen,
+  SheetChoice,
+  useConfirmSheet,
+} from "../kit/index.ts"
+import { useMobileNav } from "../mobileNav.ts"
+
+type EntryEdit = Pick<BrainEntry, "title" | "content" | "kind">
+
+const newEntry: EntryEdit = { title: "", content: "", kind: "procedure" }
+
+interface MobileBrainEntryScreenProps {
+  /** Null writes a new entry. */
+  id: string | null
+  /** Null: the account's own brain. */
+  orgId: string | null
+  /** After every change. */
+  onDone: () => void
+}
+
+export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntryScreenProps) {
+  const { pop } = useMobileNav()
+  const [entry, setEntry] = useState<BrainEntry | null>(null)
+  /** Null while the entry is only read. */
+  const [edit, setEdit] = useState<EntryEdit | null>(id ? null : newEntry)
+  const { isBusy, change } = useOneChange()
+  const [confirmation, confirm] = useConfirmSheet()
+
+  useEffect(() => {
+    if (id) getBrainEntry(id).then(setEntry, warn)
+  }, [id])
+
+  const save = () => {
+    const title = edit?.title.trim()
+    if (!edit || !title) return
+    const { content, kind } = edit
+    change(async () => {
+      if (entry) {
+        setEntry(await updateBrainEntry(entry.id, { title, content, kind, revision: entry.revision }))
+        setEdit(null)
+        onDone()
+        return
+      }
+      const sources = [{ type: "manual", label: "Written on mobile" }]
+      await createBrainEntry({ org_id: orgId, kind, title, content, tags: [], sources, status: "active" })
+      onDone()
+      pop()
+    })
+  }
+  const accept = ({ id: draftId, revision }: BrainEntry) =>
+    change(async () => {
+      setEntry(await updateBrainEntry(draftId, { revision, status: "active", verify: true }))
+      onDone()
+    })
+  const askToDelete = ({ id: entryId, title }: BrainEntry) =>
+    confirm({
+      title: `Delete “${title}”?`,
+      body: "The entry leaves the brain and agents stop consulting it. This can’t be undone.",
+      confirmLabel: "Delete",
+      danger: true,
+      onConfirm: () =>
+        change(async () => {
+          await deleteBrainEntry(entryId)
+          onDone()
+          pop()
+        }),
+    })
+
+  const actions = edit ? (
+    <MobileIconButton label="Save" tone="accent" onClick={save}>
+      {isBusy ? <Spinner /> : <Check className="i i20" />}
+    </MobileIconButton>
+  ) : (
+    entry && (
+      <>
+        <MobileIconButton label="Delete" onClick={() => askToDelete(entry)}>
+          <Trash2 className="i i20" />
+        </MobileIconButton>
+        <MobileIconButton label="Edit" tone="accent" onClick={() => setEdit(entry)}>
+          <Pencil className="i i20" />
+        </MobileIconButton>
+      </>
+    )
+  )
+  return (
+    <MobileScreen
+      bar={
+        <MobileHeader
+          title={id ? (entry?.title ?? "…") : "New entry"}
+          sub={entry ? headLine(entry, edit?.kind) : undefined}
+          onBack={pop}
+          actions={actions}
+        />
+      }
+    >
+      {edit && <EntryForm edit={edit} isNew={!id} onChange={setEdit} onCancel={() => setEdit(null)} />}
+      {!edit && !entry && <MobileLoading />}
+      {!edit && entry?.status === "draft" && (
+        <section className="phone-held">
+          <p>An agent proposed this entry. It isn’t consulted until you confirm it.</p>
+          <MobileButton busy={isBusy} onClick={() => accept(entry)}>
+            Confirm into the brain
+          </MobileButton>
+        </section>
+      )}
+      {!edit && entry && <MarkdownView text={entry.content} />}
+      {confirmation}
+    </MobileScreen>
+  )
+}
+
+const warn = (error: unknown) => useAppStore.getState().pushToast({ kind: "warn", text: messageOf(error) })
+
+/** Lets one change at a time reach the server. */
+function useOneChange() {
+  const isRunning = useRef(false)
+  const [isBusy, setIsBusy] = useState(false)
+  const change = (run: () => Promise<void>) => {
+    if (isRunning.current) return
+    isRunning.current = true
+    setIsBusy(true)
+    run()
+      .catch(warn)
+      .finally(() => {
+        isRunning.current = false
+        setIsBusy(false)
+      })
+  }
+  return { isBusy, change }
+}
+
+const kindLabel = (kind: BrainKind): string => brainKinds.find(({ key }) => key === kind)?.label ?? kind
+
+function headLine({ status, verified_at, kind }: BrainEntry, editedKind: BrainKind = kind): string {
+  const state = status === "draft" ? "Proposed — not yet in the brain" : verified_at ? "Verified" : "Never verified"
+  return `${kindLabel(editedKind)} · ${state}`
+}
+
+interface EntryFormProps {
+  edit: EntryEdit
+  isNew: boolean
+  onChange: (edit: EntryEdit) => void
+  onCancel: () => void
+}
+
+function EntryForm({ edit, isNew, onChange, onCancel }: EntryFormProps) {
+  const [isChoosing, setIsChoosing] = useState(false)
+  const close = () => setIsChoosing(false)
+  return (
+    <div className="phone-form">
+      <label className="field">
+        <input
+          // biome-ignore lint/a11y/noAutofocus: a new entry begins with its title
+          autoFocus={isNew}
+          aria-label="Title"
+          placeholder="Title"
+          value={edit.title}
+          onChange={({ currentTarget }) => onChange({ ...edit, title: currentTarget.value })}
+        />
+      </label>
+      <div className="pills">
+        <button type="button" onClick={() => setIsChoosing(true)}>
+          {kindLabel(edit.kind)}
+        </button>
+      </div>
+      <label className="field area">
+        <textarea
+          aria-label="Text"
+          placeholder="Write the knowledge itself — how it’s done, what the policy is, where it lives."
+          value={edit.content}
+          onChange={({ currentTarget }) => onChange({ ...edit, content: currentTarget.value })}
+        />
+      </label>
+      {!isNew && (
+        <MobileButton tone="quiet" onClick={onCancel}>
+          Cancel
+        </MobileButton>
+      )}
+      <BottomSheet open={isChoosing} onClose={close} title="Kind of knowledge">
+        {brainKinds.map(({ key, label, hint }) => (
+          <SheetChoice
+            key={key}
+            label={label}
+            hint={hint}
+            chosen={key === edit.kind}
+            onClick={() => {
+              onChange({ ...edit, kind: key })
+              close()
+            }}
+          />
+        ))}
+      </BottomSheet>
+    </div>
+  )
+}

@@ -1,0 +1,235 @@
+import { Brain, Check, Pencil, Pin, Trash2 } from "lucide-react"
+import { useEffect, useState } from "react"
+import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
+import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
+import { MarkdownView } from "../../chat/index.ts"
+import { Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  BottomSheet,
+  MobileButton,
+  MobileEmptyState,
+  MobileHeader,
+  MobileIconButton,
+  MobileLoading,
+  MobileScreen,
+  SheetChoice,
+  useConfirmSheet,
+} from "../kit/index.ts"
+import { useMobileNav } from "../mobileNav.ts"
+
+type FullNote = MemoryNote & { readonly content: string }
+
+/** The part of a note that is edited here. */
+interface NoteEdit {
+  readonly name: string
+  readonly content: string
+  readonly type: NoteType
+  readonly pinned: boolean
+}
+
+const newNote: NoteEdit = { name: "", content: "", type: "fact", pinned: false }
+
+interface MobileNoteScreenProps {
+  /** Null writes a new note. */
+  name: string | null
+  vaultId?: string | undefined
+}
+
+export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
+  const isNew = name === null
+  const { pop } = useMobileNav()
+  const [note, setNote] = useState<FullNote | null>(null)
+  const [isGone, setIsGone] = useState(false)
+  /** Null while the note is only read. */
+  const [edit, setEdit] = useState<NoteEdit | null>(isNew ? newNote : null)
+  const [isSaving, setIsSaving] = useState(false)
+  const [confirmation, confirm] = useConfirmSheet()
+
+  useEffect(() => {
+    if (name === null) return
+    void useAppStore
+      .getState()
+      .readMemoryNote(name, vaultId)
+      .then((found) => (found ? setNote(found) : setIsGone(true)))
+  }, [name, vaultId])
+
+  const save = async () => {
+    const newName = edit?.name.trim()
+    if (!edit || !newName || isSaving) return
+    setIsSaving(true)
+    const { saveMemoryNote, readMemoryNote, pushToast } = useAppStore.getState()
+    const vault = note?.vaultId ?? vaultId
+    const saved = await saveMemoryNote({
+      name: newName,
+      content: edit.content,
+      type: edit.type,
+      pinned: edit.pinned,
+      scope: note?.scope ?? "global",
+      tags: note?.tags ?? [],
+      ...(note?.scopeName ? { scopeName: note.scopeName } : {}),
+      ...(vault ? { vaultId: vault } : {}),
+      ...(note && note.name !== newName ? { prevName: note.name } : {}),
+    })
+    setIsSaving(false)
+    if (!saved.ok) {
+      pushToast({ kind: "warn", text: saved.error || "Could not save the note." })
+      return
+    }
+    if (isNew) {
+      pop()
+      return
+    }
+    const stored = await readMemoryNote(saved.name || newName, vault)
+    if (stored) setNote(stored)
+    setEdit(null)
+  }
+
+  const askToForget = ({ name: known, vaultId: vault = vaultId }: FullNote) =>
+    confirm({
+      title: `Forget “${known}”?`,
+      body: "The note is removed from your vault and from every agent’s recall. This can’t be undone.",
+      confirmLabel: "Forget it",
+      danger: true,
+      onConfirm: () => void useAppStore.getState().deleteMemoryNote(known, vault).then(pop),
+    })
+
+  if (isGone) {
+    return (
+      <MobileScreen bar={<MobileHeader title="Note" onBack={pop} />}>
+        <MobileEmptyState
+          icon={<Brain className="i" />}
+          title="This note no longer exists"
+          body="It may have been renamed or deleted on another device."
+        />
+      </MobileScreen>
+    )
+  }
+  const actions = edit ? (
+    <MobileIconButton label="Save" tone="accent" onClick={() => void save()}>
+      {isSaving ? <Spinner /> : <Check className="i i20" />}
+    </MobileIconButton>
+  ) : (
+    note && (
+      <>
+        <MobileIconButton label="Delete" onClick={() => askToForget(note)}>
+          <Trash2 className="i i20" />
+        </MobileIconButton>
+        <MobileIconButton label="Edit" tone="accent" onClick={() => setEdit(editOf(note))}>
+          <Pencil className="i i20" />
+        </MobileIconButton>
+      </>
+    )
+  )
+  return (
+    <MobileScreen
+      bar={
+        <MobileHeader
+          title={isNew ? "New note" : (note?.name ?? "…")}
+          sub={note ? headLine(note) : undefined}
+          onBack={pop}
+          actions={actions}
+        />
+      }
+    >
+      {edit ? (
+        <NoteForm edit={edit} isNew={isNew} onChange={setEdit} onCancel={() => setEdit(null)} />
+      ) : note ? (
+        <NoteText note={note} />
+      ) : (
+        <MobileLoading />
+      )}
+      {confirmation}
+    </MobileScreen>
+  )
+}
+
+const editOf = ({ name, content, type, pinned }: FullNote): NoteEdit => ({
+  name,
+  content,
+  type,
+  pinned: pinned === true,
+})
+
+function headLine({ type, scope, scopeName, pinned }: MemoryNote): string {
+  const place = scope === "global" ? "Global" : scopeName || "Project"
+  return [memoryKindInfo(type).label, place, pinned && "Pinned"].filter(Boolean).join(" · ")
+}
+
+function NoteText({ note: { content, tags } }: { note: FullNote }) {
+  return (
+    <>
+      <MarkdownView text={content.trim() ? content : "*This note is empty — tap Edit to write it.*"} />
+      {tags.length > 0 && (
+        <p className="phone-tags">
+          {tags.map((tag) => (
+            <span key={tag}>#{tag}</span>
+          ))}
+        </p>
+      )}
+    </>
+  )
+}
+
+interface NoteFormProps {
+  edit: NoteEdit
+  isNew: boolean
+  onChange: (edit: NoteEdit) => void
+  onCancel: () => void
+}
+
+function NoteForm({ edit, isNew, onChange, onCancel }: NoteFormProps) {
+  const [isChoosing, setIsChoosing] = useState(false)
+  const { label, color } = memoryKindInfo(edit.type)
+  const close = () => setIsChoosing(false)
+  return (
+    <div className="phone-form">
+      <label className="field">
+        <input
+          // biome-ignore lint/a11y/noAutofocus: a new note begins with its name
+          autoFocus={isNew}
+          aria-label="Name"
+          placeholder="Name — this is the note’s identity"
+          value={edit.name}
+          onChange={({ currentTarget }) => onChange({ ...edit, name: currentTarget.value })}
+        />
+      </label>
+      <div className="pills">
+        <button type="button" onClick={() => setIsChoosing(true)}>
+          <i className="kind-dot" style={{ background: color }} /> {label}
+        </button>
+        <button type="button" aria-pressed={edit.pinned} onClick={() => onChange({ ...edit, pinned: !edit.pinned })}>
+          <Pin className="i i14" /> {edit.pinned ? "Pinned" : "Not pinned"}
+        </button>
+      </div>
+      <label className="field area">
+        <textarea
+          aria-label="Text"
+          placeholder="Write it down. [[Links]] to other notes work here."
+          value={edit.content}
+          onChange={({ currentTarget }) => onChange({ ...edit, content: currentTarget.value })}
+        />
+      </label>
+      {!isNew && (
+        <MobileButton tone="quiet" onClick={onCancel}>
+          Cancel
+        </MobileButton>
+      )}
+      <BottomSheet open={isChoosing} onClose={close} title="Note type">
+        {memoryNoteKinds.map((kind) => (
+          <SheetChoice
+            key={kind.key}
+            label={kind.label}
+            hint={kind.description}
+            icon={<i className="kind-dot" style={{ background: kind.color }} />}
+            chosen={kind.key === edit.type}
+            onClick={() => {
+              onChange({ ...edit, type: kind.key })
+              close()
+            }}
+          />
+        ))}
+      </BottomSheet>
+    </div>
+  )
+}

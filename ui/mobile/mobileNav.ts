@@ -1,0 +1,17 @@
+import { createContext, type ReactNode, useContext } from "react"
+
+/** The screens that lie over the current tab. */
+export interface MobileNav {
+  /** The key names what the screen shows: "chat:<id>". */
+  readonly push: (key: string, screen: ReactNode) => void
+  /** Leaves the top screen, like the phone's own way back. */
+  readonly pop: () => void
+  readonly reset: () => void
+  readonly depth: number
+}
+
+const nowhere = () => undefined
+
+export const MobileNavContext = createContext<MobileNav>({ push: nowhere, pop: nowhere, reset: nowhere, depth: 0 })
+
+export const useMobileNav = (): MobileNav => useContext(MobileNavContext)

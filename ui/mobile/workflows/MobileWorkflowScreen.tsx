@@ -1,0 +1,152 @@
+import { Play, Trash2, Workflow as WorkflowIcon } from "lucide-react"
+import { useCallback, useEffect, useRef, useState } from "react"
+import type { CloudRun, Workflow } from "../../../common/records/automation.ts"
+import { isRunActive } from "../../account/cloudRuns.ts"
+import { cx, Spinner } from "../../shell/kit/index.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  BottomSheet,
+  MobileButton,
+  MobileHeader,
+  MobileIconButton,
+  MobileListRow,
+  MobileLoading,
+  MobileScreen,
+  useConfirmSheet,
+} from "../kit/index.ts"
+import { useMobileNav } from "../mobileNav.ts"
+import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { listWorkflowCloudRuns, runInCloud } from "./cloudWorkflow.ts"
+import { MobileRunScreen } from "./MobileRunScreen.tsx"
+import { countSteps, runStatusLabel, runStatusTone } from "./runLabels.ts"
+
+const FIRST_LOOK_MS = 1_500
+
+/** A workflow as it was when it was opened, and its runs on the server. */
+export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
+  const { id, name, description, steps } = workflow
+  const { pop } = useMobileNav()
+  const { runs, load } = useRuns(id)
+  const [isStarting, setIsStarting] = useState(false)
+  const [confirmation, confirm] = useConfirmSheet()
+  const start = (input: string) => {
+    setIsStarting(false)
+    const { pushToast } = useAppStore.getState()
+    pushToast({ kind: "success", text: `“${name}” is running in the cloud — watch it here.` })
+    void runInCloud(workflow, input).then((error) => {
+      if (error) pushToast({ kind: "warn", text: error })
+      load()
+    })
+    setTimeout(load, FIRST_LOOK_MS)
+  }
+  const askToDelete = () =>
+    confirm({
+      title: `Delete “${name}”?`,
+      body: "The workflow and its schedule are removed. Past runs stay readable until cleared.",
+      confirmLabel: "Delete",
+      danger: true,
+      onConfirm: () => void useAppStore.getState().deleteWorkflow(id).then(pop),
+    })
+  return (
+    <MobileScreen
+      bar={
+        <MobileHeader
+          title={name}
+          sub={countSteps(steps.length)}
+          onBack={pop}
+          actions={
+            <>
+              <MobileIconButton label="Delete workflow" onClick={askToDelete}>
+                <Trash2 className="i i20" />
+              </MobileIconButton>
+              <MobileIconButton label="Run now" tone="accent" onClick={() => setIsStarting(true)}>
+                <Play className="i i20" />
+              </MobileIconButton>
+            </>
+          }
+        />
+      }
+    >
+      {description && <p className="phone-text">{description}</p>}
+      <h2 className="phone-heading">Steps</h2>
+      <ol className="phone-steps">
+        {steps.map((step) => (
+          <li key={step.id}>{step.title || step.type}</li>
+        ))}
+      </ol>
+      <h2 className="phone-heading">Runs</h2>
+      {!runs && <MobileLoading label="Loading runs…" />}
+      {runs?.length === 0 && <p className="phone-text">No runs yet — tap ▶ to fire one.</p>}
+      <div className="phone-list">
+        {runs?.map((run) => (
+          <RunRow key={run.id} run={run} />
+        ))}
+      </div>
+      <BottomSheet open={isStarting} onClose={() => setIsStarting(false)} title={`Run “${name}”`}>
+        <RunForm onStart={start} />
+      </BottomSheet>
+      {confirmation}
+    </MobileScreen>
+  )
+}
+
+const RELOAD_MS = 4_000
+
+/** The runs, read again while one of them goes on. Null until they are known. */
+function useRuns(workflowId: string) {
+  const [runs, setRuns] = useState<readonly CloudRun[] | null>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isGone = useRef(false)
+  const load = useCallback(async () => {
+    const found = await quietly(listWorkflowCloudRuns(workflowId))
+    if (isGone.current) return
+    setRuns((before) => found ?? before ?? [])
+    clearTimeout(timer.current)
+    if (found?.some(({ status }) => isRunActive(status))) timer.current = setTimeout(() => void load(), RELOAD_MS)
+  }, [workflowId])
+  useEffect(() => {
+    isGone.current = false
+    void load()
+    return () => {
+      isGone.current = true
+      clearTimeout(timer.current)
+    }
+  }, [load])
+  return { runs, load: useCallback(() => void load(), [load]) }
+}
+
+function RunRow({ run }: { run: CloudRun }) {
+  const { id, status, output_preview, error, trigger_reason, created_at } = run
+  const { push } = useMobileNav()
+  return (
+    <MobileListRow
+      icon={isRunActive(status) ? <Spinner /> : <WorkflowIcon className="i" />}
+      title={<span className={cx(runStatusTone(status))}>{runStatusLabel(status)}</span>}
+      sub={[output_preview, error].filter(Boolean).join(" · ") || trigger_reason}
+      trailing={shortTimeAgo(created_at)}
+      onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}
+    />
+  )
+}
+
+function RunForm({ onStart }: { onStart: (input: string) => void }) {
+  const [input, setInput] = useState("")
+  return (
+    <div className="sheet-form">
+      <label className="field area">
+        <textarea
+          data-autofocus
+          rows={3}
+          aria-label="Input"
+          placeholder="Optional input for this run — whatever {{input}} should mean this time"
+          value={input}
+          onChange={({ currentTarget }) => setInput(currentTarget.value)}
+        />
+      </label>
+      <MobileButton onClick={() => onStart(input.trim())}>
+        <Play className="i" /> Run in the cloud
+      </MobileButton>
+    </div>
+  )
+}

@@ -1,0 +1,44 @@
+import { ChevronRight, Workflow as WorkflowIcon } from "lucide-react"
+import { useEffect, useMemo } from "react"
+import type { Workflow } from "../../../common/records/automation.ts"
+import { useAppStore } from "../../state/store.ts"
+import { MobileEmptyState, MobileListRow, MobileScreen } from "../kit/index.ts"
+import { useMobileNav } from "../mobileNav.ts"
+import { MobileWorkflowScreen } from "./MobileWorkflowScreen.tsx"
+import { countSteps } from "./runLabels.ts"
+
+export function MobileWorkflowsScreen() {
+  const workflows = useAppStore((state) => state.workflows)
+  const sorted = useMemo(() => workflows.toSorted((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0)), [workflows])
+  useEffect(() => void useAppStore.getState().refreshWorkflowSchedules(), [])
+  return (
+    <MobileScreen flush>
+      {sorted.length === 0 && (
+        <MobileEmptyState
+          icon={<WorkflowIcon className="i" />}
+          title="No workflows yet"
+          body="Build one on desktop — or ask the assistant to create one — and it appears here, ready to run and watch from your phone."
+        />
+      )}
+      {sorted.map((workflow) => (
+        <WorkflowRow key={workflow.id} workflow={workflow} />
+      ))}
+    </MobileScreen>
+  )
+}
+
+function WorkflowRow({ workflow }: { workflow: Workflow }) {
+  const { id, name, steps } = workflow
+  const { push } = useMobileNav()
+  const schedule = useAppStore((state) => state.workflowSchedules[id])
+  const facts = [countSteps(steps.length), schedule?.running && "Running now", schedule?.label]
+  return (
+    <MobileListRow
+      icon={<WorkflowIcon className="i" />}
+      title={name}
+      sub={facts.filter(Boolean).join(" · ")}
+      trailing={<ChevronRight className="i" />}
+      onClick={() => push(`flow:${id}`, <MobileWorkflowScreen workflow={workflow} />)}
+    />
+  )
+}

@@ -1,0 +1,146 @@
+import { readdirSync, readFileSync } from "node:fs"
+import { dirname, join, relative } from "node:path"
+import { fileURLToPath } from "node:url"
+import { assert, test } from "vitest"
+import { isRecord, type JsonRecord, listOf, recordOf } from "../common/json.ts"
+import type { ToolSchema } from "../common/records/models.ts"
+import { DELETE_MEMORY_SCHEMA, MEMORY_TOOL_SCHEMAS } from "../host/memory/memoryToolSchemas.ts"
+import { TOOL_SCHEMAS } from "../host/tools/index.ts"
+import { rewriteText } from "../host/tools/rewrite.ts"
+import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../ui/account/uploadTools.ts"
+import { runToolsSchema } from "../ui/engine/script/runToolsTool.ts"
+import { askLinkedChatSchema } from "../ui/engine/tools/askLinkedChat.ts"
+import { askUserSchema } from "../ui/engine/tools/askUser.ts"
+import { autopilotToolSchemas } from "../ui/engine/tools/autopilotSchemas.ts"
+import { desktopSetup } from "../ui/engine/tools/desktopSetup.ts"
+import { planToolSchema } from "../ui/engine/tools/plan.ts"
+import { requestSignIn } from "../ui/engine/tools/requestSignIn.ts"
+import { suggestTaskSchema } from "../ui/engine/tools/suggestTask.ts"
+import { appSpaceToolSchemas } from "../ui/tools/appSpace.ts"
+import { brainToolSchemas } from "../ui/tools/brain.ts"
+import { browserToolSchemas } from "../ui/tools/browser.ts"
+import { desktopToolSchemas } from "../ui/tools/desktop.ts"
+import { viewArtifactSchema } from "../ui/tools/viewArtifact.ts"
+import { webSearchSchema } from "../ui/tools/webSearch.ts"
+
+const bundle = fileURLToPath(new URL("../qbf-capabilities", import.meta.url))
+const files = readdirSync(bundle, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".md"))
+const textOf = (file: string) => readFileSync(join(bundle, file), "utf8")
+
+const schemas: readonly ToolSchema[] = [
+  ...TOOL_SCHEMAS,
+  rewriteText.schema,
+  ...MEMORY_TOOL_SCHEMAS,
+  DELETE_MEMORY_SCHEMA,
+  uploadLibraryDocSchema,
+  uploadMemoryNoteSchema,
+  runToolsSchema,
+  askLinkedChatSchema,
+  askUserSchema,
+  ...autopilotToolSchemas,
+  ...desktopSetup.schemas,
+  planToolSchema,
+  ...requestSignIn.schemas,
+  suggestTaskSchema,
+  ...appSpaceToolSchemas,
+  ...brainToolSchemas,
+  ...browserToolSchemas,
+  ...desktopToolSchemas,
+  viewArtifactSchema,
+  webSearchSchema,
+]
+
+/** Tools that other areas are about to add, with all names that their arguments may hold. */
+const expected: Readonly<Record<string, string>> = {
+  corpus_extract: "paths instruction model",
+  create_video: "title description seconds fps width height",
+  create_workflow:
+    "id name description when_to_use steps type title instructions model agents shared_instructions output_var output_file",
+  list_library: "",
+  list_workflows: "",
+  render_video: "id",
+  run_workflow: "workflow input",
+  save_dashboard: "path title description id",
+  save_document: "path title description id",
+  schedule_workflow: "workflow_id note",
+  sub_agents: "action tasks name instructions model desktop shared_context wait id message",
+  write_routine: "",
+}
+
+const schemaOf = new Map(schemas.map((schema) => [schema.function.name, schema.function.parameters]))
+
+/** What is wrong with a value, by the names and choices of its schema. */
+function defects(value: unknown, schema: JsonRecord, at: string): string[] {
+  const properties = schema.properties
+  if (Array.isArray(value) && isRecord(schema.items)) {
+    return value.flatMap((item, index) => defects(item, schema.items as JsonRecord, `${at}[${index}]`))
+  }
+  if (!isRecord(value) || !isRecord(properties)) {
+    const choices = listOf(schema.enum)
+    return choices.length > 0 && !choices.includes(value) ? [`${at} cannot be ${JSON.stringify(value)}`] : []
+  }
+  const missing = listOf(schema.required).filter((name) => !((name as string) in value))
+  return [
+    ...missing.map((name) => `${at}.${name} is missing`),
+    ...Object.entries(value).flatMap(([name, part]) =>
+      name in properties
+        ? defects(part, recordOf(properties[name]), `${at}.${name}`)
+        : [`${at}.${name} does not exist`],
+    ),
+  ]
+}
+
+function namesIn(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(namesIn)
+  return isRecord(value) ? Object.entries(value).flatMap(([name, part]) => [name, ...namesIn(part)]) : []
+}
+
+function callDefects(call: string): string[] {
+  const [, name = "", args = "{}"] = /^(\w+)\((.*)\)$/s.exec(call.trim()) ?? []
+  const value = JSON.parse(args)
+  const schema = schemaOf.get(name)
+  if (schema) return defects(value, schema as unknown as JsonRecord, name)
+  const allowed = expected[name]?.split(" ")
+  if (!allowed) return [`there is no tool ${name || call}`]
+  return namesIn(value).flatMap((key) => (allowed.includes(key) ? [] : [`${name} has no ${key}`]))
+}
+
+const blocks = (text: string, tag: string) =>
+  [...text.matchAll(new RegExp(`^ *\`\`\`${tag}\\n([\\s\\S]*?)^ *\`\`\``, "gm"))].map(([, body]) => body!)
+
+/** Prompts of the server for terminals, and a field of an answer. */
+const otherNames = ["to_library", "ship_check", "pages_dir"]
+const known = new Set(
+  `${JSON.stringify(schemas)} ${JSON.stringify(expected)} ${otherNames.join(" ")}`.match(/[a-z]+(?:_[a-z]+)+/g),
+)
+
+for (const file of files) {
+  test(`${file} calls tools as they are`, () => {
+    const text = textOf(file)
+    assert.deepEqual(blocks(text, "tool").flatMap(callDefects), [])
+    for (const body of blocks(text, "pmr-(?!react)[\\w-]+")) JSON.parse(body)
+    const named = [...text.matchAll(/`([a-z]+(?:_[a-z]+)+)`/g)].map(([, name]) => name!)
+    assert.deepEqual(
+      named.filter((name) => !known.has(name)),
+      [],
+    )
+  })
+}
+
+test("the catalogue lists every page, and every mention of a page leads to one", () => {
+  const pages = files.filter((file) => file !== "index.md")
+  assert.lengthOf(pages, 34)
+  const listed = [...textOf("index.md").matchAll(/\]\(([^)]+)\)/g)].map(([, path]) => path!)
+  assert.sameMembers(listed, pages)
+  for (const file of files) {
+    const mentioned = [
+      ...textOf(file).matchAll(/`((?:tools|features|video|playbooks|connectors|conventions)\/[\w-]+\.md)`/g),
+    ]
+    assert.includeMembers(pages, [...new Set(mentioned.map(([, path]) => path!))])
+    const [, head = ""] = /^---\n([\s\S]*?)\n---\n/.exec(textOf(file)) ?? []
+    const fields = head.split("\n").map((line) => line.split(":")[0])
+    const wanted = ["type", "title", "description", "resource", "tags", "timestamp"]
+    assert.deepEqual(fields, file === "index.md" ? wanted.filter((name) => name !== "resource") : wanted, file)
+    assert.notInclude(relative(bundle, dirname(join(bundle, file))), "..")
+  }
+})

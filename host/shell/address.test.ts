@@ -3,7 +3,7 @@ import { toPrivateAddress, toWebAddress, translateHtml, translatePolicy } from "
 
 test("private addresses have a second form, and lead back from it", () => {
   for (const [own, web] of [
-    ["pmr-doc://library/A%20b?inspect=1", "https://library.pmr-doc.localhost/A%20b?inspect=1"],
+    ["pmr-doc://library/A%20b?inspect=1", "https://412062.library.pmr-doc.localhost/A%20b?inspect=1"],
     ["pmr-doc://react-runtime/a/b.js", "https://react-runtime.pmr-doc.localhost/a/b.js"],
     ["pmr-media://thumb/x_1?v=2", "https://thumb.pmr-media.localhost/x_1?v=2"],
   ] as const) {
@@ -18,6 +18,9 @@ test("other addresses stay what they are", () => {
     "https://example.org/",
     "https://x.pmr-doc.localhost.example.org/",
     "http://x.pmr-doc.localhost/",
+    // Each document is answered under its own host alone.
+    "https://library.pmr-doc.localhost/a",
+    "https://62.library.pmr-doc.localhost/a",
   ]) {
     assert.isNull(toPrivateAddress(address))
     assert.equal(toWebAddress(address), address)
@@ -33,6 +36,6 @@ test("policies and pages admit both forms", () => {
     translateHtml(
       `<script type="importmap">{"a":"pmr-doc://lib/a.js"}</script><iframe id=x src='pmr-doc://mem/a'></iframe><img src="pmr-doc://mem/b">`,
     ),
-    `<script type="importmap">{"a":"https://lib.pmr-doc.localhost/a.js"}</script><iframe id=x src='https://mem.pmr-doc.localhost/a'></iframe><img src="pmr-doc://mem/b">`,
+    `<script type="importmap">{"a":"https://lib.pmr-doc.localhost/a.js"}</script><iframe id=x src='https://61.mem.pmr-doc.localhost/a'></iframe><img src="pmr-doc://mem/b">`,
   )
 })

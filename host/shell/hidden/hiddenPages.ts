@@ -43,6 +43,9 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
   const sessionIds = new Map<string, string>()
   let current: Promise<RunningBrowser> | null = null
 
+  /** Whether a page wants to leave by itself, without having been sent elsewhere. */
+  const isOwnMove = (frameId: string) => pages.get(frameId)?.isLoading === false
+
   function running(): Promise<RunningBrowser> {
     current ??= start().catch((error) => {
       current = null
@@ -81,11 +84,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
         void pages.get(targetId)?.destroy()
       }
     })
-    await judgeWebRequests(
-      browser,
-      (url) => [...partitions.values()].some(({ allow }) => allow(url)),
-      (frameId) => pages.get(frameId)?.isLoading === false,
-    )
+    await judgeWebRequests(browser, (url) => [...partitions.values()].some(({ allow }) => allow(url)), isOwnMove)
     await browser.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -141,7 +140,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
           browserContextId: context.id,
         })
         const pageSession = session(sessionIds.get(targetId) as string)
-        if (isDocument) answerDocumentRequests(connection, pageSession, schemes)
+        if (isDocument) answerDocumentRequests(connection, pageSession, schemes, isOwnMove)
         else pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
         const page = await createHiddenPage({
           session: pageSession,

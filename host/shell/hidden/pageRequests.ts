@@ -31,10 +31,16 @@ export async function judgeWebRequests(
   await browser.send("Fetch.enable", EVERYTHING)
 }
 
-/** Gives a document what the private schemes answer, and nothing else. */
-export function answerDocumentRequests(connection: Connection, page: Session, schemes: SchemeRegistry): void {
+/** Gives a document what the private schemes answer, and nothing else. It stays where it was sent. */
+export function answerDocumentRequests(
+  connection: Connection,
+  page: Session,
+  schemes: SchemeRegistry,
+  isOwnMove: (frameId: string) => boolean,
+): void {
   async function answer(session: Session, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, request } = event
+    const { requestId, request, resourceType, frameId } = event
+    if (resourceType === "Document" && isOwnMove(frameId)) return refuseRequest(session, requestId, "Aborted")
     if (INNER_ADDRESS.test(request.url)) return session.tell("Fetch.continueRequest", { requestId })
     const found = await schemes.answer(request)
     if (found) await fulfillRequest(session, requestId, found)

@@ -10,6 +10,7 @@ import { scriptText } from "./scriptText.mjs"
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
   "host/library/documentWorker.ts",
+  "host/memory/vaultWorker.ts",
   "host/office/officeWorker.ts",
   "host/pdf/pdfWorker.ts",
   "host/run.ts",

@@ -1,5 +1,5 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
-import { mkdir, rename, rm, writeFile } from "node:fs/promises"
+import { constants, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { chmod, copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises"
 import { dirname } from "node:path"
 
 export interface ReplaceOptions {
@@ -29,15 +29,23 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
 }
 
 /** The same without holding up the host; for files that may be large. */
-export async function replaceFile(
-  path: string,
-  content: string | Uint8Array,
-  options: ReplaceOptions = {},
-): Promise<void> {
+export function replaceFile(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
+  return replaceBy(path, (temporary) => writeFile(temporary, content, options))
+}
+
+/** The same with the content of another file. */
+export function replaceByCopy(path: string, source: string): Promise<void> {
+  return replaceBy(path, async (temporary) => {
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE)
+    await chmod(temporary, 0o644) // a copy of a file that was only for reading can be written
+  })
+}
+
+async function replaceBy(path: string, write: (temporary: string) => Promise<void>): Promise<void> {
   const temporary = temporaryName(path)
   try {
     await mkdir(dirname(path), { recursive: true })
-    await writeFile(temporary, content, options)
+    await write(temporary)
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })

@@ -2,16 +2,14 @@
  * Stands in for the object `pmr` while a document is checked: every call is answered at once with something empty, and
  * nothing is spent, written or sent. It runs before the document's own scripts and notes what goes wrong in them.
  */
-export interface CheckRecord {
-  readonly errors: string[]
-  readonly rejections: string[]
-  readonly console: string[]
-  readonly csp: string[]
-  readonly calls: { readonly op: string; readonly args: readonly unknown[] }[]
+import type { CheckQuestions, CheckRecord, PageState } from "../checkRecord.ts"
+import { keepDocument } from "./keepDocument.ts"
+
+const found = { errors: [], rejections: [], console: [], csp: [], calls: [] } as {
+  readonly [List in keyof CheckRecord]: CheckRecord[List][number][]
 }
 
-const found: CheckRecord = { errors: [], rejections: [], console: [], csp: [], calls: [] }
-
+keepDocument()
 window.addEventListener("error", ({ message, error, filename, lineno }) => {
   const place = filename ? ` (${filename}:${lineno})` : ""
   found.errors.push(`${message || error?.message || "error"}${place}`)
@@ -64,4 +62,35 @@ const pmr = {
   },
 }
 
-Object.assign(window, { __pmrCheck: found, pmr })
+const CONTROLS = 'button, [role="button"], input[type="submit"], input[type="button"]'
+const LOADING = /loading|please wait|initiali[sz]ing|one moment|fetching/i
+
+// biome-ignore lint/performance/useDomNodeTextContent: hidden text and the code of scripts do not count
+const shownText = (element: HTMLElement | null): string => (element?.innerText ?? "").trim()
+
+function state(): PageState {
+  const { body } = document
+  const text = shownText(body)
+  return {
+    rendered: Boolean(body?.firstElementChild && (text || body.querySelector("canvas, svg, img, table, input, form"))),
+    stuckLoading: text.length < 120 && LOADING.test(text) ? text.slice(0, 100) : "",
+    interactive: body?.querySelectorAll(CONTROLS).length ?? 0,
+    expectedInteractive: Boolean(body?.querySelector("input, select, textarea, form")),
+  }
+}
+
+function click(index: number): string | null {
+  const control = document.querySelectorAll<HTMLButtonElement>(CONTROLS)[index]
+  if (!control || control.disabled) return null
+  const { width, height } = control.getBoundingClientRect()
+  if (!width || !height) return null
+  const label = shownText(control) || control.value || control.getAttribute("aria-label") || "control"
+  try {
+    control.click()
+  } catch (error) {
+    found.errors.push(`click threw: ${error instanceof Error ? error.message : error}`)
+  }
+  return label.trim().slice(0, 60)
+}
+
+Object.assign(window, { __pmrCheck: { ...found, state, click } satisfies CheckRecord & CheckQuestions, pmr })

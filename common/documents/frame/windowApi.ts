@@ -4,6 +4,8 @@
  * call fails with a sentence that the document can show as it is.
  */
 
+import { keepDocument } from "./keepDocument.ts"
+
 type Operation =
   "ready" | "data.list" | "data.get" | "data.put" | "data.remove" | "ai" | "action" | "env.names" | "env.fetch"
 
@@ -29,6 +31,7 @@ const NO_ANSWER = "Pelmora did not respond. This document’s live features only
 if (!(window as { pmr?: { __pmrAppBridge?: boolean } }).pmr?.__pmrAppBridge) install()
 
 function install(): void {
+  keepDocument()
   const pending = new Map<string, PendingCall>()
   let callCount = 0
 

@@ -1,0 +1,122 @@
+import { readdir, rm, stat } from "node:fs/promises"
+import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../common/failure.ts"
+import { replaceFile } from "../files/replaceFile.ts"
+import type { HiddenPages } from "../shell/shell.ts"
+import { withTimeLimit } from "../timeLimit.ts"
+import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
+import { isDocumentKey } from "./memoryDocuments.ts"
+import { createTurns } from "./turns.ts"
+
+const WINDOW = { width: 1280, height: 800, background: "#0B0D10" }
+const CARD = { width: 760, height: 475 }
+const SETTLE_TIMEOUT_MS = 5_000
+const CAPTURE_TIMEOUT_MS = 12_000
+const PAINT_MS = 250
+const MAX_CACHED = 400
+
+const HEIGHT = `(() => {
+  const { documentElement: root, body } = document
+  return body?.firstElementChild ? Math.max(root.scrollHeight, body.scrollHeight, 1) : 0
+})()`
+
+interface PictureOrder {
+  readonly key: string
+  readonly url: string
+  /** Changes with the content of the document. */
+  readonly stamp?: string | undefined
+  readonly force?: boolean | undefined
+}
+
+type PictureResult =
+  { readonly ok: true; readonly file: string; readonly stamp: string } | { readonly ok: false; readonly error: string }
+
+/** Still pictures of documents, each made once for each content. */
+export interface CardPictures {
+  ensure(order: PictureOrder): Promise<PictureResult>
+  /** The picture's file, or null when there is none for this content. */
+  serve(key: string, stamp: string): Promise<string | null>
+  remove(key: string): Promise<void>
+}
+
+export function createCardPictures(hidden: HiddenPages, folder: string): CardPictures {
+  /** By the file that is being made. */
+  const pending = new Map<string, Promise<PictureResult>>()
+  const inTurn = createTurns()
+  const fileOf = (key: string, stamp: string) => join(folder, `${key}__${stamp}.png`)
+
+  async function make(file: string, { key, url }: PictureOrder): Promise<void> {
+    if (await exists(file)) return
+    await replaceFile(file, await capture(hidden, url))
+    await removeAllBut(key, file)
+    await dropOldest(folder)
+  }
+
+  async function removeAllBut(key: string, kept?: string): Promise<void> {
+    const names = (await readdir(folder).catch(() => [])).filter((name) => name.startsWith(`${key}__`))
+    const old = names.map((name) => join(folder, name)).filter((file) => file !== kept)
+    await Promise.all(old.map((file) => rm(file, { force: true })))
+  }
+
+  return {
+    async ensure(order) {
+      const { key, url, force } = order
+      if (!isDocumentKey(key)) return { ok: false, error: "Bad thumbnail key." }
+      if (!/^pmr-doc:\/\//.test(url)) return { ok: false, error: "Bad document URL." }
+      const stamp = safeStamp(order.stamp)
+      const file = fileOf(key, stamp)
+      if (force) await rm(file, { force: true })
+      else if (await exists(file)) return { ok: true, file, stamp }
+      let picture = pending.get(file)
+      if (!picture) {
+        picture = inTurn("capture", () => make(file, order))
+          .then((): PictureResult => ({ ok: true, file, stamp }))
+          .catch((error): PictureResult => ({ ok: false, error: messageOf(error) }))
+          .finally(() => pending.delete(file))
+        pending.set(file, picture)
+      }
+      return picture
+    },
+    async serve(key, stamp) {
+      const file = isDocumentKey(key) ? fileOf(key, safeStamp(stamp)) : null
+      return file && (await exists(file)) ? file : null
+    },
+    async remove(key) {
+      if (isDocumentKey(key)) await removeAllBut(key)
+    },
+  }
+}
+
+export const safeStamp = (stamp: string | undefined): string => (stamp ?? "").replace(/\W/g, "").slice(0, 40) || "0"
+
+const exists = (file: string): Promise<boolean> =>
+  stat(file).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+
+function capture(hidden: HiddenPages, url: string): Promise<Uint8Array> {
+  return withHiddenPage(hidden, WINDOW, async (page) => {
+    await loadDocument(page, url)
+    await settle(page, HEIGHT, SETTLE_TIMEOUT_MS)
+    await wait(PAINT_MS)
+    if (page.destroyed) throw new Error("window closed")
+    const picture = await withTimeLimit(page.capture(CARD), CAPTURE_TIMEOUT_MS, "capture timed out")
+    if (picture.empty) throw new Error("the render produced an empty frame")
+    return picture.png
+  })
+}
+
+async function dropOldest(folder: string): Promise<void> {
+  const names = (await readdir(folder)).filter((name) => name.endsWith(".png"))
+  if (names.length <= MAX_CACHED) return
+  const files = await Promise.all(
+    names.map(async (name) => {
+      const file = join(folder, name)
+      return { file, time: (await stat(file).catch(() => null))?.mtimeMs ?? 0 }
+    }),
+  )
+  const oldest = files.sort((a, b) => a.time - b.time).slice(0, -MAX_CACHED)
+  await Promise.all(oldest.map(({ file }) => rm(file, { force: true })))
+}

@@ -1,0 +1,25 @@
+import type { DocKind } from "../../../common/records/library.ts"
+import type { DocumentCheck } from "../../../common/records/tools.ts"
+import { artifactBabel } from "../../tools/babel.ts"
+import { docStructuralCheck } from "../../tools/docCheck.ts"
+import { rewriteVendoredCdnImports } from "../threeImports.ts"
+import { checkScriptSyntax } from "./inlineScripts.ts"
+import { type AppSpace, checkPmrContract, type WindowApiUse } from "./windowApiUse.ts"
+
+export interface TextCheck {
+  readonly structure: DocumentCheck
+  /** Of scripts that cannot be parsed. */
+  readonly syntaxErrors: readonly string[]
+  readonly use: WindowApiUse
+}
+
+/** What the text of a document tells without being run. Done by a worker. */
+export function checkText(text: string, kind: DocKind, space?: AppSpace): TextCheck {
+  const isHtml = kind === "html"
+  const html = isHtml ? text : ""
+  return {
+    structure: docStructuralCheck(isHtml ? rewriteVendoredCdnImports(text) : text, kind),
+    syntaxErrors: checkScriptSyntax(html, isHtml && artifactBabel()),
+    use: checkPmrContract(html, space),
+  }
+}

@@ -1,0 +1,54 @@
+import { messageOf } from "../../../common/failure.ts"
+import type { ScriptParser } from "../../tools/babel.ts"
+
+export interface InlineScript {
+  readonly code: string
+  readonly module: boolean
+  /** The line of the document, from 1, on which the script's tag begins. */
+  readonly startLine: number
+}
+
+/** Scripts of these types hold data. */
+const NON_JS_TYPES: ReadonlySet<string> = new Set([
+  "application/json",
+  "application/ld+json",
+  "importmap",
+  "speculationrules",
+  "text/template",
+  "text/html",
+  "text/x-template",
+])
+
+export function extractScripts(html: string): InlineScript[] {
+  const found = html.matchAll(/<script\b([^>]*)>([\s\S]*?)<\/script\s*>/gi)
+  return [...found].flatMap(({ 1: attributes = "", 2: code = "", index }) => {
+    const type = (/\btype\s*=\s*["']?([^"'\s>]*)/i.exec(attributes)?.[1] ?? "").toLowerCase()
+    if (/\bsrc\s*=/i.test(attributes) || NON_JS_TYPES.has(type) || !code.trim()) return []
+    return [{ code, module: type.includes("module"), startLine: lineAt(html, index) }]
+  })
+}
+
+export const lineAt = (text: string, index: number): number => text.slice(0, index).split("\n").length
+
+/** One sentence for each script that cannot be parsed. Without a parser nothing is found. */
+export function checkScriptSyntax(html: string, parser: ScriptParser | false): string[] {
+  if (!parser) return []
+  return extractScripts(html).flatMap(({ code, module, startLine }) => {
+    try {
+      parser.parse(code, { sourceType: module ? "module" : "script" })
+      return []
+    } catch (error) {
+      return [syntaxError(parserMessage(error), startLine)]
+    }
+  })
+}
+
+function syntaxError(message: string, startLine: number): string {
+  const line = Number(/\((\d+):\d+\)/.exec(message)?.[1])
+  const place = line ? `document line ~${startLine + line - 1}` : `in the <script> starting at line ${startLine}`
+  const reason = message.replace(/^unknown: /, "").slice(0, 300)
+  return `JavaScript syntax error (${place}): ${reason} — the script will not run at all, so the page renders blank or stays on its loading state.`
+}
+
+/** The parser's errors come from another context, so they are no errors of ours. */
+const parserMessage = (error: unknown): string => String((error as { message?: unknown })?.message ?? messageOf(error))

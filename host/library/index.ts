@@ -1,0 +1,146 @@
+/**
+ * The Library: the documents that the agent saves and the user imports, with their earlier contents (store.ts). Every
+ * document, and every artifact of a chat, is shown by way of a private address (documentScheme.ts), where it runs on its
+ * own and reaches nothing else; hidden pages draw, photograph and check them in the same way.
+ */
+import { mkdir, stat } from "node:fs/promises"
+import { attemptAsync, messageOf } from "../../common/failure.ts"
+import type { CardPicture, CardPictureRequest, DocKind } from "../../common/records/library.ts"
+import type { DocumentCheck } from "../../common/records/tools.ts"
+import type { Host } from "../host.ts"
+import { newPdfThread } from "../pdf/thread.ts"
+import { shippedFile } from "../shippedFile.ts"
+import { WorkerThread } from "../worker.ts"
+import { captureArtifact } from "./captureArtifact.ts"
+import { type CardPictures, createCardPictures } from "./cardPictures.ts"
+import { runDocSmoke } from "./check/checkRun.ts"
+import { fullDocCheck } from "./check/fullDocCheck.ts"
+import { contentBytes, readContent } from "./documentContent.ts"
+import { isDocKind } from "./documentKinds.ts"
+import { documentScheme } from "./documentScheme.ts"
+import type { DocumentTasks } from "./documentWorker.ts"
+import { mediaScheme } from "./mediaScheme.ts"
+import { createMemoryDocuments, isDocumentKey } from "./memoryDocuments.ts"
+import { createPdfPages } from "./pdfPages.ts"
+import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
+import { createLibraryStore, type LibraryStore } from "./store.ts"
+import { exportDocument, importDocuments } from "./transfer.ts"
+
+export interface Library {
+  readonly store: LibraryStore
+  /** Reads a saved document and, when it is HTML, tries it out. Never rejects. */
+  check(text: string, kind: DocKind): Promise<DocumentCheck>
+}
+
+let library: Library | null = null
+
+/** For other areas of the host, at any time after the registration. */
+export function getLibrary(): Library {
+  if (!library) throw new Error("The Library is not registered yet.")
+  return library
+}
+
+export function register(host: Host): void {
+  const { schemes, hidden, dialogs, system } = host.shell
+  const store = createLibraryStore(host.dataFile("library"), () => host.push("onLibraryChanged"))
+  const pictures = createCardPictures(hidden, host.dataFile("library-thumbs"))
+  const memory = createMemoryDocuments()
+  const newThread = () => new WorkerThread<DocumentTasks>(shippedFile("documentWorker.js"))
+  const thread = newThread()
+  // A check may take long, and no document waits for it.
+  const checkThread = newThread()
+  library = {
+    store,
+    check: (text, kind) =>
+      fullDocCheck(
+        {
+          checkText: (...args) => checkThread.call("checkText", args),
+          run: (html) => runDocSmoke(html, hidden, memory),
+        },
+        text,
+        kind,
+      ),
+  }
+
+  schemes.declare([
+    { scheme: "pmr-doc", standard: true },
+    { scheme: "pmr-media", standard: true, stream: true, fetch: true },
+  ])
+  host.onReady(() => {
+    schemes.handle("pmr-doc", documentScheme({ store, memory, pdfPages: createPdfPages(newPdfThread()), thread }))
+    schemes.handle("pmr-media", mediaScheme(store, pictures))
+    host.onQuit(store.watch())
+  })
+
+  registerDocuments(host, store, pictures)
+  host.handle("library.import", () => importDocuments(store, dialogs))
+  host.handle("library.export", (id) => exportDocument(store, dialogs, id))
+  host.handle("library.openExternal", async (id) => {
+    const file = store.fileOf(store.find(id))
+    return file !== null && system.path(file)
+  })
+
+  host.handle("docHost.put", memory.put)
+  host.handle("docHost.putReact", async (key, code, data) => {
+    if (!isDocumentKey(key) || typeof code !== "string" || code.length > MAX_CODE_CHARS) return false
+    const page = await reactPage(code, data).catch(() => null)
+    return page !== null && memory.put(key, page)
+  })
+  host.handle("captureArtifact", (options) => captureArtifact(hidden, memory, options ?? {}))
+}
+
+function registerDocuments(host: Host, store: LibraryStore, pictures: CardPictures): void {
+  host.handle("library.list", store.list)
+  host.handle("library.path", async () => {
+    await mkdir(store.folder, { recursive: true })
+    return store.folder
+  })
+  host.handle("library.read", async (id) => {
+    const entry = store.find(id)
+    const file = store.fileOf(entry)
+    return entry && file ? readContent(entry.kind, file).catch(() => null) : null
+  })
+  host.handle("library.save", async (meta, content) => {
+    const existing = meta.id ? store.find(meta.id) : undefined
+    const kind = existing?.kind ?? (isDocKind(meta.kind) ? meta.kind : "html")
+    return store.saveDocumentToLibrary({ ...meta, kind, content: contentBytes(kind, content) })
+  })
+  host.handle("library.delete", async (id) => {
+    await store.delete(id)
+    await pictures.remove(id)
+    return true
+  })
+  host.handle("library.versions", store.versions)
+  host.handle("library.restoreVersion", (id, version) =>
+    attemptAsync(async () => ({ bytes: await store.restoreVersion(id, version) })),
+  )
+  host.handle("library.thumb", (wanted) => cardPicture(store, pictures, wanted))
+}
+
+async function cardPicture(
+  store: LibraryStore,
+  pictures: CardPictures,
+  wanted: CardPictureRequest,
+): Promise<CardPicture> {
+  const order = await pictureOrder(store, wanted).catch((error) => ({ error: messageOf(error) }))
+  if ("error" in order) return { ok: false, error: order.error }
+  const picture = await pictures.ensure({ ...order, force: wanted.force === true })
+  if (!picture.ok) return picture
+  return { ok: true, url: `pmr-media://thumb/${encodeURIComponent(order.key)}?v=${picture.stamp}` }
+}
+
+async function pictureOrder(store: LibraryStore, wanted: CardPictureRequest) {
+  if ("memKey" in wanted) {
+    const { memKey, stamp } = wanted
+    return { key: memKey, stamp, url: `pmr-doc://mem/${encodeURIComponent(memKey)}` }
+  }
+  if (!("id" in wanted)) throw new Error("Nothing to render.")
+  const { id } = wanted
+  const entry = store.find(id)
+  const file = store.fileOf(entry)
+  const found = file && (await stat(file).catch(() => null))
+  if (!entry || !found) throw new Error("Document not found.")
+  if (entry.kind === "video") throw new Error("Videos have no document thumbnail.")
+  const stamp = Math.round(found.mtimeMs).toString(36) + found.size.toString(36)
+  return { key: id, stamp, url: `pmr-doc://library/${encodeURIComponent(id)}` }
+}

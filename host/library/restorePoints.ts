@@ -1,0 +1,125 @@
+import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import { extensionOf } from "../../common/fileKinds.ts"
+import type { LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
+import { isMissing } from "../files/jsonFile.ts"
+import { replaceFile } from "../files/replaceFile.ts"
+
+const VERSIONS_KEEP = 25
+const MAX_VERSION_BYTES = 40 * 1024 * 1024
+const VERSION_NAME = /^(\d+)(\.(?:html|md|pdf|docx))$/
+
+/**
+ * Earlier contents of the Library's documents. Beside them lies a mirror of each document's content as it was last seen:
+ * when the document differs from it, whoever wrote the change, the mirror's content becomes a restore point.
+ *
+ * The operations of one document must not overlap.
+ */
+export interface RestorePoints {
+  /** Notes a change of the document. Never fails: nothing else may depend on it. */
+  snapshotIfChanged(entry: LibraryEntry): Promise<void>
+  /** The same, but trusts size and time of the file, so that a whole Library is looked through quickly. */
+  snapshotIfTouched(entry: LibraryEntry): Promise<void>
+  /** Newest first. */
+  list(docId: string): Promise<LibraryVersion[]>
+  /** Null for a name that no restore point of the document can have. The file need not exist. */
+  fileOf(docId: string, version: string): string | null
+  /** Puts the content back and answers its size. What it replaces becomes a restore point. */
+  restore(entry: LibraryEntry, version: string): Promise<number>
+  removeAll(docId: string): Promise<void>
+}
+
+export function createRestorePoints(folder: string, liveFileOf: (entry: LibraryEntry) => string | null): RestorePoints {
+  const folderOf = (docId: string) =>
+    /^[\w.-]{1,80}$/.test(docId) && !/^\.\.?$/.test(docId) ? join(folder, docId) : null
+
+  function fileOf(docId: string, version: string): string | null {
+    const own = folderOf(docId)
+    return own && VERSION_NAME.test(version) ? join(own, version) : null
+  }
+
+  async function snapshot(entry: LibraryEntry): Promise<void> {
+    const [own, live, extension] = [folderOf(entry.id), liveFileOf(entry), versionExtension(entry.file)]
+    if (!own || !live || !extension) return
+    const { size, atime, mtime } = await stat(live)
+    if (size > MAX_VERSION_BYTES) return
+    const mirror = join(own, "mirror.bin")
+    const [now, before] = await Promise.all([readFile(live), readFile(mirror).catch(nullIfMissing)])
+    if (!before?.equals(now)) {
+      if (before) await keep(own, extension, before)
+      await replaceFile(mirror, now)
+      await dropOldest(own)
+    }
+    await utimes(mirror, atime, mtime)
+  }
+
+  async function isUntouched(entry: LibraryEntry): Promise<boolean> {
+    const [own, live] = [folderOf(entry.id), liveFileOf(entry)]
+    if (!own || !live) return true
+    const [file, mirror] = await Promise.all([stat(live), stat(join(own, "mirror.bin"))])
+    return file.size === mirror.size && Math.abs(file.mtimeMs - mirror.mtimeMs) < 1
+  }
+
+  return {
+    fileOf,
+    snapshotIfChanged: (entry) => snapshot(entry).catch(() => {}),
+    async snapshotIfTouched(entry) {
+      if (!(await isUntouched(entry).catch(() => false))) await snapshot(entry).catch(() => {})
+    },
+
+    async list(docId) {
+      const own = folderOf(docId)
+      if (!own) return []
+      const versions = (await versionNames(own)).map(async (file) => {
+        const found = await stat(join(own, file)).catch(() => null)
+        return { file, ts: Number.parseInt(file, 10), bytes: found?.size ?? 0 }
+      })
+      return (await Promise.all(versions)).sort((a, b) => b.ts - a.ts)
+    },
+
+    async restore(entry, version) {
+      const [own, chosen, live] = [folderOf(entry.id), fileOf(entry.id, version), liveFileOf(entry)]
+      if (!own || !chosen || !live) throw new Error("Unknown version.")
+      const wanted = await readFile(chosen)
+      const replaced = await readFile(live).catch(nullIfMissing)
+      if (replaced && !replaced.equals(wanted)) await keep(own, versionExtension(entry.file) ?? ".html", replaced)
+      await replaceFile(live, wanted)
+      await replaceFile(join(own, "mirror.bin"), wanted)
+      return wanted.length
+    },
+
+    async removeAll(docId) {
+      const own = folderOf(docId)
+      if (own) await rm(own, { recursive: true, force: true }).catch(() => {})
+    },
+  }
+}
+
+const nullIfMissing = (error: unknown): null => {
+  if (isMissing(error)) return null
+  throw error
+}
+
+/** Undefined: such documents have no restore points. */
+function versionExtension(file: string): string | undefined {
+  const extension = extensionOf(file)
+  return VERSION_NAME.test(`0${extension}`) ? extension : undefined
+}
+
+async function versionNames(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch(() => [])
+  return names.filter((name) => VERSION_NAME.test(name))
+}
+
+/** Its name is the time, or the next one that is free: two changes may fall into one millisecond. */
+async function keep(folder: string, extension: string, content: Buffer): Promise<void> {
+  const taken = (await versionNames(folder)).map((name) => Number.parseInt(name, 10))
+  const time = Math.max(Date.now(), ...taken.map((one) => one + 1))
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, `${time}${extension}`), content)
+}
+
+async function dropOldest(folder: string): Promise<void> {
+  const oldest = (await versionNames(folder)).sort().slice(0, -VERSIONS_KEEP)
+  for (const name of oldest) await rm(join(folder, name))
+}

@@ -1,0 +1,150 @@
+import { rm, stat } from "node:fs/promises"
+import { join } from "node:path"
+import { customAlphabet } from "nanoid"
+import type { DocKind, LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
+import { replaceByCopy, replaceFile } from "../files/replaceFile.ts"
+import { type Catalogue, createCatalogue } from "./catalogue.ts"
+import { DOC_DEFAULT_TITLE, DOC_EXT, inferDocKind, isDocKind } from "./documentKinds.ts"
+import { createRestorePoints } from "./restorePoints.ts"
+import { createTurns } from "./turns.ts"
+import { watchDocuments } from "./watchDocuments.ts"
+
+export interface SavedDocument {
+  /** A document to write over; without one of this id a new document is made. */
+  readonly id?: string | undefined
+  /** A file whose content is copied; it counts before `content`. */
+  readonly srcPath?: string | undefined
+  readonly content?: string | Uint8Array | undefined
+  /** Counts for new documents only: a document keeps its kind. */
+  readonly kind?: DocKind | undefined
+  readonly title?: string | undefined
+  readonly description?: string | undefined
+  readonly sourceChatId?: string | null | undefined
+}
+
+export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"> {
+  readonly folder: string
+  /** Creates a document or updates it in place. Throws when it could not be written. */
+  saveDocumentToLibrary(document: SavedDocument): Promise<LibraryEntry>
+  delete(id: string): Promise<void>
+  versions(id: string): Promise<LibraryVersion[]>
+  /** Null for a name that no restore point of the document can have. */
+  versionFileOf(id: string, version: string): string | null
+  /** Answers the size of the document. */
+  restoreVersion(id: string, version: string): Promise<number>
+  /** Keeps restore points of all changes from now on, and of those made since the last run. Answers how to stop. */
+  watch(): () => void
+}
+
+const randomBase36 = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
+export const timeId = (prefix: string): string => `${prefix}_${Date.now().toString(36)}${randomBase36()}`
+
+/** All documents of the Library. `onChanged` hears of every change of the list. */
+export function createLibraryStore(folder: string, onChanged: () => void): LibraryStore {
+  const catalogue = createCatalogue(folder)
+  const restorePoints = createRestorePoints(join(folder, ".versions"), catalogue.fileOf)
+  const inTurn = createTurns()
+
+  function change(rule: (entries: readonly LibraryEntry[]) => readonly LibraryEntry[]): void {
+    catalogue.change(rule)
+    onChanged()
+  }
+
+  async function update(entry: LibraryEntry, document: SavedDocument): Promise<LibraryEntry> {
+    const file = catalogue.fileOf(entry)
+    if (!file) throw new Error("That document has no file in the Library folder.")
+    const bytes = await write(file, document)
+    await restorePoints.snapshotIfChanged(entry)
+    const { title, description } = document
+    const changes = {
+      ...(title && { title }),
+      ...(description !== undefined && { description }),
+      bytes,
+      updatedAt: Date.now(),
+    }
+    change((entries) => entries.map((one) => (one.id === entry.id ? { ...one, ...changes } : one)))
+    return { ...entry, ...changes }
+  }
+
+  async function create(document: SavedDocument): Promise<LibraryEntry> {
+    const { srcPath, title, description = "", sourceChatId = null } = document
+    const kind = isDocKind(document.kind) ? document.kind : (srcPath && inferDocKind(srcPath)) || "html"
+    const id = timeId("doc")
+    const file = join(folder, id + DOC_EXT[kind])
+    const entry: LibraryEntry = {
+      id,
+      title: title || DOC_DEFAULT_TITLE[kind],
+      description,
+      kind,
+      file: id + DOC_EXT[kind],
+      bytes: await write(file, document),
+      createdAt: Date.now(),
+      sourceChatId,
+    }
+    try {
+      change((entries) => [entry, ...entries])
+    } catch (error) {
+      await rm(file, { force: true })
+      throw error
+    }
+    // From now on there is something to compare changes with.
+    await inTurn(id, () => restorePoints.snapshotIfChanged(entry))
+    return entry
+  }
+
+  return {
+    folder,
+    list: catalogue.list,
+    find: catalogue.find,
+    fileOf: catalogue.fileOf,
+    versionFileOf: restorePoints.fileOf,
+
+    saveDocumentToLibrary(document) {
+      const { id } = document
+      if (!id) return create(document)
+      return inTurn(id, async () => {
+        const entry = catalogue.find(id)
+        return entry ? update(entry, document) : create(document)
+      })
+    },
+
+    delete: (id) =>
+      inTurn(id, async () => {
+        const file = catalogue.fileOf(catalogue.find(id))
+        if (file) await rm(file, { force: true }).catch(() => {}) // the entry goes all the same
+        await restorePoints.removeAll(id)
+        change((entries) => entries.filter((entry) => entry.id !== id))
+      }),
+
+    versions: (id) => inTurn(id, () => restorePoints.list(id)),
+
+    restoreVersion: (id, version) =>
+      inTurn(id, async () => {
+        const entry = catalogue.find(id)
+        if (!entry || !catalogue.fileOf(entry)) throw new Error("Unknown document.")
+        const bytes = await restorePoints.restore(entry, version)
+        change((entries) => entries.map((one) => (one.id === id ? { ...one, bytes } : one)))
+        return bytes
+      }),
+
+    watch() {
+      const stop = watchDocuments(folder, catalogue.list, (entry) => {
+        void inTurn(entry.id, () => restorePoints.snapshotIfChanged(entry))
+      })
+      void (async () => {
+        for (const entry of catalogue.list()) await inTurn(entry.id, () => restorePoints.snapshotIfTouched(entry))
+      })()
+      return stop
+    },
+  }
+}
+
+/** Answers the size. */
+async function write(file: string, { srcPath, content = "" }: SavedDocument): Promise<number> {
+  if (!srcPath) {
+    await replaceFile(file, content)
+    return Buffer.byteLength(content)
+  }
+  await replaceByCopy(file, srcPath)
+  return (await stat(file)).size
+}

@@ -1,0 +1,49 @@
+import { copyFile, readFile } from "node:fs/promises"
+import { basename, extname } from "node:path"
+import { messageOf } from "../../common/failure.ts"
+import type { LibraryEntry } from "../../common/records/library.ts"
+import type { Dialogs } from "../shell/shell.ts"
+import { inferDocKind } from "./documentKinds.ts"
+import type { LibraryStore } from "./store.ts"
+
+const DOCUMENTS = { name: "Documents", extensions: ["pdf", "docx", "md", "markdown", "html", "htm", "mp4"] }
+const ALL_FILES = { name: "All files", extensions: ["*"] }
+
+/** Copies files that the user chooses into the Library. What cannot be read is left out. */
+export async function importDocuments(store: LibraryStore, dialogs: Dialogs) {
+  const title = "Import documents into the Library"
+  const files = await dialogs.openFiles({ title, multiple: true, filters: [DOCUMENTS, ALL_FILES] })
+  const ids: string[] = []
+  for (const file of files) {
+    const kind = inferDocKind(file)
+    if (!kind) continue
+    const isText = kind === "html" || kind === "markdown"
+    try {
+      const content = isText ? { content: await readFile(file, "utf8") } : { srcPath: file }
+      ids.push((await store.saveDocumentToLibrary({ ...content, kind, title: basename(file) })).id)
+    } catch {
+      // The user sees which documents have arrived.
+    }
+  }
+  return { ok: files.length > 0, imported: ids.length, ids }
+}
+
+export async function exportDocument(store: LibraryStore, dialogs: Dialogs, id: string) {
+  const entry = store.find(id)
+  const file = store.fileOf(entry)
+  if (!entry || !file) return { ok: false, error: "Document not found." }
+  const path = await dialogs.saveFile({ title: "Export document to a folder", name: exportName(entry) })
+  if (!path) return { ok: false, canceled: true }
+  try {
+    await copyFile(file, path)
+    return { ok: true, path }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}
+
+export function exportName({ title, file }: Pick<LibraryEntry, "title" | "file">): string {
+  const extension = extname(file)
+  const name = (title || basename(file, extension)).replace(/[\\/:*?"<>|]+/g, "_").trim() || "document"
+  return name.toLowerCase().endsWith(extension.toLowerCase()) ? name : name + extension
+}

@@ -1,0 +1,110 @@
+/**
+ * Runs a React component that a model wrote. The page around it has loaded the libraries that such a component may
+ * import; code and data lie in the page or, where the application's host is missing, come as a message.
+ */
+import type { ComponentType, ReactNode } from "react"
+
+interface Payload {
+  readonly code: string
+  readonly data: unknown
+}
+
+declare const React: typeof import("react")
+declare const ReactDOM: typeof import("react-dom/client")
+declare const Recharts: unknown
+declare const Motion: unknown
+declare const LucideReact: unknown
+declare const Babel: { transform(code: string, options: object): { readonly code: string } }
+
+const libraries: Readonly<Record<string, unknown>> = {
+  react: React,
+  recharts: Recharts,
+  "lucide-react": LucideReact,
+  "framer-motion": Motion,
+}
+
+const root = document.getElementById("root") as HTMLElement
+const errorSurface = document.getElementById("pmr-error") as HTMLElement
+
+class Boundary extends React.Component<{ readonly children: ReactNode }> {
+  override state = { hasFailed: false }
+  static getDerivedStateFromError = () => ({ hasFailed: true })
+  override componentDidCatch(error: unknown) {
+    showError("This component could not be drawn", error)
+  }
+  override render() {
+    return this.state.hasFailed ? null : this.props.children
+  }
+}
+
+const embedded = document.getElementById("pmr-payload")
+if (embedded) {
+  run(JSON.parse(embedded.textContent ?? ""))
+} else {
+  window.addEventListener("message", function take({ source, data }) {
+    if (source !== window.parent || data?.type !== "pmr-react") return
+    window.removeEventListener("message", take)
+    run(data)
+  })
+  window.parent.postMessage("pmr-ready", "*")
+}
+reportHeight()
+
+function run({ code, data }: Payload): void {
+  let App: unknown
+  try {
+    App = componentOf(code)
+  } catch (error) {
+    showError("This component could not be loaded", error)
+    return
+  }
+  const app = React.createElement(App as ComponentType<{ data: unknown }>, { data })
+  ReactDOM.createRoot(root).render(React.createElement(Boundary, null, app))
+}
+
+function componentOf(code: string): unknown {
+  const compiled = Babel.transform(code, {
+    sourceType: "module",
+    presets: [["react", { runtime: "classic" }]],
+    plugins: ["transform-modules-commonjs"],
+  }).code
+  const exported: { default?: unknown } = {}
+  new Function("require", "module", "exports", compiled)(requireLibrary, { exports: exported }, exported)
+  if (!exported.default) throw new Error("The module has no default export.")
+  return exported.default
+}
+
+function requireLibrary(name: string): unknown {
+  if (Object.hasOwn(libraries, name)) return libraries[name]
+  throw new Error(`"${name}" cannot be imported here. There are ${Object.keys(libraries).join(", ")}.`)
+}
+
+function showError(title: string, error: unknown): void {
+  const heading = document.createElement("div")
+  heading.className = "pmr-runtime-error-title"
+  heading.textContent = title
+  const detail = document.createElement("pre")
+  detail.textContent = error instanceof Error ? error.message.replace(/^unknown: /, "") : String(error)
+  errorSurface.className = "pmr-runtime-error"
+  errorSurface.replaceChildren(heading, detail)
+  errorSurface.style.display = ""
+}
+
+/** The frame takes the height of its content. */
+function reportHeight(): void {
+  let reported = 0
+  let frame = innerHeight
+  let selfMade = 0
+  const look = () => {
+    const height = Math.ceil(Math.max(root.scrollHeight, root.offsetHeight) + errorSurface.offsetHeight)
+    // Content that is always a little taller than its frame would let the frame grow without end.
+    if (height > reported && innerHeight !== frame) selfMade++
+    else if (height !== reported) selfMade = 0
+    frame = innerHeight
+    if (height === reported || selfMade > 2) return
+    reported = height
+    window.parent.postMessage(`pmr-h:${height}`, "*")
+  }
+  const observer = new ResizeObserver(look)
+  for (const element of [root, errorSurface]) observer.observe(element)
+}

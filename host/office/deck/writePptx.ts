@@ -1,6 +1,6 @@
 import PptxGenJS from "pptxgenjs"
 import { messageOf } from "../../../common/failure.ts"
-import { isRecord, textOf } from "../../../common/json.ts"
+import { asText, isRecord, textOf } from "../../../common/json.ts"
 import { imageSize, isAddress, type ReadPicture } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
@@ -89,7 +89,7 @@ function bulletOf(item: unknown): PptxGenJS.TextProps {
   const { text, level: given } = isRecord(item) ? item : { text: item, level: 0 }
   const level = Math.min(MAX_LEVEL, Math.max(0, Math.floor(Number(given) || 0)))
   const look = level === 0 ? { fontSize: 17, color: DECK.ink } : { fontSize: 15, color: DECK.muted }
-  return { text: clean(textOf(text)), options: { ...look, bullet: true, indentLevel: level, breakLine: true } }
+  return { text: clean(asText(text)), options: { ...look, bullet: true, indentLevel: level, breakLine: true } }
 }
 
 /** Answers why it was left out. */

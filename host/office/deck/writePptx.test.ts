@@ -1,0 +1,73 @@
+import { assert, expect, test } from "vitest"
+import { readZip, unpack } from "../zip.ts"
+import { inspectPptx } from "./inspectPptx.ts"
+import { type SlideSpec, writePptx } from "./writePptx.ts"
+
+const INCH = 914_400
+const readPicture = async (path: string) => {
+  throw Object.assign(new Error(`File not found: ${path}`), path.startsWith("..") && { code: "ELOOP" })
+}
+const write = (slides: SlideSpec[]) => writePptx(slides, { title: "Deck" }, readPicture)
+
+/** The texts of the first slide with the top and the foot of their boxes, in inches. */
+async function boxesOf(slide: SlideSpec): Promise<[text: string, top: number, foot: number][]> {
+  const { file } = await write([slide])
+  const xml = unpack(readZip(file).find(({ name }) => name === "ppt/slides/slide1.xml")!, 1e7).toString()
+  return [...xml.matchAll(/<p:sp>.*?<\/p:sp>/gs)].flatMap(([shape]) => {
+    const texts = [...shape.matchAll(/<a:t>(.*?)<\/a:t>/g)].map((match) => match[1])
+    const [, y = 0, height = 0] = /<a:off x="\d+" y="(\d+)"\/><a:ext cx="\d+" cy="(\d+)"/.exec(shape)?.map(Number) ?? []
+    const inches = (value: number) => Math.round((value / INCH) * 100) / 100
+    return texts.length > 0 ? [[texts.join(" "), inches(y), inches(y + height)] as [string, number, number]] : []
+  })
+}
+
+test.each<[name: string, slide: SlideSpec, boxes: [string, number, number][]]>([
+  [
+    "a title slide",
+    { title: "A", subtitle: "B" },
+    [
+      ["A", 2, 3.1],
+      ["B", 3.05, 3.65],
+    ],
+  ],
+  [
+    "a slide with points",
+    { title: "A", subtitle: "B", bullets: ["C", { text: "D", level: 7 }, 5] },
+    [
+      ["A", 0.45, 1.25],
+      ["B", 1.32, 1.82],
+      ["C D 5", 1.75, 4.95],
+    ],
+  ],
+  [
+    "points leave room for the text below them",
+    { title: "A", bullets: ["B"], body: "C" },
+    [
+      ["A", 0.45, 1.25],
+      ["B", 1.75, 3.7],
+      ["C", 3.8, 5.4],
+    ],
+  ],
+  [
+    "points begin below a subtitle that stands alone",
+    { subtitle: "A", bullets: ["B"] },
+    [
+      ["A", 1.32, 1.82],
+      ["B", 1.75, 4.95],
+    ],
+  ],
+])("%s", async (_, slide, boxes) => assert.deepEqual(await boxesOf(slide), boxes))
+
+test("pictures that can't be had are told, and notes are no text of a slide", async () => {
+  const images = ["https://a.b/c.png", "../c.png", { path: "c.png" }]
+  const { file, warnings } = await write(images.map((image) => ({ image, notes: "Say hello" })))
+  const skipped = "was skipped (only local files inside the working folder are embedded)"
+  assert.deepEqual(warnings, [
+    `slide 1: image "https://a.b/c.png" ${skipped}`,
+    `slide 2: image "../c.png" ${skipped}`,
+    "slide 3: image not added (File not found: c.png)",
+  ])
+  const none = { complete: false, slides: 3, text_runs: 0, warnings: ["no text was written to any slide"] }
+  assert.deepEqual(inspectPptx(file), none)
+  await expect(write([])).rejects.toThrow("write_pptx needs at least one slide in `slides`.")
+})

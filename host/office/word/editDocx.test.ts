@@ -1,0 +1,154 @@
+import { readFileSync } from "node:fs"
+import { assert, expect, test } from "vitest"
+import { pack, readZip, unpack, writeZip } from "../zip.ts"
+import { type DocxEditOp, editDocx } from "./editDocx.ts"
+import { openPackage } from "./package.ts"
+import { readDocx } from "./readDocx.ts"
+
+/** Made by another program, with a header, a list, a table, a text box, a comment and tracked changes. */
+const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
+
+const wordFile = (body: string) => writeZip([pack("word/document.xml", Buffer.from(`<w:body>${body}</w:body>`))])
+const bodyOf = (document: Uint8Array) => openPackage(document).xml.replace(/^<w:body>|<\/w:body>$/g, "")
+
+const run = (text: string, rPr = "") => `<w:r>${rPr}<w:t>${text}</w:t></w:r>`
+const kept = (text: string, rPr = "") => `<w:r>${rPr}<w:t xml:space="preserve">${text}</w:t></w:r>`
+const who = 'w:author="Ana" w:date="2026-01-05T10:00:00Z"'
+const removed = (id: number, text: string, rPr = "") =>
+  `<w:del w:id="${id}" ${who}><w:r>${rPr}<w:delText xml:space="preserve">${text}</w:delText></w:r></w:del>`
+const added = (id: number, text: string, rPr = "") => `<w:ins w:id="${id}" ${who}>${kept(text, rPr)}</w:ins>`
+const mark = (name: "ins" | "del", id: number) => `<w:pPr><w:rPr><w:${name} w:id="${id}" ${who}/></w:rPr></w:pPr>`
+
+const BOLD = "<w:rPr><w:b/></w:rPr>"
+const LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="3"/></w:numPr>'
+const next = "<w:p/>"
+
+const silent: readonly [name: string, body: string, edit: DocxEditOp, after: string][] = [
+  [
+    "a phrase over several runs is replaced in the first of them",
+    `<w:p>${run("Pay in ", BOLD)}${run("Ma")}${run("y now")}</w:p>`,
+    { find: "in May", replace: "by June" },
+    `<w:p>${kept("Pay by June", BOLD)}${kept("")}${kept(" now")}</w:p>`,
+  ],
+  [
+    "any white space in the document stands for a blank",
+    `<w:p>${run("1,200\u00a0 a month")}</w:p>`,
+    { find: "1,200 a", replace: "R&D <1>" },
+    `<w:p>${kept("R&amp;D &lt;1&gt; month")}</w:p>`,
+  ],
+  [
+    "with all, a name becomes a longer form of itself just once",
+    `<w:p>${run("Heron and Heron")}</w:p>`,
+    { find: "Heron", replace: "Heron Ltd", all: true },
+    `<w:p>${kept("Heron Ltd and Heron Ltd")}</w:p>`,
+  ],
+  [
+    "a new paragraph continues the list, but neither ends the section nor is anybody's change",
+    `<w:p><w:pPr>${LIST}<w:rPr><w:del w:id="7"/><w:b/></w:rPr><w:sectPr><w:cols/></w:sectPr></w:pPr>${run("One", BOLD)}</w:p>`,
+    { paragraph: 0, insert_before: "Zero\tand\nmore" },
+    `<w:p><w:pPr>${LIST}<w:rPr><w:b/></w:rPr></w:pPr><w:r>${BOLD}<w:t xml:space="preserve">Zero</w:t><w:tab/><w:t xml:space="preserve">and</w:t><w:br/><w:t xml:space="preserve">more</w:t></w:r></w:p><w:p><w:pPr>${LIST}<w:rPr><w:del w:id="7"/><w:b/></w:rPr><w:sectPr><w:cols/></w:sectPr></w:pPr>${run("One", BOLD)}</w:p>`,
+  ],
+  [
+    "the only paragraph of a table cell is emptied, since a cell can't be without one",
+    `<w:tbl><w:tr><w:tc><w:tcPr/><w:p><w:pPr><w:jc/></w:pPr>${run("x")}</w:p></w:tc></w:tr></w:tbl>`,
+    { paragraph: 0, delete: true },
+    "<w:tbl><w:tr><w:tc><w:tcPr/><w:p><w:pPr><w:jc/></w:pPr></w:p></w:tc></w:tr></w:tbl>",
+  ],
+]
+
+const tracked: typeof silent = [
+  [
+    "a word within a run",
+    `<w:p>${run("Pay in May now", BOLD)}</w:p>`,
+    { find: "May", replace: "June" },
+    `<w:p>${kept("Pay in ", BOLD)}${removed(1001, "May", BOLD)}${added(1002, "June", BOLD)}${kept(" now", BOLD)}</w:p>`,
+  ],
+  [
+    "a deletion, after the changes that are there",
+    `<w:p><w:ins w:id="2000">${run("Pay")}</w:ins>${run("now")}</w:p>`,
+    { find: "now", replace: "" },
+    `<w:p><w:ins w:id="2000">${run("Pay")}</w:ins>${removed(2001, "now")}${kept("")}</w:p>`,
+  ],
+  [
+    "a word in a run that also holds a picture stands behind it",
+    "<w:p><w:r><w:t>See here</w:t><w:drawing/></w:r></w:p>",
+    { find: "here", replace: "there" },
+    `<w:p><w:r><w:t xml:space="preserve">See </w:t><w:drawing/></w:r>${removed(1001, "here")}${added(1002, "there")}</w:p>`,
+  ],
+  [
+    "a new paragraph",
+    `<w:p>${run("One")}</w:p>${next}`,
+    { paragraph: 0, insert_after: "Two" },
+    `<w:p>${run("One")}</w:p><w:p>${mark("ins", 1002)}${added(1001, "Two")}</w:p>${next}`,
+  ],
+  [
+    "a new last paragraph: the mark before it is the new one, so that nothing is left when it is rejected",
+    `<w:p>${run("One")}</w:p>`,
+    { paragraph: 0, insert_after: "Two" },
+    `<w:p>${mark("ins", 1002)}${run("One")}</w:p><w:p>${added(1001, "Two")}</w:p>`,
+  ],
+  [
+    "a whole paragraph, of which a part was deleted before",
+    `<w:p>${run("One", BOLD)}<w:del w:id="5"><w:r><w:delText>x</w:delText></w:r></w:del>${run("Two")}</w:p>`,
+    { paragraph: 0, delete: true },
+    `<w:p>${mark("del", 1003)}${removed(1001, "One", BOLD)}<w:del w:id="5"><w:r><w:delText>x</w:delText></w:r></w:del>${removed(1002, "Two")}</w:p>`,
+  ],
+]
+
+const options = { author: "Ana", date: new Date("2026-01-05T10:00:00.789Z") }
+for (const [name, body, edit, after] of silent)
+  test(name, () => assert.equal(bodyOf(editDocx(wordFile(body), [edit], options).document), after))
+for (const [name, body, edit, after] of tracked)
+  test(`tracked: ${name}`, () => {
+    const { document } = editDocx(wordFile(body), [edit], { ...options, trackChanges: true })
+    assert.equal(bodyOf(document), after)
+  })
+
+test("a real document keeps everything but the edited words, to the byte", () => {
+  const edits = [
+    { find: "1,200 a month", replace: "1,400 a month" },
+    { find: "A text in a box.", replace: "Boxed.", all: true },
+    { paragraph: 3, insert_after: "Both sides can extend it." },
+    { paragraph: 0, delete: true },
+  ]
+  const { document, applied, notes } = editDocx(agreement, edits)
+  assert.deepEqual(applied, [
+    { op: "replace", paragraph: 2, replacements: 1, tracked: false },
+    { op: "replace", replacements: 2, tracked: false },
+    { op: "insert_after", paragraph: 3, tracked: false },
+    { op: "delete_paragraph", paragraph: 0, tracked: false },
+  ])
+  assert.deepEqual(notes, [])
+  const view = readDocx(document)
+  assert.include(view, "1\t[Normal list·L0] The fee is 1,400 a month.\n")
+  assert.include(view, "3\t[Normal list·L0] Both sides can extend it.\n")
+  assert.equal(view.split("\tBoxed.").length, 3)
+
+  const others = (file: Uint8Array) =>
+    readZip(file)
+      .filter(({ name }) => name !== "word/document.xml")
+      .map((entry) => [entry.name, unpack(entry, 1e6).toString("latin1")])
+  assert.deepEqual(others(document), others(agreement))
+
+  const once = editDocx(agreement, edits.slice(0, 1)).document
+  const sentence = "<w:t>The fee is 1,200 a month.</w:t>"
+  const changed = '<w:t xml:space="preserve">The fee is 1,400 a month.</w:t>'
+  assert.equal(openPackage(once).xml, openPackage(agreement).xml.replace(sentence, changed))
+})
+
+test.each<[DocxEditOp[], string]>([
+  [[], "`edits` must be a non-empty array of edit operations."],
+  [
+    [{ find: "The fee", replace: "" }, { delete: true }],
+    "edits[1]: a paragraph delete needs a valid `paragraph` index (0-14)",
+  ],
+  [
+    [{ paragraph: 99, insert_after: "x" }],
+    "edits[0]: a paragraph insert needs a valid `paragraph` index (0-14); got 99.",
+  ],
+  [[{ find: "fee" }], "edits[0]: `replace` is required alongside `find`"],
+  [[{ paragraph: 2 }], "edits[0]: an edit needs `find`"],
+  [[{ find: "fees of", replace: "" }], "edits[0]: `find` text not found. Text is matched per paragraph"],
+  [[{ find: "Project Heron", replace: "" }], "edits[0]: `find` matches 2 places (paragraphs 0, 1). Add `paragraph`"],
+  [[{ find: "\nThe second", replace: "" }], "the matched text spans a tab or line break inside the paragraph"],
+])("%j is refused", (edits, sentence) => expect(() => editDocx(agreement, edits)).toThrow(sentence))

@@ -1,0 +1,53 @@
+import { readFileSync } from "node:fs"
+import { assert, expect, test } from "vitest"
+import { pack, readZip, writeZip } from "../zip.ts"
+import { inspectDocx } from "./inspectDocx.ts"
+import { extractText, readDocx } from "./readDocx.ts"
+
+const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
+
+test("a document is shown by paragraphs, with their numbers and what they are", () => {
+  const [facts, , , ...rows] = readDocx(agreement, { offset: 2.9, limit: 4 }).split("\n")
+  assert.equal(
+    facts,
+    "Word document: 15 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here)",
+  )
+  assert.deepEqual(rows, [
+    "2\t[Normal list·L0] The fee is 1,200 a month.",
+    "3\t[Normal list·L0] Notice is three months.",
+    "4\t[Normal] Client:  Agreed: ",
+    "5\t[Normal table] Item",
+    "",
+    "[Showing paragraphs 2-5 of 15. Call read_docx again with offset=6 for the rest.]",
+  ])
+  assert.match(readDocx(agreement, { offset: 50 }), /\n\n\n\[Showing paragraphs 50-50 of 15 \(end of document\)\.\]$/)
+  assert.include(extractText(agreement), "Header of the agreement")
+})
+
+test("the check tells what is in the file", () => {
+  const facts = { complete: true, paragraphs: 15, words: 58, tables: 1, tracked_revisions: 2, comments: 1, parts: 23 }
+  assert.deepEqual(inspectDocx(agreement), facts)
+  const empty = writeZip([pack("word/document.xml", Buffer.from("<w:body><w:p/></w:body>"))])
+  assert.deepInclude(inspectDocx(empty), { complete: false, warnings: ["the document has no text — it is empty"] })
+})
+
+const part = pack("word/document.xml", Buffer.from("<w:p/>"))
+test.each<[string, Uint8Array, string]>([
+  ["an old Word file", Buffer.from("d0cf11e0a1b11ae1", "hex"), "this file is not a valid .docx package"],
+  ["a protected one", Buffer.from("EncryptedPackage", "utf16le"), "this .docx is protected by a password"],
+  ["half a file", agreement.subarray(0, 6000), "this file is not a valid .docx package"],
+  ["a workbook", writeZip([pack("xl/workbook.xml", Buffer.from(""))]), "this .docx has no word/document.xml"],
+  ["changed bytes", writeZip([{ ...part, crc: 1 }]), "word/document.xml is damaged."],
+  ["a part that unpacks to far more than it says", bomb(), "word/document.xml is too large."],
+  ["another encoding", writeZip([pack(part.name, Buffer.from([0xe9]))]), "word/document.xml is not written in UTF-8"],
+])("%s is refused with one sentence", (_, file, sentence) => expect(() => readDocx(file)).toThrow(sentence))
+
+function bomb(): Uint8Array {
+  const blank = pack(part.name, Buffer.alloc(100_000_001))
+  return writeZip([{ ...blank, size: 1000 }])
+}
+
+test("a package keeps its files when it is written back", () => {
+  const entries = readZip(agreement)
+  assert.deepEqual(readZip(writeZip(entries)), entries)
+})

@@ -1,0 +1,72 @@
+import { assert, test } from "vitest"
+import { readZip, unpack } from "../zip.ts"
+import { readDocx } from "./readDocx.ts"
+import { writeDocx } from "./writeDocx.ts"
+
+/** The beginning of a PNG is all that a document needs to know of it. */
+function picture(width: number, height: number): Buffer {
+  const png = Buffer.alloc(40)
+  png.writeUInt32BE(0x89504e47, 0)
+  png.writeUInt32BE(width, 16)
+  png.writeUInt32BE(height, 20)
+  return png
+}
+const pictures: Record<string, Buffer> = { "wide.png": picture(1200, 800), "small.png": picture(300, 200) }
+const readPicture = async (path: string) => pictures[path] ?? Promise.reject(new Error("none"))
+
+const write = (markdown: string, title?: string) => writeDocx({ markdown, title }, readPicture)
+const rowsOf = (document: Uint8Array) => readDocx(document).split("\n").slice(3)
+const partOf = (document: Uint8Array, name: string) =>
+  unpack(readZip(document).find((entry) => entry.name === name)!, 1e7).toString()
+
+test.each<[name: string, markdown: string, rows: string[]]>([
+  ["an opening heading that repeats the title is shown once", "# terms \n\nText", ["0\t[Title] Terms", "1\tText"]],
+  ["another one stays", "# Our terms", ["0\t[Title] Terms", "1\t[Heading1] Our terms"]],
+  [
+    "characters reach the document as typed",
+    '"Fees & Costs" &amp; `a &amp; b`\nsoft  \nhard',
+    ["0\t[Title] Terms", '1\t"Fees & Costs" & a &amp; b soft', "hard"],
+  ],
+  [
+    "lists are Word's own, to the fifth level",
+    "1. a\n   - b\n     1. c\n2. d\n\n- [x] e",
+    [
+      "0\t[Title] Terms",
+      "1\t[ListParagraph list·L0] a",
+      "2\t[ListParagraph list·L1] b",
+      "3\t[ListParagraph list·L2] c",
+      "4\t[ListParagraph list·L0] d",
+      "5\t[ListParagraph list·L0] ☑ e",
+    ],
+  ],
+  [
+    "a quote is one paragraph",
+    "> # One\n> two\n>\n> > three\n\n```\nx\n\ny\n```",
+    ["0\t[Title] Terms", "1\tOne", "two", "three", "2\tx", "3\t ", "4\ty", "5\t(empty paragraph)"],
+  ],
+  [
+    "a picture that can't be had leaves its description",
+    "![A map](https://a.b/c.png) ![](gone.png)",
+    ["0\t[Title] Terms", "1\t[image: A map] [image: gone.png]"],
+  ],
+])("%s", async (_, markdown, rows) => assert.deepEqual(rowsOf(await write(markdown, "Terms")), rows))
+
+test("tables, links and pictures are Word's own", async () => {
+  const document = await write(
+    "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](small.png)",
+  )
+  const xml = partOf(document, "word/document.xml")
+  assert.match(xml, /<w:tblHeader\/>.*<w:jc w:val="right"\/>.*<w:rStyle w:val="Hyperlink"\/>/s)
+  assert.include(
+    partOf(document, "word/_rels/document.xml.rels"),
+    'Target="https://a.b/?c=1&amp;d=2" TargetMode="External"',
+  )
+  const sizes = [...xml.matchAll(/<wp:extent cx="(\d+)" cy="(\d+)"/g)].map(([, x, y]) => [
+    Number(x) / 9525,
+    Number(y) / 9525,
+  ])
+  assert.deepEqual(sizes, [
+    [600, 400],
+    [300, 200],
+  ])
+})

@@ -1,0 +1,81 @@
+import { assert, expect, test } from "vitest"
+import { readZip, unpack } from "../zip.ts"
+import { inspectXlsx } from "./inspectXlsx.ts"
+import { colName, type SheetSpec } from "./sheet.ts"
+import { sheetName } from "./sheetName.ts"
+import { writeXlsx } from "./writeXlsx.ts"
+
+const partOf = (file: Uint8Array, name: string) =>
+  unpack(readZip(file).find((entry) => entry.name === name)!, 1e7).toString()
+const sheetOf = (sheet: SheetSpec) => partOf(writeXlsx([sheet]).file, "xl/worksheets/sheet1.xml")
+
+test.each<[name: string, value: unknown, cell: string]>([
+  ["a number", 1.5, '<c r="A2" s="2"><v>1.5</v></c>'],
+  ["no number", Number.NaN, ""],
+  ["yes", true, '<c r="A2" s="2" t="b"><v>1</v></c>'],
+  ["nothing", null, ""],
+  ["a formula", "=SUM(B2:B9)", '<c r="A2" s="2"><f>SUM(B2:B9)</f></c>'],
+  ["a newer function", '=ifs(A1="IFS(",1)', '<c r="A2" s="2"><f>_xlfn.IFS(A1="IFS(",1)</f></c>'],
+  ["a line of signs", "=== a", '<c r="A2" s="2" t="inlineStr"><is><t xml:space="preserve">=== a</t></is></c>'],
+  ["a text", "R&D\u0001 ", '<c r="A2" s="2" t="inlineStr"><is><t xml:space="preserve">R&amp;D </t></is></c>'],
+  ["a date", { date: "2026-03-31" }, '<c r="A2" s="3"><v>46112</v></c>'],
+  [
+    "a time as it is written, wherever the computer stands",
+    { date: "2026-03-31T12:00" },
+    '<c r="A2" s="3"><v>46112.5</v></c>',
+  ],
+  ["a time elsewhere", { date: "2026-03-31T14:00+02:00" }, '<c r="A2" s="3"><v>46112.5</v></c>'],
+  [
+    "no date",
+    { date: "2026-02-31" },
+    '<c r="A2" s="2" t="inlineStr"><is><t xml:space="preserve">2026-02-31</t></is></c>',
+  ],
+])("cell: %s", (_, value, cell) => {
+  const xml = sheetOf({ rows: [["Head"], [value]], columns: [{ format: "0.00" }] })
+  assert.include(xml, `<row r="2">${cell}</row>`)
+})
+
+test("a sheet has a header that stays in view, filters, and columns as wide as their texts", () => {
+  const xml = sheetOf({
+    rows: [
+      ["Name", "Sum"],
+      ["x".repeat(100), 1],
+    ],
+    columns: [{}, { width: 100 }],
+  })
+  for (const part of [
+    '<dimension ref="A1:B2"/>',
+    '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>',
+    '<col min="1" max="1" width="60.00" customWidth="1"/><col min="2" max="2" width="100.00" customWidth="1"/>',
+    '<c r="A1" s="1" t="inlineStr">',
+    '</sheetData><autoFilter ref="A1:B2"/>',
+  ])
+    assert.include(xml, part)
+  assert.notInclude(sheetOf({ rows: [["Name"]] }), "autoFilter")
+  assert.include(sheetOf({}), '<sheetView workbookViewId="0"></sheetView>')
+})
+
+test("names of tabs are safe and differ", () => {
+  const used = new Set<string>()
+  const long = "a".repeat(31)
+  const names = ["Data", "data", undefined, "[?]", "Q1/Q2 [final]", "'90s'", long, long]
+  assert.deepEqual(
+    names.map((name, index) => sheetName(name, index, used)),
+    ["Data", "data~2", "Sheet3", "Sheet4", "Q1 Q2  final", "90s", long, `${"a".repeat(29)}~2`],
+  )
+  assert.deepEqual([0, 25, 26, 701, 702].map(colName), ["A", "Z", "AA", "ZZ", "AAA"])
+})
+
+test("the check tells what is in the workbook, and what did not fit", () => {
+  const { file, warnings } = writeXlsx([{ name: "R&D", rows: [["x".repeat(40_000), 1]] }, {}])
+  assert.deepEqual(inspectXlsx(file), {
+    complete: false,
+    sheets: [
+      { name: "R&amp;D", rows: 1, cells: 2 },
+      { name: "Sheet2", rows: 0, cells: 0 },
+    ],
+    warnings: ['sheet "Sheet2" is empty'],
+  })
+  assert.deepEqual(warnings, ['sheet "R&D": a text was cut to 32767 characters, the most that a cell holds'])
+  expect(() => writeXlsx([])).toThrow("write_xlsx needs at least one sheet in `sheets`.")
+})

@@ -1,0 +1,216 @@
+import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { inflateSync } from "node:zlib"
+import { PDFArray, PDFDict, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib"
+import { afterAll, assert, expect, test, vi } from "vitest"
+import { PictureReader, setOcrModelFolder } from "../../tools/ocr.ts"
+import { pdfTasks } from "../pdfTasks.ts"
+import type { PdfEditOp } from "./operation.ts"
+
+// Drawing and reading pages takes its time on a busy machine.
+vi.setConfig({ testTimeout: 60_000 })
+
+/** Made by another program: two pages with a form, a comment, bookmarks, a title and a structure of their texts. */
+const agreement = readFileSync(new URL("../fixtures/agreement.pdf", import.meta.url))
+
+const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+afterAll(() => rmSync(root, { recursive: true }))
+
+async function withFile<T>(bytes: Uint8Array, use: (file: number) => Promise<T>): Promise<T> {
+  const path = join(root, "file.pdf")
+  writeFileSync(path, bytes)
+  const file = openSync(path, "r")
+  try {
+    return await use(file)
+  } finally {
+    closeSync(file)
+  }
+}
+
+async function edit(bytes: Uint8Array, ...edits: PdfEditOp[]) {
+  const edited = await withFile(bytes, (file) => pdfTasks.editPdf(file, "file.pdf", edits, { author: "Ana" }))
+  const check = await withFile(edited.document, (file) => pdfTasks.verifyPdf(file, edited.facts))
+  return { ...edited, check }
+}
+const textsOf = async (bytes: Uint8Array) =>
+  (await withFile(bytes, (file) => pdfTasks.readPages(file))).pages.map(({ text }) => text)
+
+/** Pages with a text each, without any structure. */
+async function plainPdf(...texts: string[]): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const font = await document.embedFont(StandardFonts.Helvetica)
+  for (const text of texts)
+    document.addPage([612, 792]).drawText(text, { x: 50, y: 700, size: 20, font, lineHeight: 24 })
+  return document.save()
+}
+
+test("marks stand on their words and bring their own drawing", async () => {
+  const source = await plainPdf("Keep the indemnity\nclause here")
+  const { document, applied, check } = await edit(
+    source,
+    { op: "Highlight", find: "indemnity clause", note: "Why?", opacity: 0 },
+    { op: "strikethrough", find: "Keep", color: "#0000ff" },
+    { op: "comment", page: 1, text: "中文" },
+  )
+  assert.deepEqual(applied, ["highlight on 1 place (page 1)", "strikethrough on 1 place (page 1)", "note on page 1"])
+  assert.deepEqual(check, { complete: true, pages: 1, annotations: 3 })
+
+  const page = (await PDFDocument.load(document)).getPage(0)
+  const [highlight, strike, note] = page.node
+    .Annots()!
+    .asArray()
+    .map((ref) => page.doc.context.lookup(ref, PDFDict))
+  const numbers = (dict: PDFDict, key: string) =>
+    (page.doc.context.getLiteral(dict.lookup(PDFName.of(key), PDFArray)) as number[]).map(Math.round)
+  assert.deepEqual(
+    numbers(highlight!, "QuadPoints"),
+    [135, 717, 221, 717, 135, 696, 221, 696, 50, 693, 108, 693, 50, 672, 108, 672],
+  )
+  assert.deepEqual(numbers(highlight!, "Rect"), [48, 670, 223, 719])
+  assert.deepEqual(numbers(strike!, "C"), [0, 0, 1])
+  assert.deepEqual(numbers(note!, "Rect"), [572, 736, 588, 752])
+
+  // The words stay readable under the colour.
+  const pixel = await colorAt(document, 160, 792 - 698)
+  assert.deepEqual(pixel, [255, 247, 176])
+})
+
+async function colorAt(bytes: Uint8Array, x: number, y: number): Promise<number[]> {
+  const png = Buffer.from(await withFile(bytes, (file) => pdfTasks.drawPage(file, 1, 1)))
+  const start = png.indexOf("IDAT") + 4
+  const rows = inflateSync(png.subarray(start, start + png.readUInt32BE(start - 8)))
+  const at = y * (png.readUInt32BE(16) * 4 + 1) + 1 + x * 4
+  return [...rows.subarray(at, at + 3)]
+}
+
+test.each<[edits: PdfEditOp[], sentence: string]>([
+  [[], "`edits` must be a non-empty array of operations."],
+  [[{ op: "blur" }], 'edits[0] (blur): "blur" is not something I can do to a PDF. Use one of: highlight,'],
+  [[{ op: "highlight", find: "Heron" }], 'edits[0] (highlight): "Heron" occurs 2 times (pages 1). Pass `all: true`'],
+  [[{ op: "highlight", find: "Heron", nth: 3 }], "edits[0] (highlight): `nth` must be between 1 and 2"],
+  [[{ op: "redact", find: "Heron", pages: "2" }], 'edits[0] (redact): "Heron" is not in the text of pages 2.'],
+  [[{ op: "highlight", find: "Porto", color: "mauve" }], '"mauve" is not a colour I know.'],
+  [
+    [{ op: "replace", find: "Porto", with: "Villa Real de Santo Antonio do Norte" }],
+    "too wide for the line it sits on",
+  ],
+  [[{ op: "delete_pages" }], "edits[0] (delete_pages): that would delete every page."],
+  [[{ op: "rotate_pages", degrees: 45 }], "edits[0] (rotate_pages): `degrees` must be 90, 180 or 270"],
+  [[{ op: "reorder_pages", order: [1, 1] }], "edits[0] (reorder_pages): `order` must list all 2 page numbers"],
+  [[{ op: "merge", from: "b.pdf" }], "edits[0] (merge): no such file: b.pdf"],
+  [[{ op: "set_field", field: "town" }], 'edits[0] (set_field): no field called "town". This PDF has: '],
+])("%j is refused", (edits, sentence) => expect(edit(agreement, ...edits)).rejects.toThrow(sentence))
+
+test("pages are taken out, turned, put in order and brought in from elsewhere", async () => {
+  const other = join(root, "other.pdf")
+  writeFileSync(other, await plainPdf("X", "Y", "Z"))
+  const file = openSync(other, "r")
+  const edits: PdfEditOp[] = [
+    { op: "reorder_pages", order: [3, 1, 2, 4] },
+    { op: "delete_pages", pages: "2" },
+    { op: "insert_pdf", from: "other.pdf", pages: "2-", at: 2 },
+    { op: "rotate_pages", pages: "2", degrees: -90 },
+    { op: "underline", find: "Z" },
+  ]
+  const options = { others: new Map([["other.pdf", { file, name: "other.pdf" }]]) }
+  const { document, applied } = await withFile(await plainPdf("A secret", "B", "C", "D"), (source) =>
+    pdfTasks.editPdf(source, "file.pdf", edits, options),
+  )
+  closeSync(file)
+  assert.deepEqual(await textsOf(document), ["C", "Y", "Z", "B", "D"])
+  assert.deepEqual(applied.slice(1), [
+    "deleted 1 page (2)",
+    "inserted 2 pages from other.pdf at position 2",
+    "rotated 1 page by -90°",
+    "underline on 1 place (page 3)",
+  ])
+  assert.equal((await PDFDocument.load(document)).getPage(1).getRotation().angle, 270)
+  assert.notInclude(everythingIn(document), "secret")
+})
+
+test("a form is filled and becomes part of the pages", async () => {
+  const { document } = await edit(
+    agreement,
+    { op: "set_field", field: "city", value: "Faro" },
+    { op: "set_field", field: "agreed", value: "yes" },
+  )
+  const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf", "1"))
+  assert.sameDeepMembers(
+    [...fields],
+    [
+      { name: "client", type: "TextField", value: "Project Heron" },
+      { name: "agreed", type: "CheckBox", value: true },
+      { name: "city", type: "TextField", value: "Faro" },
+    ],
+  )
+  const flat = await edit(document, { op: "flatten_form" })
+  assert.include((await textsOf(flat.document))[1], "Faro")
+  assert.deepEqual((await withFile(flat.document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))).fields, [])
+})
+
+test("replaced words are told to be in the file still, unless they have to go", async () => {
+  const source = await plainPdf("Pay in May")
+  const words = { op: "replace_text", find: "May", with: "Jul" }
+  const replaced = await edit(source, words)
+  assert.deepInclude(replaced.check, { complete: true, originalTextStillInFile: ["May"] })
+  assert.include((await textsOf(replaced.document))[0], "Pay in Jul")
+
+  const { document, check } = await edit(source, { ...words, remove_original: true })
+  assert.deepEqual(check, { complete: true, pages: 1, annotations: 0, redactedPages: [1], redactionVerified: true })
+  assert.deepEqual(await textsOf(document), [""])
+})
+
+/** All that anybody could find in a file: its bytes, what its streams unpack to, and the texts written as numbers. */
+function everythingIn(bytes: Uint8Array): string {
+  const file = Buffer.from(bytes)
+  const raw = file.toString("latin1")
+  const pieces = [raw]
+  for (const { index, 0: start } of raw.matchAll(/(?<!end)stream\r?\n/g))
+    try {
+      const packed = file.subarray(index + start.length, raw.indexOf("endstream", index))
+      pieces.push(inflateSync(packed, { finishFlush: 2 }).toString("latin1"))
+    } catch {
+      // not packed
+    }
+  const texts = pieces.join("\n")
+  const numbers = [...texts.matchAll(/<([\da-f\s]{4,})>/gi)].map(([, digits]) =>
+    Buffer.from(digits!.replace(/\s/g, ""), "hex"),
+  )
+  return `${texts}${numbers.join("\n")}`.replaceAll("\0", "").toLowerCase()
+}
+
+test("redacted words can't be found by any means, and the rest of the page can still be read", async () => {
+  const source = await PDFDocument.load(agreement)
+  await source.attach(Buffer.from("About Project Heron"), "notes.txt")
+  await source.attach(Buffer.from("Prices"), "prices.txt")
+  source.getForm().getTextField("city").setText("Heron Bay")
+  const before = await source.save()
+  assert.include(everythingIn(before), "heron")
+
+  const { document, check, notes } = await edit(
+    before,
+    { op: "redact", find: "Heron", all: true },
+    { op: "highlight", find: "Harbour Office" },
+  )
+  assert.deepInclude(check, { complete: true, pages: 2, redactedPages: [1], redactionVerified: true })
+  assert.notInclude(everythingIn(document), "heron")
+  assert.match(notes.join("\n"), /^Page 1 carried both marks .*\n.*on page 1 by turning .*\n.*removed: notes\.txt\.$/)
+
+  const [first, second] = await textsOf(document)
+  assert.equal(first, "")
+  assert.include(second, "The second page speaks of the harbour")
+
+  // Nor do the fields of the form show them in the picture.
+  setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
+  await using reader = new PictureReader()
+  const seen = await reader.read(await withFile(document, (file) => pdfTasks.drawPage(file, 1, 200 / 72)))
+  assert.include(seen, "Harbour Office")
+  assert.notMatch(seen, /heron/i)
+})
+
+test("a redaction that leaves the words elsewhere has failed", async () => {
+  const { check } = await edit(await plainPdf("Heron 1", "Heron 2"), { op: "redact", find: "Heron", pages: "1" })
+  assert.deepInclude(check, { complete: false, redactedPages: [1], redactionVerified: false })
+  assert.match(check.warnings![0]!, /^REDACTION FAILED — this text is still readable in the file: "Heron"\./)
+})

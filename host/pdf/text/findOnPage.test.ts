@@ -1,0 +1,70 @@
+import { assert, test } from "vitest"
+import { bounds, findOnPage } from "./findOnPage.ts"
+import { layerOf, type PdfTextRun } from "./textLayer.ts"
+
+const run = (str: string, x: number, y: number, more: Partial<PdfTextRun> = {}): PdfTextRun => ({
+  str,
+  x,
+  y,
+  w: str.length * 10,
+  size: 10,
+  angle: 0,
+  endsLine: false,
+  ...more,
+})
+const page = layerOf([
+  run("The indemnity", 0, 100, { endsLine: true }),
+  run("clause of the o\ufb03ce", 0, 80, { endsLine: true }),
+  run("aaaa", 0, 60),
+  run("is divi-", 50, 60, { endsLine: true }),
+  run("ded, see", 0, 40),
+  run("table", 300, 40),
+])
+
+test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>([
+  [
+    "INDEMNITY\n  clause",
+    [
+      [
+        ["indemnity", 40, 130],
+        ["clause", 0, 60],
+      ],
+    ],
+  ],
+  ["the office", [[["the o\ufb03ce", 100, 180]]]],
+  ["aa", [[["aa", 0, 20]], [["aa", 20, 40]]]],
+  ["a is", [[["ais", 30, 70]]]],
+  [
+    "divided",
+    [
+      [
+        ["divi-", 80, 130],
+        ["ded", 0, 30],
+      ],
+    ],
+  ],
+  [
+    "see table",
+    [
+      [
+        ["see", 50, 80],
+        ["table", 300, 350],
+      ],
+    ],
+  ],
+  ["none", []],
+  [" \n", []],
+])("%j is found line by line", (wording, lines) => {
+  const found = findOnPage(page, wording).map((match) => match.map(({ text, x0, x1 }) => [text, x0, x1]))
+  assert.deepEqual(found, lines)
+})
+
+test("the split within a run follows the widths of the letters, and text can stand upright on its side", () => {
+  const measure = (text: string) => [...text].reduce((width, letter) => width + (letter === "i" ? 1 : 3), 0)
+  const [line] = findOnPage(layerOf([run("iiiim", 100, 50, { w: 70 })]), "m", measure)[0]!
+  assert.deepEqual([line!.x0, line!.x1, line!.y0, line!.y1], [140, 170, 47.8, 58.6])
+
+  const turned = layerOf([run("ab", 100, 50, { angle: Math.PI / 2 })])
+  const box = bounds(findOnPage(turned, "b")[0]!).map(Math.round)
+  assert.deepEqual(box, [91, 60, 102, 70])
+})

@@ -22,6 +22,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [scriptText()],
         test: {
           name: "application",
           environment: "node",

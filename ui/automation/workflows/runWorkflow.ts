@@ -1,0 +1,229 @@
+import { nanoid } from "nanoid"
+import { messageOf } from "../../../common/failure.ts"
+import type { JsonRecord } from "../../../common/json.ts"
+import type { Workflow, WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
+import {
+  agentSystemPrompt,
+  agentTask,
+  consolidateReports,
+  DEFAULT_AGENT_MODEL,
+  DEFAULT_MERGE_MODEL,
+  failedFindings,
+  MERGE_SYSTEM_PROMPT,
+  MERGE_TEMPERATURE,
+  mergeTask,
+  stepTask,
+  WORKFLOW_STEP_SYSTEM_PROMPT,
+  type WorkflowTexts,
+} from "../../../common/workflows.ts"
+import { trackEvent } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../engine/loop/agentLoop.ts"
+import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
+import { completeOnce } from "../../models/oneShot.ts"
+import { useAppStore } from "../../state/store.ts"
+
+export interface WorkflowRunContext {
+  /** "" without a working folder; then no output is written to files. */
+  readonly folder: string
+  /** The rows of the run go to `onToolBegin` and `onToolEnd`; texts of its steps are dropped. */
+  readonly callbacks: Pick<AgentLoopCallbacks, "onToolBegin" | "onToolEnd" | "registerCancel">
+  /** Once true, true for good. */
+  readonly isAborted: () => boolean
+  /** Decides without a card, because a step cannot wait for the user. */
+  readonly gateTool: (name: string, args: JsonRecord) => "allow" | "deny"
+}
+
+export interface WorkflowRunResult {
+  readonly ok: boolean
+  /** Of the last step; after a failure, of the last one that finished. */
+  readonly output: string
+  /** The last file that a step has written. */
+  readonly file?: string
+  readonly error?: string
+}
+
+const AGENTS_AT_ONCE = 3
+const AGENT_TOOLS = "the tools read_file, list_dir, grep, run_shell, fetch_url and read_pdf"
+
+/** Runs a workflow on this computer, step by step. Never fails: what went wrong is in the result. */
+export async function runWorkflowLocally(
+  workflow: Workflow,
+  input: string,
+  caller: WorkflowRunContext,
+): Promise<WorkflowRunResult> {
+  if (workflow.steps.length === 0) return { ok: false, output: "", error: "Workflow has no blocks." }
+  trackEvent("workflow_run", "local")
+  const context = { ...caller, callbacks: cancellingAll(caller.callbacks) }
+  const variables: Record<string, string> = {}
+  let previous = input
+  let file: string | undefined
+  try {
+    for (const step of workflow.steps) {
+      if (context.isAborted()) throw new Error("Aborted.")
+      const output = await runStep(step, { input, previous, variables }, context)
+      if (step.outputVar) variables[step.outputVar] = output
+      if (step.outputFile && context.folder) {
+        await writeOutput(step.outputFile, output, context)
+        file = step.outputFile
+      }
+      previous = output
+    }
+    return { ok: true, output: previous, ...(file && { file }) }
+  } catch (error) {
+    return { ok: false, output: previous, ...(file && { file }), error: messageOf(error) }
+  }
+}
+
+/** Several agents ask at once, and a caller keeps only the last function that ends a request. */
+function cancellingAll(callbacks: WorkflowRunContext["callbacks"]): WorkflowRunContext["callbacks"] {
+  const cancels = new Set<() => void>()
+  return {
+    ...callbacks,
+    registerCancel(cancel) {
+      cancels.add(cancel)
+      callbacks.registerCancel(() => {
+        for (const end of cancels) end()
+      })
+    },
+  }
+}
+
+function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
+  if (step.type !== "llm") {
+    const count = step.agents?.length ?? 0
+    const row = { kind: "sub_agent_block", text: `${step.title} · ${count} agent${count === 1 ? "" : "s"}` }
+    return traced(context, row, () => runTeam(step, texts, context))
+  }
+  const row = { kind: "llm_block", text: `${step.title} · ${modelNamed(step.model).name}`, owner: step.id }
+  return traced(context, row, () =>
+    runAgent({ ...step, system: WORKFLOW_STEP_SYSTEM_PROMPT, task: stepTask(step, texts) }, context),
+  )
+}
+
+// ---- teams ----
+
+async function runTeam(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
+  const { agents = [], title, synthesize, synthesizeModel } = step
+  if (agents.length === 0) return texts.previous || texts.input
+  const digest = consolidateReports(title, await reportsOf(agents, step, texts, context))
+  if (!synthesize) return digest
+  return traced(context, { kind: "synthesize", text: "Merge findings" }, () =>
+    completeOnce(
+      {
+        model: modelNamed(synthesizeModel || DEFAULT_MERGE_MODEL).slug,
+        system: MERGE_SYSTEM_PROMPT,
+        user: mergeTask(texts.input, digest),
+        temperature: MERGE_TEMPERATURE,
+      },
+      context.callbacks.registerCancel,
+    ),
+  )
+}
+
+/** In the order of the agents, whichever is done first. Those that a stop kept from starting are left out. */
+async function reportsOf(
+  agents: readonly WorkflowAgent[],
+  step: WorkflowStep,
+  texts: WorkflowTexts,
+  context: WorkflowRunContext,
+) {
+  const findings: string[] = []
+  let next = 0
+  async function work(): Promise<void> {
+    for (let index = next++; index < agents.length && !context.isAborted(); index = next++) {
+      const agent = agents[index]!
+      findings[index] = await runTeamAgent(agent, step, texts, context).catch((error) =>
+        failedFindings(messageOf(error)),
+      )
+    }
+  }
+  await Promise.all(Array.from({ length: AGENTS_AT_ONCE }, work))
+  return agents.flatMap(({ name }, index) => (index in findings ? [{ name, findings: findings[index]! }] : []))
+}
+
+function runTeamAgent(
+  agent: WorkflowAgent,
+  { sharedInstructions, maxRounds }: WorkflowStep,
+  texts: WorkflowTexts,
+  context: WorkflowRunContext,
+): Promise<string> {
+  const model = agent.model || DEFAULT_AGENT_MODEL
+  const row = { kind: "sub_agent", text: `${agent.name} · ${modelNamed(model).name}`, owner: agent.id }
+  const system = agentSystemPrompt(WORKFLOW_STEP_SYSTEM_PROMPT, agent, AGENT_TOOLS)
+  const task = agentTask(agent, sharedInstructions, texts)
+  return traced(context, row, () => runAgent({ ...agent, model, maxRounds, system, task }, context))
+}
+
+// ---- one agent ----
+
+interface AgentTask extends Pick<WorkflowStep, "id" | "model" | "effort" | "maxRounds"> {
+  readonly system: string
+  readonly task: string
+}
+
+function runAgent(
+  { id, model, effort, maxRounds, system, task }: AgentTask,
+  { folder, gateTool, callbacks, isAborted }: WorkflowRunContext,
+): Promise<string> {
+  const prefixed = <Call extends TracedCall>(call: Call): Call => ({ ...call, id: `${id}:${call.id}` })
+  return runAgentLoop(
+    {
+      system,
+      history: [{ role: "user", content: task }],
+      model: modelNamed(model).slug,
+      effort,
+      maxRounds,
+      root: folder || null,
+      gateTool: ({ name }, args) => gateTool(name, args),
+    },
+    {
+      onText() {},
+      onAssistantTurnStart() {},
+      onToolBegin: (call) => callbacks.onToolBegin(prefixed(call)),
+      onToolEnd: (call, result, ok) => callbacks.onToolEnd(prefixed(call), result, ok),
+      registerCancel: callbacks.registerCancel,
+      isAborted,
+    },
+  )
+}
+
+function modelNamed(id = ""): { readonly slug: string; readonly name: string } {
+  const { slug, row } = resolveTurnModel(id, undefined, {}, useAppStore.getState())
+  return { slug, name: row?.name ?? id }
+}
+
+// ---- rows and files ----
+
+/** Shows the work as a row of its own. `owner` is the prefix of the calls that belong under it. */
+async function traced<Answer>(
+  { callbacks }: WorkflowRunContext,
+  { kind, text, owner }: { readonly kind: string; readonly text: string; readonly owner?: string },
+  work: () => Promise<Answer>,
+): Promise<Answer> {
+  const row: TracedCall = {
+    id: `wf_${nanoid(6)}`,
+    name: kind,
+    arguments: JSON.stringify({ command: text }),
+    ...(owner && { owner }),
+  }
+  callbacks.onToolBegin(row)
+  try {
+    const answer = await work()
+    callbacks.onToolEnd(row, "done", true)
+    return answer
+  } catch (error) {
+    callbacks.onToolEnd(row, `ERROR: ${messageOf(error)}`, false)
+    throw error
+  }
+}
+
+function writeOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
+  return traced(context, { kind: "wf_write", text: path }, async () => {
+    if (context.gateTool("write_file", { path, content }) === "deny") {
+      throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
+    }
+    const written = await getBridge()?.invokeTool?.("write_file", { path, content }, context.folder)
+    if (written?.ok === false) throw new Error(written.error || "write_file failed")
+  })
+}

@@ -1,0 +1,65 @@
+import { asText } from "../../../common/json.ts"
+import type { ToolResult } from "../../../common/records/tools.ts"
+import { toolFailure } from "../../../common/tools/result.ts"
+import { text, toolSchema } from "../../../common/tools/schema.ts"
+import { useAppStore } from "../../state/store.ts"
+import { scriptToolPermission } from "../../tools/permissions.ts"
+import type { PageTool, PageToolContext } from "../../tools/registry.ts"
+import { runWorkflowLocally, type WorkflowRunResult } from "./runWorkflow.ts"
+import { findSavedWorkflow, runnableWorkflows } from "./savedWorkflows.ts"
+
+export const WORKFLOW_OUTPUT_CHARS = 12_000
+const PARTIAL_OUTPUT_CHARS = 2_000
+
+export const runWorkflowSchema = toolSchema(
+  "run_workflow",
+  'Run one of the user\'s saved workflows now, on this machine, as part of this turn. A workflow is a stored chain of steps: an "llm" step is one instruction run on a model with the full agent tool loop, a "subagent" step fans out parallel sub-agents into one digest. Each step runs against the chat\'s working folder and feeds the next, and the final step\'s output comes back to you. Use it for a job that a saved workflow already describes. It is a local run: it takes as long as the chain takes and needs the app open. To make a workflow run unattended on a schedule, use schedule_workflow instead. Returns ok, workflow, output and file.',
+  {
+    "workflow*": text(
+      'Which saved workflow to run — its exact name or id, from the "Saved workflows" list in your instructions (or list_workflows).',
+    ),
+    "input*": text(
+      "The input handed to the first step (available to every step as {{input}}). Make it self-contained: the workflow's steps do NOT see this conversation.",
+    ),
+  },
+)
+
+export const runWorkflow: PageTool = {
+  schemas: [runWorkflowSchema],
+  async run(_name, args, { chatId, folder, run }: PageToolContext) {
+    const { workflows } = useAppStore.getState()
+    const requested = asText(args.workflow)
+    const workflow = findSavedWorkflow(workflows, requested)
+    if (!workflow) {
+      const names = runnableWorkflows(workflows).map(({ name }) => name)
+      return toolFailure(
+        `No saved workflow matches "${requested}" (an ambiguous name matches nothing on purpose). Saved: ${names.join(", ") || "(none)"}`,
+      )
+    }
+    const result = await runWorkflowLocally(workflow, asText(args.input), {
+      folder,
+      callbacks: run.callbacks,
+      isAborted: run.isAborted,
+      // The user may change the mode while the workflow runs.
+      gateTool: (tool, given) =>
+        scriptToolPermission(useAppStore.getState().chats[chatId]?.permissionMode, tool, given, folder),
+    })
+    return answerOf(result, workflow.name, workflow.steps.length)
+  },
+}
+
+function answerOf({ ok, output, file, error }: WorkflowRunResult, workflow: string, steps: number): ToolResult {
+  if (!ok) {
+    const partial_output = output.slice(0, PARTIAL_OUTPUT_CHARS) || undefined
+    return { ok, result: JSON.stringify({ ok, workflow, error: error || "the workflow run failed", partial_output }) }
+  }
+  const where = file ? ` — the full text is in ${file}` : ""
+  const truncated =
+    output.length > WORKFLOW_OUTPUT_CHARS
+      ? `Output truncated at ${WORKFLOW_OUTPUT_CHARS} characters${where}.`
+      : undefined
+  return {
+    ok,
+    result: JSON.stringify({ ok, workflow, steps, file, output: output.slice(0, WORKFLOW_OUTPUT_CHARS), truncated }),
+  }
+}

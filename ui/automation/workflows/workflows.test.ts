@@ -1,0 +1,98 @@
+import { assert, test } from "vitest"
+import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
+import { type FakeAnswer, fakeModel } from "../../engine/loop/fakeModel.ts"
+import { runWorkflowLocally } from "./runWorkflow.ts"
+import { findSavedWorkflow, savedWorkflowsPromptSection } from "./savedWorkflows.ts"
+
+const step = (fields: Partial<WorkflowStep>): WorkflowStep => ({
+  id: fields.title ?? "s",
+  type: "llm",
+  title: "Step",
+  model: "claude-sonnet-5",
+  ...fields,
+})
+
+async function run(
+  steps: readonly WorkflowStep[],
+  answers: readonly FakeAnswer[],
+  { mayWrite = true, stopAfter = Number.POSITIVE_INFINITY } = {},
+) {
+  const files: Record<string, unknown> = {}
+  const { log } = fakeModel(answers, {
+    invokeTool: async (_name, { path, content } = {}) => {
+      files[String(path)] = content
+      return { ok: true, result: "" }
+    },
+  })
+  const rows: string[] = []
+  const result = await runWorkflowLocally({ id: "w", name: "W", steps }, "the task", {
+    folder: "/work",
+    callbacks: {
+      onToolBegin: ({ name, arguments: written, owner }) =>
+        rows.push(`${name} ${JSON.parse(written).command}${owner ? ` (${owner})` : ""}`),
+      onToolEnd: (call, text, ok) => void (ok || rows.push(`${call.name} failed: ${text}`)),
+      registerCancel() {},
+    },
+    isAborted: () => log.length >= stopAfter,
+    gateTool: () => (mayWrite ? "allow" : "deny"),
+  })
+  return { result, rows, files, asked: log.map((lines) => lines.at(-1)) }
+}
+
+const chain = [
+  step({ title: "Find", instructions: "Find: {{ Input }}", outputVar: "Found" }),
+  step({ title: "Write", instructions: "Write {{prev}} and {{var.found}} for {{nobody}}", outputFile: "out.md" }),
+]
+
+test("each step gets what the one before has made, and the last one's output is the result", async () => {
+  const { result, rows, files, asked } = await run(chain, [{ text: "facts" }, { text: "report" }])
+  assert.deepEqual(result, { ok: true, output: "report", file: "out.md" })
+  assert.deepEqual(asked, ["user: Find: the task", "user: Write facts and facts for {{nobody}}"])
+  assert.deepEqual(files, { "out.md": "report" })
+  assert.deepEqual(rows, [
+    "llm_block Find · Claude Sonnet 5 (Find)",
+    "llm_block Write · Claude Sonnet 5 (Write)",
+    "wf_write out.md",
+  ])
+})
+
+test("a run that fails or is stopped keeps the last finished output", async () => {
+  const failed = await run(chain, [{ text: "facts" }, { error: "No credit." }])
+  assert.deepEqual(failed.result, { ok: false, output: "facts", error: "No credit." })
+  assert.include(failed.rows, "llm_block failed: ERROR: No credit.")
+  const refused = await run(chain, [{ text: "facts" }, { text: "report" }], { mayWrite: false })
+  assert.include(refused.result, { ok: false, output: "facts" })
+  assert.match(refused.result.error!, /permission mode: writing out\.md/)
+  const stopped = await run(chain, [{ text: "facts" }], { stopAfter: 1 })
+  assert.include(stopped.result, { ok: false, error: "Aborted." })
+  assert.include((await run([], [])).result, { ok: false, error: "Workflow has no blocks." })
+})
+
+test("a team's reports keep its order, also when one of it fails", async () => {
+  const agents = ["A", "B", "C", "D"].map((name) => ({ id: name, name, model: "", instructions: `Look at ${name}` }))
+  const team = step({ type: "subagent", title: "Team", agents, synthesize: true })
+  const answers = [{ text: "a" }, { error: "Broken." }, { text: "c" }, { text: "d" }, { text: "merged" }]
+  const { result, asked } = await run([team], answers)
+  assert.equal(result.output, "merged")
+  const digest = asked.at(-1)!
+  assert.match(
+    digest,
+    /Consolidated from 4[\s\S]*## A\n\na[\s\S]*## B\n\n_\(sub-agent failed: Broken\.\)_[\s\S]*## D\n\nd$/,
+  )
+  assert.include(asked[0], "## Your investigation task\nLook at A")
+})
+
+test("an unclear name runs nothing", () => {
+  const named = (id: string, name: string, steps = [step({})]): Workflow => ({ id, name, steps })
+  const all = [
+    named("1", "Weekly digest"),
+    named("2", "Weekly close"),
+    named("3", "report"),
+    named("4", "Report"),
+    named("5", "Empty", []),
+  ]
+  const found = ["weekly d", "weekly", "REPORT", "4", "Empty", " "].map((text) => findSavedWorkflow(all, text)?.id)
+  assert.deepEqual(found, ["1", undefined, undefined, "4", undefined, undefined])
+  assert.notInclude(savedWorkflowsPromptSection(all), "Empty")
+  assert.equal(savedWorkflowsPromptSection([all[4]!]), "")
+})

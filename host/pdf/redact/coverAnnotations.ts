@@ -2,8 +2,8 @@ import { PDFDict, type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-li
 import { appearanceOf, placeOf } from "../appearance.ts"
 import { loadPdf, savePdf } from "../document.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
-import { textOf } from "./forgetWordings.ts"
 import type { Wordings } from "./wordings.ts"
+import { textOf } from "./writtenTexts.ts"
 
 /**
  * Blackens the fields and comments on pages that show the words: they are no part of a page's text, but of its picture.
@@ -26,7 +26,7 @@ export async function coverAnnotations(
   const texts = await textsOfDrawings(await loadPdf(saved), drawings)
   const showing = annotations.filter(({ annotation, drawing }) => {
     const drawn = drawing ? texts[drawings.indexOf(drawing)]! : ""
-    return wordings.in([drawn, ...writtenTexts(annotation)].join("\n")).length > 0
+    return wordings.in([drawn, ...shownTexts(annotation)].join("\n")).length > 0
   })
   if (showing.length === 0) return saved
   for (const { page, ref, annotation } of showing) {
@@ -41,11 +41,11 @@ export async function coverAnnotations(
 }
 
 /** What viewers write themselves, whatever drawing there is. A field can have its value from the one above it. */
-function writtenTexts(annotation: PDFDict, depth = 0): string[] {
+function shownTexts(annotation: PDFDict, depth = 0): string[] {
   const subtype = annotation.lookup(PDFName.of("Subtype"))
   const isWritten = depth > 0 || subtype === PDFName.of("Widget") || subtype === PDFName.of("FreeText")
   if (!isWritten) return []
   const texts = ["V", "Contents"].flatMap((key) => textOf(annotation.lookup(PDFName.of(key))) ?? [])
   const parent = annotation.lookup(PDFName.of("Parent"))
-  return parent instanceof PDFDict && depth < 20 ? [...texts, ...writtenTexts(parent, depth + 1)] : texts
+  return parent instanceof PDFDict && depth < 20 ? [...texts, ...shownTexts(parent, depth + 1)] : texts
 }

@@ -3,16 +3,15 @@ import {
   PDFDict,
   type PDFDocument,
   type PDFField,
-  PDFHexString,
   PDFName,
   type PDFObject,
   PDFStream,
-  PDFString,
   StandardFonts,
 } from "@cantoo/pdf-lib"
 import { containersOf, removeReferences } from "../references.ts"
 import { contentOf, isDrawing, isFileSpecification, isMachinery, isPicture } from "./streams.ts"
 import { isSearchable, type Wordings } from "./wordings.ts"
+import { textOf, writtenTexts } from "./writtenTexts.ts"
 
 const name = PDFName.of
 
@@ -53,14 +52,8 @@ export async function forgetWordings(document: PDFDocument, wordings: Wordings):
   }
   removeReferences(context, gone)
 
-  for (const container of containers)
-    for (const [key, value] of container instanceof PDFDict ? container.entries() : container.asArray().entries()) {
-      const text = textOf(value)
-      if (text === undefined || wordings.in(text).length === 0) continue
-      const cleaned = PDFHexString.fromText(wordings.without(text))
-      if (container instanceof PDFArray) container.set(key as number, cleaned)
-      else (container as PDFDict).set(key as PDFName, cleaned)
-    }
+  for (const { text, replace } of writtenTexts(containers))
+    if (wordings.in(text).length > 0) replace(wordings.without(text))
   const font = fields.length > 0 ? await document.embedFont(StandardFonts.Helvetica) : undefined
   for (const field of fields) if (font) field.defaultUpdateAppearances(font)
   return attachments
@@ -72,9 +65,6 @@ function fieldsWith(document: PDFDocument, wordings: Wordings): PDFField[] {
   const fields = document.getForm().getFields()
   return fields.filter(({ acroField }) => wordings.in(textOf(acroField.V()) ?? "").length > 0)
 }
-
-export const textOf = (value: PDFObject | undefined): string | undefined =>
-  value instanceof PDFString || value instanceof PDFHexString ? value.decodeText() : undefined
 
 /** The streams that pages are drawn from. */
 export function pageContents(containers: readonly (PDFDict | PDFArray)[]): Set<PDFObject> {

@@ -2,9 +2,10 @@ import { PDFDict, PDFName, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
 import { loadPdf } from "../document.ts"
 import { containersOf } from "../references.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
-import { pageContents, textOf } from "./forgetWordings.ts"
+import { pageContents } from "./forgetWordings.ts"
 import { contentOf, isDrawing, isMachinery, isPhotograph, isPicture, propertyTexts } from "./streams.ts"
 import type { Wordings } from "./wordings.ts"
+import { writtenTexts } from "./writtenTexts.ts"
 
 /**
  * The words that are anywhere in a file beside the texts of its pages: in what fields and comments show, in names, titles,
@@ -15,11 +16,9 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
   const document = await loadPdf(bytes)
   const { context } = document
   const containers = containersOf(context)
-  for (const container of containers) {
-    const values = container instanceof PDFDict ? container.values() : container.asArray()
-    for (const value of values) found.push(...wordings.in(textOf(value) ?? ""))
+  for (const { text } of writtenTexts(containers)) found.push(...wordings.in(text))
+  for (const container of containers)
     if (container instanceof PDFDict) found.push(...wordings.in(givenNames(container).join("\n")))
-  }
 
   const contents = pageContents(containers)
   const drawings: PDFRef[] = []

@@ -50,6 +50,8 @@ export interface ToolStep {
   readonly approval?: ToolApproval
   /** Prefix of the ids of the calls that this row made. */
   readonly owner?: string
+  /** The row of the call that made this one, unless an owner's prefix names a later row. */
+  readonly parent?: string
   readonly detail?: string
   readonly durationMs?: number
 }

@@ -1,6 +1,7 @@
 import { getBridge } from "../bridge.ts"
 import { provideServices } from "../state/services.ts"
 import { registerTurnDriver } from "../state/turnDrivers.ts"
+import { stopAllSubAgents } from "./agents/stopAllSubAgents.ts"
 
 /**
  * The built-in engine: it carries a chat turn from the user's message to the answer. `turn/runEngineTurn.ts` is where
@@ -14,5 +15,6 @@ export function startEngine(): void {
   })
   provideServices({
     compactHistory: async (chatId) => (await import("./compaction/compactHistory.ts")).compactHistory(chatId),
+    stopAllSubAgents,
   })
 }

@@ -22,6 +22,14 @@ export function findModel(
   return featured.find(named) ?? live.find(named) ?? hostedCatalog.find(named)
 }
 
+/** What requests call the model that somebody named by its id or by that very name. */
+export function slugNamed(name: string, ...lists: readonly (readonly ModelInfo[])[]): string | undefined {
+  // "auto" is a choice of the user's, not a model.
+  const named = ({ id, orSlug }: ModelInfo) => id !== "auto" && (id === name || orSlug === name)
+  const row = [...lists, hostedCatalog].flat().find(named)
+  return row && (row.orSlug ?? row.id)
+}
+
 export function tierForOutputPrice(outUsd: number | undefined | null): ModelInfo["tier"] {
   if (outUsd === undefined || outUsd === null || outUsd <= 2) return 1
   return outUsd <= 15 ? 2 : 3

@@ -37,6 +37,8 @@ export function toolArgumentSummary(name: string, args: unknown): string {
     case "desktop_screenshot":
     case "desktop_read":
       return shown(args.window)
+    case "sub_agents":
+      return agentRequest(args)
     case "desktop_listen":
       return `${Math.round(Number(args.seconds) || 10)}s`
   }
@@ -77,6 +79,12 @@ function machineRequest(args: JsonRecord): string {
   if (action === "create") return shown(args.name).trim()
   if (action === "stop") return shown(args.id).trim()
   return action === "" || action === "list" ? "" : actionVerb(action)
+}
+
+function agentRequest(args: JsonRecord): string {
+  const tasks = listOf(args.tasks).length
+  if (args.action === "spawn") return `${tasks} ${tasks === 1 ? "task" : "tasks"}`
+  return [shown(args.action), shown(args.id)].filter(Boolean).join(" ")
 }
 
 const shown = (value: unknown): string =>

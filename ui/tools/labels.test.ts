@@ -26,6 +26,8 @@ test.each([
   ["todo_write", todos("completed", "pending", "pending"), "Task list · step 1"],
   ["todo_write", todos("completed", "completed"), "Task list · 2/2 done"],
   ["desktop_listen", {}, "Desktop listen · 10s"],
+  ["sub_agents", { action: "spawn", tasks: [{}, {}] }, "Sub-agents · 2 tasks"],
+  ["sub_agents", { action: "say", id: "scout" }, "Sub-agents · say scout"],
   [
     "browser_act",
     {

@@ -20,6 +20,7 @@ export const toolDisplayNames: Readonly<Record<string, string>> = {
   run_workflow: "Workflow",
   sub_agent: "Sub-agent",
   sub_agent_block: "Sub-agents",
+  sub_agents: "Sub-agents",
   synthesize: "Synthesize",
   todo_write: "Task list",
   wf_write: "Write",

@@ -3,6 +3,10 @@ import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { getBridge } from "../bridge.ts"
+import { browserTools } from "../computer/browserTools.ts"
+import { desktopTools } from "../computer/desktopTools.ts"
+import { subAgents } from "../engine/agents/subAgentsTool.ts"
+import { corpusExtract } from "../engine/corpus/corpusExtract.ts"
 import { askLinkedChat } from "../engine/tools/askLinkedChat.ts"
 import { askUser } from "../engine/tools/askUser.ts"
 import { desktopSetup } from "../engine/tools/desktopSetup.ts"
@@ -42,9 +46,13 @@ export interface PageTool {
 const pageTools: readonly PageTool[] = [
   askLinkedChat,
   askUser,
+  browserTools,
+  corpusExtract,
   desktopSetup,
+  desktopTools,
   plan,
   requestSignIn,
+  subAgents,
   suggestTask,
   todoWrite,
   uploads,

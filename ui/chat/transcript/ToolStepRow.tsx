@@ -4,7 +4,7 @@ import { cx } from "../../shell/kit/index.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
 import type { StepNode } from "./nestSteps.ts"
 import { StepLine } from "./StepLine.tsx"
-import { waitsForUser } from "./waitingSteps.ts"
+import { isAtWork, waitsForUser } from "./waitingSteps.ts"
 
 interface ToolStepRowProps {
   node: StepNode
@@ -12,11 +12,12 @@ interface ToolStepRowProps {
   canDecide: boolean
 }
 
-/** One call of the agent, with the calls that it made itself. */
-export function ToolStepRow({ node: { step, children }, canDecide }: ToolStepRowProps) {
+/** One call of the agent. The calls that it made itself are seen while they run, and then on a press. */
+export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
+  const { step, children } = node
   const [isOpen, setIsOpen] = useState(false)
   const [name, ...about] = step.label.split(" · ")
-  const hasMore = Boolean(step.output || step.detail)
+  const hasMore = Boolean(step.output || step.detail) || children.length > 0
   const waits = waitsForUser(step)
   return (
     <li className={cx("step", stateOf(step, canDecide))}>
@@ -30,7 +31,7 @@ export function ToolStepRow({ node: { step, children }, canDecide }: ToolStepRow
       />
       {isOpen && <StepOutput step={step} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
-      {children.length > 0 && (
+      {children.length > 0 && (isOpen || isAtWork(node)) && (
         <ol className="thread">
           {children.map((child) => (
             <ToolStepRow key={child.step.id} node={child} canDecide={canDecide} />

@@ -9,22 +9,33 @@ export interface StepNode {
 
 type ToolsSegment = SegmentOf<"tools">
 
+interface Branch {
+  readonly place: number
+  readonly children: StepNode[]
+}
+
 /**
- * Hangs the calls of sub-agents and workflow steps under the row that made them, in whichever segment it stands: the id of
- * such a call is "<owner>:…". Answers the top rows of each segment.
+ * Hangs a call under the row that made it, in whichever segment that stands: the row is named by the call's `parent`, or,
+ * for sub-agents and workflow steps, by the beginning of its id, which is "<owner>:…". An agent that is asked again has
+ * two such rows, and works for the later one. Answers the top rows of each segment.
  */
 export function nestSteps(segments: readonly ToolsSegment[]): ReadonlyMap<ToolsSegment, readonly StepNode[]> {
-  const owners = new Map<string, StepNode[]>()
+  const branches = new Map<string, Branch>()
+  let place = 0
   return new Map(
     segments.map((segment) => {
       const top: StepNode[] = []
       for (const step of segment.steps) {
-        const children: StepNode[] = []
-        const siblings = ownerPrefixes(step.id).map((prefix) => owners.get(prefix))
-        ;(siblings.find(Boolean) ?? top).push({ step, children })
+        const owner = ownerPrefixes(step.id)
+          .map((prefix) => branches.get(prefix))
+          .find(Boolean)
+        const parent = branches.get(step.parent ?? "")
+        const branch: Branch = { place: place++, children: [] }
+        const above = owner && parent ? (owner.place > parent.place ? owner : parent) : (owner ?? parent)
+        ;(above?.children ?? top).push({ step, children: branch.children })
         // A later row takes over from an earlier one of the same name.
-        owners.set(step.id, children)
-        if (step.owner) owners.set(step.owner, children)
+        branches.set(step.id, branch)
+        if (step.owner) branches.set(step.owner, branch)
       }
       return [segment, top]
     }),

@@ -8,12 +8,12 @@ import { shownText } from "./shownText.ts"
 
 const text = (words: string): MessageSegment => ({ kind: "text", text: words })
 const thought: MessageSegment = { kind: "thinking", text: "hm" }
-const tools = (...steps: readonly (string | [id: string, owner: string])[]): SegmentOf<"tools"> => ({
+const tools = (...steps: readonly (string | [id: string, owner: string, parent?: string])[]): SegmentOf<"tools"> => ({
   kind: "tools",
   title: "Tools",
   steps: steps.map((step) => {
-    const [id, owner] = typeof step === "string" ? [step] : step
-    return { id: id!, name: "x", label: "X", status: "done", ...(owner ? { owner } : {}) }
+    const [id, owner, parent] = typeof step === "string" ? [step] : step
+    return { id: id!, name: "x", label: "X", status: "done", ...(owner && { owner }), ...(parent && { parent }) }
   }),
 })
 
@@ -38,6 +38,12 @@ const trees: readonly [name: string, segments: readonly SegmentOf<"tools">[], tr
   ["also from another segment", [tools(["r1", "sa_1"]), tools("c", "sa_1:0:a")], "r1(sa_1:0:a) | c"],
   ["the latest owner counts", [tools("s", ["r", "s"], "s:a")], "s r(s:a)"],
   ["the nearest owner counts", [tools("s", "s:a", "s:a:b", "s:c")], "s(s:a(s:a:b) s:c)"],
+  ["a call hangs under the one that made it", [tools("a", ["b", "", "a"])], "a(b)"],
+  [
+    "an agent that is asked again works for the later call",
+    [tools("c1", ["r", "sa", "c1"], ["sa:0", "", "c1"], "c2", ["sa:1", "", "c2"])],
+    "c1(r(sa:0)) c2(sa:1)",
+  ],
   ["without an owner a call stays at the top", [tools("gone:a", "b")], "gone:a b"],
 ]
 for (const [name, segments, tree] of trees) {

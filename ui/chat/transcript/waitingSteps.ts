@@ -10,3 +10,8 @@ export function waitsForUser({ status, approval }: ToolStep): boolean {
 export function holdsQuestion(nodes: readonly StepNode[]): boolean {
   return nodes.some(({ step, children }) => waitsForUser(step) || holdsQuestion(children))
 }
+
+/** Whether a step or one that it has started still runs or waits. */
+export function isAtWork({ step, children }: StepNode): boolean {
+  return step.status === "running" || step.status === "pending" || children.some(isAtWork)
+}

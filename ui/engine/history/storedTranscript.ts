@@ -57,7 +57,7 @@ ${text.slice(-STORED_REPLY_TAIL)}`
 }
 
 /** Providers refuse a conversation in which a call and its result are not side by side. */
-function pairToolResults(messages: readonly ModelMessage[]): ModelMessage[] {
+export function pairToolResults(messages: readonly ModelMessage[]): ModelMessage[] {
   const paired: ModelMessage[] = []
   for (let i = 0; i < messages.length; i++) {
     const message = messages[i]!

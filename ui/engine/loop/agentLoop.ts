@@ -46,8 +46,8 @@ export interface AgentLoopOptions {
   readonly root?: string | null
   readonly meta?: ToolMeta
   /** Decides about each call. Without a gate every call runs. */
-  readonly gateTool?: (call: ToolCall, args: JsonRecord) => GateAnswer | Promise<GateAnswer>
-  /** Answers the tools of the page; nothing for a tool of the host. */
+  readonly gateTool?: (call: TracedCall, args: JsonRecord) => GateAnswer | Promise<GateAnswer>
+  /** Answers the tools of the page; nothing for a tool of the host. Calls begun through the callbacks belong to this one. */
   readonly interceptTool?: (
     name: string,
     args: JsonRecord,
@@ -63,6 +63,8 @@ export interface AgentLoopOptions {
 export interface TracedCall extends ToolCall {
   /** Prefix of the ids of the calls that this one makes. */
   readonly owner?: string
+  /** Id of the call that made this one. */
+  readonly parent?: string
 }
 
 export interface AgentLoopCallbacks extends StreamCallbacks {

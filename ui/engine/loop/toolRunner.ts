@@ -1,10 +1,10 @@
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
-import type { ModelMessage, ToolCall } from "../../../common/records/models.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { runScript } from "../script/runScript.ts"
-import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
+import type { AgentLoopCallbacks, AgentLoopOptions, TracedCall } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
 import { RoundMedia } from "./roundMedia.ts"
 
@@ -15,7 +15,7 @@ interface ToolOutcome {
 
 interface ToolRunner {
   /** Never fails: whatever goes wrong is a result that the model can read. */
-  readonly run: (call: ToolCall) => Promise<ToolOutcome>
+  readonly run: (call: TracedCall) => Promise<ToolOutcome>
   /** What the tools of this round showed and played, as messages. */
   readonly takeMedia: () => ModelMessage[]
 }
@@ -31,7 +31,7 @@ export function createToolRunner(
   const media = new RoundMedia()
   let scriptCalls = 0
 
-  async function run(call: ToolCall): Promise<ToolOutcome> {
+  async function run(call: TracedCall): Promise<ToolOutcome> {
     const args = recordOf(parseJson(call.arguments))
     const { gateTool } = options
     const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
@@ -39,19 +39,22 @@ export function createToolRunner(
     callbacks.onToolBegin(call)
     try {
       const isScript = call.name === "run_tools" && scriptTools.length > 0
-      return ended(call, isScript ? await runCallScript(call, args) : await runTool(call.name, args))
+      return ended(call, isScript ? await runCallScript(call, args) : await runTool(call, args))
     } catch (error) {
       return ended(call, { ok: false, text: `ERROR: ${messageOf(error)}` })
     }
   }
 
-  function ended(call: ToolCall, outcome: ToolOutcome): ToolOutcome {
+  function ended(call: TracedCall, outcome: ToolOutcome): ToolOutcome {
     callbacks.onToolEnd(call, outcome.text, outcome.ok)
     return outcome
   }
 
-  async function runTool(name: string, args: JsonRecord): Promise<ToolOutcome> {
-    const answered = await options.interceptTool?.(name, args, callbacks)
+  async function runTool({ id, name }: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
+    const answered = await options.interceptTool?.(name, args, {
+      ...callbacks,
+      onToolBegin: (made) => callbacks.onToolBegin({ parent: id, ...made }),
+    })
     if (answered) {
       media.fromPage(name, answered)
       return { ok: answered.ok, text: toolResultText(answered) }
@@ -63,13 +66,13 @@ export function createToolRunner(
     return { ok: result.ok, text: toolResultText(result) }
   }
 
-  function runCallScript(call: ToolCall, args: JsonRecord): Promise<ToolOutcome> {
+  function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
     return runScript(textOf(args.code), {
       toolNames: scriptTools,
       isAborted: callbacks.isAborted,
       async callTool(name, toolArgs) {
         const id = `${call.id}.s${++scriptCalls}`
-        const { ok, text } = await run({ id, name, arguments: JSON.stringify(toolArgs) })
+        const { ok, text } = await run({ id, name, arguments: JSON.stringify(toolArgs), parent: call.id })
         return { ok, result: text }
       },
     })

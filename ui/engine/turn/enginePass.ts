@@ -1,11 +1,13 @@
 import { messageOf } from "../../../common/failure.ts"
 import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
+import type { Project } from "../../../common/records/workspace.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { pageToolFor } from "../../tools/registry.ts"
 import { checkContext, compactAfterOverflow, isContextOverflow } from "../compaction/contextCheck.ts"
+import { answerDeepDive, chainModeOf } from "../deepdive/answerDeepDive.ts"
 import { attachCloudWriteDocument, attachSavedDocument } from "../documents/documentArtifacts.ts"
 import { toolStepsMarker } from "../history/toolStepsMarker.ts"
 import { saveTurnTranscripts } from "../history/turnTranscripts.ts"
@@ -79,18 +81,34 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
   if (folder) await stageFiles(chatOf(chatId), folder)
 
   const vaultIds = memoryVaultsOf(chatOf(chatId), state)
-  const memory = vaultIds ? await recallMemory(vaultIds, project, pass.text, state) : undefined
-  // Read again: what was done until here may have changed the chat.
-  const chat = chatOf(chatId)
+  const meta = {
+    chatId,
+    ...(project && { projectId: project.id, projectName: project.name }),
+    vaultIds: vaultIds ?? [],
+  }
+  const rows = createToolRows(reply)
+  const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn: vaultIds !== null, meta })
+  // What the engine has to add to such an answer is for one model with tools.
+  const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
+  const answer = chain
+    ? await answerDeepDive(run, chatOf(chatId), chain, pass.text)
+    : await answerWithTools(run, pass, project).finally(rows.dropUnstarted)
+  return { run, answer }
+}
+
+async function answerWithTools(run: EngineRun, pass: Pass, project: Project | undefined): Promise<string> {
+  const { turn, reply, model, folder, meta, memoryOn } = run
+  const memory = memoryOn
+    ? await recallMemory(meta.vaultIds ?? [], project, pass.text, useAppStore.getState())
+    : undefined
+  // Read only now: what was done until here may have changed the chat.
+  const chat = chatOf(turn.chatId)
   const [system, extraTools, history] = await Promise.all([
     turnSystemPrompt({ chat, folder, model, memory, isAssistant: turn.assistant }),
     offeredTools(chat),
     turnHistory(chat, model, memory, pass.retryAfter),
   ])
-
-  const rows = createToolRows(reply)
-  const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn: vaultIds !== null })
-  const answer = await runAgentLoop(
+  return runAgentLoop(
     {
       system,
       history: history.messages,
@@ -104,23 +122,19 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
       fallbackModels: model.fallbackModels,
       ...(model.isPersonal && personalFields(chat)),
       root: folder || null,
-      meta: {
-        chatId,
-        ...(project && { projectId: project.id, projectName: project.name }),
-        vaultIds: vaultIds ?? [],
-      },
-      excludeTools: [...(vaultIds ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
+      meta,
+      excludeTools: [...(memoryOn ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
       extraTools,
       gateTool: createPermissionGate(turn, reply, folder),
-      interceptTool: async (name, args) => pageToolFor(name)?.run(name, args, toolContext(run)),
+      interceptTool: async (name, args, callbacks) =>
+        pageToolFor(name)?.run(name, args, toolContext({ ...run, callbacks })),
       onMessages(messages, anchorIndex) {
         if (model.isPersonal) return
-        void saveTurnTranscripts(chatId, reply.messageId, messages.slice(anchorIndex + 1), history)
+        void saveTurnTranscripts(turn.chatId, reply.messageId, messages.slice(anchorIndex + 1), history)
       },
     },
     run.callbacks,
-  ).finally(rows.dropUnstarted)
-  return { run, answer }
+  )
 }
 
 function openRun(
@@ -129,7 +143,7 @@ function openRun(
   rows: ToolRows,
   model: TurnModel,
   usage: TurnUsage,
-  facts: Pick<EngineRun, "folder" | "memoryOn">,
+  facts: Pick<EngineRun, "folder" | "memoryOn" | "meta">,
 ): EngineRun {
   let isEnded = false
   const isAborted = () => isEnded || turn.isStopped()

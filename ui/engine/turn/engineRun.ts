@@ -1,3 +1,4 @@
+import type { ToolMeta } from "../../../common/records/tools.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import type { AgentLoopCallbacks } from "../loop/agentLoop.ts"
 import type { Reply } from "./reply.ts"
@@ -12,6 +13,8 @@ export interface EngineRun {
   readonly model: TurnModel
   /** Whether the agent has its memory in this chat. */
   readonly memoryOn: boolean
+  /** What the host's tools are told of the chat. */
+  readonly meta: ToolMeta
   /** For tools that run an agent of their own: its steps become rows of this reply. */
   readonly callbacks: AgentLoopCallbacks
   /** Once true, true for good. */

@@ -3,6 +3,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
 import { getBridge } from "../../bridge.ts"
+import { offeredComputerTools } from "../../computer/offeredComputerTools.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -11,6 +12,8 @@ import { appSpaceToolSchemas } from "../../tools/appSpace.ts"
 import { brainToolSchemas } from "../../tools/brain.ts"
 import { isInteractive, viewArtifactSchema } from "../../tools/viewArtifact.ts"
 import { webSearchSchema } from "../../tools/webSearch.ts"
+import { subAgentsSchema } from "../agents/subAgentsSchema.ts"
+import { corpusExtractSchema } from "../corpus/corpusExtractSchema.ts"
 import { appProvisionSchema } from "../tools/appProvisionSchema.ts"
 import { askLinkedChatSchema } from "../tools/askLinkedChat.ts"
 import { askUserSchema } from "../tools/askUser.ts"
@@ -31,6 +34,9 @@ export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
   const groups: readonly Offer[] = [
     [askUserSchema, suggestTaskSchema, todoWriteSchema, webSearchSchema, appProvisionSchema],
     Boolean(bridge?.captureArtifact) && chat.artifacts.some(isInteractive) && [viewArtifactSchema],
+    await offeredComputerTools(),
+    [subAgentsSchema],
+    chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],
     linkedChatsOf(chat, chats).length > 0 && [askLinkedChatSchema],
     signedIn && [uploadLibraryDocSchema, uploadMemoryNoteSchema],

@@ -1,5 +1,4 @@
 import type { JsonRecord } from "../../../common/json.ts"
-import type { ToolCall } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers } from "../../state/decisions.ts"
@@ -15,6 +14,7 @@ import {
   permissionModeOf,
   touchesOutsideFolder,
 } from "../../tools/permissions.ts"
+import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
 import type { Reply } from "./reply.ts"
 import { withStep } from "./toolRows.ts"
@@ -24,7 +24,7 @@ export function createPermissionGate(
   turn: Turn,
   reply: Reply,
   folder: string,
-): (call: ToolCall, args: JsonRecord) => Promise<GateAnswer> {
+): (call: TracedCall, args: JsonRecord) => Promise<GateAnswer> {
   const chatOf = () => useAppStore.getState().chats[turn.chatId]
 
   return async (call, given) => {
@@ -43,6 +43,7 @@ export function createPermissionGate(
         name: call.name,
         label: toolTraceLabel(call.name, given),
         status: "pending",
+        ...(call.parent && { parent: call.parent }),
         approval: {
           token,
           mode,

@@ -79,12 +79,19 @@ export function createToolRows(reply: Reply): ToolRows {
         withStep(segments, [id, before?.id ?? id], { id, name, label, status: "running" }),
       )
     },
-    onToolBegin({ id, name, arguments: written, owner }) {
+    onToolBegin({ id, name, arguments: written, owner, parent }) {
       started.add(id)
       if (CARD_TOOLS.includes(name)) return
       const label = toolTraceLabel(name, parseJson(written))
       reply.changeSegments((segments) =>
-        withStep(segments, [id], { id, name, label, status: "running", ...(owner && { owner }) }),
+        withStep(segments, [id], {
+          id,
+          name,
+          label,
+          status: "running",
+          ...(owner && { owner }),
+          ...(parent && { parent }),
+        }),
       )
     },
     onToolEnd({ id, name, arguments: written }, result, ok) {

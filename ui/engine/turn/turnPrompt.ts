@@ -4,6 +4,7 @@ import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { deepDivePromptSection } from "../deepdive/deepDivePromptSection.ts"
 import { loadPlaybookText } from "../documents/playbookText.ts"
 import { linkedChatsPromptSection } from "../fences/linkedChats.ts"
 import { buildAssistantSystemPrompt } from "../prompt/assistantPrompt.ts"
@@ -64,6 +65,7 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
     instructions && customInstructionsSection(instructions),
     org?.systemPromptAppend && orgGuidanceSection(org.orgName, org.systemPromptAppend),
     document && documentEditingPrompt(document),
+    chat.deepDive === "low" && deepDivePromptSection(settings.memoryEnabled),
     linked.length > 0 && linkedChatsPromptSection(linked),
   ])
 }

@@ -1,0 +1,106 @@
+import type { HostBridge } from "../../common/bridge.ts"
+import { messageOf } from "../../common/failure.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import type { ToolResult } from "../../common/records/tools.ts"
+import { getBridge } from "../bridge.ts"
+import {
+  BROWSER_AFTER_ACTIONS_NOTE,
+  BROWSER_MARKS_NOTE,
+  BROWSER_SCREENSHOT_NOTE,
+  browserToolError,
+  browserToolSchemas,
+  hasBrowserBridge,
+  splitScreenshot,
+} from "../tools/browser.ts"
+import type { PageTool } from "../tools/registry.ts"
+
+type Browser = HostBridge["browser"]
+
+/** The agent's own browser: each chat drives a page of its own. */
+export const browserTools: PageTool = {
+  schemas: browserToolSchemas,
+  run: (name, args, { chatId }) => runBrowserTool(name, args, chatId, getBridge()?.browser),
+}
+
+/** Runs one call on the chat's page. Never fails. */
+export async function runBrowserTool(
+  name: string,
+  args: JsonRecord,
+  chatId: string,
+  browser: Browser,
+): Promise<ToolResult> {
+  if (!browser || !hasBrowserBridge(browser))
+    return browserToolError("The browser is only available in the desktop app.")
+  const page = chatId || "default"
+  try {
+    switch (name) {
+      case "browser_open":
+        return await open(browser, page, args)
+      case "browser_act":
+        return await act(browser, page, args)
+      case "browser_read":
+        return await read(browser, page, args)
+      case "browser_close": {
+        const answer = await browser.close?.(page)
+        return { ok: true, result: JSON.stringify({ ok: true, closed: answer?.closed === true }) }
+      }
+      default:
+        return browserToolError(`Unknown browser tool "${name}".`)
+    }
+  } catch (error) {
+    return browserToolError(`browser tool failed: ${messageOf(error)}`)
+  }
+}
+
+type OpenBrowser = NonNullable<Browser>
+
+async function open(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
+  const url = textOf(args.url).trim()
+  if (!url) return browserToolError("browser_open requires a `url`.")
+  const { width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms } = args
+  const options = { url, width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms }
+  const answer = await browser.open?.(page, options)
+  if (!answer?.ok) return browserToolError(answer?.error || `Could not open ${url}.`)
+  return shownPage(answer, ({ hasImage, hasMarks }) => [
+    hasImage && BROWSER_SCREENSHOT_NOTE,
+    hasMarks && BROWSER_MARKS_NOTE,
+  ])
+}
+
+async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
+  const { actions, full_page, screenshot, marks } = args
+  if (!listOf(actions).length) return browserToolError("browser_act requires a non-empty `actions` array.")
+  const answer = await browser.act?.(page, { actions, full_page, screenshot, marks })
+  if (!answer?.ok) return browserToolError(answer?.error || "The actions could not be run.")
+  const results = listOf(answer.results).map(recordOf)
+  const failed = results.filter(({ ok }) => ok === false).length
+  return shownPage(answer, ({ hasImage, hasMarks }) => [
+    failed > 0 &&
+      `${failed} of ${results.length} actions did not succeed — see \`results\`. If a selector missed, take a screenshot with \`marks: true\` and target by \`mark\`, or call browser_read with mode "elements", instead of guessing again.`,
+    hasMarks && BROWSER_MARKS_NOTE,
+    hasImage && BROWSER_AFTER_ACTIONS_NOTE,
+  ])
+}
+
+async function read(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
+  const { mode, selector, max_chars } = args
+  const answer = await browser.read?.(page, { mode, selector, max_chars })
+  if (!answer?.ok) return browserToolError(answer?.error || "Could not read the page.")
+  return { ok: true, result: JSON.stringify(answer) }
+}
+
+/** The picture goes beside the text, which says what to do with it. */
+function shownPage(
+  answer: JsonRecord,
+  notes: (shown: { readonly hasImage: boolean; readonly hasMarks: boolean }) => readonly (string | false)[],
+): ToolResult {
+  const { images, body } = splitScreenshot(answer)
+  const note = notes({ hasImage: images.length > 0, hasMarks: Array.isArray(body.marks) })
+    .filter(Boolean)
+    .join(" ")
+  return {
+    ok: true,
+    result: JSON.stringify({ ...body, ...(note && { note }) }),
+    ...(images.length > 0 && { images }),
+  }
+}

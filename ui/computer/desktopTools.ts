@@ -1,0 +1,160 @@
+import type { HostBridge } from "../../common/bridge.ts"
+import { messageOf } from "../../common/failure.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import type { ToolResult } from "../../common/records/tools.ts"
+import { getBridge } from "../bridge.ts"
+import { useAppStore } from "../state/store.ts"
+import {
+  CHROME_ACCESSIBILITY_NOTE,
+  compactUiElements,
+  DESKTOP_MARKS_NOTE,
+  desktopScreenshotSummary,
+  desktopToolError,
+  desktopToolSchemas,
+  hasDesktopBridge,
+  isAgentDesktopTarget,
+} from "../tools/desktop.ts"
+import type { PageTool } from "../tools/registry.ts"
+import { runAgentDesktops } from "./agentMachines.ts"
+import { listenToDesktop } from "./listening.ts"
+
+type Desktop = HostBridge["desktop"]
+
+/** The user's own screen, and the agent's machines. */
+export const desktopTools: PageTool = {
+  schemas: desktopToolSchemas,
+  async run(name, args, { chatId, hearing }) {
+    const isOnScreen = name !== "agent_desktops" && name !== "desktop_listen" && !isAgentDesktopTarget(args)
+    // The window makes room, and stays in sight while somebody else uses the screen.
+    if (isOnScreen) useAppStore.getState().setCompanion(true, chatId)
+    return runDesktopTool(name, args, getBridge()?.desktop, hearing)
+  },
+}
+
+/** Runs one call through the host. Never fails. `hearing`: the model can be given sound. */
+export async function runDesktopTool(
+  name: string,
+  args: JsonRecord,
+  desktop: Desktop,
+  hearing: boolean,
+): Promise<ToolResult> {
+  if (!desktop || !hasDesktopBridge(desktop))
+    return desktopToolError("The desktop is only available in the desktop app.")
+  try {
+    switch (name) {
+      case "agent_desktops":
+        return await runAgentDesktops(args, desktop.vms)
+      case "desktop_act":
+        return await act(args, desktop)
+      case "desktop_listen":
+        return await listenToDesktop(args, desktop, hearing)
+      case "desktop_read":
+        return await readWindow(args, desktop)
+      case "desktop_screenshot":
+        return await takeScreenshot(args, desktop)
+      case "desktop_windows":
+        return await listWindows(args, desktop)
+      default:
+        return desktopToolError(`Unknown desktop tool "${name}".`)
+    }
+  } catch (error) {
+    return desktopToolError(`desktop tool failed: ${messageOf(error)}`)
+  }
+}
+
+type OpenDesktop = NonNullable<Desktop>
+
+async function listWindows({ where }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
+  const answer = await desktop.windows?.({ where })
+  if (!answer?.ok) return desktopToolError(answer?.error || "Could not list the windows.")
+  const windows = listOf(answer.windows)
+    .map(recordOf)
+    .map(({ title, process, hwnd, x, y, w, h, foreground, minimized }) => ({
+      title,
+      app: process,
+      hwnd,
+      at: [x, y],
+      size: [w, h],
+      ...(foreground ? { foreground: true } : {}),
+      ...(minimized ? { minimized: true } : {}),
+    }))
+  return success({ count: windows.length, windows })
+}
+
+async function readWindow({ where, window, query, max }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
+  const answer = await desktop.elements?.({ where, window, query, max })
+  if (!answer?.ok) return desktopToolError(answer?.error || "Could not read the window.")
+  const controls = compactUiElements(answer.elements)
+  return success({
+    window: answer.window,
+    count: controls.length,
+    controls,
+    ...(answer.webTree && answer.webTree !== "n/a" ? { page_tree: answer.webTree } : {}),
+    note: joined(
+      "Numbers are valid as `mark` targets until the next screenshot or read.",
+      answer.webTree === "off" && CHROME_ACCESSIBILITY_NOTE,
+    ),
+  })
+}
+
+async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
+  const { where, window, monitor, region, marks, max_width } = args
+  const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width })
+  if (!answer?.ok) return desktopToolError(answer?.error || "Could not capture the screen.")
+  const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : DESKTOP_MARKS_NOTE
+  return success(
+    {
+      ...desktopScreenshotSummary(answer),
+      note: joined(note, answer.webTree === "off" && CHROME_ACCESSIBILITY_NOTE),
+    },
+    answer.screenshot,
+  )
+}
+
+async function act(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
+  const { where, actions, allow_mouse, window, screenshot } = args
+  if (!listOf(actions).length) return desktopToolError("desktop_act requires a non-empty `actions` array.")
+  const answer = await desktop.act?.({ where, actions, allow_mouse: Boolean(allow_mouse), window, screenshot })
+  if (!answer?.ok) return desktopToolError(answer?.error || "The actions could not be run.")
+  const picture = textOf(answer.screenshot)
+  return success(
+    {
+      results: answer.results,
+      ...(picture && desktopScreenshotSummary(answer)),
+      note: joined(
+        outcomeNote(listOf(answer.results).map(recordOf)),
+        placeNote(answer),
+        picture
+          ? "The screenshot after the batch follows as an image, with fresh marks. Check that what you intended actually happened."
+          : Boolean(answer.screenshot_error) &&
+              `No screenshot could be taken afterwards (${answer.screenshot_error}); take one.`,
+      ),
+    },
+    picture,
+  )
+}
+
+function outcomeNote(results: readonly JsonRecord[]): string {
+  if (results.some(({ halted }) => halted)) {
+    return "The user stopped it (they moved the mouse or pressed Esc); the remaining steps did not run. Do not resume on your own — ask them."
+  }
+  const failures = results.filter(({ ok, skipped }) => ok === false && !skipped)
+  if (failures.some(({ error }) => textOf(error).includes("allow_mouse"))) {
+    return "A step needs the real mouse or keyboard. Tell the user what you need to do with it and why, and only then call again with allow_mouse: true."
+  }
+  if (!failures.length) return ""
+  return "A step failed and the ones after it were not run — see `results`. Look at the screenshot before trying again."
+}
+
+function placeNote({ on, foregroundUsed }: JsonRecord): string {
+  if (on === "agent") return "This ran on the agent's own desktop; the user's own screen was untouched."
+  if (foregroundUsed) return "The mouse and keyboard were used; the user has them back now."
+  return "Everything ran in the background; the user kept their mouse."
+}
+
+function success(fields: JsonRecord, picture?: unknown): ToolResult {
+  const image = textOf(picture)
+  return { ok: true, result: JSON.stringify({ ok: true, ...fields }), ...(image && { images: [image] }) }
+}
+
+const joined = (...sentences: readonly (string | false)[]): string => sentences.filter(Boolean).join(" ")

@@ -1,0 +1,23 @@
+import type { ToolSchema } from "../../common/records/models.ts"
+import { getBridge } from "../bridge.ts"
+import { desktopSetupSchema } from "../engine/tools/desktopSetup.ts"
+import { requestSignInSchema } from "../engine/tools/requestSignIn.ts"
+import { quietly } from "../state/quietly.ts"
+import { browserToolSchemas, hasBrowserBridge } from "../tools/browser.ts"
+import { hasDesktopBridge } from "../tools/desktop.ts"
+import { buildDesktopToolSchemas } from "./desktopToolSchemas.ts"
+
+/** The tools for browser and desktop, as far as this computer has them. */
+export async function offeredComputerTools(): Promise<readonly ToolSchema[]> {
+  const bridge = getBridge()
+  const browser = hasBrowserBridge(bridge?.browser) ? browserToolSchemas : []
+  if (!hasDesktopBridge(bridge?.desktop)) return browser
+  const [names, setup] = await Promise.all([savedSignInNames(), quietly(bridge?.desktop?.vms?.setup?.())])
+  return [...browser, ...buildDesktopToolSchemas(names, setup), requestSignInSchema, desktopSetupSchema]
+}
+
+/** Their names only: the values never leave the host. */
+export async function savedSignInNames(): Promise<readonly string[]> {
+  const saved = await quietly(getBridge()?.secrets?.list?.())
+  return saved?.ok ? saved.secrets.map(({ name }) => name) : []
+}

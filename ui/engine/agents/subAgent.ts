@@ -1,0 +1,121 @@
+import { nanoid } from "nanoid"
+import type { ModelMessage } from "../../../common/records/models.ts"
+
+/** An agent that another one has started. It keeps its conversation between messages, and lives only in the page. */
+export interface SubAgent {
+  readonly id: string
+  readonly name: string
+  /** As the orchestrating agent knows it; `slug` is what requests call it. */
+  readonly modelId: string
+  readonly slug: string
+  /** It may have machines of its own. */
+  readonly desktop: boolean
+  readonly startedAt: number
+  readonly cancel: Set<() => void>
+  state: "running" | "idle" | "failed" | "stopped"
+  lastActivityAt: number
+  turns: number
+  toolCalls: number
+  /** Rows that it has had in transcripts. */
+  steps: number
+  trace: { readonly tool: string; readonly at: number }[]
+  report: string
+  error: string
+  /** Without the system message; begins with the brief. */
+  history: ModelMessage[]
+  vms: string[]
+}
+
+const RECENT_TOOLS = 12
+const MAX_TRACE = 3 * RECENT_TOOLS
+
+/** All sub-agents of all chats. */
+export const subAgentRegistry = new Map<string, SubAgent>()
+
+export function createSubAgent(
+  fields: Pick<SubAgent, "name" | "modelId" | "slug" | "desktop">,
+  brief: string,
+): SubAgent {
+  const now = Date.now()
+  const agent: SubAgent = {
+    ...fields,
+    id: `sa_${nanoid(4)}`,
+    startedAt: now,
+    cancel: new Set(),
+    state: "running",
+    lastActivityAt: now,
+    turns: 0,
+    toolCalls: 0,
+    steps: 0,
+    trace: [],
+    report: "",
+    error: "",
+    history: [{ role: "user", content: brief }],
+    vms: [],
+  }
+  subAgentRegistry.set(agent.id, agent)
+  return agent
+}
+
+export function noteToolStart(agent: SubAgent, tool: string): void {
+  agent.toolCalls++
+  agent.lastActivityAt = Date.now()
+  agent.trace.push({ tool, at: agent.lastActivityAt })
+  if (agent.trace.length > MAX_TRACE) agent.trace = agent.trace.slice(-RECENT_TOOLS)
+}
+
+/** Ends its running requests. Whatever else it is doing ends at the next look at its state. */
+export function cancelRequests(agent: SubAgent): void {
+  for (const cancel of agent.cancel) {
+    try {
+      cancel()
+    } catch {
+      // That request has ended by itself.
+    }
+  }
+  agent.cancel.clear()
+}
+
+/** By id, by name, or by name in another letter case. */
+export function findSubAgent(wanted: string): SubAgent | undefined {
+  const name = wanted.trim()
+  const agents = [...subAgentRegistry.values()]
+  return (
+    subAgentRegistry.get(name) ??
+    agents.find((agent) => agent.name === name) ??
+    agents.find((agent) => agent.name.toLowerCase() === name.toLowerCase())
+  )
+}
+
+export function subAgentRoster(): string {
+  const agents = [...subAgentRegistry.values()].map(({ id, name, state }) => `${id} ("${name}", ${state})`)
+  return agents.length ? `Yours: ${agents.join(", ")}.` : 'You have none running — start one with action "spawn".'
+}
+
+/** What the orchestrating agent reads of one of its own. */
+export function agentSnapshot(agent: SubAgent, isDetailed: boolean): Readonly<Record<string, unknown>> {
+  return {
+    id: agent.id,
+    name: agent.name,
+    state: agent.state,
+    model: agent.modelId,
+    has_desktop: agent.desktop,
+    running_for_s: secondsSince(agent.startedAt),
+    idle_for_s: secondsSince(agent.lastActivityAt),
+    turns: agent.turns,
+    tool_calls: agent.toolCalls,
+    ...(agent.vms.length > 0 && { machines: agent.vms }),
+    ...(agent.error && { error: agent.error }),
+    ...(isDetailed
+      ? { recent_tools: agent.trace.slice(-RECENT_TOOLS).map(({ tool }) => tool), report: shownReport(agent) }
+      : { last_tool: agent.trace.at(-1)?.tool ?? "", report_chars: agent.report.length }),
+  }
+}
+
+function shownReport({ report, state }: SubAgent): string {
+  return report || (state === "running" ? "(still working — no report yet)" : "(no report)")
+}
+
+export function secondsSince(time: number): number {
+  return Math.max(0, Math.floor((Date.now() - time) / 1000))
+}

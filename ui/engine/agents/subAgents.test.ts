@@ -1,0 +1,167 @@
+import { afterEach, assert, test, vi } from "vitest"
+import type { JsonRecord } from "../../../common/json.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
+import type { TracedCall } from "../loop/agentLoop.ts"
+import { type FakeAnswer, fakeModel } from "../loop/fakeModel.ts"
+import { type SubAgentContext, trimAgentHistory } from "./runSubAgent.ts"
+import { stopAllSubAgents } from "./stopAllSubAgents.ts"
+import { runSubAgentsTool } from "./subAgentsTool.ts"
+
+afterEach(() => {
+  stopAllSubAgents()
+  vi.useRealTimers()
+})
+
+function orchestrator(answers: readonly FakeAnswer[], desktop?: SubAgentContext["desktop"]) {
+  const model = fakeModel(answers, { invokeTool: async (name) => ({ ok: true, result: `did ${name}` }) })
+  const rows: string[] = []
+  const turn = { isStopped: false, cancel: () => {} }
+  const context: SubAgentContext = {
+    folder: "/work",
+    meta: {},
+    memoryOn: false,
+    isAborted: () => turn.isStopped,
+    gateTool: (name) => (name === "write_file" ? "deny" : "allow"),
+    desktop,
+    callbacks: {
+      isAborted: () => turn.isStopped,
+      onText() {},
+      onAssistantTurnStart() {},
+      onToolBegin: ({ id, name, owner = "-" }: TracedCall) => void rows.push(`+ ${name} ${id} ${owner}`),
+      onToolEnd: ({ id }, result, ok) => void rows.push(`${ok ? "✓" : "✗"} ${id} ${result.slice(0, 40)}`),
+      registerCancel(cancel) {
+        turn.cancel = cancel
+      },
+    },
+  }
+  const call = async (args: JsonRecord) => JSON.parse((await runSubAgentsTool(args, context)).result ?? "")
+  return { ...model, rows, turn, call }
+}
+
+const task = (name: string, fields: JsonRecord = {}) => ({ name, instructions: `Do ${name}.`, ...fields })
+
+test("an agent does its task, shows its steps, remembers, and is gone after its stop", async () => {
+  const { call, rows, log, requests } = orchestrator([
+    {
+      calls: [
+        ["list_dir", {}],
+        ["write_file", {}],
+      ],
+    },
+    { text: "Two files." },
+    { text: "The first." },
+  ])
+  const spawned = await call({
+    action: "spawn",
+    tasks: [task("Scout", { model: "gone" })],
+    shared_context: "Be quick.",
+  })
+  const [{ id, name, state, report }] = spawned.agents
+  assert.deepEqual([name, state], ["Scout", "idle"])
+  assert.equal(report, '(requested model "gone" is not in the catalog — ran on claude-sonnet-5)\nTwo files.')
+  assert.equal(requests[0]?.model, "anthropic/claude-sonnet-5")
+  assert.equal(log[0]?.[1], "user: ## Shared context\nBe quick.\n\n## Your task\nDo Scout.")
+  const [first, ...steps] = rows
+  const row = /^\+ sub_agent (sa_.{6}) (.+)$/.exec(first ?? "")
+  assert.equal(row?.[2], id)
+  assert.deepEqual(steps.slice(0, 4), [
+    `+ list_dir ${id}:0:c1 -`,
+    `✓ ${id}:0:c1 did list_dir`,
+    `+ write_file ${id}:1:c2 -`,
+    `✗ ${id}:1:c2 ERROR: The user declined this action und`,
+  ])
+  assert.match(steps[4]!, new RegExp(`^✓ ${row?.[1]} `))
+
+  const said = await call({ action: "say", id: "scout", message: "Which matters?" })
+  assert.equal(said.agent.report, "The first.")
+  assert.deepEqual(log[2]?.slice(-2), ["assistant: Two files.", "user: Which matters?"])
+
+  await call({ action: "stop", id })
+  const { error } = await call({ action: "check", id })
+  assert.equal(error, `There is no sub-agent "${id}". You have none running — start one with action "spawn".`)
+})
+
+test("four work at a time, in turn, and all of them end with the user's stop", async () => {
+  const { call, turn, requests } = orchestrator(Array.from({ length: 6 }, () => ({ never: true })))
+  const done = call({ action: "spawn", tasks: ["a", "b", "c", "d", "e", "f"].map((name) => task(name)) })
+  await vi.waitFor(() => assert.lengthOf(requests, 4))
+  const { agents } = await call({ action: "list" })
+  assert.lengthOf(agents, 6)
+  assert.match((await call({ action: "say", id: "a", message: "?" })).error, /^"a" is still working on the last thing/)
+  turn.isStopped = true
+  turn.cancel()
+  assert.lengthOf((await done).agents, 6)
+  assert.lengthOf(requests, 4)
+})
+
+test("a refusal for too many requests is tried once more", async () => {
+  vi.useFakeTimers()
+  const { call, requests } = orchestrator([{ error: "Server 429: slow down" }, { error: "Server 429: slow down" }])
+  const done = call({ action: "spawn", tasks: [task("a")] })
+  await vi.advanceTimersByTimeAsync(3100)
+  const [{ state, error }] = (await done).agents
+  assert.deepEqual([state, error, requests.length], ["failed", "Server 429: slow down", 2])
+})
+
+test("only machines that did stop are reported as stopped, and the user's screen is out of reach", async () => {
+  const used: unknown[] = []
+  const { call, rows } = orchestrator(
+    [
+      {
+        calls: [
+          ["agent_desktops", { action: "create" }],
+          ["agent_desktops", { action: "create" }],
+        ],
+      },
+      { calls: [["desktop_act", { actions: [] }]] },
+      { text: "Ready." },
+    ],
+    {
+      schemas: ["agent_desktops", "desktop_act"].map((name) => ({
+        type: "function",
+        function: { name, description: "", parameters: {} },
+      })),
+      async run(name, args) {
+        used.push(name)
+        if (args.action === "stop") return { ok: args.id === "vm1", result: "{}" }
+        return { ok: true, result: JSON.stringify({ id: `vm${used.length}` }) }
+      },
+    },
+  )
+  const { agents } = await call({ action: "spawn", tasks: [task("a", { desktop: true })] })
+  assert.deepEqual(used, ["agent_desktops", "agent_desktops"])
+  assert.include(rows.join("\n"), "A sub-agent cannot")
+  const stopped = await call({ action: "stop", id: agents[0].id })
+  assert.deepEqual([stopped.machines_stopped, stopped.machines_still_running], [["vm1"], ["vm2"]])
+})
+
+const refused: readonly [args: JsonRecord, error: string][] = [
+  [{ action: "dance" }, 'Unknown action "dance". Use spawn, list, check, say or stop.'],
+  [{ action: "spawn", tasks: [{ name: "x", instructions: " " }] }, "spawn needs tasks: [{name, instructions}]"],
+  [{ action: "spawn", tasks: Array(7).fill(task("x")) }, "Too many tasks (7). Max 6"],
+  [{ action: "spawn", tasks: [{ instructions: "x".repeat(8001) }] }, 'Task "?" is 8001 chars (max 8000)'],
+  [{ action: "spawn", tasks: [task("x")], shared_context: "x".repeat(8001) }, "shared_context is 8001 chars"],
+  [{ action: "spawn", tasks: [task("x", { desktop: true })] }, "This build has no desktop tools"],
+]
+test.each(refused)("refuses %j", async (args, error) => {
+  assert.include((await orchestrator([]).call(args)).error, error)
+})
+
+test("a long history keeps its brief, its end, and every call beside its result", () => {
+  const call = (id: string): ModelMessage[] => [
+    {
+      role: "assistant",
+      content: "",
+      tool_calls: [{ id, type: "function", function: { name: "x", arguments: "{}" } }],
+    },
+    { role: "tool", tool_call_id: id, content: "y" },
+  ]
+  const brief: ModelMessage = { role: "user", content: "brief" }
+  const even = trimAgentHistory([brief, ...Array.from({ length: 30 }, (_, n) => call(`${n}`)).flat()])
+  assert.lengthOf(even, 60)
+  assert.include(String(even[1]?.content), "[…2 earlier messages dropped")
+  const odd = trimAgentHistory([brief, ...Array.from({ length: 31 }, (_, n) => call(`${n}`)).flat(), brief])
+  assert.deepEqual([odd[0], odd[2]?.role], [brief, "assistant"])
+  const unanswered = trimAgentHistory([brief, call("1")[0]!, brief])
+  assert.equal(unanswered[2]?.tool_call_id, "1")
+})

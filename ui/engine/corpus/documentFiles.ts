@@ -1,0 +1,68 @@
+import { messageOf } from "../../../common/failure.ts"
+import { isRecord, parseJson, textOf } from "../../../common/json.ts"
+import { invokeMainTool } from "./readPages.ts"
+
+const WALK_DEPTH = 3
+/** The last one holds what a Deep Dive of a command-line agent leaves behind. */
+const SKIPPED_FOLDERS = ["node_modules", ".git", ".pmr-deepdive"]
+const DOCUMENT_NAME = /\.(?:md|markdown|txt)$/i
+
+export interface FoundDocuments {
+  /** In the order of their discovery. */
+  readonly files: readonly string[]
+  /** What the reader has to know about how complete the list is. */
+  readonly notes: readonly string[]
+  /** There are more files than were asked for. */
+  readonly isCapped: boolean
+}
+
+/** Whether a path may lead out of the working folder. A drive letter does so even without a slash behind it. */
+export function leavesFolder(path: string): boolean {
+  return /^(?:[a-z]:|[\\/~])/i.test(path) || path.split(/[\\/]/).includes("..")
+}
+
+/** The plain-text documents at these paths. What is no folder is taken as a document as it is. */
+export async function findDocuments(
+  paths: readonly string[],
+  folder: string,
+  maxFiles: number,
+): Promise<FoundDocuments> {
+  const files = new Set<string>()
+  const notes: string[] = []
+
+  async function walk(dir: string, entries: readonly unknown[], depth: number): Promise<void> {
+    for (const entry of entries) {
+      if (files.size > maxFiles) return
+      const name = isRecord(entry) ? textOf(entry.name) : ""
+      if (!name) continue
+      const path = joinPath(dir, name)
+      if (isRecord(entry) && entry.type === "dir") {
+        if (depth >= WALK_DEPTH || SKIPPED_FOLDERS.includes(name)) continue
+        try {
+          await walk(path, await listFolder(path, folder), depth + 1)
+        } catch (error) {
+          notes.push(`could not list ${path}: ${messageOf(error)}`)
+        }
+      } else if (DOCUMENT_NAME.test(name)) {
+        files.add(path)
+      }
+    }
+  }
+
+  for (const given of paths) {
+    if (files.size > maxFiles) break
+    const path = given.trim().replace(/[\\/]+$/, "") || "."
+    const entries = await listFolder(path, folder).catch(() => null)
+    if (entries) await walk(path, entries, 0)
+    else files.add(path.replaceAll("\\", "/"))
+  }
+  return { files: [...files].slice(0, maxFiles), notes, isCapped: files.size > maxFiles }
+}
+
+async function listFolder(path: string, folder: string): Promise<readonly unknown[]> {
+  const entries = parseJson(await invokeMainTool("list_dir", { path }, folder))
+  if (!Array.isArray(entries)) throw new Error(`unexpected list_dir result for ${path}`)
+  return entries
+}
+
+const joinPath = (dir: string, name: string) => (dir === "." ? name : `${dir}/${name}`).replaceAll("\\", "/")

@@ -1,0 +1,42 @@
+import type { JsonRecord } from "../../../common/json.ts"
+import { toolResultText } from "../../../common/tools/result.ts"
+import { getBridge } from "../../bridge.ts"
+
+/** Runs a tool of the host and answers its text. Fails with the tool's own sentence. */
+export async function invokeMainTool(name: string, args: JsonRecord, folder: string): Promise<string> {
+  const answer = await getBridge()?.invokeTool?.(name, args, folder)
+  if (!answer) throw new Error(`${name} is unavailable in this build`)
+  if (!answer.ok) throw new Error(answer.error || toolResultText(answer))
+  return toolResultText(answer)
+}
+
+export interface FilePage {
+  readonly start: number
+  readonly end: number
+  /** With the line numbers. */
+  readonly body: string
+  /** Where the file goes on. */
+  readonly nextOffset?: number
+}
+
+const FOOTER = /\n\n(\[Showing lines \d+-\d+ of \d+[^\n]*\])\s*$/
+const NUMBERED_LINE = /^ *(\d+)\t/gm
+
+/** Reads one page as `read_file` writes it; null when it holds no line. */
+export function parseReadFileChunk(text: string, offset: number): FilePage | null {
+  const footer = FOOTER.exec(text)
+  const body = footer ? text.slice(0, footer.index) : text
+  const numbers = [...body.matchAll(NUMBERED_LINE)].map(([, number]) => Number(number))
+  if (!numbers.length) return null
+  const end = numbers.at(-1)!
+  const page = { start: numbers[0]!, end, body }
+  if (!footer?.[1]?.includes("The file continues")) return page
+  const nextOffset = Number(/offset=(\d+)/.exec(footer[1])?.[1] ?? end + 1)
+  // Anything else would read the same page for ever.
+  return nextOffset > offset ? { ...page, nextOffset } : page
+}
+
+/** One page of a text file. */
+export async function readPage(path: string, offset: number, limit: number, folder: string): Promise<FilePage | null> {
+  return parseReadFileChunk(await invokeMainTool("read_file", { path, offset, limit }, folder), offset)
+}

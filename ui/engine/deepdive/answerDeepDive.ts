@@ -1,0 +1,77 @@
+import type { Chat, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
+import { slugNamed } from "../../models/modelRows.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { EngineRun } from "../turn/engineRun.ts"
+import type { Reply } from "../turn/reply.ts"
+import type { ChainMode } from "./chainConfig.ts"
+import { runDeepDiveChain } from "./runDeepDiveChain.ts"
+
+type DeepDiveCard = SegmentOf<"deepdive">
+
+const PRIOR_CONTEXT_CHARS = 20_000
+
+/** The chain that a chat wants for its next answer; undefined when it answers with tools. */
+export function chainModeOf({ deepDive }: Pick<Chat, "deepDive">): ChainMode | undefined {
+  if (deepDive === "high") return "high"
+  // Older chats have another word for the deepest.
+  return deepDive === "max" || deepDive === "chain" ? "max" : undefined
+}
+
+/** Answers a turn with the chain of models, and keeps its card in the answer up to date. */
+export function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode, request: string): Promise<string> {
+  const { reply, callbacks } = run
+  const { models, orAllModels } = useAppStore.getState()
+  const change = (fields: (card: DeepDiveCard) => Partial<DeepDiveCard>) => changeCard(reply, fields)
+  reply.addSegment({ kind: "deepdive", mode, status: "corpus", rounds: [] })
+  return runDeepDiveChain(request, {
+    folder: run.folder,
+    mode,
+    configRaw: chat.chainConfig,
+    resolveModel(wanted) {
+      const name = wanted.trim()
+      return slugNamed(name, models, orAllModels) ?? (name.includes("/") ? name : undefined)
+    },
+    priorContext: previousAnswer(chat, reply.messageId),
+    isAborted: run.isAborted,
+    registerCancel: callbacks.registerCancel,
+    onCost: (costUsd) =>
+      callbacks.onUsage?.(
+        { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheCreateTokens: 0, costUsd },
+        false,
+      ),
+    onCorpus: (corpus) => change(() => ({ status: "running", corpus })),
+    roundStart: (round) =>
+      change(({ rounds }) => ({
+        status: "running",
+        rounds: [...rounds, { ...round, status: "running", startedAt: Date.now() }],
+      })),
+    roundDone: (id, { ok, output, ...outcome }) =>
+      change(({ rounds }) => ({
+        rounds: rounds.map(
+          (round): DeepDiveRound =>
+            round.id === id
+              ? { ...round, ...outcome, ...(output && { output }), status: ok ? "done" : "error", endedAt: Date.now() }
+              : round,
+        ),
+      })),
+    runDone: (ok) => change(() => ({ status: ok ? "done" : "error" })),
+    onFinalText: callbacks.onText,
+    onFinalThinking: (text) => callbacks.onThinking?.(text),
+    onAnomaly: (warning) => callbacks.onAnomaly?.(warning),
+  })
+}
+
+function changeCard(reply: Reply, fields: (card: DeepDiveCard) => Partial<DeepDiveCard>): void {
+  reply.changeSegments((segments) => {
+    const at = segments.findLastIndex(({ kind }) => kind === "deepdive")
+    const card = segments[at]
+    return card?.kind === "deepdive" ? segments.with(at, { ...card, ...fields(card) }) : segments
+  })
+}
+
+/** The chain sees no conversation, but what was last said in it. */
+function previousAnswer({ messages }: Chat, messageId: string): string {
+  const answer = messages.findLast(({ id, role, streaming }) => role === "assistant" && !streaming && id !== messageId)
+  const texts = (answer?.segments ?? []).flatMap((segment) => (segment.kind === "text" ? [segment.text] : []))
+  return texts.join("\n\n").trim().slice(0, PRIOR_CONTEXT_CHARS)
+}

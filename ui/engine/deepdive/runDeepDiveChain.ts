@@ -1,0 +1,129 @@
+import { nanoid } from "nanoid"
+import { type ChainMode, type ChainRole, deepDiveModels, mergeChainConfig } from "./chainConfig.ts"
+import { judgePrompt, type RoundPrompt, researchPrompt, verifyPrompt } from "./chainPrompts.ts"
+import { type RoundCallbacks, type RoundText, runChainRound } from "./chainRequest.ts"
+import { loadDocumentSet } from "./documentSet.ts"
+
+export interface DeepDiveChainContext extends Omit<RoundCallbacks, "onText" | "onThinking"> {
+  /** "" without a working folder. */
+  readonly folder: string
+  readonly paths?: readonly string[]
+  readonly mode: ChainMode
+  /** The chat's own settings, as stored. */
+  readonly configRaw: unknown
+  readonly resolveModel: (model: string) => string | undefined
+  readonly priorContext: string
+  readonly onCorpus: (corpus: { readonly files: number; readonly tokens: number }) => void
+  readonly roundStart: (round: { readonly id: string; readonly role: ChainRole; readonly model: string }) => void
+  readonly roundDone: (id: string, outcome: RoundOutcome) => void
+  readonly runDone: (ok: boolean) => void
+  readonly onFinalText: (text: string) => void
+  readonly onFinalThinking: (text: string) => void
+  readonly onAnomaly: (warning: string) => void
+}
+
+export interface RoundOutcome {
+  readonly ok: boolean
+  readonly summary: string
+  /** "" for the final round, whose text is the answer itself. */
+  readonly output: string
+  readonly costUsd: number
+}
+
+const CHAIN_ROUND_OUTPUT = 12_000
+
+/**
+ * One model answers the request at length, another checks it, a third judges both and writes the final answer. Answers
+ * that text; when a round fails, the last good one stands in for it.
+ */
+export async function runDeepDiveChain(request: string, context: DeepDiveChainContext): Promise<string> {
+  const { folder, mode, isAborted, onAnomaly, onFinalText } = context
+  const config = mergeChainConfig(deepDiveModels(mode), context.configRaw, context.resolveModel)
+  const documents = await readDocuments(context)
+  const material = { request, documents, folder }
+  const isOnlyRound = config.rounds === 1
+  const prior =
+    context.priorContext &&
+    `\n\n## PRIOR CONVERSATION (for context — the request above is what to answer now)\n${context.priorContext}`
+
+  const research = await runRound("research", researchPrompt({ ...material, request: request + prior }, isOnlyRound))
+  if (isAborted()) return finish(research.text)
+  if (isBlank(research)) {
+    onAnomaly(`Deep Dive: the ${isOnlyRound ? "review" : "research round"} produced no output${reason(research)}.`)
+    return finish("")
+  }
+  if (isOnlyRound) return finish(research.text)
+
+  const verdicts = await runRound("verify", verifyPrompt(material, research.text))
+  if (isAborted()) return finish(config.rounds === 2 ? verdicts.text : research.text)
+  if (isBlank(verdicts)) {
+    onAnomaly(
+      `Deep Dive: the verify round produced no output${reason(verdicts)}. Delivering the research findings unverified.`,
+    )
+    onFinalText(research.text)
+    return finish(research.text)
+  }
+  if (config.rounds === 2) return finish(verdicts.text)
+
+  const final = await runRound("judge", judgePrompt(material, research.text, verdicts.text))
+  if (!isBlank(final)) return finish(final.text)
+  onAnomaly(
+    `Deep Dive: the judge round produced no output${reason(final)}. Delivering the verified round-2 findings instead.`,
+  )
+  onFinalText(verdicts.text)
+  return finish(verdicts.text)
+
+  function finish(text: string): string {
+    context.runDone(text.trim() !== "")
+    return text
+  }
+
+  async function runRound(role: ChainRole, prompt: RoundPrompt): Promise<RoundText> {
+    const { model } = config[role]
+    const isFinal = role === ROLES[config.rounds - 1]
+    const id = `chain_${role}_${nanoid(4)}`
+    let costUsd = 0
+    context.roundStart({ id, role, model })
+    const result = await runChainRound(config[role], prompt, {
+      isAborted,
+      registerCancel: context.registerCancel,
+      onCost(usd) {
+        costUsd += usd
+        context.onCost(usd)
+      },
+      onText: isFinal ? onFinalText : undefined,
+      onThinking: isFinal ? context.onFinalThinking : undefined,
+    })
+    const output = isFinal ? "" : result.text.slice(0, CHAIN_ROUND_OUTPUT)
+    context.roundDone(id, { ok: !isBlank(result), summary: summaryOf(role, result), output, costUsd })
+    if (!isBlank(result) && result.error && !isAborted()) {
+      onAnomaly(`Deep Dive: the ${role} round was cut short — ${result.error}. What it had written until then stands.`)
+    }
+    return result
+  }
+}
+
+const ROLES: readonly ChainRole[] = ["research", "verify", "judge"]
+
+async function readDocuments({ folder, paths, isAborted, ...context }: DeepDiveChainContext): Promise<string> {
+  if (!folder) {
+    context.onCorpus({ files: 0, tokens: 0 })
+    return ""
+  }
+  const { text, files, warnings } = await loadDocumentSet(folder, paths, isAborted)
+  context.onCorpus({ files, tokens: Math.round(text.length / 4) })
+  for (const warning of warnings) context.onAnomaly(`Deep Dive: ${warning}`)
+  return text
+}
+
+const isBlank = ({ text }: RoundText) => text.trim() === ""
+const reason = ({ error }: RoundText) => error && ` — ${error}`
+
+const ITEM_LINE = /^[ \t]*(?:\d+[.)]|[-*]|#{1,3}[ \t]*(?:finding|defect))/gim
+
+function summaryOf(role: ChainRole, { text, error }: RoundText): string {
+  if (!text.trim()) return `no output${error && ` (${error})`}`
+  const items = text.match(ITEM_LINE)?.length ?? 0
+  if (role === "research") return `${items} item(s) drafted`
+  return role === "verify" ? `${items || "—"} verdict/addition line(s)` : "final answer delivered"
+}

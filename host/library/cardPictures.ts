@@ -2,12 +2,12 @@ import { readdir, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
+import { inTurn } from "../files/inTurn.ts"
 import { replaceFile } from "../files/replaceFile.ts"
 import type { HiddenPages } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
 import { isDocumentKey } from "./memoryDocuments.ts"
-import { createTurns } from "./turns.ts"
 
 const WINDOW = { width: 1280, height: 800, background: "#0B0D10" }
 const CARD = { width: 760, height: 475 }
@@ -43,7 +43,6 @@ export interface CardPictures {
 export function createCardPictures(hidden: HiddenPages, folder: string): CardPictures {
   /** By the file that is being made. */
   const pending = new Map<string, Promise<PictureResult>>()
-  const inTurn = createTurns()
   const fileOf = (key: string, stamp: string) => join(folder, `${key}__${stamp}.png`)
 
   async function make(file: string, { key, url }: PictureOrder): Promise<void> {
@@ -70,7 +69,8 @@ export function createCardPictures(hidden: HiddenPages, folder: string): CardPic
       else if (await exists(file)) return { ok: true, file, stamp }
       let picture = pending.get(file)
       if (!picture) {
-        picture = inTurn("capture", () => make(file, order))
+        // One document at a time, whoever asks.
+        picture = inTurn(folder, () => make(file, order))
           .then((): PictureResult => ({ ok: true, file, stamp }))
           .catch((error): PictureResult => ({ ok: false, error: messageOf(error) }))
           .finally(() => pending.delete(file))

@@ -24,6 +24,7 @@ import { createMemoryDocuments, isDocumentKey } from "./memoryDocuments.ts"
 import { createPdfPages } from "./pdfPages.ts"
 import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
+import { registerTemplates } from "./templates.ts"
 import { exportDocument, importDocuments } from "./transfer.ts"
 
 export interface Library {
@@ -73,6 +74,7 @@ export function register(host: Host): void {
   })
 
   registerDocuments(host, store, pictures)
+  registerTemplates(host)
   host.handle("library.import", () => importDocuments(store, dialogs))
   host.handle("library.export", (id) => exportDocument(store, dialogs, id))
   host.handle("library.openExternal", async (id) => {

@@ -2,11 +2,11 @@ import { rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { customAlphabet } from "nanoid"
 import type { DocKind, LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
+import { inTurn } from "../files/inTurn.ts"
 import { replaceByCopy, replaceFile } from "../files/replaceFile.ts"
 import { type Catalogue, createCatalogue } from "./catalogue.ts"
 import { DOC_DEFAULT_TITLE, DOC_EXT, inferDocKind, isDocKind } from "./documentKinds.ts"
 import { createRestorePoints } from "./restorePoints.ts"
-import { createTurns } from "./turns.ts"
 import { watchDocuments } from "./watchDocuments.ts"
 
 export interface SavedDocument {
@@ -43,7 +43,9 @@ export const timeId = (prefix: string): string => `${prefix}_${Date.now().toStri
 export function createLibraryStore(folder: string, onChanged: () => void): LibraryStore {
   const catalogue = createCatalogue(folder)
   const restorePoints = createRestorePoints(join(folder, ".versions"), catalogue.fileOf)
-  const inTurn = createTurns()
+  /** In turn with the tools too, which edit documents by their files. */
+  const inDocument = <T>(id: string, change: () => Promise<T>, entry = catalogue.find(id)) =>
+    inTurn(catalogue.fileOf(entry) ?? join(folder, id), change)
 
   function change(rule: (entries: readonly LibraryEntry[]) => readonly LibraryEntry[]): void {
     catalogue.change(rule)
@@ -88,7 +90,7 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
       throw error
     }
     // From now on there is something to compare changes with.
-    await inTurn(id, () => restorePoints.snapshotIfChanged(entry))
+    await inDocument(id, () => restorePoints.snapshotIfChanged(entry), entry)
     return entry
   }
 
@@ -102,24 +104,24 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
     saveDocumentToLibrary(document) {
       const { id } = document
       if (!id) return create(document)
-      return inTurn(id, async () => {
+      return inDocument(id, async () => {
         const entry = catalogue.find(id)
         return entry ? update(entry, document) : create(document)
       })
     },
 
     delete: (id) =>
-      inTurn(id, async () => {
+      inDocument(id, async () => {
         const file = catalogue.fileOf(catalogue.find(id))
         if (file) await rm(file, { force: true }).catch(() => {}) // the entry goes all the same
         await restorePoints.removeAll(id)
         change((entries) => entries.filter((entry) => entry.id !== id))
       }),
 
-    versions: (id) => inTurn(id, () => restorePoints.list(id)),
+    versions: (id) => inDocument(id, () => restorePoints.list(id)),
 
     restoreVersion: (id, version) =>
-      inTurn(id, async () => {
+      inDocument(id, async () => {
         const entry = catalogue.find(id)
         if (!entry || !catalogue.fileOf(entry)) throw new Error("Unknown document.")
         const bytes = await restorePoints.restore(entry, version)
@@ -129,10 +131,12 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
 
     watch() {
       const stop = watchDocuments(folder, catalogue.list, (entry) => {
-        void inTurn(entry.id, () => restorePoints.snapshotIfChanged(entry))
+        void inDocument(entry.id, () => restorePoints.snapshotIfChanged(entry), entry)
       })
       void (async () => {
-        for (const entry of catalogue.list()) await inTurn(entry.id, () => restorePoints.snapshotIfTouched(entry))
+        for (const entry of catalogue.list()) {
+          await inDocument(entry.id, () => restorePoints.snapshotIfTouched(entry), entry)
+        }
       })()
       return stop
     },

@@ -1,0 +1,89 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterEach, assert, beforeEach, test } from "vitest"
+import { createLibraryStore, type LibraryStore } from "./store.ts"
+
+let folder = ""
+let store: LibraryStore
+let notices = 0
+
+beforeEach(() => {
+  folder = join(mkdtempSync(join(tmpdir(), "pelmora-library-")), "library")
+  notices = 0
+  store = createLibraryStore(folder, () => notices++)
+})
+afterEach(() => rmSync(join(folder, ".."), { recursive: true, force: true }))
+
+const textOf = (file: string) => readFileSync(join(folder, file), "utf8")
+const save = (content: string, id?: string) => store.saveDocumentToLibrary({ content, id, kind: "markdown" })
+
+test("a document is updated in its place, keeps its kind, and gets back what it once said", async () => {
+  const first = await store.saveDocumentToLibrary({ content: "one", kind: "markdown", title: "Plan", description: "x" })
+  await save("other")
+  const second = await store.saveDocumentToLibrary({ id: first.id, content: "zwölf", kind: "html", description: "" })
+  assert.deepInclude(second, { id: first.id, title: "Plan", description: "", kind: "markdown", bytes: 6 })
+  assert.deepEqual(
+    store.list().map(({ title }) => title),
+    ["Untitled document", "Plan"],
+  )
+  assert.equal(textOf(first.file), "zwölf")
+
+  const [version] = await store.versions(first.id)
+  assert.equal(await store.restoreVersion(first.id, version!.file), 3)
+  assert.equal(textOf(first.file), "one")
+  assert.deepInclude(store.find(first.id), { bytes: 3, title: "Plan" })
+  const kept = await store.versions(first.id)
+  assert.deepEqual(kept.map(({ bytes }) => bytes).sort(), [3, 6], "what was replaced can be had again too")
+  assert.equal(notices, 4)
+
+  await store.delete(first.id)
+  assert.deepEqual(readdirSync(join(folder, ".versions")).includes(first.id), false)
+  assert.equal(store.list().length, 1)
+})
+
+test("an unknown id makes a new document", async () => {
+  const { id } = await save("a", "doc_gone")
+  assert.match(id, /^doc_[0-9a-z]{13}$/)
+})
+
+test("thirty changes at once leave the newest 25 restore points", async () => {
+  const { id } = await save("0")
+  await Promise.all(Array.from({ length: 30 }, (_, change) => save(`${change + 1}`, id)))
+  const versions = await store.versions(id)
+  assert.deepEqual(
+    versions.map(({ file }) => textOf(`.versions/${id}/${file}`)),
+    Array.from({ length: 25 }, (_, index) => `${29 - index}`),
+  )
+})
+
+test("a list that cannot be read is set aside and never written over", async () => {
+  for (const broken of ['[{"id": "doc_a"', '{"id": "doc_a"}']) {
+    await save("a")
+    writeFileSync(join(folder, "index.json"), broken)
+    assert.deepEqual(store.list(), [])
+    await save("b")
+    assert.equal(store.list().length, 1)
+    const aside = readdirSync(folder).filter((name) => name.startsWith("index.json.corrupt-"))
+    assert.include(aside.map(textOf), broken)
+  }
+})
+
+const outside = ["../note", "/etc/hostname", "", ".versions/../../note"]
+test.each(outside)("the file %j is none of the Library", async (file) => {
+  writeFileSync(join(folder, "..", "note"), "mine")
+  const { id } = await save("a")
+  writeFileSync(join(folder, "index.json"), JSON.stringify([{ ...store.find(id), file }]))
+  assert.isNull(store.fileOf(store.find(id)))
+  const failure = await save("b", id).catch((error) => error.message)
+  assert.equal(failure, "That document has no file in the Library folder.")
+  await store.delete(id)
+  assert.equal(textOf("../note"), "mine")
+})
+
+test.each(["mirror.bin", "../index.json", "1.txt", "1.md/.."])("%j is no restore point", async (name) => {
+  const { id } = await save("a")
+  assert.isNull(store.versionFileOf(id, name))
+  assert.isNull(store.versionFileOf("..", "1.md"))
+  assert.equal(await store.restoreVersion(id, name).catch((error) => error.message), "Unknown version.")
+})

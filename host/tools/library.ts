@@ -1,0 +1,107 @@
+import { basename, extname } from "node:path"
+import { messageOf } from "../../common/failure.ts"
+import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
+import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
+import { text, textOrEmpty } from "../../common/tools/schema.ts"
+import { inferDocKind } from "../library/documentKinds.ts"
+import { getLibrary } from "../library/index.ts"
+import { officeThread } from "../office/thread.ts"
+import { newPdfThread } from "../pdf/thread.ts"
+import { hostTool } from "./tool.ts"
+import type { WorkingFolder } from "./workingFolder.ts"
+
+const pdfThread = newPdfThread()
+
+const parameters = {
+  "path*": text("The finished file."),
+  title: text("Default: the name of the file."),
+  description: textOrEmpty(),
+  id: text("A document that you saved before, to write over it."),
+}
+
+interface SaveArguments {
+  readonly path: string
+  readonly title?: string
+  readonly description?: string
+  readonly id?: string
+}
+
+const SHOWN_AS_CARD =
+  "It shows as a card; do not paste it into the chat. Fix everything in `errors` and save again with the same id."
+
+export const saveDocument = hostTool({
+  name: "save_document",
+  description: `Save a finished file from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
+  parameters,
+  answersUnscrubbed: true,
+  async run(args, { folder, meta }) {
+    const kind = inferDocKind(args.path)
+    if (!kind) throw new Error("save_document takes .md, .html, .docx, .pdf and .mp4 files.")
+    const { entry, check } = await save(args, kind, folder, meta)
+    return JSON.stringify({ ok: true, id: entry.id, title: entry.title, kind: entry.kind, bytes: entry.bytes, check })
+  },
+})
+
+export const saveDashboard = hostTool({
+  name: "save_dashboard",
+  description: `Save a finished, self-contained HTML document from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
+  parameters,
+  answersUnscrubbed: true,
+  async run(args, { folder, meta }) {
+    if (inferDocKind(args.path) !== "html") throw new Error("save_dashboard takes .html files.")
+    const { entry, check } = await save(args, "html", folder, meta)
+    return JSON.stringify({ ok: true, id: entry.id, title: entry.title, bytes: entry.bytes, check })
+  },
+})
+
+export const listLibrary = hostTool({
+  name: "list_library",
+  description: "List the user's Library.",
+  parameters: {},
+  anywhere: true,
+  answersUnscrubbed: true,
+  async run() {
+    const { store } = getLibrary()
+    const documents = store.list().map((entry) => {
+      const { id, title, description, kind, bytes } = entry
+      return { id, title, description, kind, bytes, path: store.fileOf(entry) }
+    })
+    return JSON.stringify({ ok: true, count: documents.length, documents })
+  },
+})
+
+async function save(
+  { path, title, description, id }: SaveArguments,
+  kind: DocKind,
+  folder: WorkingFolder,
+  { chatId }: ToolMeta,
+): Promise<{ readonly entry: LibraryEntry; readonly check: DocumentCheck }> {
+  const { store, check } = getLibrary()
+  const existing = id ? store.find(id) : undefined
+  if (existing && existing.kind !== kind) {
+    throw new Error(`The document "${id}" is a ${existing.kind} document. Save this file as a new one.`)
+  }
+  const document = {
+    id,
+    kind,
+    title: title ?? (existing ? undefined : basename(path, extname(path))),
+    description,
+    sourceChatId: chatId,
+  }
+  if (kind === "html" || kind === "markdown") {
+    const content = (await folder.readFile(path)).toString("utf8")
+    return { entry: await store.saveDocumentToLibrary({ ...document, content }), check: await check(content, kind) }
+  }
+  const entry = await folder.withFile(path, (srcPath) => store.saveDocumentToLibrary({ ...document, srcPath }))
+  return { entry, check: await checkFile(kind, path, folder) }
+}
+
+async function checkFile(kind: DocKind, path: string, folder: WorkingFolder): Promise<DocumentCheck> {
+  if (kind === "video") return { complete: true }
+  await using file = await folder.openFile(path)
+  if (kind === "pdf") return await pdfThread.call("verifyPdf", [file.fd])
+  return await officeThread.call("inspectDocx", [file.fd]).catch((error) => ({
+    complete: false,
+    warnings: [`the file could not be opened as a Word document: ${messageOf(error)}`],
+  }))
+}

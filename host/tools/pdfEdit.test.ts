@@ -1,0 +1,42 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, assert, expect, test, vi } from "vitest"
+import { pdfTasks } from "../pdf/pdfTasks.ts"
+import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
+import { WorkingFolder } from "./workingFolder.ts"
+
+vi.setConfig({ testTimeout: 30_000 })
+
+const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+afterAll(() => rmSync(root, { recursive: true }))
+const agreement = readFileSync(new URL("../pdf/fixtures/agreement.pdf", import.meta.url))
+mkdirSync(join(root, "work"))
+for (const path of ["outside.pdf", "work/terms.pdf"]) writeFileSync(join(root, path), agreement)
+
+// The real thread only runs these functions elsewhere.
+const tasks: Record<string, (...args: never[]) => unknown> = pdfTasks
+const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as never[]))
+const tools = new Map(pdfToolsWith({ call: call as PdfCalls["call"] }).map((tool) => [tool.schema.function.name, tool]))
+const run = async (name: string, args: Record<string, unknown>) => {
+  const folder = new WorkingFolder(join(root, "work"), false)
+  return JSON.parse(String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {} })))
+}
+
+test("a PDF is edited in place, by all operations of a call or by none", async () => {
+  const highlight = { op: "highlight", find: "Harbour Office" }
+  await expect(run("edit_pdf", { edits: [highlight, { op: "redact", find: "Lisbon" }] })).rejects.toThrow("edits[1]")
+  await expect(run("edit_pdf", { edits: [{ op: "insert_pdf", from: "../outside.pdf" }] })).rejects.toThrow(
+    "Path escapes project root: ../outside.pdf",
+  )
+  assert.deepEqual(readFileSync(join(root, "work/terms.pdf")), agreement)
+
+  const appended = { op: "insert_pdf", from: "terms.pdf", pages: "2", at_page: 1 }
+  // Two calls at once must not undo each other.
+  const [first] = await Promise.all([run("edit_pdf", { edits: [highlight] }), run("edit_pdf", { edits: [appended] })])
+  assert.deepEqual(Object.keys(first), ["ok", "path", "bytes", "applied", "check"])
+  const { pageCount, pages } = await run("inspect_pdf", {})
+  assert.equal(pageCount, 3)
+  assert.include(pages[0].sample, "The second page")
+  assert.equal(pages[1].annotations, 5)
+})

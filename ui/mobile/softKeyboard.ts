@@ -33,10 +33,15 @@ function subscribe(callback: () => void): () => void {
   return () => callbacks.delete(callback)
 }
 
+/** A field that is removed takes the focus with it without an event. */
+const removals = typeof MutationObserver === "undefined" ? undefined : new MutationObserver(recompute)
+
 function recompute(): void {
   const isUp = currentViewport.isMobile && isEditable(document.activeElement)
   if (isUp === keyboardIsUp) return
   keyboardIsUp = isUp
+  if (isUp) removals?.observe(document.body, { childList: true, subtree: true })
+  else removals?.disconnect()
   document.documentElement.classList.toggle("pmr-keyboard", isUp)
   for (const callback of [...callbacks]) callback()
 }

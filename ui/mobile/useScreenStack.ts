@@ -32,7 +32,8 @@ export function useScreenStack(tab: string): { readonly top: StackedScreen | und
     return () => window.removeEventListener("popstate", goBack)
   }, [])
 
-  const nav = useMemo<MobileNav>(
+  // These never change, so that whoever pushes in an effect does it once.
+  const actions = useMemo<Omit<MobileNav, "depth">>(
     () => ({
       push(key, screen) {
         setStack((screens) => [...screens, { key, screen }])
@@ -42,9 +43,9 @@ export function useScreenStack(tab: string): { readonly top: StackedScreen | und
         if (latestDepth.current > 0) window.history.back()
       },
       reset: () => setStack(NO_SCREENS),
-      depth,
     }),
-    [depth],
+    [],
   )
+  const nav = useMemo(() => ({ ...actions, depth }), [actions, depth])
   return { top: depth > 0 ? stack.at(-1) : undefined, nav }
 }

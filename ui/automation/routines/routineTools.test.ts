@@ -1,0 +1,98 @@
+import { assert, beforeEach, test } from "vitest"
+import type { Routine } from "../../../common/records/automation.ts"
+import { fakeModel } from "../../engine/loop/fakeModel.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { PageToolContext } from "../../tools/registry.ts"
+import { routineTools } from "./routineTools.ts"
+
+const initial = useAppStore.getState()
+let stored: Routine[]
+let asked: string[]
+
+beforeEach(() => {
+  stored = []
+  asked = []
+  // The host, as far as these tools see it.
+  const change = (id: string, fields: Partial<Routine>) => {
+    stored = stored.map((routine) => (routine.id === id ? { ...routine, ...fields } : routine))
+    return { ok: true as const, routine: stored.find((routine) => routine.id === id)! }
+  }
+  const routines = {
+    list: async () => stored,
+    save: async (routine: Routine) => {
+      stored = [...stored.filter(({ id }) => id !== routine.id), routine]
+      return { ok: true as const, routine }
+    },
+    setEnabled: async (id: string, enabled: boolean) => change(id, { enabled }),
+    delete: async () => ({ ok: false as const, error: "locked" }),
+  }
+  fakeModel([], { routines: routines as never })
+  useAppStore.setState(initial, true)
+  useAppStore.setState({
+    requestBroadcastConfirm: async ({ title }) => {
+      asked.push(title)
+      return !title.includes("declined")
+    },
+  })
+})
+
+async function call(name: string, args: object, chatId = "") {
+  const context = { chatId } as PageToolContext
+  const answer = await routineTools.run(name, args as never, context)
+  return JSON.parse(answer!.result!)
+}
+
+const daily = { repeat: "daily" }
+
+test("a new routine is saved switched off, and switching it on always asks", async () => {
+  const created = await call("write_routine", { name: "Inbox", prompt: "Sort it", schedule: daily, enabled: true })
+  assert.deepEqual(asked, ["Switch on “Inbox”?"])
+  assert.include(created, { action: "created", enabled: true })
+  assert.deepInclude(stored[0], {
+    schedule: { repeat: "daily", atHour: 9 },
+    target: { kind: "fresh" },
+    permissionMode: "auto",
+  })
+
+  const declined = await call("write_routine", { name: "declined", prompt: "x", schedule: daily, enabled: "true" })
+  assert.include(declined, { enabled: false })
+  assert.match(declined.note, /declined to switch it on/)
+
+  const renamed = await call("write_routine", { id: created.id, name: "Post" })
+  assert.include(renamed, { action: "updated", name: "Post", enabled: true })
+  assert.include(
+    stored.find(({ id }) => id === created.id),
+    { prompt: "Sort it" },
+  )
+  assert.match((await call("delete_routine", { routine_id: created.id })).error, /could not be deleted/)
+})
+
+const refusals = [
+  [{ prompt: "x", schedule: daily }, /^name is required/],
+  [{ name: "R", prompt: "x" }, /^schedule is required/],
+  [{ name: "R", prompt: "x", schedule: { repeat: "yearly" } }, /got "yearly"/],
+  [{ name: "R", prompt: "x", schedule: daily, permission_mode: "plan" }, /nobody to approve/],
+  [{ name: "R", prompt: "x", schedule: daily, engine: "claude" }, /not available here/],
+  [{ name: "R", prompt: "x", schedule: daily, memory_vaults: ["Nobody"] }, /\(none registered\)/],
+  [{ name: "R", prompt: "x", schedule: daily, target: { kind: "chat", chat_id: "this" } }, /Assistant dock/],
+  [{ id: "rt_gone", name: "R" }, /^No routine with id "rt_gone"/],
+] as const
+
+for (const [args, reason] of refusals) {
+  test(`refuses ${JSON.stringify(args)}`, async () => {
+    assert.match((await call("write_routine", args)).error, reason)
+    assert.isEmpty(stored)
+  })
+}
+
+test("a chat can put itself on the clock, within what a schedule can hold", async () => {
+  const chatId = useAppStore.getState().createChat(null, { title: "Watch" })
+  const schedule = { repeat: "weekly", at_hour: 25, weekdays: [7, -1], interval_minutes: 1 }
+  await call("write_routine", { name: "R", prompt: "x", schedule, target: { kind: "chat", chat_id: "This" } }, chatId)
+  assert.deepInclude(stored[0], {
+    schedule: { repeat: "weekly", atHour: 23, weekdays: [6, 0], intervalMinutes: 5 },
+    target: { kind: "chat", chatId },
+  })
+  const { options } = await call("list_routines", { options: true }, chatId)
+  assert.deepEqual(options.this_chat, { id: chatId, title: "Watch" })
+})

@@ -1,0 +1,75 @@
+import { assert, beforeEach, test } from "vitest"
+import type { Workflow } from "../../../common/records/automation.ts"
+import type { MessageSegment } from "../../../common/records/chat.ts"
+import { fakeModel } from "../../engine/loop/fakeModel.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { PageToolContext } from "../../tools/registry.ts"
+import { workflowTools } from "./workflowTools.ts"
+
+const initial = useAppStore.getState()
+const cards: MessageSegment[] = []
+let stored: Workflow[] = []
+
+beforeEach(() => {
+  cards.length = 0
+  stored = []
+  useAppStore.setState(initial, true)
+  const workflows = {
+    list: async () => stored,
+    save: async (workflow: Workflow) => {
+      stored = [...stored.filter(({ id }) => id !== workflow.id), workflow]
+      return { ok: true }
+    },
+    delete: async (id: string) => {
+      stored = stored.filter((workflow) => workflow.id !== id)
+      return true
+    },
+  }
+  fakeModel([], { workflows })
+})
+
+async function call(name: string, args: object) {
+  const context = { run: { reply: { addSegment: (card: MessageSegment) => cards.push(card) } } }
+  const answer = await workflowTools.run(name, args as never, context as unknown as PageToolContext)
+  return JSON.parse(answer!.result!)
+}
+
+test("an agent builds a workflow, changes it and takes it away", async () => {
+  const steps = [
+    { instructions: "Collect", model: "no such model" },
+    { title: "Look around!", agents: [{ instructions: "North" }, { name: "South", instructions: "South" }] },
+  ]
+  const { id, note } = await call("create_workflow", { name: "Digest", steps })
+  assert.match(note, /^Saved\. The card opens it/)
+  const [first, second] = stored[0]!.steps
+  assert.include(first, { type: "llm", title: "Step 1", model: "claude-sonnet-5", maxRounds: 8 })
+  assert.include(second, { type: "subagent", outputFile: "_wf/look-around.md" })
+  assert.deepEqual(
+    second!.agents!.map(({ name }) => name),
+    ["Agent 1", "South"],
+  )
+  await call("create_workflow", { id, name: "Weekly digest" })
+  assert.deepInclude(stored[0], { name: "Weekly digest", steps: stored[0]!.steps })
+  assert.match((await call("create_workflow", { name: "weekly Digest ", steps })).warning, new RegExp(id))
+  assert.include(await call("schedule_workflow", { workflow_id: id }), { shown: true })
+  assert.deepEqual(
+    cards.map((card) => card.kind === "workspace" && card.card.type),
+    ["workflow", "workflow", "workflow", "workflow_setup"],
+  )
+  await call("delete_workflow", { workflow_id: id })
+  assert.lengthOf(stored, 1)
+})
+
+const refusals = [
+  [{ steps: [{ instructions: "x" }] }, /^name is required/],
+  [{ name: "W" }, /^steps must be/],
+  [{ name: "W", steps: [{ instructions: "x" }, { title: "T" }] }, /^Step 2 \("T"\) has no instructions/],
+  [{ name: "W", steps: [{ type: "subagent" }] }, /^Step 1 \("Step 1"\) is a subagent step but/],
+] as const
+
+for (const [args, reason] of refusals) {
+  test(`refuses ${JSON.stringify(args)}`, async () => {
+    assert.match((await call("create_workflow", args)).error, reason)
+    assert.isEmpty(stored)
+  })
+}

@@ -1,0 +1,197 @@
+import { nanoid } from "nanoid"
+import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
+import type { ToolResult } from "../../../common/records/tools.ts"
+import { toolFailure } from "../../../common/tools/result.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { PageTool, PageToolContext } from "../../tools/registry.ts"
+import { toolOk } from "../assistant/toolAnswers.ts"
+import { DEFAULT_STEP_MODEL, RUN_WORKFLOW_HINT, workflowToolSchemas } from "./workflowToolSchemas.ts"
+
+const STEP_ROUNDS = 8
+
+/** Lets every chat's agent keep the user's workflows. */
+export const workflowTools: PageTool = {
+  schemas: workflowToolSchemas,
+  async run(name, args, context) {
+    switch (name) {
+      case "list_workflows":
+        return listWorkflows()
+      case "create_workflow":
+        return createWorkflow(args, context)
+      case "schedule_workflow":
+        return scheduleWorkflow(args, context)
+      default:
+        return deleteWorkflow(args)
+    }
+  },
+}
+
+const textIn = (args: JsonRecord, name: string): string => asText(args[name]).trim()
+const savedWorkflow = (id: string) => useAppStore.getState().workflows.find((workflow) => workflow.id === id)
+
+function listWorkflows(): ToolResult {
+  const { workflows } = useAppStore.getState()
+  return toolOk({
+    count: workflows.length,
+    workflows: workflows.map(({ id, name, description, whenToUse, steps }) => ({
+      id,
+      name,
+      description: description || undefined,
+      when_to_use: whenToUse,
+      steps: steps.map(({ title, type, model, agents, outputVar, outputFile }) => ({
+        title,
+        type,
+        ...(type === "llm" ? { model } : { agents: agents?.length ?? 0 }),
+        output_var: outputVar,
+        output_file: outputFile,
+      })),
+    })),
+    note: `Create or update these with create_workflow. ${RUN_WORKFLOW_HINT}, or offer the user a recurring cloud schedule with schedule_workflow.`,
+  })
+}
+
+async function createWorkflow(args: JsonRecord, { run }: PageToolContext): Promise<ToolResult> {
+  const id = textIn(args, "id")
+  const existing = savedWorkflow(id)
+  if (id && !existing) {
+    return toolFailure(
+      `No workflow with id "${id}" - call list_workflows for valid ids, or omit id to create a new one.`,
+    )
+  }
+  const name = textIn(args, "name") || existing?.name
+  if (!name) return toolFailure("name is required when creating a workflow.")
+  const given = listOf(args.steps)
+  if (!existing && given.length === 0) {
+    return toolFailure("steps must be a non-empty array of {title, instructions} when creating a workflow.")
+  }
+  const steps = given.length > 0 ? given.map((step, index) => buildStep(recordOf(step), index + 1)) : existing!.steps
+  const problem = given.length > 0 ? stepProblem(steps) : undefined
+  if (problem) return toolFailure(problem)
+
+  const twin = existing ? undefined : useAppStore.getState().workflows.find((other) => isSameName(other.name, name))
+  const whenToUse = textIn(args, "when_to_use") || existing?.whenToUse
+  const workflow: Workflow = {
+    id: existing?.id ?? `wf_${nanoid(8)}`,
+    name,
+    description: textIn(args, "description") || existing?.description || "",
+    ...(whenToUse && { whenToUse }),
+    steps,
+    ...(existing?.createdAt && { createdAt: existing.createdAt }),
+  }
+  const saved = await useAppStore.getState().saveWorkflow(workflow)
+  const action = existing ? "updated" : "created"
+  const stepTitles = steps.map(({ title }) => title)
+  run.reply.addSegment({
+    kind: "workspace",
+    card: { type: "workflow", workflowId: workflow.id, name, action, stepTitles },
+  })
+  return toolOk({
+    id: workflow.id,
+    action,
+    name,
+    steps: steps.length,
+    warning: twin && twinWarning(twin),
+    note: saved.ok
+      ? `Saved. The card opens it in the Workflows tab. ${RUN_WORKFLOW_HINT} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
+      : `It is in the Workflows tab, but could not be written to disk yet (${saved.error}). Tell the user to press Save there.`,
+  })
+}
+
+const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
+const twinWarning = ({ id, name }: Workflow) =>
+  `A workflow named "${name}" already exists (id ${id}) - pass its id to update it if this was meant to be the same one.`
+
+function buildStep(step: JsonRecord, number: number): WorkflowStep {
+  const title = textIn(step, "title") || `Step ${number}`
+  const outputVar = textIn(step, "output_var")
+  const outputFile = textIn(step, "output_file")
+  const common = { title, maxRounds: STEP_ROUNDS, ...(outputVar && { outputVar }) }
+  if (step.type !== "subagent" && !Array.isArray(step.agents)) {
+    return {
+      id: `llm_${nanoid(5)}`,
+      type: "llm",
+      ...common,
+      model: modelNamed(textIn(step, "model")),
+      instructions: textIn(step, "instructions"),
+      ...(outputFile && { outputFile }),
+    }
+  }
+  const sharedInstructions = textIn(step, "shared_instructions")
+  return {
+    id: `sub_${nanoid(5)}`,
+    type: "subagent",
+    ...common,
+    agents: listOf(step.agents)
+      .filter(isRecord)
+      .map((agent, index) => ({
+        id: `sa_${nanoid(5)}`,
+        name: textIn(agent, "name") || `Agent ${index + 1}`,
+        model: modelNamed(textIn(agent, "model")),
+        instructions: textIn(agent, "instructions"),
+      })),
+    ...(sharedInstructions && { sharedInstructions }),
+    outputFile: outputFile || `_wf/${slugOf(title)}.md`,
+  }
+}
+
+const slugOf = (title: string): string =>
+  title
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "") || "step"
+
+/** A name that fits no model is no reason to refuse the workflow. */
+function modelNamed(reference: string): string {
+  const wanted = reference.toLowerCase()
+  const row = useAppStore
+    .getState()
+    .models.find(({ id, orSlug, name }) => [id, orSlug, name].some((known) => known?.toLowerCase() === wanted))
+  return row?.id ?? DEFAULT_STEP_MODEL
+}
+
+function stepProblem(steps: readonly WorkflowStep[]): string | undefined {
+  const find = (isBroken: (step: WorkflowStep) => boolean) => {
+    const index = steps.findIndex(isBroken)
+    return index < 0 ? undefined : `Step ${index + 1} ("${steps[index]!.title}")`
+  }
+  const silent = find(({ type, instructions }) => type === "llm" && !instructions)
+  if (silent) return `${silent} has no instructions - every llm step needs instructions.`
+  const idle = find(({ type, agents = [] }) => {
+    return type === "subagent" && (agents.length === 0 || agents.some(({ instructions }) => !instructions))
+  })
+  return idle && `${idle} is a subagent step but has no helpers, or a helper is missing instructions.`
+}
+
+function scheduleWorkflow(args: JsonRecord, { run }: PageToolContext): ToolResult {
+  const workflowId = textIn(args, "workflow_id")
+  const workflow = savedWorkflow(workflowId)
+  if (!workflow) {
+    return toolFailure(
+      `No workflow with id "${workflowId}". Create one with create_workflow, or list them with list_workflows.`,
+    )
+  }
+  const { name } = workflow
+  const note = textIn(args, "note")
+  run.reply.addSegment({ kind: "workspace", card: { type: "workflow_setup", workflowId, name, ...(note && { note }) } })
+  return toolOk({
+    workflow: name,
+    shown: true,
+    note: "A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card.",
+  })
+}
+
+async function deleteWorkflow(args: JsonRecord): Promise<ToolResult> {
+  const id = textIn(args, "workflow_id")
+  const workflow = savedWorkflow(id)
+  if (!workflow) return toolFailure(`No workflow with id "${id}" - call list_workflows for valid ids.`)
+  const { deleteWorkflow: remove, loadWorkflows } = useAppStore.getState()
+  await remove(id)
+  await loadWorkflows()
+  if (savedWorkflow(id)) return toolFailure(`"${workflow.name}" could not be deleted from disk, so it is still there.`)
+  return toolOk({
+    deleted: id,
+    name: workflow.name,
+    note: "Gone from the Workflows tab, along with any cloud automation scheduled off it. This cannot be undone.",
+  })
+}

@@ -1,4 +1,4 @@
-import { type ComponentType, type ReactNode, Suspense, useRef } from "react"
+import { type ComponentType, type ReactNode, Suspense, useDeferredValue, useRef } from "react"
 import type { NavTab } from "../../../common/records/workspace.ts"
 import { useViewport } from "../../mobile/viewport.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
@@ -92,19 +92,20 @@ const tabViews: Readonly<Record<NavTab, ComponentType>> = {
 }
 
 function DesktopLayout() {
-  const nav = useAppStore((state) => state.nav)
+  // The tab before stays until the next one has loaded: that is sooner than any sign of waiting would be gone again.
+  const nav = useDeferredValue(useAppStore((state) => state.nav))
   const isOnTour = useAppStore((state) => state.introTour !== null)
   const TabView = tabViews[nav]
   return (
     <>
       <TitleBar />
       <div className="body">
-        {/* The key discards what the last tab's view remembered. */}
-        <div key={nav} className="view">
-          <Suspense fallback={<LoadingState />}>
+        <Suspense fallback={<LoadingState />}>
+          {/* The key discards what the last tab's view remembered. */}
+          <div key={nav} className="view">
             <TabView />
-          </Suspense>
-        </div>
+          </div>
+        </Suspense>
         <FirstOpened when={(state) => state.ui.assistantOpen}>
           <views.AssistantDock />
         </FirstOpened>

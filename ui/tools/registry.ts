@@ -2,6 +2,9 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { routineTools } from "../automation/routines/routineTools.ts"
+import { runWorkflow } from "../automation/workflows/runWorkflowTool.ts"
+import { workflowTools } from "../automation/workflows/workflowTools.ts"
 import { getBridge } from "../bridge.ts"
 import { browserTools } from "../computer/browserTools.ts"
 import { desktopTools } from "../computer/desktopTools.ts"
@@ -52,10 +55,13 @@ const pageTools: readonly PageTool[] = [
   desktopTools,
   plan,
   requestSignIn,
+  routineTools,
+  runWorkflow,
   subAgents,
   suggestTask,
   todoWrite,
   uploads,
+  workflowTools,
   { schemas: appSpaceToolSchemas, run: runAppSpaceTool },
   { schemas: brainToolSchemas, run: (name, args, { brainOrgId }) => runBrainTool(name, args, brainOrgId) },
   {

@@ -2,6 +2,10 @@ import { isRecord, listOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
+import { routineToolSchemas } from "../../automation/routines/routineToolSchemas.ts"
+import { runWorkflowSchema } from "../../automation/workflows/runWorkflowTool.ts"
+import { runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
+import { workflowToolSchemas } from "../../automation/workflows/workflowToolSchemas.ts"
 import { getBridge } from "../../bridge.ts"
 import { offeredComputerTools } from "../../computer/offeredComputerTools.ts"
 import { linkedChatsOf } from "../../state/links.ts"
@@ -29,12 +33,15 @@ type Offer = readonly ToolSchema[] | false | undefined
  */
 export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
-  const { chats, account } = useAppStore.getState()
+  const { chats, account, workflows } = useAppStore.getState()
   const signedIn = account !== null
   const groups: readonly Offer[] = [
     [askUserSchema, suggestTaskSchema, todoWriteSchema, webSearchSchema, appProvisionSchema],
     Boolean(bridge?.captureArtifact) && chat.artifacts.some(isInteractive) && [viewArtifactSchema],
     await offeredComputerTools(),
+    workflowToolSchemas,
+    routineToolSchemas,
+    runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],

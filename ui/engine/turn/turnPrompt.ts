@@ -1,4 +1,5 @@
 import type { Chat } from "../../../common/records/chat.ts"
+import { savedWorkflowsPromptSection } from "../../automation/workflows/savedWorkflows.ts"
 import { getBridge } from "../../bridge.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
@@ -33,7 +34,7 @@ interface PromptContext {
 
 /** The system prompt of one pass of a turn, made afresh each time. */
 export async function turnSystemPrompt({ chat, folder, model, memory, isAssistant }: PromptContext): Promise<string> {
-  const { chats, library, account, settings, playbooks } = useAppStore.getState()
+  const { chats, library, account, settings, playbooks, workflows } = useAppStore.getState()
   if (model.isPersonal) {
     const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
     return personalModelPrompt({ family, focus: chat.vrelRouteHintName })
@@ -67,6 +68,7 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
     document && documentEditingPrompt(document),
     chat.deepDive === "low" && deepDivePromptSection(settings.memoryEnabled),
     linked.length > 0 && linkedChatsPromptSection(linked),
+    savedWorkflowsPromptSection(workflows),
   ])
 }
 

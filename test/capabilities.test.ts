@@ -8,6 +8,11 @@ import { DELETE_MEMORY_SCHEMA, MEMORY_TOOL_SCHEMAS } from "../host/memory/memory
 import { TOOL_SCHEMAS } from "../host/tools/index.ts"
 import { rewriteText } from "../host/tools/rewrite.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../ui/account/uploadTools.ts"
+import { routineToolSchemas } from "../ui/automation/routines/routineToolSchemas.ts"
+import { runWorkflowSchema } from "../ui/automation/workflows/runWorkflowTool.ts"
+import { workflowToolSchemas } from "../ui/automation/workflows/workflowToolSchemas.ts"
+import { subAgentsSchema } from "../ui/engine/agents/subAgentsSchema.ts"
+import { corpusExtractSchema } from "../ui/engine/corpus/corpusExtractSchema.ts"
 import { runToolsSchema } from "../ui/engine/script/runToolsTool.ts"
 import { askLinkedChatSchema } from "../ui/engine/tools/askLinkedChat.ts"
 import { askUserSchema } from "../ui/engine/tools/askUser.ts"
@@ -42,6 +47,11 @@ const schemas: readonly ToolSchema[] = [
   planToolSchema,
   ...requestSignIn.schemas,
   suggestTaskSchema,
+  subAgentsSchema,
+  corpusExtractSchema,
+  ...workflowToolSchemas,
+  ...routineToolSchemas,
+  runWorkflowSchema,
   ...appSpaceToolSchemas,
   ...brainToolSchemas,
   ...browserToolSchemas,
@@ -52,19 +62,11 @@ const schemas: readonly ToolSchema[] = [
 
 /** Tools that other areas are about to add, with all names that their arguments may hold. */
 const expected: Readonly<Record<string, string>> = {
-  corpus_extract: "paths instruction model",
   create_video: "title description seconds fps width height",
-  create_workflow:
-    "id name description when_to_use steps type title instructions model agents shared_instructions output_var output_file",
   list_library: "",
-  list_workflows: "",
   render_video: "id",
-  run_workflow: "workflow input",
   save_dashboard: "path title description id",
   save_document: "path title description id",
-  schedule_workflow: "workflow_id note",
-  sub_agents: "action tasks name instructions model desktop shared_context wait id message",
-  write_routine: "",
 }
 
 const schemaOf = new Map(schemas.map((schema) => [schema.function.name, schema.function.parameters]))

@@ -33,6 +33,7 @@ function readValue(parameter: Parameter, given: unknown, tool: string, name: str
     case "string":
       if (typeof given === "object") throw wrong("text")
       return String(given)
+    case "integer":
     case "number": {
       const number = typeof given === "string" && given.trim() === "" ? Number.NaN : Number(given)
       if (typeof given === "object" || !Number.isFinite(number)) throw wrong("a number")

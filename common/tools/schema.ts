@@ -2,7 +2,7 @@ import type { ToolSchema } from "../records/models.ts"
 
 /** One parameter as JSON Schema. `Value` is what a call's argument is read into. */
 export interface Parameter<Value = unknown> {
-  readonly type?: "string" | "number" | "boolean" | "array" | "object"
+  readonly type?: "string" | "number" | "integer" | "boolean" | "array" | "object"
   readonly description?: string
   readonly enum?: readonly string[]
   /** 0: a required text may be empty. */
@@ -46,6 +46,9 @@ export function choice<const Names extends readonly string[]>(
 }
 export function number(description?: string): Parameter<number> {
   return { type: "number", ...described(description) }
+}
+export function integer(description?: string): Parameter<number> {
+  return { type: "integer", ...described(description) }
 }
 export function flag(description?: string): Parameter<boolean> {
   return { type: "boolean", ...described(description) }

@@ -31,14 +31,14 @@ export const views = {
   WelcomeScreen: SignInScreen,
 
   // What lies beside and over the tabs. Each reads the store itself and draws nothing while it is closed.
-  AssistantDock: nothing,
-  CommandPalette: nothing,
+  AssistantDock: view(() => import("../navigation/dock/AssistantDock.tsx").then((area) => area.AssistantDock)),
+  CommandPalette: view(() => import("../navigation/palette/CommandPalette.tsx").then((area) => area.CommandPalette)),
   ConnectAssistantPrompt: nothing,
   GuidedTourOverlay: nothing,
   NewPlaybookDialog: nothing,
   /** Chats show no way to share them while there is none. */
   ShareChatDialog: undefined as ComponentType<{ chatId: string; onClose: () => void }> | undefined,
-  ShortcutsDialog: nothing,
+  ShortcutsDialog: view(() => import("../navigation/palette/ShortcutsDialog.tsx").then((area) => area.ShortcutsDialog)),
   TeamWelcomeOverlay: nothing,
   WelcomeOverlay: nothing,
 }

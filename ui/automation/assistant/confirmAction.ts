@@ -21,8 +21,9 @@ export async function confirmAction(
   question: Question,
 ): Promise<boolean> {
   const mode = permissionModeOf(useAppStore.getState().chats[chatId])
-  return !needsConfirmation(mode, kind) || askUser(question)
+  return !needsConfirmation(mode, kind) || askUser(chatId, question)
 }
 
-export const askUser = (question: Question): Promise<boolean> =>
-  useAppStore.getState().requestBroadcastConfirm({ ...question, targets: [] })
+/** Asks in every mode. */
+export const askUser = (chatId: string, question: Question): Promise<boolean> =>
+  useAppStore.getState().requestBroadcastConfirm({ ...question, targets: [], chatId })

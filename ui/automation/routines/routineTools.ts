@@ -157,7 +157,7 @@ const savedNote = (enabled: boolean): string =>
 /** To begin something that works and costs by itself is always the user's decision. */
 async function switchRoutine(routine: Routine, on: boolean, chatId: string): Promise<string> {
   const agreed = on
-    ? await askUser(switchOnQuestion(routine))
+    ? await askUser(chatId, switchOnQuestion(routine))
     : await confirmAction(chatId, "write", offQuestion(routine))
   if (!agreed) {
     return on

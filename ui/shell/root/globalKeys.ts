@@ -21,7 +21,7 @@ function actOnKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): b
   }
   if (!ctrlKey && !metaKey) return false
 
-  if (key === "k") app.toggleCommandPalette()
+  if (key === "k" || (shiftKey && key === " ")) app.toggleCommandPalette()
   else if (isTabKey(key)) app.setNav(tabKeys[key])
   else if (altKey && key.toLowerCase() === "w") app.setNav("workflows")
   else if (key === "n") app.createChat()

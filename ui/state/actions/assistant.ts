@@ -33,7 +33,8 @@ export const assistantActions: Slice<AssistantActions> = (set, get) => {
       get().ensureAssistantChat()
       const assistantOpen = open ?? !get().ui.assistantOpen
       if (!assistantOpen) decline()
-      set(({ ui }) => ({ ui: { ...ui, assistantOpen } }))
+      // It opens beside the workspace, however it was closed.
+      set(({ ui }) => ({ ui: { ...ui, assistantOpen, assistantFullscreen: assistantOpen && ui.assistantFullscreen } }))
       void get().saveLayout()
     },
 

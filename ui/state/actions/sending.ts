@@ -75,7 +75,8 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
       userStoppedChats.add(chatId)
       stopTurn(chatId)
       const { pendingConfirm } = get().ui
-      if (chatId === ASSISTANT_CHAT_ID && pendingConfirm) get().resolveBroadcast(pendingConfirm.token, false)
+      const asking = pendingConfirm && (pendingConfirm.chatId ?? ASSISTANT_CHAT_ID)
+      if (asking === chatId) get().resolveBroadcast(pendingConfirm!.token, false)
       set((state) => ({
         streaming: { ...state.streaming, [chatId]: false },
         ...changeChat(state, chatId, settledMessages),

@@ -1,0 +1,102 @@
+import "./dock.css"
+import { AnimatePresence, motion } from "framer-motion"
+import { useEffect, useRef, useState } from "react"
+import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { ChatPane } from "../../chat/index.ts"
+import { cx, PANEL_EASE } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { clampAssistantWidth } from "./assistantWidth.ts"
+import { BroadcastConfirmCard } from "./BroadcastConfirmCard.tsx"
+import { type DockDrag, DockEdge } from "./DockEdge.tsx"
+
+/** The Assistant's own chat, beside whatever the workspace shows, or over all of it. */
+export function AssistantDock() {
+  const isOpen = useAppStore((state) => state.ui.assistantOpen)
+  const isFullscreen = useAppStore((state) => state.ui.assistantFullscreen)
+  useEffect(() => {
+    if (isOpen) useAppStore.getState().ensureAssistantChat()
+  }, [isOpen])
+  return (
+    <AnimatePresence initial={false}>
+      {isOpen && (isFullscreen ? <FullscreenAssistant key="full" /> : <DockedAssistant key="docked" />)}
+    </AnimatePresence>
+  )
+}
+
+function DockedAssistant() {
+  const saved = useAppStore((state) => state.ui.assistantWidth)
+  const [drag, setDrag] = useState<DockDrag | null>(null)
+  const width = drag?.width ?? clampAssistantWidth(saved)
+  const isBlank = useAppStore((state) => !state.chats[ASSISTANT_CHAT_ID]?.messages.length)
+  const dock = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const { introTour, ui } = useAppStore.getState()
+    // Whoever opened it wants to write; at the start of the application, on a tour and for a question nobody has.
+    const isWanted = document.activeElement !== document.body && !introTour && !ui.pendingConfirm
+    if (isWanted) dock.current?.querySelector("textarea")?.focus({ preventScroll: true })
+  }, [])
+  return (
+    <motion.aside
+      className="assistant-dock"
+      aria-label="Assistant"
+      initial={{ width: 0 }}
+      animate={{ width }}
+      exit={{ width: 0 }}
+      transition={drag ? { duration: 0 } : { duration: 0.3, ease: PANEL_EASE }}
+    >
+      <div ref={dock} style={{ width }}>
+        <section className={cx("sheet", { blank: isBlank })}>
+          <AssistantChat fullscreen={false} />
+          {drag && <div className="dock-cover">{drag.meansFullscreen && <p>Release for full screen</p>}</div>}
+        </section>
+        <DockEdge width={width} drag={drag} onDrag={setDrag} />
+      </div>
+    </motion.aside>
+  )
+}
+
+function FullscreenAssistant() {
+  useLeaveWhenShown()
+  return (
+    <motion.aside
+      className="assistant-full"
+      aria-label="Assistant"
+      initial={{ opacity: 0 }}
+      animate={{ opacity: 1 }}
+      exit={{ opacity: 0 }}
+      transition={{ duration: 0.2 }}
+    >
+      <section className="sheet">
+        <AssistantChat fullscreen />
+      </section>
+    </motion.aside>
+  )
+}
+
+/** Makes room for what the user opens from here, which would otherwise stay hidden. */
+function useLeaveWhenShown(): void {
+  useEffect(
+    () =>
+      useAppStore.subscribe((now, before) => {
+        const isElsewhere = now.nav !== before.nav || now.activeChatId !== before.activeChatId
+        if (isElsewhere && now.ui.assistantFullscreen) now.toggleAssistantFullscreen(false)
+      }),
+    [],
+  )
+}
+
+function AssistantChat({ fullscreen }: { fullscreen: boolean }) {
+  const { toggleAssistant, toggleAssistantFullscreen } = useAppStore.getState()
+  return (
+    <>
+      <ChatPane
+        chatId={ASSISTANT_CHAT_ID}
+        dock
+        fullscreen={fullscreen}
+        onFullscreen={() => toggleAssistantFullscreen(!fullscreen)}
+        onClose={() => toggleAssistant(false)}
+      />
+      <BroadcastConfirmCard />
+    </>
+  )
+}

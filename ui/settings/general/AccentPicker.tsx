@@ -1,4 +1,4 @@
-import { Pipette } from "lucide-react"
+import { Check, Pipette } from "lucide-react"
 import type { CSSProperties } from "react"
 import { DEFAULT_ACCENT } from "../../../common/records/settings.ts"
 import { cx } from "../../shell/kit/index.ts"
@@ -31,7 +31,9 @@ export function AccentPicker() {
           className={cx({ on: colour === accent })}
           style={inColour(colour)}
           onClick={() => choose(colour)}
-        />
+        >
+          {colour === accent && <Check className="i i14" />}
+        </button>
       ))}
       <label
         className={cx("exact", { on: isOwn })}

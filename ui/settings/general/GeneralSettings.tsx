@@ -1,7 +1,7 @@
 import type { Settings } from "../../../common/records/settings.ts"
 import { SegmentedControl, type SegmentOption, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { keyStoreName } from "../keyStoreName.ts"
+import { keyStoreName } from "../keyStore.tsx"
 import { SavedSignInsPanel } from "../signIns/SavedSignInsPanel.tsx"
 import { AccentPicker } from "./AccentPicker.tsx"
 import { SettingToggle } from "./SettingToggle.tsx"

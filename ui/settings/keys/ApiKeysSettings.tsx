@@ -4,7 +4,7 @@ import type { KeyImport, SavedKeyGroupListing } from "../../../common/records/cr
 import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, Notice, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { keyStoreName } from "../keyStoreName.ts"
+import { keyStoreName, NoKeyStore } from "../keyStore.tsx"
 import { accepted, usePanelTask } from "../panelTask.ts"
 import { AddKeysForm, type NewKeys } from "./AddKeysForm.tsx"
 import { KeyGroupEntry } from "./KeyGroupEntry.tsx"
@@ -75,9 +75,7 @@ export function ApiKeysSettings() {
       desc={`Keys for the services you build against. Each one is encrypted with your ${keyStoreName()} and stays on this computer — there is no .env file on disk to find. The assistant is given the variable names and uses them in scripts, in commands, and in documents in your Library; it cannot read the values, and a key it prints by accident comes back with the key removed. To run AI models on your own account, use Model providers.`}
     >
       <div className="stack">
-        {!hasKeyStore && (
-          <Notice kind="warn">This machine has no OS key store available, so keys cannot be saved here.</Notice>
-        )}
+        {!hasKeyStore && <NoKeyStore what="keys" />}
         {groups === null && !error && <p className="faint late">Loading…</p>}
         {groups?.length === 0 && (
           <p className="faint">

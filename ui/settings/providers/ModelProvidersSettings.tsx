@@ -5,7 +5,7 @@ import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, IconButton, Notice, Spinner, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { Entry } from "../Entry.tsx"
-import { keyStoreName } from "../keyStoreName.ts"
+import { keyStoreName, NoKeyStore } from "../keyStore.tsx"
 import { accepted, usePanelTask } from "../panelTask.ts"
 import { ConnectProviderForm, type NewProvider } from "./ConnectProviderForm.tsx"
 import { connectModelProvider } from "./connectModelProvider.ts"
@@ -34,7 +34,7 @@ export function ModelProvidersSettings() {
     const found = groups.filter(({ provider }) => provider)
     setAccounts(found)
     setHasKeyStore(available !== false)
-    return found
+    return { isNew: found.length === 0 && available !== false }
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the panel is first shown
   useEffect(() => {
@@ -42,7 +42,7 @@ export function ModelProvidersSettings() {
     void refreshByoModels()
     void run("load", async () => {
       // Whoever has no account yet came to connect one.
-      if ((await load()).length === 0) setIsConnecting(true)
+      if ((await load()).isNew) setIsConnecting(true)
     })
   }, [])
 
@@ -93,9 +93,7 @@ export function ModelProvidersSettings() {
       desc={`Run models on your own account with a provider: paste its API key, and its models appear in your model menu under “My models”. The key is encrypted with your ${keyStoreName()} and stays on this computer; it is sent to the provider it belongs to and nowhere else, and the assistant can use it in scripts but cannot read it.`}
     >
       <div className="stack">
-        {!hasKeyStore && (
-          <Notice kind="warn">This machine has no OS key store available, so keys cannot be saved here.</Notice>
-        )}
+        {!hasKeyStore && <NoKeyStore what="keys" />}
         {accounts === null && !error && <p className="faint late">Loading…</p>}
         {accounts?.length === 0 && !isConnecting && <p className="faint">No accounts connected.</p>}
         {accounts && accounts.length > 0 && (

@@ -5,6 +5,7 @@ import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, IconButton, Notice } from "../../shell/kit/index.ts"
 import { lastUsedPhrase } from "../dayPhrases.ts"
 import { Entry } from "../Entry.tsx"
+import { NoKeyStore } from "../keyStore.tsx"
 import { accepted, usePanelTask } from "../panelTask.ts"
 import { NewSignInForm } from "./NewSignInForm.tsx"
 import { SignInEditor } from "./SignInEditor.tsx"
@@ -52,9 +53,7 @@ export function SavedSignInsPanel() {
 
   return (
     <div className="stack">
-      {!hasKeyStore && (
-        <Notice kind="warn">This machine has no OS key store available, so passwords cannot be saved here.</Notice>
-      )}
+      {!hasKeyStore && <NoKeyStore what="passwords" />}
       {signIns === null && !error && <p className="faint late">Loading…</p>}
       {signIns?.length === 0 && open === null && (
         <p className="faint">

@@ -9,8 +9,7 @@ import {
 } from "@cantoo/pdf-lib"
 import { openPdf } from "./document.ts"
 import { parsePages } from "./pageRange.ts"
-import { openPdfText } from "./pdfjs.ts"
-import { layerOf, readRuns } from "./text/textLayer.ts"
+import type { TextSource } from "./text/textSource.ts"
 
 export interface PdfInspection {
   readonly file: string
@@ -42,28 +41,27 @@ interface InspectedField {
 const SAMPLE_LENGTH = 140
 
 /** What a PDF is made of: its pages, with those that have no text, and its form. */
-export async function inspectPdf(bytes: Uint8Array, name: string, pages?: string): Promise<PdfInspection> {
+export async function inspectPdf(
+  bytes: Uint8Array,
+  texts: TextSource,
+  name: string,
+  pages?: string,
+): Promise<PdfInspection> {
   const document = await openPdf(bytes, name, { ignoreEncryption: true })
   const count = document.getPageCount()
   const wanted = parsePages(pages, count)
-  const texts = await openPdfText(bytes).catch(() => undefined)
-  try {
-    const inspected: InspectedPage[] = []
-    for (const number of wanted) {
-      const runs = texts ? await readRuns(texts, number).catch(() => []) : []
-      inspected.push(inspectPage(document.getPage(number - 1), number, layerOf(runs).normRaw.trimEnd()))
-    }
-    const fields = readForm(() => document.getForm().getFields().map(inspectField)) ?? []
-    return {
-      file: name,
-      pageCount: count,
-      encrypted: document.isEncrypted,
-      pages: inspected,
-      fields,
-      ...(fields.length === 0 && { formNote: "this PDF has no fillable form fields" }),
-    }
-  } finally {
-    await texts?.loadingTask.destroy()
+  // A protected file has pages whose texts can't be read.
+  const layers = await texts.layersOf(wanted).catch(() => [])
+  const fields = readForm(() => document.getForm().getFields().map(inspectField)) ?? []
+  return {
+    file: name,
+    pageCount: count,
+    encrypted: document.isEncrypted,
+    pages: wanted.map((number, index) =>
+      inspectPage(document.getPage(number - 1), number, layers[index]?.normRaw.trimEnd() ?? ""),
+    ),
+    fields,
+    ...(fields.length === 0 && { formNote: "this PDF has no fillable form fields" }),
   }
 }
 

@@ -11,18 +11,15 @@ export const pdfTasks = {
   drawPage,
   readPages,
   readRunsOf,
-  inspectPdf: async (file: number, name: string, pages?: string) =>
-    (await import("./inspectPdf.ts")).inspectPdf(readWhole(file), name, pages),
+  inspectPdf: async (file: number, name: string, pages?: string) => {
+    const { inspectPdf } = await import("./inspectPdf.ts")
+    return withTexts(file, (texts) => inspectPdf(readWhole(file), texts, name, pages))
+  },
   editPdf: async (file: number, name: string, edits: readonly PdfEditOp[], options: PdfEditOptions) =>
     (await import("./edit/editPdf.ts")).editPdf(file, name, edits, options, readMany),
   verifyPdf: async (file: number, facts?: EditedFacts) => {
     const { verify } = await import("./redact/verify.ts")
-    const texts = new TextSource(file, readMany)
-    try {
-      return await verify(readWhole(file), texts, facts)
-    } finally {
-      await texts.close()
-    }
+    return withTexts(file, (texts) => verify(readWhole(file), texts, facts))
   },
 }
 export type PdfTasks = typeof pdfTasks
@@ -32,4 +29,13 @@ let readMany: ReadManyPages | undefined
 /** A thread shares long work with others; without it all is done in one. */
 export function shareWork(read: ReadManyPages): void {
   readMany = read
+}
+
+async function withTexts<T>(file: number, use: (texts: TextSource) => Promise<T>): Promise<T> {
+  const texts = new TextSource(file, readMany)
+  try {
+    return await use(texts)
+  } finally {
+    await texts.close()
+  }
 }

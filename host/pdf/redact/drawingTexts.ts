@@ -23,7 +23,11 @@ export async function textsOfDrawings(document: PDFDocument, drawings: readonly 
   const reader = await openPdfText(await savePdf(document))
   try {
     const texts: string[] = []
-    for (let page = 1; page <= pages.length; page++) texts.push(layerOf(await readRuns(reader, page)).raw)
+    for (let page = 1; page <= pages.length; page++) {
+      const layer = layerOf(await readRuns(reader, page))
+      if (!layer.isReadable) throw new Error("A drawing can't be read.")
+      texts.push(layer.raw)
+    }
     return texts
   } finally {
     await reader.loadingTask.destroy()

@@ -1,5 +1,4 @@
 import {
-  PDFArray,
   PDFDict,
   type PDFDocument,
   type PDFField,
@@ -9,11 +8,14 @@ import {
   StandardFonts,
 } from "@cantoo/pdf-lib"
 import { containersOf, removeReferences } from "../references.ts"
-import { contentOf, isDrawing, isFileSpecification, isMachinery, isPicture } from "./streams.ts"
+import { contentOf, isDrawing, isMachinery, isPicture, pageContents } from "./streams.ts"
 import { isSearchable, type Wordings } from "./wordings.ts"
 import { textOf, writtenTexts } from "./writtenTexts.ts"
 
 const name = PDFName.of
+
+/** Where the description of an attached file has the file itself. */
+const EMBEDDED = name("EF")
 
 /** Copies of the whole document in the form of the program that made it, or of a form. */
 const copies = [name("PieceInfo"), name("XFA")]
@@ -29,26 +31,33 @@ export async function forgetWordings(document: PDFDocument, wordings: Wordings):
   for (const container of containers)
     if (container instanceof PDFDict) for (const copy of copies) container.delete(copy)
 
+  const files = containers.filter(
+    (one) => one instanceof PDFDict && one.lookup(EMBEDDED) instanceof PDFDict,
+  ) as PDFDict[]
+  const attached = new Set(files.flatMap((file) => file.lookup(EMBEDDED, PDFDict).values()))
   const gone = new Set<PDFObject>()
   const contents = pageContents(containers)
   for (const [ref, object] of context.enumerateIndirectObjects()) {
     if (!(object instanceof PDFStream) || isPicture(object) || isDrawing(object) || contents.has(object)) continue
+    if (isMachinery(object)) continue
+    // What can't be searched can't stay: neither packed files nor damaged streams.
     const content = contentOf(object)
-    if (!content || isMachinery(object, content)) continue
-    const isAttachment = object.dict.get(name("Type")) === name("EmbeddedFile")
-    // Words in packed files can't be found, so these can't stay.
-    const isUnreadable = isAttachment && !isSearchable(Buffer.from(content.buffer, content.byteOffset, content.length))
+    const isUnreadable = !content || (attached.has(ref) && !isSearchable(content))
     if (isUnreadable || wordings.inBytes(content).length > 0) gone.add(ref)
   }
 
   const attachments: string[] = []
   const refs = new Map(context.enumerateIndirectObjects().map(([ref, object]) => [object, ref]))
-  for (const container of containers) {
-    if (!(container instanceof PDFDict) || !isFileSpecification(container)) continue
-    const files = container.lookup(name("EF"), PDFDict)
-    if (!files.values().some((file) => gone.has(file))) continue
-    attachments.push(textOf(container.lookup(name("UF")) ?? container.lookup(name("F"))) ?? "without a name")
-    gone.add(refs.get(container) ?? container)
+  for (const file of files) {
+    if (
+      !file
+        .lookup(EMBEDDED, PDFDict)
+        .values()
+        .some((one) => gone.has(one))
+    )
+      continue
+    attachments.push(textOf(file.lookup(name("UF")) ?? file.lookup(name("F"))) ?? "without a name")
+    gone.add(refs.get(file) ?? file)
   }
   removeReferences(context, gone)
 
@@ -64,16 +73,4 @@ function fieldsWith(document: PDFDocument, wordings: Wordings): PDFField[] {
   if (!document.catalog.has(name("AcroForm"))) return []
   const fields = document.getForm().getFields()
   return fields.filter(({ acroField }) => wordings.in(textOf(acroField.V()) ?? "").length > 0)
-}
-
-/** The streams that pages are drawn from. */
-export function pageContents(containers: readonly (PDFDict | PDFArray)[]): Set<PDFObject> {
-  const contents = new Set<PDFObject>()
-  for (const container of containers) {
-    if (!(container instanceof PDFDict) || container.get(name("Type")) !== name("Page")) continue
-    const content = container.lookup(PDFName.Contents)
-    if (content instanceof PDFArray) for (let at = 0; at < content.size(); at++) contents.add(content.lookup(at)!)
-    else if (content) contents.add(content)
-  }
-  return contents
 }

@@ -2,8 +2,7 @@ import { PDFDict, PDFName, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
 import { loadPdf } from "../document.ts"
 import { containersOf } from "../references.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
-import { pageContents } from "./forgetWordings.ts"
-import { contentOf, isDrawing, isMachinery, isPhotograph, isPicture, propertyTexts } from "./streams.ts"
+import { contentOf, isDrawing, isMachinery, isPhotograph, isPicture, pageContents, propertyTexts } from "./streams.ts"
 import type { Wordings } from "./wordings.ts"
 import { writtenTexts } from "./writtenTexts.ts"
 
@@ -29,8 +28,9 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
       if (isPhotograph(object)) found.push(...wordings.inBytes(object.getContents()))
       continue
     }
+    if (isMachinery(object)) continue
     const content = contentOf(object)
-    if (!content || isMachinery(object, content)) continue
+    if (!content) throw new Error("A part of the file can't be read.")
     if (isDrawing(object) && Buffer.from(content).toString("latin1").match(/T[jJ]/)) drawings.push(ref)
     if (isDrawing(object) || contents.has(object)) found.push(...wordings.in(propertyTexts(content).join("\n")))
     else found.push(...wordings.inBytes(content))

@@ -5,6 +5,7 @@ import {
   PDFContentStream,
   PDFDict,
   PDFName,
+  type PDFObject,
   PDFRawStream,
   type PDFStream,
 } from "@cantoo/pdf-lib"
@@ -37,12 +38,16 @@ const programs = ["Type1C", "CIDFontType0C", "OpenType"].map(name)
 const machinery = ["Length1", "FunctionType", "ShadingType", "HalftoneType"].map(name)
 
 /** Typefaces, colour profiles and the like: they hold no words of the document, though many names. */
-export function isMachinery({ dict }: PDFStream, content: Uint8Array): boolean {
+export function isMachinery(stream: PDFStream): boolean {
+  const { dict } = stream
   if (machinery.some((key) => dict.has(key))) return true
   if (programs.some((program) => dict.get(name("Subtype")) === program)) return true
   if (dict.has(name("N")) && !dict.has(name("Type"))) return true
-  return Buffer.from(content.buffer, content.byteOffset, Math.min(content.length, 3000)).includes("begincmap")
+  const content = contentOf(stream)
+  return content !== undefined && bufferOf(content).subarray(0, 3000).includes("begincmap")
 }
+
+const bufferOf = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
 const photographs = [name("DCTDecode"), name("JPXDecode")]
 
@@ -63,7 +68,7 @@ export const isDrawing = ({ dict }: PDFStream): boolean =>
  * among them: they need the page's fonts.
  */
 export function propertyTexts(content: Uint8Array): string[] {
-  const source = Buffer.from(content.buffer, content.byteOffset, content.byteLength).toString("latin1")
+  const source = bufferOf(content).toString("latin1")
   const texts: string[] = []
   let depth = 0
   for (const [token] of source.matchAll(
@@ -98,5 +103,14 @@ function wideOrNarrow(bytes: Buffer): string {
     .toString("utf16le")
 }
 
-/** Whether a dictionary describes a file that is attached. */
-export const isFileSpecification = (dict: PDFDict): boolean => dict.lookup(name("EF")) instanceof PDFDict
+/** The streams that pages are drawn from. */
+export function pageContents(containers: readonly (PDFDict | PDFArray)[]): Set<PDFObject> {
+  const contents = new Set<PDFObject>()
+  for (const container of containers) {
+    if (!(container instanceof PDFDict) || container.get(name("Type")) !== name("Page")) continue
+    const content = container.lookup(PDFName.Contents)
+    if (content instanceof PDFArray) for (let at = 0; at < content.size(); at++) contents.add(content.lookup(at)!)
+    else if (content) contents.add(content)
+  }
+  return contents
+}

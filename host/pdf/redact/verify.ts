@@ -34,6 +34,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
   if (redactedStrings.length + replacedStrings.length > 0)
     try {
       const layers = await texts.layersOf(Array.from({ length: pages }, (_, index) => index + 1))
+      if (!layers.every((layer) => layer.isReadable)) throw new Error("A page can't be read.")
       // A phrase can go on over the end of a page.
       const readings = [0, 1, 2].map((reading) =>
         layers.map((layer) => ` ${(layer.readings[reading] ?? layer.readings[0])!.text}`).join(""),

@@ -25,7 +25,7 @@ export class Wordings {
    * looked for in texts.
    */
   inBytes(bytes: Uint8Array): string[] {
-    const content = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    const content = bufferOf(bytes)
     if (isText(content)) return this.in(decodeText(content).text)
     const long = new Wordings(this.#folded.map(([wording]) => wording).filter((wording) => wording.length >= 5))
     const latin = content.toString("latin1").toLowerCase()
@@ -63,5 +63,7 @@ function readingsOf(text: string): string[] {
 const PACKED_LINES = /[\w+/]{60,}\r?\n[\w+/]{60,}/
 
 /** Whether the words in it can be read as they stand. Mails and the like hold packed files as text. */
-export const isSearchable = (content: Buffer): boolean =>
-  isText(content) && !PACKED_LINES.test(decodeText(content).text)
+export const isSearchable = (content: Uint8Array): boolean =>
+  isText(content) && !PACKED_LINES.test(decodeText(bufferOf(content)).text)
+
+const bufferOf = (bytes: Uint8Array): Buffer => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)

@@ -18,6 +18,8 @@ export interface PdfTextRun {
 }
 
 export interface PageTextLayer {
+  /** Whether the page could be read at all. One that could not has no text either. */
+  readonly isReadable: boolean
   readonly items: readonly PdfTextRun[]
   /** The runs, each with a line feed or a blank behind it. */
   readonly raw: string
@@ -31,15 +33,16 @@ export interface PageTextLayer {
 
 const NO_TRANSFORM = [12, 0, 0, 12, 0, 0]
 
-/** A page whose text cannot be read has none. Only a page that is not there fails. */
-export async function readRuns(document: PDFDocumentProxy, pageNumber: number): Promise<PdfTextRun[]> {
-  const page = await document.getPage(pageNumber)
+/** The text of a page; nothing when it can't be read. */
+export async function readRuns(document: PDFDocumentProxy, pageNumber: number): Promise<PdfTextRun[] | undefined> {
+  const page = await document.getPage(pageNumber).catch(() => undefined)
   const content = await page
-    .getTextContent({ disableNormalization: true })
+    ?.getTextContent({ disableNormalization: true })
     .catch(() => page.getTextContent())
     .catch(() => undefined)
+  if (!content) return undefined
   const runs: PdfTextRun[] = []
-  for (const item of content?.items ?? []) {
+  for (const item of content.items) {
     if (!("str" in item)) continue
     const [a, b, , d, x, y] = (item.transform ?? NO_TRANSFORM) as number[]
     runs.push({
@@ -60,7 +63,8 @@ function directionOf(a: number, b: number): number {
   return a > 0 && Math.abs(b) < a / 1000 ? 0 : Math.atan2(b, a)
 }
 
-export function layerOf(items: readonly PdfTextRun[]): PageTextLayer {
+export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer {
+  const items = runs ?? []
   const starts: number[] = []
   let raw = ""
   for (const { str, endsLine } of items) {
@@ -69,6 +73,7 @@ export function layerOf(items: readonly PdfTextRun[]): PageTextLayer {
   }
   const text = foldText(raw)
   return {
+    isReadable: runs !== undefined,
     items,
     raw,
     starts,

@@ -4,7 +4,7 @@ import { openPdfText } from "../pdfjs.ts"
 import { layerOf, type PageTextLayer, type PdfTextRun, readRuns } from "./textLayer.ts"
 
 /** Reads the texts of many pages at once, in the order of their numbers. */
-export type ReadManyPages = (file: number, pages: readonly number[]) => Promise<PdfTextRun[][]>
+export type ReadManyPages = (file: number, pages: readonly number[]) => Promise<(PdfTextRun[] | undefined)[]>
 
 const MANY = 40
 
@@ -24,7 +24,7 @@ export class TextSource {
     const missing = pages.filter((page) => !this.#layers.has(page))
     if (missing.length >= MANY && this.#readMany) {
       const runs = await this.#readMany(this.#file, missing)
-      for (const [index, page] of missing.entries()) this.#layers.set(page, layerOf(runs[index] ?? []))
+      for (const [index, page] of missing.entries()) this.#layers.set(page, layerOf(runs[index]))
     }
     for (const page of missing) {
       if (this.#layers.has(page)) continue
@@ -40,10 +40,10 @@ export class TextSource {
 }
 
 /** The texts of some pages, for whoever shares the work between threads. */
-export async function readRunsOf(file: number, pages: readonly number[]): Promise<PdfTextRun[][]> {
+export async function readRunsOf(file: number, pages: readonly number[]): Promise<(PdfTextRun[] | undefined)[]> {
   const document = await openPdfText(readWhole(file))
   try {
-    const runs: PdfTextRun[][] = []
+    const runs: (PdfTextRun[] | undefined)[] = []
     for (const page of pages) runs.push(await readRuns(document, page))
     return runs
   } finally {

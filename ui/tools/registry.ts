@@ -2,6 +2,7 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { assistantTools } from "../automation/assistant/assistantTools.ts"
 import { routineTools } from "../automation/routines/routineTools.ts"
 import { runWorkflow } from "../automation/workflows/runWorkflowTool.ts"
 import { workflowTools } from "../automation/workflows/workflowTools.ts"
@@ -49,6 +50,7 @@ export interface PageTool {
 const pageTools: readonly PageTool[] = [
   askLinkedChat,
   askUser,
+  assistantTools,
   browserTools,
   corpusExtract,
   desktopSetup,

@@ -2,6 +2,7 @@ import { isRecord, listOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
+import { assistantToolSchemas } from "../../automation/assistant/assistantTools.ts"
 import { routineToolSchemas } from "../../automation/routines/routineToolSchemas.ts"
 import { runWorkflowSchema } from "../../automation/workflows/runWorkflowTool.ts"
 import { runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
@@ -39,6 +40,7 @@ export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
     [askUserSchema, suggestTaskSchema, todoWriteSchema, webSearchSchema, appProvisionSchema],
     Boolean(bridge?.captureArtifact) && chat.artifacts.some(isInteractive) && [viewArtifactSchema],
     await offeredComputerTools(),
+    chat.isAssistant && assistantToolSchemas,
     workflowToolSchemas,
     routineToolSchemas,
     runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],

@@ -1,0 +1,122 @@
+import { assert, beforeEach, test } from "vitest"
+import type { Chat } from "../../../common/records/chat.ts"
+import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { PageToolContext } from "../../tools/registry.ts"
+import { assistantTools } from "./assistantTools.ts"
+import { htmlToReadableText } from "./htmlToReadableText.ts"
+import { excerptAround } from "./searchConversations.ts"
+
+const app = useAppStore.getState
+
+let cards: unknown[] = []
+
+async function call(name: string, args: Record<string, unknown>, chatId = ASSISTANT_CHAT_ID) {
+  const reply = { addSegment: (segment: unknown) => cards.push(segment) }
+  // The tools use nothing else of a turn.
+  const answer = await assistantTools.run(name, args, { chatId, run: { reply } } as unknown as PageToolContext)
+  return answer && JSON.parse(String(answer.result))
+}
+
+/** Answers the question that the next call asks, and what it asked. */
+function answerNext(isConfirmed: boolean): Promise<string> {
+  return new Promise((resolve) => {
+    const stop = useAppStore.subscribe(({ ui: { pendingConfirm } }) => {
+      if (!pendingConfirm) return
+      stop()
+      queueMicrotask(() => app().resolveBroadcast(pendingConfirm.token, isConfirmed))
+      resolve(pendingConfirm.text)
+    })
+  })
+}
+
+const idOf = (title: string) => Object.values(app().chats).find((chat) => chat.title === title)!.id
+
+beforeEach(() => {
+  cards = []
+  useAppStore.setState({ projects: [], chats: {}, terminals: {}, events: [], activeChatId: "" })
+  const ledger = app().createProject("Ledger")
+  const group = app().createGroup(ledger, "Banks")
+  app().createChat(ledger, { title: "March", groupId: group })
+  app().createChat(ledger, { title: "April" })
+  app().createChat(app().createProject("House"), { title: "Heating" })
+  app().ensureAssistantChat()
+})
+
+test("only the Assistant's chat can use them", async () => {
+  assert.isUndefined(await call("manage_chats", { action: "delete", chats: ["March"] }, idOf("March")))
+  assert.isDefined(app().chats[idOf("March")])
+})
+
+test("what cannot be undone asks first, and a no changes nothing", async () => {
+  const asked = answerNext(false)
+  const refused = await call("manage_chats", { action: "delete", chats: ["March", "april"] })
+  assert.equal(await asked, 'Permanently delete 2 chats: "March", "April". This cannot be undone.')
+  assert.deepEqual(refused, { ok: false, error: "The user declined the deletion." })
+
+  const agreed = answerNext(true)
+  assert.equal((await call("manage_chats", { action: "delete", chats: ["March"] })).deleted, 1)
+  await agreed
+  assert.notProperty(Object.fromEntries(Object.values(app().chats).map(({ title }) => [title, 1])), "March")
+})
+
+test("chats move into a group of another project, and lose their links with the user's consent", async () => {
+  await call("link_chats", { action: "link", chats: ["Heating", "April"] })
+  const asked = answerNext(true)
+  const moved = await call("move_chats", { chats: ["Heating"], group: "banks" })
+  assert.include(await asked, "This UNLINKS 1 of them")
+  assert.deepInclude(moved, { moved: 1, destination: '"Ledger" › "Banks"', unlinked: ["Heating"] })
+  assert.include(app().projects[0]!.groups[0]!.chatIds, idOf("Heating"))
+  assert.isUndefined(app().chats[idOf("April")]!.linkedChatIds)
+  const again = await call("move_chats", { chats: ["Heating"], group: "Banks" })
+  assert.equal(again.moved, 0)
+})
+
+const refusals: readonly (readonly [name: string, tool: string, args: Record<string, unknown>, error: string])[] = [
+  ["an unknown mode", "set_chat_config", { chat: "March", permission_mode: "plan" }, "review, readonly, auto, bypass"],
+  ["an engine that is switched off", "set_chat_config", { chat: "March", engine: "codex" }, "not available here"],
+  ["one title for two chats", "set_chat_config", { chats: ["March", "April"], title: "May" }, "renames ONE chat"],
+  ["a name that two projects hold", "manage_projects", { action: "open", project: "e" }, "matches more than one"],
+  ["a project that exists", "manage_projects", { action: "create", name: "LEDGER" }, "already exists"],
+  ["a word for a number", "change_setting", { setting: "fontScale", value: "big" }, "needs a number"],
+  ["a setting of its own making", "change_setting", { setting: "keepSignedIn", value: true }, "not a settable setting"],
+  ["a panel that is gone", "focus_target", { id: "gone" }, "panel id not found: gone"],
+]
+for (const [name, tool, args, error] of refusals) {
+  test(`refuses ${name}`, async () => assert.include((await call(tool, args)).error, error))
+}
+
+test("a model that writes false as text switches a setting off", async () => {
+  const asked = answerNext(true)
+  await call("change_setting", { setting: "showThinking", value: "false" })
+  await asked
+  assert.isFalse(app().settings.showThinking)
+})
+
+test("a search finds messages with all words, two of a chat, and shows them", async () => {
+  const says = (text: string, index: number) => ({
+    id: `m${index}`,
+    role: "user" as const,
+    createdAt: 1,
+    segments: [{ kind: "text" as const, text }],
+  })
+  const texts = ["Beta before alpha", "only alpha", "alpha beta", "ALPHA and BETA"]
+  const march = idOf("March")
+  const chat: Chat = { ...app().chats[march]!, messages: texts.map(says) }
+  useAppStore.setState({ chats: { ...app().chats, [march]: chat } })
+  const { hits, searched_chats } = await call("search_conversations", { query: "alpha  beta" })
+  assert.deepEqual(
+    hits.map(({ snippet }: { snippet: string }) => snippet),
+    ["Beta before alpha", "alpha beta"],
+  )
+  assert.equal(searched_chats, 3)
+  assert.lengthOf(cards, 1)
+})
+
+test("texts are shortened to what matters", () => {
+  const excerpt = excerptAround(`${"a ".repeat(99)}needle${" b".repeat(99)}`, "needle")
+  assert.match(excerpt, /^…[a ]+ needle[b ]+…$/)
+  const page = `<head><title>x</title></head><style>p{}</style><h1>Sales</h1><p>Up <b>12</b> %</p><script>1</script>
+    <table><tr><td>May</td><td>3</td></tr></table>`
+  assert.equal(htmlToReadableText(page), "Sales\nUp 12 %\nMay | 3 |")
+})

@@ -1,0 +1,108 @@
+import { asText, type JsonRecord } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  type AssistantContext,
+  type AssistantTool,
+  countOf,
+  oneOf,
+  quotedSome,
+  requireConsent,
+  resolveAll,
+  textsIn,
+} from "./assistantTool.ts"
+import { findChat } from "./references.ts"
+
+const ACTIONS = ["archive", "unarchive", "delete", "close", "open", "fork"] as const
+
+export const manageChats: AssistantTool = {
+  schema: toolSchema(
+    "manage_chats",
+    'Archive, unarchive, delete, close, open, or fork chats IN BATCH - one call acts on many, so never loop one id at a time. Get ids from workspace_map or search_conversations. "delete" is PERMANENT; "close" only removes a chat from the workspace view (it stays in the sidebar). Depending on this chat\'s permission mode, some actions ask the user to confirm first.',
+    {
+      "action*": choice(ACTIONS, "What to do to the listed chats."),
+      "chats*": list(text(), "Chat ids (or exact titles) to act on. Never the Assistant itself."),
+    },
+  ),
+  run(args, context) {
+    const given = asText(args.action)
+    const action = oneOf(ACTIONS, given, `Unknown action "${given}". Use ${ACTIONS.join("/")}.`)
+    const { found } = resolveAll(textsIn(args, "chats"), (reference) => findChat(useAppStore.getState(), reference))
+    if (found.length === 0) {
+      throw new Error(
+        "No matching chats (none resolved, or they were the Assistant / a library doc). Get ids from workspace_map or search_conversations.",
+      )
+    }
+    return actions[action](found, context)
+  },
+}
+
+type Action = (chats: readonly Chat[], context: AssistantContext) => JsonRecord | Promise<JsonRecord>
+
+const idsOf = (chats: readonly Chat[]) => chats.map(({ id }) => id)
+const titlesOf = (chats: readonly Chat[]) => quotedSome(chats.map(({ title }) => title))
+
+const archiveOrRestore =
+  (verb: "Archive" | "Unarchive"): Action =>
+  async (chats, context) => {
+    const count = countOf(chats.length, "chat")
+    await requireConsent(context, "write", {
+      title: `${verb} chats`,
+      text: `${verb} ${count}: ${titlesOf(chats)}.`,
+      confirmLabel: `${verb} ${count}`,
+    })
+    useAppStore.getState().archiveChats(idsOf(chats), verb === "Archive")
+    return { action: verb.toLowerCase(), count: chats.length }
+  }
+
+const actions: Readonly<Record<(typeof ACTIONS)[number], Action>> = {
+  archive: archiveOrRestore("Archive"),
+  unarchive: archiveOrRestore("Unarchive"),
+
+  async delete(chats, context) {
+    const count = countOf(chats.length, "chat")
+    const question = {
+      title: "Delete chats",
+      text: `Permanently delete ${count}: ${titlesOf(chats)}. This cannot be undone.`,
+      confirmLabel: `Delete ${count}`,
+    }
+    await requireConsent(context, "destructive", question, "The user declined the deletion.")
+    useAppStore.getState().deleteChats(idsOf(chats))
+    return { action: "delete", deleted: chats.length, note: `Deleted ${count}.` }
+  },
+
+  async close(chats, context) {
+    const count = countOf(chats.length, "chat")
+    await requireConsent(context, "write", {
+      title: "Close chats",
+      text: `Close ${count} (they stay in the sidebar): ${titlesOf(chats)}.`,
+      confirmLabel: `Close ${count}`,
+    })
+    const { ui, removeTile } = useAppStore.getState()
+    const open = idsOf(chats).filter((id) => ui.tiles.some((tile) => tile.id === id))
+    for (const id of open) removeTile(id)
+    const note = open.length > 0 ? `Closed ${open.length}.` : "None of those were open in the workspace."
+    return { action: "close", closed: open.length, note }
+  },
+
+  open(chats) {
+    const { patchUI, revealTile } = useAppStore.getState()
+    if (chats.length > 1) patchUI({ multiView: true })
+    for (const id of idsOf(chats)) revealTile(id)
+    const note = `Opened ${countOf(chats.length, "chat")} in the workspace${chats.length > 1 ? " grid" : ""}.`
+    return { action: "open", opened: chats.length, note }
+  },
+
+  async fork(chats, context) {
+    const count = countOf(chats.length, "chat")
+    await requireConsent(context, "write", {
+      title: "Fork chats",
+      text: `Fork ${count} into new branches: ${titlesOf(chats)}.`,
+      confirmLabel: `Fork ${count}`,
+    })
+    const { forkChat } = useAppStore.getState()
+    const forks = idsOf(chats).filter((id) => forkChat(id, undefined, { activate: false }))
+    return { action: "fork", forked: forks.length }
+  },
+}

@@ -1,0 +1,154 @@
+import type { Chat } from "../../../common/records/chat.ts"
+import type { TerminalSession } from "../../../common/records/workspace.ts"
+import { list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { findPlace } from "../../state/placement.ts"
+import { type AppStore, useAppStore } from "../../state/store.ts"
+import {
+  type AssistantTool,
+  countOf,
+  quotedSome,
+  requireConsent,
+  resolveAll,
+  textIn,
+  textsIn,
+  unlessEmpty,
+} from "./assistantTool.ts"
+import { findChat, findGroup, findProject, findTerminal } from "./references.ts"
+
+export const moveChats: AssistantTool = {
+  schema: toolSchema(
+    "move_chats",
+    "File chats (and terminal panels) into a project and/or a group IN BATCH - one call moves many, so never loop one at a time. This is the sidebar move: it changes where a conversation LIVES, not its working folder (that is set_chat_config's `folder`). Pass `project` to move to another project, `group` to file under a group inside it, or both; the ids come from workspace_map. Moving a LINKED chat unlinks it from its partners - you are told which, and asked to confirm first.",
+    {
+      chats: list(text(), "Chat ids or exact titles to move."),
+      terminals: list(text(), "Optional terminal panel ids or labels to move with them."),
+      project: text("Destination project id or name. Omit to keep each item in the project it is already in."),
+      group: text(
+        'Destination group id or name inside that project, or "none" to file them at the project\'s top level (out of any group). Omit to leave grouping alone.',
+      ),
+    },
+  ),
+  async run(args, context) {
+    const state = useAppStore.getState()
+    const chats = resolveAll(textsIn(args, "chats"), (reference) => findChat(state, reference))
+    const terminals = resolveAll(textsIn(args, "terminals"), (reference) => findTerminal(state, reference))
+    if (chats.found.length + terminals.found.length === 0) {
+      throw new Error("Nothing to move. Pass chat ids or titles (get them from workspace_map or search_conversations).")
+    }
+    const destination = readDestination(state, textIn(args, "project"), textIn(args, "group"))
+    const moves = [
+      ...chats.found.map((chat) => chatMove(state, chat, destination)),
+      ...terminals.found.map((terminal) => terminalMove(terminal, destination)),
+    ].filter(({ from, to }) => from.projectId !== to.projectId || from.groupId !== to.groupId)
+    if (moves.length === 0) {
+      return { moved: 0, note: "They are already where you asked to put them - nothing to do." }
+    }
+
+    const linked = moves.filter(({ links }) => links.length > 0)
+    const unlinks = linked.length > 0 ? ` This UNLINKS ${linked.length} of them from the chats they are wired to.` : ""
+    const count = countOf(moves.length, "item")
+    const question = {
+      title: "Move to another folder",
+      text: `Move ${count} to ${destination.name}: ${quotedSome(moves.map(({ name }) => name))}.${unlinks}`,
+      confirmLabel: `Move ${count}`,
+    }
+    await requireConsent(context, linked.length > 0 ? "destructive" : "write", question, "The user declined the move.")
+
+    for (const move of moves) carryOut(move)
+    context.showCard({ type: "map" })
+    return {
+      moved: moves.length,
+      destination: destination.name,
+      items: moves.map(({ id, kind, name }) => ({ id, kind, name })),
+      unlinked: unlessEmpty(linked.map(({ name }) => name)),
+      not_found: unlessEmpty([...chats.missing, ...terminals.missing]),
+      note: "The workspace-map card in your dock now shows the new arrangement.",
+    }
+  },
+}
+
+interface Place {
+  readonly projectId: string
+  readonly groupId: string | null
+}
+
+interface Destination {
+  readonly name: string
+  /** Where an item goes that lies here now. */
+  readonly placeFor: (now: Place) => Place
+}
+
+function readDestination(state: AppStore, projectName: string, groupName: string): Destination {
+  if (!projectName && !groupName) {
+    throw new Error("Pass `project`, `group`, or both - otherwise there is nowhere to move them to.")
+  }
+  const project = projectName ? findProject(state, projectName) : undefined
+  if (projectName && !project) {
+    throw new Error(
+      `No project matches "${projectName}" (or the name matches more than one). Call workspace_map for ids.`,
+    )
+  }
+  if (groupName.toLowerCase() === "none") {
+    return {
+      name: project ? `"${project.name}" (top level)` : "the top level of their own projects",
+      placeFor: ({ projectId }) => ({ projectId: project?.id ?? projectId, groupId: null }),
+    }
+  }
+  if (project && !groupName) {
+    return {
+      name: `"${project.name}"`,
+      placeFor: (now) => (now.projectId === project.id ? now : { projectId: project.id, groupId: null }),
+    }
+  }
+  const place = findGroup(state, groupName, project?.id)
+  if (!place) {
+    throw new Error(
+      project
+        ? `No group named "${groupName}" in "${project.name}". Call workspace_map for its groups, or create one with manage_groups.`
+        : `No group matches "${groupName}" (or the name exists in more than one project - pass \`project\` too).`,
+    )
+  }
+  const target = { projectId: place.project.id, groupId: place.group.id }
+  return { name: `"${place.project.name}" › "${place.group.name}"`, placeFor: () => target }
+}
+
+interface Move {
+  readonly id: string
+  readonly kind: "chat" | "terminal"
+  readonly name: string
+  readonly from: Place
+  readonly to: Place
+  /** The chats that it is wired to. */
+  readonly links: readonly string[]
+}
+
+function chatMove({ chats, projects }: AppStore, chat: Chat, { placeFor }: Destination): Move {
+  const { id, title, projectId, linkedChatIds = [] } = chat
+  const from = findPlace(projects, id) ?? { projectId, groupId: null }
+  return {
+    id,
+    kind: "chat",
+    name: title,
+    from,
+    to: placeFor(from),
+    links: linkedChatIds.filter((other) => chats[other]),
+  }
+}
+
+function terminalMove({ id, label, projectId, groupId }: TerminalSession, { placeFor }: Destination): Move {
+  const from = { projectId, groupId }
+  return { id, kind: "terminal", name: label, from, to: placeFor(from), links: [] }
+}
+
+function carryOut({ id, kind, name, to, links }: Move): void {
+  const { chats, terminals, projects, unlinkChats, moveChatTo, moveTerminalTo, logEvent } = useAppStore.getState()
+  if (kind === "terminal") {
+    if (terminals[id]) moveTerminalTo(id, to)
+    return
+  }
+  if (!chats[id]) return
+  for (const other of links) unlinkChats(id, other)
+  moveChatTo(id, to)
+  const project = projects.find((known) => known.id === to.projectId)?.name ?? "another project"
+  logEvent("chat_moved", `Moved "${name}" to ${project}`, id)
+}

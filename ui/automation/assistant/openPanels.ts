@@ -1,0 +1,150 @@
+import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.ts"
+import type { UiState } from "../../../common/records/settings.ts"
+import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
+import { useAppStore } from "../../state/store.ts"
+import { type AssistantTool, requireConsent, textIn } from "./assistantTool.ts"
+import { markPrompted } from "./promptedPanels.ts"
+import { findGroup, findProject } from "./references.ts"
+
+function requireSpecs(args: JsonRecord): readonly JsonRecord[] {
+  const specs = listOf(args.specs).filter(isRecord)
+  if (specs.length === 0) throw new Error("specs must be a non-empty array")
+  return specs
+}
+
+export const spawnTerminals: AssistantTool = {
+  schema: toolSchema(
+    "spawn_terminals",
+    'Open one or more terminal panels in a single call. Each optionally runs a command on boot (e.g. "claude", "npm test"). Returns the new ids so you can send/read them afterward.',
+    {
+      "specs*": list(
+        record({
+          command: text("Optional command to run after the shell boots."),
+          label: text("Optional header label."),
+          cwd: text("Optional working directory."),
+        }),
+        "One entry per terminal to open.",
+      ),
+    },
+  ),
+  async run(args, context) {
+    const specs = requireSpecs(args)
+    const commands = specs.map((spec) => textIn(spec, "command")).filter(Boolean)
+    // No other gate sees these commands: the permission gate lets the tools of the Assistant ask for themselves.
+    if (commands.length > 0) {
+      await requireConsent(context, "write", {
+        title: "Run in new terminals",
+        text: commands.join("\n"),
+        confirmLabel: "Run",
+      })
+    }
+    const spawned = specs.map((spec) => {
+      const [command, label, cwd] = ["command", "label", "cwd"].map((name) => textIn(spec, name))
+      const id = useAppStore.getState().createTerminal({
+        ...(command && { initialCommand: command }),
+        ...(label && { label }),
+        ...(cwd && { cwd }),
+      })
+      markPrompted(id)
+      return { id, label: useAppStore.getState().terminals[id]?.label || label || id }
+    })
+    return { count: spawned.length, spawned }
+  },
+}
+
+export const spawnChats: AssistantTool = {
+  schema: toolSchema(
+    "spawn_chats",
+    "Open one or more chat panels in a single call, optionally pre-filling and sending a prompt to each (running its agent). Returns the new ids. Use to fan a task across fresh chats.",
+    {
+      "specs*": list(
+        record({
+          title: text("Optional chat title."),
+          prompt: text("Optional first message; sent immediately unless submit=false."),
+          submit: flag("Send the prompt (default true). false = prefill only."),
+          model: text("Optional model id for the new chat."),
+          project: text("Optional project (id or name) to file the new chat under. Defaults to the active project."),
+          group: text("Optional group (id or name) inside that project to file it into."),
+        }),
+        "One entry per chat to open.",
+      ),
+    },
+  ),
+  run(args) {
+    const spawned = requireSpecs(args).map(spawnChat)
+    return { count: spawned.length, spawned }
+  },
+}
+
+function spawnChat(spec: JsonRecord): JsonRecord {
+  const state = useAppStore.getState()
+  const [title, model, projectName, groupName] = ["title", "model", "project", "group"].map((name) =>
+    textIn(spec, name),
+  ) as [string, string, string, string]
+  const prompt = asText(spec.prompt)
+  const place = groupName ? findGroup(state, groupName, projectName) : undefined
+  const project = place?.project ?? findProject(state, projectName)
+  const missing = groupName ? `group "${groupName}"` : projectName && `project "${projectName}"`
+  const id = state.createChat(project?.id, {
+    ...(title && { title }),
+    ...(model && { model }),
+    ...(place && { groupId: place.group.id }),
+  })
+  const isSent = prompt.trim() !== "" && spec.submit !== false
+  if (isSent) {
+    state.sendMessage(prompt, id)
+    markPrompted(id)
+  } else if (prompt) state.setChatDraft(id, prompt)
+  return {
+    id,
+    title: title || "New chat",
+    prompted: isSent,
+    project: project?.name,
+    group: place?.group.name,
+    warning: missing && !project ? `could not find ${missing} - filed in the active project` : undefined,
+  }
+}
+
+export const arrangeWorkspace: AssistantTool = {
+  schema: toolSchema(
+    "arrange_workspace",
+    "Lay the workspace out: show the open panels as a grid or one at a time, blow a single panel up to full screen (or drop back out of it), and collapse or show the sidebar. Use it after opening several panels so the user can actually see them side by side. To choose WHICH panels are open, use manage_chats (open/close) or close_targets.",
+    {
+      multi_view: flag("true = tile every open panel in the grid; false = show one at a time."),
+      fullscreen: text('A panel id to blow up to full screen, or "none" to return to the normal layout.'),
+      sidebar: choice(["expanded", "collapsed"], "Show or collapse the projects sidebar."),
+    },
+  ),
+  run(args) {
+    const fullscreen = textIn(args, "fullscreen")
+    const sidebar = asText(args.sidebar)
+    if (args.multi_view === undefined && !fullscreen && !sidebar) {
+      throw new Error("Nothing to arrange - pass multi_view, fullscreen, and/or sidebar.")
+    }
+    if (sidebar && sidebar !== "expanded" && sidebar !== "collapsed") {
+      throw new Error(`Unknown sidebar "${sidebar}". Use expanded or collapsed.`)
+    }
+    const { chats, terminals, patchUI, revealTile } = useAppStore.getState()
+    const changes: { -readonly [Field in keyof UiState]?: UiState[Field] } = {}
+    if (args.multi_view !== undefined) changes.multiView = args.multi_view === true || args.multi_view === "true"
+    if (sidebar) changes.sidebarCollapsed = sidebar === "collapsed"
+    if (fullscreen.toLowerCase() === "none") changes.fullscreenTileId = null
+    else if (fullscreen) {
+      if (!chats[fullscreen] && !terminals[fullscreen]) {
+        throw new Error(`No panel with id "${fullscreen}" - call list_targets for ids.`)
+      }
+      patchUI({ multiView: true })
+      revealTile(fullscreen)
+      changes.multiView = true
+      changes.fullscreenTileId = fullscreen
+    }
+    patchUI(changes)
+    const { ui } = useAppStore.getState()
+    return {
+      multi_view: ui.multiView,
+      fullscreen: ui.fullscreenTileId ?? "none",
+      sidebar: ui.sidebarCollapsed ? "collapsed" : "expanded",
+      open_panels: ui.tiles.length,
+    }
+  },
+}

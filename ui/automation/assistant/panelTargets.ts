@@ -1,0 +1,47 @@
+import { listOf, textOf } from "../../../common/json.ts"
+import type { Tile } from "../../../common/records/workspace.ts"
+import type { AppStore } from "../../state/store.ts"
+import { isWorkspaceChat } from "./references.ts"
+
+/** A chat or a terminal that the Assistant can write to and read. */
+export interface PanelTarget extends Tile {
+  readonly label: string
+}
+
+type Panels = Pick<AppStore, "chats" | "terminals">
+
+export const terminalTargets = ({ terminals }: Panels): readonly PanelTarget[] =>
+  Object.values(terminals).map(({ id, label }) => ({ id, kind: "terminal", label }))
+
+export const chatTargets = ({ chats }: Panels): readonly PanelTarget[] =>
+  Object.values(chats)
+    .filter(isWorkspaceChat)
+    .map(({ id, title }) => ({ id, kind: "chat", label: title }))
+
+/** Also a document's chat, which no list holds. */
+function targetById({ chats, terminals }: Panels, id: string): PanelTarget | undefined {
+  const chat = chats[id]
+  if (chat && !chat.isAssistant) return { id, kind: "chat", label: chat.title }
+  const terminal = terminals[id]
+  return terminal && { id, kind: "terminal", label: terminal.label }
+}
+
+/** The panels that a list of ids and keywords names, each once. */
+export function panelTargets(state: Panels, given: unknown): readonly PanelTarget[] {
+  const references = typeof given === "string" ? [given] : listOf(given).map(textOf)
+  const named = references.flatMap((reference) => {
+    switch (reference.trim().toLowerCase()) {
+      case "all":
+        return [...terminalTargets(state), ...chatTargets(state)]
+      case "all_terminals":
+      case "terminals":
+        return terminalTargets(state)
+      case "all_chats":
+      case "chats":
+        return chatTargets(state)
+      default:
+        return targetById(state, reference.trim()) ?? []
+    }
+  })
+  return [...new Map(named.map((target) => [target.id, target])).values()]
+}

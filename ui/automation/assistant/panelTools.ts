@@ -1,0 +1,238 @@
+import { messageOf } from "../../../common/failure.ts"
+import { asText } from "../../../common/json.ts"
+import { flag, integer, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { getBridge } from "../../bridge.ts"
+import { messageText } from "../../state/chatText.ts"
+import { useAppStore } from "../../state/store.ts"
+import { readTerminalSnapshot } from "../../terminals/output.ts"
+import { type AssistantTool, countOf, textIn } from "./assistantTool.ts"
+import { chatTargets, type PanelTarget, panelTargets, terminalTargets } from "./panelTargets.ts"
+import { forgetPrompted, lastPrompter, markPrompted } from "./promptedPanels.ts"
+import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
+import { summarizePanel } from "./summarizePanel.ts"
+
+const targetsField = list(
+  text(),
+  'Which panels to act on, as an array. Use panel ids (from list_targets), e.g. ["a1b2","c3d4"], OR a single keyword element ["all"] / ["all_terminals"] / ["all_chats"]. This is how you act on many panels in ONE call - never loop one id at a time.',
+)
+
+// ---- list_targets ----
+
+const PREVIEW_LINES = 3
+const PREVIEW_CHARS = 120
+
+export const listTargets: AssistantTool = {
+  schema: toolSchema(
+    "list_targets",
+    "List every chat and terminal panel in the workspace (excluding yourself) with its stable id, kind, label, status, whether a terminal is showing a full-screen TUI (e.g. claude/htop), who prompted it last, and a short preview. Call this first to discover ids before sending or reading.",
+    {},
+  ),
+  run() {
+    const state = useAppStore.getState()
+    const terminals = terminalTargets(state).map(({ id, kind, label }) => {
+      const screen = readTerminalSnapshot(id)
+      return {
+        id,
+        kind,
+        label,
+        status: state.terminals[id]?.isAlive ? "live" : "exited",
+        tui: screen?.isAltScreen || undefined,
+        last_prompter: lastPrompter(id),
+        preview: previewOf(screen?.text ?? ""),
+      }
+    })
+    const chats = chatTargets(state).map(({ id, kind, label }) => {
+      const isBusy = state.streaming[id] === true
+      const messages = state.chats[id]?.messages ?? []
+      const shown = messages.findLast(({ role, streaming }) => role === "assistant" && !streaming) ?? messages.at(-1)
+      return {
+        id,
+        kind,
+        label,
+        status: isBusy ? "generating" : "ready",
+        busy: isBusy || undefined,
+        last_prompter: lastPrompter(id),
+        preview: previewOf(shown ? messageText(shown) : ""),
+      }
+    })
+    const targets = [...terminals, ...chats]
+    return { count: targets.length, targets }
+  },
+}
+
+const previewOf = (output: string): string =>
+  output
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .slice(-PREVIEW_LINES)
+    .join(" · ")
+    .slice(-PREVIEW_CHARS)
+
+// ---- send_to_targets ----
+
+export const sendToTargets: AssistantTool = {
+  schema: toolSchema(
+    "send_to_targets",
+    'Send text to one or many panels in a SINGLE call. For a chat the text is submitted as a user message, which runs that chat\'s own agent. For a terminal it types the text as a line of stdin (submit=true presses Enter). Use the "all_terminals"/"all_chats"/"all" keywords or an id array to fan out - e.g. prompt 20 terminals at once. Chats that are in the middle of an answer are skipped and reported. Depending on the user\'s settings, the send may need their confirmation first.',
+    {
+      "targets*": targetsField,
+      "text*": text("The message / command line to send."),
+      submit: flag("Terminals only: press Enter after typing (default true). Ignored for chats (always submitted)."),
+    },
+  ),
+  async run(args, { chatId }) {
+    const message = asText(args.text)
+    if (!message) throw new Error("text is required")
+    const { settings, requestBroadcastConfirm, ...state } = useAppStore.getState()
+    const targets = requireTargets(state, args.targets)
+    const asks = settings.broadcastConfirm === "always" || (settings.broadcastConfirm === "multi" && targets.length > 1)
+    const title = `Send to ${countOf(targets.length, "panel")}`
+    if (asks && !(await requestBroadcastConfirm({ title, text: message, targets, chatId }))) {
+      throw new Error(`cancelled by user before sending to ${targets.length} panel(s)`)
+    }
+    const sent = targets.map((target) => deliver(target, message, args.submit !== false))
+    return { count: sent.length, delivered: sent.filter(({ ok }) => ok).length, sent }
+  },
+}
+
+function requireTargets(state: Parameters<typeof panelTargets>[0], given: unknown): readonly PanelTarget[] {
+  const targets = panelTargets(state, given)
+  if (targets.length === 0) throw new Error("no matching targets (call list_targets for valid ids)")
+  return targets
+}
+
+interface Delivery extends Pick<PanelTarget, "id" | "kind"> {
+  readonly ok: boolean
+  readonly skipped?: string
+  readonly error?: string
+}
+
+function deliver({ id, kind }: PanelTarget, message: string, submit: boolean): Delivery {
+  const { chats, terminals, streaming, sendMessage } = useAppStore.getState()
+  if (!(kind === "chat" ? chats[id] : terminals[id])) return { id, kind, ok: false, skipped: "closed" }
+  if (kind === "chat") {
+    if (streaming[id]) return { id, kind, ok: false, skipped: "busy (mid-generation)" }
+    sendMessage(message, id)
+  } else {
+    const write = getBridge()?.terminal?.write
+    if (!write) return { id, kind, ok: false, error: "terminal bridge unavailable" }
+    try {
+      write(id, submit ? `${message}\r` : message)
+    } catch (error) {
+      return { id, kind, ok: false, error: messageOf(error) }
+    }
+  }
+  markPrompted(id)
+  return { id, kind, ok: true }
+}
+
+// ---- read_targets ----
+
+const READS_AT_ONCE = 5
+/** Up to here the output itself is short enough. */
+const SUMMARIZED_FROM_CHARS = 400
+
+export const readTargets: AssistantTool = {
+  schema: toolSchema(
+    "read_targets",
+    "Read the recent output of one or many panels in a SINGLE call. Terminals return the clean rendered screen, without the redraw noise of full-screen programs; chats return the latest assistant answer or the trailing turn. By default the output is condensed by a fast background summarizer so your context stays small - set summarize=false to get the raw text (use sparingly; claude-in-a-terminal is very noisy).",
+    {
+      "targets*": targetsField,
+      summarize: flag("Condense each panel's output with a background sub-agent (default true). false = raw text."),
+      tail_chars: integer("Optional cap: only consider the last N characters of each panel's output."),
+    },
+  ),
+  async run(args) {
+    const targets = requireTargets(useAppStore.getState(), args.targets)
+    const tail = Number(args.tail_chars) > 0 ? Number(args.tail_chars) : undefined
+    const reads = await mapSideBySide(targets, READS_AT_ONCE, (target) =>
+      readTarget(target, args.summarize !== false, tail),
+    )
+    return { count: reads.length, reads }
+  },
+}
+
+async function readTarget(target: PanelTarget, summarize: boolean, tailChars: number | undefined) {
+  const { id, kind, label } = target
+  const chat = useAppStore.getState().chats[id]
+  const read = chat ? readChatPanel(chat, tailChars) : await readTerminalPanel(id, tailChars)
+  const entry = { id, kind, label, scope: read.scope }
+  if (!read.text.trim()) return { ...entry, text: "(no output yet)", summarized: false, tui: read.tui }
+  if (!summarize || read.text.length <= SUMMARIZED_FROM_CHARS) {
+    return { ...entry, text: read.text, summarized: false, tui: read.tui }
+  }
+  const summary = await summarizePanel(target, read.text)
+  return { ...entry, text: summary, summarized: true, chars: read.text.length, tui: read.tui }
+}
+
+/** The answers keep the order of the items; at most `limit` are worked on at a time. */
+async function mapSideBySide<Item, Answer>(
+  items: readonly Item[],
+  limit: number,
+  map: (item: Item) => Promise<Answer>,
+): Promise<readonly Answer[]> {
+  const answers: Answer[] = []
+  let next = 0
+  const work = async () => {
+    while (next < items.length) {
+      const index = next++
+      answers[index] = await map(items[index]!)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work))
+  return answers
+}
+
+// ---- close_targets, rename_target, focus_target ----
+
+export const closeTargets: AssistantTool = {
+  schema: toolSchema(
+    "close_targets",
+    'Close one or many panels (kills the terminal process / removes the chat tile from the workspace; the chat itself stays in the sidebar). Accepts ids or the "all_*" keywords.',
+    { "targets*": targetsField },
+  ),
+  run(args) {
+    const { removeTile, ...state } = useAppStore.getState()
+    const targets = panelTargets(state, args.targets)
+    if (targets.length === 0) throw new Error("no matching targets")
+    for (const { id } of targets) {
+      removeTile(id)
+      forgetPrompted(id)
+    }
+    return { count: targets.length, closed: targets.map(({ id, kind }) => ({ id, kind })) }
+  },
+}
+
+export const renameTarget: AssistantTool = {
+  schema: toolSchema("rename_target", "Rename a single chat or terminal panel (cosmetic label only).", {
+    "id*": text("Panel id."),
+    "label*": text("New label."),
+  }),
+  run(args) {
+    const id = asText(args.id)
+    const label = asText(args.label)
+    if (!id || !label) throw new Error("id and label are required")
+    const { chats, terminals, renameChat, setTerminalLabel } = useAppStore.getState()
+    if (chats[id]) {
+      renameChat(id, label)
+      return { id, kind: "chat", label }
+    }
+    if (!terminals[id]) throw new Error(`panel id not found: ${id}`)
+    setTerminalLabel(id, label)
+    return { id, kind: "terminal", label }
+  },
+}
+
+export const focusTarget: AssistantTool = {
+  schema: toolSchema("focus_target", "Bring a single panel into view and focus it in the workspace grid.", {
+    "id*": text("Panel id."),
+  }),
+  run(args) {
+    const id = textIn(args, "id")
+    const { chats, terminals, revealTile } = useAppStore.getState()
+    if (!chats[id] && !terminals[id]) throw new Error(`panel id not found: ${id}`)
+    revealTile(id)
+    return { id, focused: true }
+  },
+}

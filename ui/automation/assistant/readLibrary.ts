@@ -1,0 +1,104 @@
+import type { JsonRecord } from "../../../common/json.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
+import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
+import { getBridge } from "../../bridge.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import { type AssistantContext, type AssistantTool, textIn } from "./assistantTool.ts"
+import { htmlToReadableText } from "./htmlToReadableText.ts"
+import { findDocument } from "./references.ts"
+
+const MAX_CHARS = 40_000
+const MARKUP_WITHIN = 500
+const NAMED_MATCHES = 5
+
+export const readLibrary: AssistantTool = {
+  schema: toolSchema(
+    "read_library",
+    "The user's Library of saved documents (reports, dashboards, notes the app generated or saved). Call with NO arguments to list every document (id, title, kind, size, source chat). Pass `doc` (an id or title from the list) to read one: markdown comes back verbatim; HTML dashboards come back as extracted text unless full=true. Shows the user a clickable Library card in your dock.",
+    {
+      doc: text("Document id or title to read. Omit to list all documents."),
+      full: flag("Return the complete raw file (HTML markup included, no length trimming). Default false."),
+    },
+  ),
+  run(args, context) {
+    const library = useAppStore.getState().library.toSorted((a, b) => b.createdAt - a.createdAt)
+    const wanted = textIn(args, "doc")
+    if (!wanted) return listDocuments(library, context)
+    const entry = findDocument({ library }, wanted)
+    if (!entry) throw new Error(whyNotFound(library, wanted))
+    // These are read by the tools that understand them.
+    if (entry.kind === "pdf" || entry.kind === "docx" || entry.kind === "video") return namePath(entry, context)
+    return readDocument(entry, args.full === true, context)
+  },
+}
+
+function listDocuments(library: readonly LibraryEntry[], { showCard }: AssistantContext): JsonRecord {
+  const { chats } = useAppStore.getState()
+  showCard({ type: "library", docIds: library.map(({ id }) => id) })
+  return {
+    count: library.length,
+    docs: library.map(({ id, title, kind, bytes, createdAt, sourceChatId }) => ({
+      id,
+      title,
+      kind,
+      bytes,
+      created: new Date(createdAt).toISOString().slice(0, 10),
+      source_chat: sourceChatId ? chats[sourceChatId]?.title : undefined,
+    })),
+    note:
+      library.length > 0
+        ? "A Library card is shown in your dock. Pass doc=<id or title> to read one."
+        : "The Library is empty.",
+  }
+}
+
+function whyNotFound(library: readonly LibraryEntry[], wanted: string): string {
+  const matches = library.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
+  if (matches.length < 2) {
+    return `No Library document matches "${wanted}" - call read_library with no arguments to list them.`
+  }
+  const titles = matches.slice(0, NAMED_MATCHES).map(({ title }) => title)
+  return `"${wanted}" matches ${matches.length} documents (${titles.join(" · ")}) - be more specific or use an id.`
+}
+
+async function namePath({ id, title, kind, file }: LibraryEntry, { showCard }: AssistantContext): Promise<JsonRecord> {
+  const folder = await quietly(getBridge()?.library?.path?.())
+  showCard({ type: "library", docIds: [id], readDocId: id })
+  return {
+    id,
+    title,
+    kind,
+    file: folder ? `${folder}/${file}` : file,
+    note: `A ${kind} is a binary file - read it with your own document tools (e.g. read_pdf) at the path above.`,
+  }
+}
+
+async function readDocument(
+  { id, title, kind }: LibraryEntry,
+  full: boolean,
+  { showCard }: AssistantContext,
+): Promise<JsonRecord> {
+  const raw = await quietly(getBridge()?.library?.read?.(id))
+  if (!raw) throw new Error(`Could not read "${title}" from disk.`)
+  const { content, notes } = full ? { content: raw, notes: [] } : readableContent(raw, kind)
+  const note = notes.join(" ") || undefined
+  showCard({ type: "library", docIds: [id], readDocId: id, ...(note && { note }) })
+  return { id, title, kind, chars: raw.length, note, content }
+}
+
+function readableContent(raw: string, kind: LibraryEntry["kind"]) {
+  const notes: string[] = []
+  let content = raw
+  if (kind !== "markdown" && /<[a-z!/]/i.test(raw.slice(0, MARKUP_WITHIN))) {
+    content = htmlToReadableText(raw)
+    const lengths = `${raw.length.toLocaleString()} → ${content.length.toLocaleString()}`
+    notes.push(`HTML converted to readable text (${lengths} chars); pass full=true for the raw markup.`)
+  }
+  if (content.length > MAX_CHARS) {
+    const lengths = `${MAX_CHARS.toLocaleString()} of ${content.length.toLocaleString()}`
+    notes.push(`Showing the first ${lengths} chars - pass full=true for everything.`)
+    content = content.slice(0, MAX_CHARS)
+  }
+  return { content, notes }
+}

@@ -1,0 +1,103 @@
+import { asText, type JsonRecord } from "../../../common/json.ts"
+import type { ModelInfo } from "../../../common/records/models.ts"
+import { integer, number, text, toolSchema } from "../../../common/tools/schema.ts"
+import { useAppStore } from "../../state/store.ts"
+import { type AssistantTool, countIn, textIn, unlessEmpty } from "./assistantTool.ts"
+import { findChat } from "./references.ts"
+import { spokenText } from "./searchConversations.ts"
+
+export const readEvents: AssistantTool = {
+  schema: toolSchema(
+    "read_events",
+    "Read the recent workspace activity log (newest first): prompts sent, chats created / forked / archived / deleted / closed, workflows created, memories saved - including actions the USER took. Use it to catch up on what has happened in the workspace before deciding what to do.",
+    { limit: number("How many recent events to return (default 30, max 80).") },
+  ),
+  run(args) {
+    const { events } = useAppStore.getState()
+    return {
+      count: events.length,
+      events: events.slice(0, countIn(args, "limit", 30, 80)).map(({ kind, at, label, chatId }) => ({
+        kind,
+        at: new Date(at).toISOString(),
+        label,
+        chat_id: chatId,
+      })),
+      note: "Newest first. This is a coarse activity log, not a full transcript.",
+    }
+  },
+}
+
+export const readChat: AssistantTool = {
+  schema: toolSchema(
+    "read_chat",
+    "Read the full transcript of a chat by id or title WITHOUT opening it, so you can see what was discussed in another conversation. Returns the messages as text.",
+    {
+      "chat*": text("The chat id or exact title."),
+      limit: number("Max most-recent messages to return (default 40, max 200)."),
+    },
+  ),
+  run(args) {
+    const chat = findChat(useAppStore.getState(), asText(args.chat))
+    if (!chat) {
+      throw new Error(`No chat matches "${asText(args.chat)}". Use workspace_map or search_conversations to find ids.`)
+    }
+    const shown = chat.messages.slice(-countIn(args, "limit", 40, 200))
+    const transcript = shown
+      .map((message) => ({ who: message.role === "user" ? "User" : "Assistant", said: spokenText(message).trim() }))
+      .filter(({ said }) => said)
+      .map(({ who, said }) => `${who}: ${said}`)
+      .join("\n\n")
+    return {
+      chat: chat.title,
+      id: chat.id,
+      message_count: chat.messages.length,
+      shown: shown.length,
+      transcript: transcript || "(no text content in these messages)",
+    }
+  },
+}
+
+const PICKER_MODELS = 80
+
+export const listModels: AssistantTool = {
+  schema: toolSchema(
+    "list_models",
+    "The models a chat can be set to, with the effort levels each actually offers, its context window, its relative price and whether it is reachable now. Call this BEFORE set_chat_config when you are not certain a model exists or supports the effort level you want - guessing a name buys a failed call. By default returns the curated picker list; pass a `query` to search the full catalogue of several hundred.",
+    {
+      query: text('Optional search over the FULL catalogue (name, id, vendor), e.g. "gemini", "kimi", "opus".'),
+      max_results: integer("Cap on returned models when searching (default 25)."),
+    },
+  ),
+  run(args) {
+    const { models, orAllModels } = useAppStore.getState()
+    const query = textIn(args, "query").toLowerCase()
+    const limit = query ? countIn(args, "max_results", 25, 100) : PICKER_MODELS
+    const fits = ({ id, name, provider, orSlug = "" }: ModelInfo) =>
+      [id, name, provider, orSlug].some((known) => known.toLowerCase().includes(query))
+    const candidates = query ? [...models, ...orAllModels].filter(fits) : models
+    const found = [...new Map(candidates.toReversed().map((model) => [model.id, model])).values()].reverse()
+    return {
+      count: Math.min(found.length, limit),
+      scope: query ? "full catalogue (filtered)" : "the user's model picker",
+      models: found.slice(0, limit).map(modelEntry),
+      note: query
+        ? "Pass any of these ids to set_chat_config. A model with no effort_levels ignores the effort field."
+        : "These are the models in the picker. Pass a `query` to search the full catalogue.",
+    }
+  },
+}
+
+function modelEntry(model: ModelInfo): JsonRecord {
+  return {
+    id: model.id,
+    name: model.name,
+    vendor: model.provider,
+    slug: model.orSlug,
+    effort_levels: unlessEmpty(model.effort),
+    thinking_toggle_only: model.reasoningToggle,
+    context_k: model.contextK,
+    usd_per_mtok_in: model.inUsd,
+    usd_per_mtok_out: model.outUsd,
+    unavailable: model.unavailable,
+  }
+}

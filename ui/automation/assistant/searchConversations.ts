@@ -1,0 +1,84 @@
+import type { ChatMessage } from "../../../common/records/chat.ts"
+import { flag, integer, text, toolSchema } from "../../../common/tools/schema.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { ChatSearchHit } from "../workspaceCards/workspaceCard.ts"
+import { type AssistantTool, countIn, textIn } from "./assistantTool.ts"
+import { workspaceChats } from "./references.ts"
+
+const USUAL_HITS = 20
+const MAX_HITS = 100
+const MESSAGE_HITS_PER_CHAT = 2
+
+export const searchConversations: AssistantTool = {
+  schema: toolSchema(
+    "search_conversations",
+    "Full-text search across EVERY conversation in the workspace - titles and all message text, open or not, any project. Multiple words must all appear in the same message (or title). Returns each matching chat with an excerpt around the match, and shows the user a clickable results card in your dock. Use this to find where something was discussed instead of asking the user.",
+    {
+      "query*": text("What to look for. Plain words; case-insensitive; all words must co-occur."),
+      include_archived: flag("Also search archived chats (default false)."),
+      max_results: integer("Cap on returned hits (default 20)."),
+    },
+  ),
+  run(args, { showCard }) {
+    const query = textIn(args, "query")
+    if (!query) throw new Error("query is required")
+    const state = useAppStore.getState()
+    const terms = query.toLowerCase().split(/\s+/)
+    const holdsAll = (searched: string) => {
+      const lower = searched.toLowerCase()
+      return terms.every((term) => lower.includes(term))
+    }
+    const limit = countIn(args, "max_results", USUAL_HITS, MAX_HITS)
+    const chats = workspaceChats(state, args.include_archived === true).toSorted((a, b) => b.updatedAt - a.updatedAt)
+
+    const hits: ChatSearchHit[] = []
+    for (const { id, title, projectId, archived, messages } of chats) {
+      if (hits.length >= limit) break
+      const project = state.projects.find((known) => known.id === projectId)?.name
+      const place = { chatId: id, chatTitle: title, ...(project && { project }), ...(archived && { archived }) }
+      if (holdsAll(title)) hits.push({ ...place, field: "title", snippet: title })
+      let left = MESSAGE_HITS_PER_CHAT
+      for (const message of messages) {
+        if (left === 0 || hits.length >= limit) break
+        const said = message.streaming ? "" : spokenText(message)
+        if (!said || !holdsAll(said)) continue
+        hits.push({ ...place, field: message.role, snippet: excerptAround(said, terms[0]!) })
+        left--
+      }
+    }
+    showCard({ type: "search", query, searchedChats: chats.length, hits })
+    return {
+      query,
+      searched_chats: chats.length,
+      count: hits.length,
+      hits: hits.map(({ chatId, chatTitle, project, field, snippet, archived }) => ({
+        chat_id: chatId,
+        chat: chatTitle,
+        project,
+        where: field,
+        snippet,
+        archived,
+      })),
+      note:
+        hits.length > 0
+          ? "A clickable results card is shown in your dock - each hit opens its chat."
+          : "No matches. Try fewer or different words, or include_archived=true.",
+    }
+  },
+}
+
+/** The text of a message, without what the model thought. */
+export function spokenText({ segments }: ChatMessage): string {
+  return segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
+}
+
+const CHARS_BEFORE = 70
+const CHARS_BEHIND = 110
+
+export function excerptAround(said: string, term: string): string {
+  const place = Math.max(0, said.toLowerCase().indexOf(term))
+  const start = Math.max(0, place - CHARS_BEFORE)
+  const end = Math.min(said.length, place + term.length + CHARS_BEHIND)
+  const excerpt = said.slice(start, end).replace(/\s+/g, " ").trim()
+  return `${start > 0 ? "…" : ""}${excerpt}${end < said.length ? "…" : ""}`
+}

@@ -1,0 +1,186 @@
+import { asText, type JsonRecord } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import { EFFORT_LEVELS } from "../../../common/records/models.ts"
+import { PERMISSION_MODES } from "../../../common/records/tools.ts"
+import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { type AppStore, useAppStore } from "../../state/store.ts"
+import { cliEnginesAvailable, isCliEngineEnabled } from "../../terminals/engines.ts"
+import {
+  type AssistantTool,
+  countOf,
+  oneOf,
+  quoted,
+  quotedSome,
+  requireConsent,
+  resolveAll,
+  textIn,
+  textsIn,
+  unlessEmpty,
+} from "./assistantTool.ts"
+import { findChat, findModelId, isWorkspaceChat } from "./references.ts"
+
+const ENGINES = ["pmr", "claude", "codex", "grok"] as const
+const DEPTHS = ["off", "low", "high", "max"] as const
+const SETTABLE_MODES = ["review", "readonly", "auto", "bypass"] as const
+
+export const setChatConfig: AssistantTool = {
+  schema: toolSchema(
+    "set_chat_config",
+    "Change how one or MANY chats are set up: model, reasoning effort, tool-permission mode, which assistant runs them, fast mode, Deep Dive depth, title, and working folder. Pass only the fields to change; every listed chat gets the same change in one call, so never loop one chat at a time. Omit both `chat` and `chats` to target the currently active chat. Call list_models first when you are not sure that a model exists or which effort levels it offers.",
+    {
+      chat: text("A single chat id or title. Omit (and omit `chats`) for the currently active chat."),
+      chats: list(
+        text(),
+        "Several chat ids or titles to change together (ids from workspace_map / search_conversations). Use this instead of `chat` for a batch.",
+      ),
+      model: text(
+        'Model id, OpenRouter slug, or display name (e.g. "claude-opus-4-8", "anthropic/claude-opus-4.8", "Opus 4.8"). Only affects chats running the "pmr" assistant.',
+      ),
+      effort: choice(
+        EFFORT_LEVELS,
+        "Reasoning effort level. Not every model offers every level - list_models shows which.",
+      ),
+      permission_mode: choice(
+        PERMISSION_MODES,
+        "That chat's tool-permission mode: plan = propose before acting, review = confirm every tool call, readonly = confirm writes, auto = confirm only catastrophic ones, bypass = never ask.",
+      ),
+      engine: choice(
+        ENGINES,
+        "Which assistant runs the chat. \"pmr\" is Pelmora's own engine (all models, our tools); the others run the locally installed CLI on the user's own subscription.",
+      ),
+      fast_mode: flag(
+        "Route turns to the fastest provider endpoint for the model. Opus models only; ignored elsewhere.",
+      ),
+      deep_dive: choice(DEPTHS, 'Deep Dive review depth for the chat\'s next turn ("off" clears it).'),
+      title: text("Rename the chat. Only valid when targeting ONE chat - never alongside `chats`."),
+      folder: text(
+        "Absolute path to the chat's working folder, overriding its project's. The folder must already exist.",
+      ),
+    },
+  ),
+  async run(args, context) {
+    const { chats, skipped } = targetsOf(args)
+    // Everything is checked before anything changes.
+    const changes = readChanges(args, chats.length)
+    const fields = changes.map(({ field }) => field)
+    await requireConsent(context, "write", {
+      title: "Change chat setup",
+      text: `Apply ${fields.join(", ")} to ${countOf(chats.length, "chat")}: ${quotedSome(chats.map(({ title }) => title))}.`,
+      confirmLabel: `Apply to ${countOf(chats.length, "chat")}`,
+    })
+    for (const { id } of chats) {
+      for (const { apply } of changes) {
+        const app = useAppStore.getState()
+        const chat = app.chats[id]
+        if (chat) apply(app, chat)
+      }
+    }
+    const now = useAppStore.getState().chats
+    const onOtherEngine = fields.includes("model") && chats.some(({ id }) => now[id]?.engine)
+    return {
+      count: chats.length,
+      chats: chats.map(({ id, title }) => now[id]?.title ?? title),
+      changed: changes.map(({ told }) => told),
+      skipped: unlessEmpty(skipped),
+      note: onOtherEngine
+        ? "Some of these chats run a CLI assistant, where the Pelmora model picker does not apply - the model was stored but that chat keeps using its own."
+        : undefined,
+    }
+  },
+}
+
+function targetsOf(args: JsonRecord): { readonly chats: readonly Chat[]; readonly skipped: readonly string[] } {
+  const state = useAppStore.getState()
+  const references = [textIn(args, "chat"), ...textsIn(args, "chats")].filter(Boolean)
+  if (references.length === 0) {
+    const active = state.chats[state.activeChatId]
+    if (active && isWorkspaceChat(active)) return { chats: [active], skipped: [] }
+    throw new Error(
+      "No chat to change: pass `chat` or `chats` (the active chat is the Assistant itself, which is never a target).",
+    )
+  }
+  const { found, missing } = resolveAll(references, (reference) => findChat(state, reference))
+  if (found.length > 0) return { chats: found, skipped: missing }
+  throw new Error(`No chat matches ${quoted(missing)}. Pass ids from workspace_map or search_conversations.`)
+}
+
+/** One field of the call: how the model is told of it, and how it is done. */
+interface Change {
+  readonly field: string
+  readonly told: string
+  readonly apply: (app: AppStore, chat: Chat) => void
+}
+
+/** In this order a new effort comes after the new model, which clears the old one. */
+const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Omit<Change, "field">>> = {
+  model(given) {
+    const model = findModelId(useAppStore.getState(), asText(given))
+    if (!model) throw new Error(`Unknown model "${asText(given)}". Call list_models for valid ids.`)
+    return {
+      told: `model → ${model}`,
+      apply(app, { id, title }) {
+        app.setChatModel(id, model)
+        app.logEvent("model_changed", `Set "${title}" to ${model}`, id)
+      },
+    }
+  },
+  effort(given) {
+    const wanted = asText(given)
+    const effort = oneOf(EFFORT_LEVELS, wanted, `Unknown effort "${wanted}". Use one of ${EFFORT_LEVELS.join(", ")}.`)
+    return {
+      told: `effort → ${effort}`,
+      apply(app, { id, title }) {
+        app.setChatEffort(id, effort)
+        app.logEvent("effort_changed", `Set "${title}" effort to ${effort}`, id)
+      },
+    }
+  },
+  permission_mode(given) {
+    const wanted = asText(given)
+    const refusal = `Unknown permission_mode "${wanted}". Use one of ${SETTABLE_MODES.join(", ")}.`
+    const mode = oneOf(SETTABLE_MODES, wanted, refusal)
+    return { told: `permission → ${mode}`, apply: (app, { id }) => app.setChatPermissionMode(id, mode) }
+  },
+  engine(given) {
+    const wanted = asText(given)
+    const engine = oneOf(ENGINES, wanted, `Unknown engine "${wanted}". Use pmr, claude, codex, or grok.`)
+    // The store would leave the chats as they are, and the model would report a change.
+    if (engine !== "pmr" && !(isCliEngineEnabled(engine) && cliEnginesAvailable(useAppStore.getState().account))) {
+      throw new Error(`The engine "${engine}" is not available here. Use pmr.`)
+    }
+    return { told: `engine → ${engine}`, apply: (app, { id }) => app.setChatEngine(id, engine) }
+  },
+  fast_mode(given) {
+    const on = given !== "false" && Boolean(given)
+    return { told: `fast mode → ${on ? "on" : "off"}`, apply: (app, { id }) => app.setChatFastMode(id, on) }
+  },
+  deep_dive(given) {
+    const wanted = asText(given)
+    const depth = oneOf(DEPTHS, wanted, `Unknown deep_dive "${wanted}". Use off, low, high, or max.`)
+    return {
+      told: `deep dive → ${depth}`,
+      apply: (app, { id }) => app.setChatDeepDive(id, depth === "off" ? null : depth),
+    }
+  },
+  title(given, chatCount) {
+    if (chatCount > 1) {
+      throw new Error("`title` renames ONE chat - it cannot be applied to a batch. Drop it, or target a single chat.")
+    }
+    const title = asText(given).trim()
+    if (!title) throw new Error("`title` must not be empty.")
+    return { told: `title → ${title}`, apply: (app, { id }) => app.renameChat(id, title) }
+  },
+  folder(given) {
+    const folder = asText(given).trim()
+    if (!folder) throw new Error("`folder` must be a path.")
+    return { told: `folder → ${folder}`, apply: (app, { id }) => app.setChatFolder(id, folder) }
+  },
+}
+
+function readChanges(args: JsonRecord, chatCount: number): readonly Change[] {
+  const fields = Object.keys(readers).filter((field) => args[field] !== undefined && args[field] !== null)
+  if (fields.length === 0) {
+    throw new Error(`Nothing to change - pass at least one of ${Object.keys(readers).join(", ")}.`)
+  }
+  return fields.map((field) => ({ field, ...readers[field]!(args[field], chatCount) }))
+}

@@ -1,6 +1,7 @@
 import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
+import { documentTimes } from "./documents.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
 import { searchTimes } from "./fileTools.ts"
 import { longChatDelay } from "./longChat.ts"
@@ -26,6 +27,10 @@ try {
   const search = await searchTimes(app, ROUNDS)
   const searchRatio = median(search.own) / median(search.program)
   report("searching 50,000 files, against ripgrep or else grep", searchRatio, "×", 3)
+  const documents = await documentTimes(app)
+  report("changing a sentence in a Word file of 500 pages", documents.wordEdit / 1000, "s", 1)
+  report("marking 100 phrases in a PDF of 500 pages", documents.pdfMarks / 1000, "s", 5)
+  report("small requests meanwhile, 95 of 100", percentile(documents.requests, 0.95), "ms", 50)
   await app.signUp()
   const name = "from a message to its model request, in a chat of 1,000 messages and 200 tool results"
   report(name, await longChatDelay(app, ROUNDS), "ms", 50)

@@ -5,6 +5,7 @@ import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { openPdfText } from "./pdfjs.ts"
+import { severalAtOnce } from "./severalAtOnce.ts"
 
 // What the PDF worker does with pages. Files come as descriptors.
 
@@ -18,12 +19,11 @@ export interface PageText {
 export async function readPages(file: number, spec?: string): Promise<{ count: number; pages: PageText[] }> {
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
-    const pages: PageText[] = []
-    for (const page of parsePages(spec, document.numPages)) {
+    const pages = await severalAtOnce(parsePages(spec, document.numPages), async (page) => {
       const content = await (await document.getPage(page)).getTextContent()
       const text = content.items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("")
-      pages.push({ page, text: text.replace(/[^\S\n]+$/gm, "").trim() })
-    }
+      return { page, text: text.replace(/[^\S\n]+$/gm, "").trim() }
+    })
     return { count: document.numPages, pages }
   } finally {
     await document.loadingTask.destroy()

@@ -1,6 +1,7 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { readWhole } from "../../files/readWhole.ts"
 import { openPdfText } from "../pdfjs.ts"
+import { severalAtOnce } from "../severalAtOnce.ts"
 import { layerOf, type PageTextLayer, type PdfTextRun, readRuns } from "./textLayer.ts"
 
 /** Reads the texts of many pages at once, in the order of their numbers. */
@@ -26,10 +27,11 @@ export class TextSource {
       const runs = await this.#readMany(this.#file, missing)
       for (const [index, page] of missing.entries()) this.#layers.set(page, layerOf(runs[index]))
     }
-    for (const page of missing) {
-      if (this.#layers.has(page)) continue
+    const left = missing.filter((page) => !this.#layers.has(page))
+    if (left.length > 0) {
       this.#document ??= openPdfText(readWhole(this.#file))
-      this.#layers.set(page, layerOf(await readRuns(await this.#document, page)))
+      const runs = await severalAtOnce(left, async (page) => readRuns(await this.#document!, page))
+      for (const [index, page] of left.entries()) this.#layers.set(page, layerOf(runs[index]))
     }
     return pages.map((page) => this.#layers.get(page)!)
   }
@@ -43,9 +45,7 @@ export class TextSource {
 export async function readRunsOf(file: number, pages: readonly number[]): Promise<(PdfTextRun[] | undefined)[]> {
   const document = await openPdfText(readWhole(file))
   try {
-    const runs: (PdfTextRun[] | undefined)[] = []
-    for (const page of pages) runs.push(await readRuns(document, page))
-    return runs
+    return await severalAtOnce(pages, (page) => readRuns(document, page))
   } finally {
     await document.loadingTask.destroy()
   }

@@ -21,8 +21,8 @@ export interface PageStart {
 }
 
 export interface OwnHiddenPage extends HiddenPage {
-  /** A load that was asked for, not one of the page's own. */
-  readonly isLoading: boolean
+  /** Where the page is being sent, in the form that the browser asks for; null while it is not. */
+  readonly loading: string | null
 }
 
 export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage> {
@@ -36,7 +36,9 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   const documents = new Map<string, { readonly url: string; readonly mainFrame: boolean }>()
   let size = { width: start.width, height: start.height }
   let isDestroyed = false
-  let isLoading = false
+  let loading: string | null = null
+  /** The loader of the document that came last. */
+  let latest = ""
 
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" })
@@ -58,7 +60,13 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     })
   })
   session.on("Page.lifecycleEvent", ({ name, frameId, loaderId }) => {
-    if (name === "load" && frameId === targetId) loaded.call(loaderId)
+    if (frameId !== targetId) return
+    if (name === "init") latest = loaderId
+    if (name === "load") loaded.call(loaderId)
+  })
+  // A page that wants to leave while it loads gets no further, even when it has to stay.
+  session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId === targetId && latest) loaded.call(latest)
   })
   session.on("Runtime.consoleAPICalled", ({ type, args }) =>
     consoleLine.call(levelOf(type), args.map(textOf).join(" ")),
@@ -137,15 +145,15 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     get destroyed() {
       return isDestroyed
     },
-    get isLoading() {
-      return isLoading
+    get loading() {
+      return loading
     },
     async load(url, timeoutMs) {
-      isLoading = true
+      loading = new URL(toWebAddress(url)).href
       try {
         await withTimeLimit(navigate(url), timeoutMs, `ERR_TIMED_OUT (-7) loading ${url}`)
       } finally {
-        isLoading = false
+        loading = null
       }
     },
     onLoadFailed: loadFailed.add,

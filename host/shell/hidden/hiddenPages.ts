@@ -43,8 +43,11 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
   const sessionIds = new Map<string, string>()
   let current: Promise<RunningBrowser> | null = null
 
-  /** Whether a page wants to leave by itself, without having been sent elsewhere. */
-  const isOwnMove = (frameId: string) => pages.get(frameId)?.isLoading === false
+  /** Whether a document wants to leave the address that it was sent to. */
+  function leaves(frameId: string, url: string): boolean {
+    const page = pages.get(frameId)
+    return page !== undefined && page.loading !== url
+  }
 
   function running(): Promise<RunningBrowser> {
     current ??= start().catch((error) => {
@@ -84,7 +87,11 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
         void pages.get(targetId)?.destroy()
       }
     })
-    await judgeWebRequests(browser, (url) => [...partitions.values()].some(({ allow }) => allow(url)), isOwnMove)
+    await judgeWebRequests(
+      browser,
+      (url) => [...partitions.values()].some(({ allow }) => allow(url)),
+      (frameId) => pages.get(frameId)?.loading === null,
+    )
     await browser.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -140,7 +147,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
           browserContextId: context.id,
         })
         const pageSession = session(sessionIds.get(targetId) as string)
-        if (isDocument) answerDocumentRequests(connection, pageSession, schemes, isOwnMove)
+        if (isDocument) answerDocumentRequests(connection, pageSession, schemes, leaves)
         else pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
         const page = await createHiddenPage({
           session: pageSession,

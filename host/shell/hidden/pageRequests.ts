@@ -36,11 +36,14 @@ export function answerDocumentRequests(
   connection: Connection,
   page: Session,
   schemes: SchemeRegistry,
-  isOwnMove: (frameId: string) => boolean,
+  leaves: (frameId: string, url: string) => boolean,
 ): void {
   async function answer(session: Session, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, resourceType, frameId } = event
-    if (resourceType === "Document" && isOwnMove(frameId)) return refuseRequest(session, requestId, "Aborted")
+    // A page stays when there is no content to go to. A refusal would be printed as an error of the document, whose
+    // icon the browser asks for by itself.
+    const isLeaving = resourceType === "Document" && leaves(frameId, request.url)
+    if (isLeaving || request.url.endsWith("/favicon.ico")) return fulfillRequest(session, requestId, { status: 204 })
     if (INNER_ADDRESS.test(request.url)) return session.tell("Fetch.continueRequest", { requestId })
     const found = await schemes.answer(request)
     if (found) await fulfillRequest(session, requestId, found)

@@ -30,3 +30,10 @@ test("the inspector takes the accent as it is", () => {
   assert.include(page, "$&, 2, 3")
   assert.notInclude(page, "%ACCENT%")
 })
+
+test("errors in a document keep their lines", () => {
+  const page = "<head>\n</head><body>\n<p>here</body>"
+  for (const isCheck of [true, false]) {
+    assert.equal(servedPage(page, { isCheck }).split("<p>here")[0]?.split("\n").length, 3)
+  }
+})

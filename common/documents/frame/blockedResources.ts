@@ -1,8 +1,10 @@
 /** Tells the reader what a document could not load, so that nobody takes a half-empty page for the whole one. */
 const MAX_ROWS = 8
-const BANNER = `position: fixed; left: 12px; right: 12px; bottom: 12px; z-index: 2147483647; max-height: 45%;
-  box-sizing: border-box; padding: 10px 14px; overflow: auto; border: 1px solid #7f2a32; border-radius: 10px;
-  background: #2a1216; color: #f9c6cb; font: 12px/1.5 ui-monospace, Consolas, monospace`
+const BANNER = [
+  "position: fixed; left: 12px; right: 12px; bottom: 12px; z-index: 2147483647; max-height: 45%; overflow: auto",
+  "box-sizing: border-box; padding: 10px 14px; border: 1px solid #7f2a32; border-radius: 10px",
+  "background: #2a1216; color: #f9c6cb; font: 12px/1.5 ui-monospace, Consolas, monospace",
+].join("; ")
 
 const seen = new Set<string>()
 let list: HTMLElement | undefined

@@ -11,7 +11,8 @@ const found = { errors: [], rejections: [], console: [], csp: [], calls: [] } as
 
 keepDocument()
 window.addEventListener("error", ({ message, error, filename, lineno }) => {
-  const place = filename ? ` (${filename}:${lineno})` : ""
+  const file = filename === location.href ? "document line " : `${filename}:`
+  const place = filename ? ` (${file}${lineno})` : ""
   found.errors.push(`${message || error?.message || "error"}${place}`)
 })
 window.addEventListener("unhandledrejection", ({ reason }) => {

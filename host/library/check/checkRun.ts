@@ -59,7 +59,8 @@ async function tryOut(page: HiddenPage, url: string): Promise<DocSmokeResult> {
   } catch (error) {
     return { failedToLoad: `it stopped responding after it had loaded (${messageOf(error)})` }
   }
-  const known = [...atLoad.errors, ...atLoad.rejections].map((text) => text.split(" (")[0] ?? "")
+  const blocked = atLoad.csp.map((text) => text.split(" blocked ")[1] ?? text)
+  const known = [...atLoad.errors, ...atLoad.rejections].map((text) => text.split(" (")[0] ?? "").concat(blocked)
   const printedAtLoad = printed.filter((line) => !known.some((text) => line.includes(text)))
   const clicks = await clickThrough(Math.min(state.interactive, MAX_CLICKS), ask, readRecord)
   const { console, csp, calls } = (await readRecord().catch(() => null)) ?? NOTHING

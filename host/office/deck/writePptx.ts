@@ -44,8 +44,10 @@ export async function writePptx(
   const deck = new ((PptxGenJS as unknown as { default?: typeof PptxGenJS }).default ?? PptxGenJS)()
   deck.layout = "LAYOUT_16x9"
   deck.author = creator
+  deck.title = clean(title ?? "")
+  // The library would name itself.
+  deck.subject = ""
   deck.company = ""
-  if (title) deck.title = clean(title)
   const warnings: string[] = []
   for (const [index, spec] of slides.entries()) {
     const slide = deck.addSlide()

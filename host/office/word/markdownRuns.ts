@@ -37,6 +37,8 @@ async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPict
     case "br":
       return [new TextRun({ break: 1 })]
     case "link": {
+      // Word refuses a file with a link to nowhere.
+      if (!token.href) return children({})
       const runs = await children(LINK)
       const shown = runs.length > 0 ? runs : [new TextRun({ text: token.href })]
       return [new ExternalHyperlink({ link: linkTarget(token.href), children: shown })]

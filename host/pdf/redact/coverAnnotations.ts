@@ -25,7 +25,8 @@ export async function coverAnnotations(
   const drawings = annotations.flatMap(({ drawing }) => drawing ?? [])
   const texts = await textsOfDrawings(await loadPdf(saved), drawings)
   const showing = annotations.filter(({ annotation, drawing }) => {
-    const drawn = drawing ? texts[drawings.indexOf(drawing)]! : ""
+    const drawn = drawing ? texts[drawings.indexOf(drawing)] : ""
+    if (drawn === undefined) return true
     return wordings.in([drawn, ...shownTexts(annotation)].join("\n")).length > 0
   })
   if (showing.length === 0) return saved

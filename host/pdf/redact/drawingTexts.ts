@@ -5,9 +5,12 @@ import { layerOf, readRuns } from "../text/textLayer.ts"
 
 /**
  * The texts of drawings that stand outside the content of pages, such as those of form fields. They need their typefaces,
- * so each becomes a page, which can be read like any other. The document is of no use afterwards.
+ * so each becomes a page, which can be read like any other; nothing for one that can't. The document is of no use afterwards.
  */
-export async function textsOfDrawings(document: PDFDocument, drawings: readonly PDFRef[]): Promise<string[]> {
+export async function textsOfDrawings(
+  document: PDFDocument,
+  drawings: readonly PDFRef[],
+): Promise<(string | undefined)[]> {
   if (drawings.length === 0) return []
   const { context, catalog } = document
   const tree = context.nextRef()
@@ -22,11 +25,10 @@ export async function textsOfDrawings(document: PDFDocument, drawings: readonly 
   catalog.set(PDFName.of("Pages"), tree)
   const reader = await openPdfText(await savePdf(document))
   try {
-    const texts: string[] = []
+    const texts: (string | undefined)[] = []
     for (let page = 1; page <= pages.length; page++) {
-      const layer = layerOf(await readRuns(reader, page))
-      if (!layer.isReadable) throw new Error("A drawing can't be read.")
-      texts.push(layer.raw)
+      const runs = await readRuns(reader, page)
+      texts.push(runs && layerOf(runs).raw)
     }
     return texts
   } finally {

@@ -35,7 +35,10 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
     if (isDrawing(object) || contents.has(object)) found.push(...wordings.in(propertyTexts(content).join("\n")))
     else found.push(...wordings.inBytes(content))
   }
-  for (const text of await textsOfDrawings(document, drawings)) found.push(...wordings.in(text))
+  for (const text of await textsOfDrawings(document, drawings)) {
+    if (text === undefined) throw new Error("A drawing can't be read.")
+    found.push(...wordings.in(text))
+  }
   return new Set(found)
 }
 

@@ -23,12 +23,18 @@ export function CommandPalette() {
   useEscape(isOpen, close)
   return (
     <Modal open={isOpen} onClose={close} align="top" label="Command palette">
-      <Palette onClose={close} />
+      <Palette key={useCountOpenings(isOpen)} onClose={close} />
     </Modal>
   )
 }
 
-/** Mounted at each opening, so that it begins anew. */
+/** Each opening begins anew, also while the last one still fades out. */
+function useCountOpenings(isOpen: boolean): number {
+  const [{ count, wasOpen }, setOpenings] = useState({ count: 0, wasOpen: false })
+  if (isOpen !== wasOpen) setOpenings({ count: count + Number(isOpen), wasOpen: isOpen })
+  return count
+}
+
 function Palette({ onClose }: { onClose: () => void }) {
   const playbooks = useAppStore((state) => state.playbooks)
   const account = useAppStore((state) => state.account)

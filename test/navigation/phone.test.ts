@@ -1,0 +1,62 @@
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp({ script: [{ steps: [{ text: "Buy milk, then bread." }] }] })
+  await app.signUp()
+  await app.resize(390, 844)
+})
+afterAll(() => app.close())
+
+test("a message is written, answered and found again on a phone", async () => {
+  await app.click("New chat")
+  await app.waitFor("What shall we work on?")
+  await app.click("Message…")
+  // Enter makes a new line there, and only the button sends.
+  await app.type("What first?\nShort, please")
+  await app.click("Send")
+  await app.waitFor("Buy milk, then bread.")
+  assert.equal(await app.page(`document.querySelector(".phone-composer textarea").value`), "")
+
+  await app.click("More")
+  await app.click("Rename")
+  await app.type("Errands\n")
+  await app.waitFor(".phone-head h1")
+  await app.page("history.back()")
+  await app.waitFor(".phone-tabs")
+  await app.type("x")
+  await app.click("Search chats…")
+  await app.type("ERR")
+  await app.click("Errands")
+  await app.waitFor("Buy milk, then bread.")
+  await app.click("Back")
+  await app.waitFor("Open a shared chat")
+})
+
+test("a right click offers what can be done with a chat, and a sheet closes with Escape", async () => {
+  await app.click(".phone-row", { button: "right" })
+  await app.waitFor("Archive")
+  await app.press("Escape")
+  await app.waitUntil(`!document.querySelector(".phone-sheet")`)
+  await app.click(".phone-row", { button: "right" })
+  await app.click(".sheet-row.danger")
+  await app.waitFor("Nothing matches")
+})
+
+test("a document is made, and its chat carries it to the model", async () => {
+  await app.click("Library")
+  await app.click("New document")
+  await app.type("Plan\n")
+  await app.click("Start a chat about this document")
+  await app.type("Shorten it")
+  await app.setModelScript([{ when: { user: "cloud_write" }, steps: [{ text: "It has one word." }] }])
+  await app.click("Start the conversation")
+  await app.waitFor("It has one word.")
+  await app.click("Back")
+  await app.waitFor("Open this document’s chat")
+  await app.click("Back")
+  await app.waitFor(".phone-tabs")
+  assert.isEmpty(await app.errors())
+})

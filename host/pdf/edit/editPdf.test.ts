@@ -184,7 +184,8 @@ test("redacted words can't be found by any means, and the rest of the page can s
   const source = await PDFDocument.load(agreement)
   await source.attach(Buffer.from("About Project Heron"), "notes.txt")
   await source.attach(Buffer.from("Prices"), "prices.txt")
-  source.getForm().getTextField("city").setText("Heron Bay")
+  // With drawings of what they hold, as most programs write them.
+  for (const field of ["client", "city"]) source.getForm().getTextField(field).setText("Heron Bay")
   const before = await source.save()
   assert.include(everythingIn(before), "heron")
 

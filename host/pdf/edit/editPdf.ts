@@ -156,9 +156,11 @@ async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
       notes.push(
         `${both.length === 1 ? "Page" : "Pages"} ${listed(both.sort(ascending))} carried both marks and a redaction. The marks are still visible — they are part of the flattened picture now — but they are no longer separate comments, so the annotation count below does not include them.`,
       )
+    const pictures = new Set(redacted.map((page) => page.page))
     const drawn = await coverAnnotations(
       document,
-      redacted.map((page) => page.page),
+      editing.pages.map((page) => page.page),
+      pictures,
       hidden,
     )
     await flattenPagesToImages(

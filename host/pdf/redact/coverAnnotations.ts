@@ -2,16 +2,18 @@ import { PDFDict, type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-li
 import { appearanceOf, placeOf } from "../appearance.ts"
 import { loadPdf, savePdf } from "../document.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
+import { forgetAnnotations } from "./forgetPages.ts"
 import type { Wordings } from "./wordings.ts"
 import { textOf } from "./writtenTexts.ts"
 
 /**
- * Blackens the fields and comments on pages that show the words: they are no part of a page's text, but of its picture.
- * Answers the document, saved as it is to be drawn.
+ * Blackens the comments that show the words, and the fields on pages that become pictures: they are no part of a page's
+ * text. Fields elsewhere keep their place and are drawn anew. Answers the document, saved as it is to be drawn.
  */
 export async function coverAnnotations(
   document: PDFDocument,
   pages: readonly PDFPage[],
+  becomePictures: ReadonlySet<PDFPage>,
   wordings: Wordings,
 ): Promise<Uint8Array> {
   const { context } = document
@@ -19,32 +21,34 @@ export async function coverAnnotations(
   const annotations = pages.flatMap((page) =>
     (page.node.Annots()?.asArray() ?? []).flatMap((ref) => {
       const annotation = context.lookup(ref)
-      return annotation instanceof PDFDict ? [{ page, ref, annotation, drawing: appearanceOf(annotation) }] : []
+      if (!(annotation instanceof PDFDict) || (isField(annotation) && !becomePictures.has(page))) return []
+      return [{ page, ref, annotation, drawing: appearanceOf(annotation) }]
     }),
   )
   const drawings = annotations.flatMap(({ drawing }) => drawing ?? [])
   const texts = await textsOfDrawings(await loadPdf(saved), drawings)
   const showing = annotations.filter(({ annotation, drawing }) => {
-    const drawn = drawing ? texts[drawings.indexOf(drawing)] : ""
-    if (drawn === undefined) return true
-    return wordings.in([drawn, ...shownTexts(annotation)].join("\n")).length > 0
+    const drawn = drawing ? texts.get(drawing) : ""
+    // What can't be read may show anything.
+    return drawn === undefined || wordings.in([drawn, ...shownTexts(annotation)].join("\n")).length > 0
   })
   if (showing.length === 0) return saved
-  for (const { page, ref, annotation } of showing) {
+  for (const { page, annotation } of showing) {
     const [x, y, right, top] = placeOf(annotation)
     // What a page has drawn before it was saved is closed, so this is a drawing of its own.
     const box = context.stream(`q 0 g ${x} ${y} ${right - x} ${top - y} re f Q`)
     page.node.addContentStream(context.register(box))
-    const list = page.node.Annots()!
-    list.remove(list.asArray().indexOf(ref))
   }
+  forgetAnnotations(document, new Set(showing.map(({ ref }) => ref)))
   return savePdf(document)
 }
 
+const isField = (annotation: PDFDict): boolean => subtypeOf(annotation) === PDFName.of("Widget")
+const subtypeOf = (annotation: PDFDict) => annotation.lookup(PDFName.of("Subtype"))
+
 /** What viewers write themselves, whatever drawing there is. A field can have its value from the one above it. */
 function shownTexts(annotation: PDFDict, depth = 0): string[] {
-  const subtype = annotation.lookup(PDFName.of("Subtype"))
-  const isWritten = depth > 0 || subtype === PDFName.of("Widget") || subtype === PDFName.of("FreeText")
+  const isWritten = depth > 0 || isField(annotation) || subtypeOf(annotation) === PDFName.of("FreeText")
   if (!isWritten) return []
   const texts = ["V", "Contents"].flatMap((key) => textOf(annotation.lookup(PDFName.of(key))) ?? [])
   const parent = annotation.lookup(PDFName.of("Parent"))

@@ -2,6 +2,7 @@ import { type PDFDocument, PDFName, PDFPageLeaf, type PDFRef, PDFStream } from "
 import { savePdf } from "../document.ts"
 import { openPdfText } from "../pdfjs.ts"
 import { layerOf, readRuns } from "../text/textLayer.ts"
+import { contentOf } from "./streams.ts"
 
 /**
  * The texts of drawings that stand outside the content of pages, such as those of form fields. They need their typefaces,
@@ -10,11 +11,13 @@ import { layerOf, readRuns } from "../text/textLayer.ts"
 export async function textsOfDrawings(
   document: PDFDocument,
   drawings: readonly PDFRef[],
-): Promise<(string | undefined)[]> {
-  if (drawings.length === 0) return []
+): Promise<Map<PDFRef, string | undefined>> {
   const { context, catalog } = document
+  const texts = new Map<PDFRef, string | undefined>(drawings.map((drawing) => [drawing, ""]))
+  const written = [...texts.keys()].filter((drawing) => mayHaveText(context.lookup(drawing, PDFStream)))
+  if (written.length === 0) return texts
   const tree = context.nextRef()
-  const pages = drawings.map((drawing) => {
+  const pages = written.map((drawing) => {
     const page = PDFPageLeaf.withContextAndParent(context, tree)
     const resources = context.lookup(drawing, PDFStream).dict.get(PDFName.Resources)
     if (resources) page.set(PDFName.Resources, resources)
@@ -25,13 +28,18 @@ export async function textsOfDrawings(
   catalog.set(PDFName.of("Pages"), tree)
   const reader = await openPdfText(await savePdf(document))
   try {
-    const texts: (string | undefined)[] = []
-    for (let page = 1; page <= pages.length; page++) {
-      const runs = await readRuns(reader, page)
-      texts.push(runs && layerOf(runs).raw)
+    for (const [index, drawing] of written.entries()) {
+      const runs = await readRuns(reader, index + 1)
+      texts.set(drawing, runs && layerOf(runs).raw)
     }
     return texts
   } finally {
     await reader.loadingTask.destroy()
   }
+}
+
+/** Whether it writes something or draws another drawing. */
+function mayHaveText(drawing: PDFStream): boolean {
+  const content = contentOf(drawing)
+  return !content || /T[jJ]|Do|['"]/.test(Buffer.from(content).toString("latin1"))
 }

@@ -8,14 +8,16 @@ import { pruneStructure } from "./structure.ts"
  */
 export function forgetPages(document: PDFDocument, pages: readonly PDFPage[]): void {
   if (pages.length === 0) return
-  const { context, catalog } = document
   const gone = pruneStructure(document, new Set(pages.map((page) => page.ref)))
   for (const { node } of pages) {
     const annotations = node.lookup(PDFName.Annots)
     if (annotations instanceof PDFArray) for (const annotation of annotations.asArray()) gone.add(annotation)
   }
+  forgetAnnotations(document, gone)
+}
 
-  // A field goes with the last place where it stood.
+/** Takes annotations out of the document, and the fields that stand nowhere else. */
+export function forgetAnnotations({ context, catalog }: PDFDocument, gone: Set<PDFObject>): void {
   const isGone = (field: PDFObject, depth = 0): boolean => {
     if (gone.has(field)) return true
     const dict = context.lookup(field)

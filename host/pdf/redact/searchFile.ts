@@ -31,11 +31,11 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
     if (isMachinery(object)) continue
     const content = contentOf(object)
     if (!content) throw new Error("A part of the file can't be read.")
-    if (isDrawing(object) && Buffer.from(content).toString("latin1").match(/T[jJ]/)) drawings.push(ref)
+    if (isDrawing(object)) drawings.push(ref)
     if (isDrawing(object) || contents.has(object)) found.push(...wordings.in(propertyTexts(content).join("\n")))
     else found.push(...wordings.inBytes(content))
   }
-  for (const text of await textsOfDrawings(document, drawings)) {
+  for (const text of (await textsOfDrawings(document, drawings)).values()) {
     if (text === undefined) throw new Error("A drawing can't be read.")
     found.push(...wordings.in(text))
   }

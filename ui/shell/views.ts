@@ -1,4 +1,4 @@
-import { Brain, GitFork, LibraryBig, Workflow } from "lucide-react"
+import { Brain, LibraryBig } from "lucide-react"
 import { type ComponentType, lazy } from "react"
 import { emptyView, nothing } from "./standIns.tsx"
 
@@ -16,11 +16,11 @@ const SignInScreen = view(() => import("../account/signIn/SignInScreen.tsx").the
  */
 export const views = {
   // The tabs. Each draws its own `main.sheet`.
-  ForkTreeView: emptyView("Fork Tree", GitFork),
+  ForkTreeView: view(() => import("../navigation/forktree/ForkTreeView.tsx").then((area) => area.ForkTreeView)),
   LibraryView: emptyView("Library", LibraryBig),
   MemoryView: emptyView("Memory", Brain),
   SettingsView: view(() => import("../settings/SettingsView.tsx").then((area) => area.SettingsView)),
-  WorkflowsScreen: emptyView("Workflows", Workflow),
+  WorkflowsScreen: view(() => import("../automation/WorkflowsScreen.tsx").then((area) => area.WorkflowsScreen)),
   WorkspaceTiles: view(() => import("../terminals/WorkspaceTiles.tsx").then((area) => area.WorkspaceTiles)),
 
   // The other layouts. They fill the window under the title bar; the phone has none.

@@ -1,0 +1,55 @@
+import { ArrowDown, ArrowUp, Bot, UsersRound, X } from "lucide-react"
+import type { WorkflowStep } from "../../../common/records/automation.ts"
+import { useModelName } from "../../chat/cards/useModelName.ts"
+import { IconButton } from "../../shell/kit/index.ts"
+
+interface StepCardProps {
+  step: WorkflowStep
+  index: number
+  total: number
+  onOpen: () => void
+  onMove: (by: 1 | -1) => void
+  onRemove: () => void
+}
+
+/** One step on the thread of a workflow. */
+export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepCardProps) {
+  const { type, title, model, agents = [], requiresApproval } = step
+  const modelName = useModelName(model)
+  const isTeam = type === "subagent"
+  const Icon = isTeam ? UsersRound : Bot
+  return (
+    <li className="node">
+      <i className="badge">{index + 1}</i>
+      <button type="button" className="step-card" onClick={onOpen}>
+        <span>
+          <Icon className="i" />
+          <b className="cut">{title}</b>
+          <em>{isTeam ? "Helpers" : "Step"}</em>
+          {requiresApproval && index < total - 1 && (
+            <em className="gate" title="The run pauses here for your approval">
+              Checks with you
+            </em>
+          )}
+        </span>
+        <small>{isTeam ? `${agents.length} helper${agents.length === 1 ? "" : "s"} in parallel` : modelName}</small>
+      </button>
+      <span className="step-actions">
+        <IconButton title="Move up" aria-label="Move step up" disabled={index === 0} onClick={() => onMove(-1)}>
+          <ArrowUp className="i i14" />
+        </IconButton>
+        <IconButton
+          title="Move down"
+          aria-label="Move step down"
+          disabled={index === total - 1}
+          onClick={() => onMove(1)}
+        >
+          <ArrowDown className="i i14" />
+        </IconButton>
+        <IconButton title="Remove step" danger onClick={onRemove}>
+          <X className="i i14" />
+        </IconButton>
+      </span>
+    </li>
+  )
+}

@@ -1,0 +1,42 @@
+import { nanoid } from "nanoid"
+import type { WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
+import { DEFAULT_AGENT_MODEL, DEFAULT_MERGE_MODEL, stepInstructions } from "../../../common/workflows.ts"
+
+export const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
+
+const ID_LENGTH = 5
+
+export const newLlmStep = (): WorkflowStep => ({
+  id: `llm_${nanoid(ID_LENGTH)}`,
+  type: "llm",
+  title: "Step",
+  model: DEFAULT_STEP_MODEL,
+  instructions: "",
+  maxRounds: 8,
+})
+
+export const newSubagentStep = (): WorkflowStep => ({
+  id: `sa_${nanoid(ID_LENGTH)}`,
+  type: "subagent",
+  title: "Look into it",
+  agents: [newHelper(1)],
+  maxRounds: 6,
+  outputFile: "_research/digest.md",
+  outputVar: "digest",
+  synthesize: false,
+})
+
+/** `position` counts from 1. */
+export const newHelper = (position: number): WorkflowAgent => ({
+  id: nanoid(ID_LENGTH),
+  name: `Helper ${position}`,
+  model: DEFAULT_AGENT_MODEL,
+  instructions: "",
+})
+
+/** Whether removing the step would take away what somebody wrote. */
+export function hasInstructions(step: WorkflowStep): boolean {
+  if (step.type === "llm") return Boolean(stepInstructions(step).trim())
+  const texts = [step.sharedInstructions, ...(step.agents ?? []).map(({ instructions }) => instructions)]
+  return texts.some((text) => text?.trim())
+}

@@ -1,0 +1,34 @@
+import type { CSSProperties, ReactNode } from "react"
+import { cx } from "../../shell/kit/index.ts"
+
+interface TextFieldProps {
+  value: string
+  onChange: (text: string) => void
+  /** For screen readers. */
+  label: string
+  placeholder?: string
+  /** More than one line: at least so many, and as many as the text needs. */
+  lines?: number
+  /** Paths and the like. */
+  mono?: boolean
+  /** A button at the end. */
+  children?: ReactNode
+}
+
+export function TextField({ value, onChange, label, placeholder, lines, mono, children }: TextFieldProps) {
+  const common = { "aria-label": label, placeholder, value }
+  return (
+    <div className={cx("field", { area: lines, mono })}>
+      {lines ? (
+        <textarea
+          {...common}
+          style={{ "--lines": lines } as CSSProperties}
+          onChange={({ currentTarget }) => onChange(currentTarget.value)}
+        />
+      ) : (
+        <input {...common} onChange={({ currentTarget }) => onChange(currentTarget.value)} />
+      )}
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,117 @@
+import { Play, Trash2 } from "lucide-react"
+import { useState } from "react"
+import type { Routine } from "../../../common/records/automation.ts"
+import { Button, ConfirmDialog, IconButton, SegmentedControl, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { RunningMark } from "../RunningMark.tsx"
+import { validateSchedule } from "../schedule/describeSchedule.ts"
+import { useDraft } from "../useDraft.ts"
+import { RoutineRunList } from "./RoutineRunList.tsx"
+import { RoutineSetup } from "./RoutineSetup.tsx"
+
+interface RoutineEditorProps {
+  routine: Routine
+  onDeleted: () => void
+}
+
+/** Shows one routine for good: give it a key. */
+export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
+  const { id, running } = routine
+  const { draft, isDirty, patch } = useDraft(routine)
+  const [tab, setTab] = useState<"setup" | "runs">("setup")
+  const [doing, setDoing] = useState<"save" | "start" | null>(null)
+  const [isDeleting, setIsDeleting] = useState(false)
+  const { saveRoutine, runRoutineNow, setRoutineEnabled, deleteRoutine, pushToast } = useAppStore.getState()
+  const problem = problemOf(draft)
+
+  const save = async () => {
+    setDoing("save")
+    await saveRoutine(draft)
+    setDoing(null)
+  }
+  const runNow = async () => {
+    if (isDirty && problem) return pushToast({ kind: "warn", text: problem })
+    setDoing("start")
+    // What could not be saved must not run as it was before.
+    if (!isDirty || (await saveRoutine(draft))) {
+      const started = await runRoutineNow(id)
+      if (started.ok) setTab("runs")
+      pushToast(
+        started.ok
+          ? { kind: "success", text: "Started — it is running in a chat now." }
+          : { kind: "warn", text: started.error },
+      )
+    }
+    setDoing(null)
+  }
+  const toggle = (enabled: boolean) => (isDirty ? patch({ enabled }) : void setRoutineEnabled(id, enabled))
+
+  return (
+    <section className="editor">
+      <header className="pane-head">
+        <input
+          className="name"
+          aria-label="Routine name"
+          placeholder="Routine name"
+          title={draft.name}
+          value={draft.name}
+          onChange={({ currentTarget }) => patch({ name: currentTarget.value })}
+        />
+        {running && <RunningMark />}
+        <SegmentedControl
+          label="View"
+          value={tab}
+          onChange={setTab}
+          options={[
+            { value: "setup", label: "Setup" },
+            { value: "runs", label: "Runs" },
+          ]}
+        />
+        <Button
+          variant="subtle"
+          size="sm"
+          disabled={Boolean(running || doing)}
+          title={running ? "It is already running" : "Run it once, right now, on this machine"}
+          onClick={() => void runNow()}
+        >
+          {doing === "start" ? <Spinner /> : <Play className="i i14" />} Run now
+        </Button>
+        <IconButton title="Delete routine" onClick={() => setIsDeleting(true)}>
+          <Trash2 className="i" />
+        </IconButton>
+        <Button
+          variant={isDirty && !problem ? "primary" : "ghost"}
+          size="sm"
+          disabled={!isDirty || Boolean(problem || doing)}
+          title={problem ?? undefined}
+          onClick={() => void save()}
+        >
+          {isDirty ? (problem ?? "Save") : "Saved"}
+        </Button>
+      </header>
+      <div className="page">
+        {tab === "setup" ? (
+          <RoutineSetup draft={draft} stored={routine} problem={problem} patch={patch} onToggle={toggle} />
+        ) : (
+          <RoutineRunList routineId={id} reload={`${routine.runCount} ${running} ${routine.updatedAt}`} />
+        )}
+      </div>
+      <ConfirmDialog
+        open={isDeleting}
+        title={`Delete “${draft.name}”?`}
+        message="The routine and its run history are deleted. Chats it produced are kept."
+        confirmLabel="Delete"
+        danger
+        onConfirm={() => void deleteRoutine(id).then(onDeleted)}
+        onClose={() => setIsDeleting(false)}
+      />
+    </section>
+  )
+}
+
+/** Why the routine cannot be saved or switched on yet. */
+function problemOf({ prompt, target, schedule }: Routine): string | null {
+  if (!prompt.trim()) return "Write the prompt first"
+  if (target?.kind === "chat" && !target.chatId) return "Pick a chat first"
+  return validateSchedule(schedule, Date.now())
+}

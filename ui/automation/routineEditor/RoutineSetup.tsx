@@ -1,0 +1,250 @@
+import { FolderOpen } from "lucide-react"
+import type { Routine } from "../../../common/records/automation.ts"
+import { EffortPicker, ModelPicker } from "../../chat/index.ts"
+import { IconButton, SectionLabel, SegmentedControl, Toggle } from "../../shell/kit/index.ts"
+import { pickFolder } from "../../state/folders.ts"
+import { useAppStore } from "../../state/store.ts"
+import { permissionModeLabels } from "../../tools/permissions.ts"
+import { LabeledField } from "../fields/LabeledField.tsx"
+import { NumberField } from "../fields/NumberField.tsx"
+import { TextField } from "../fields/TextField.tsx"
+import { ROUTINE_MODES } from "../routines/routineToolSchemas.ts"
+import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
+import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
+import { RoutineTargetPicker } from "./RoutineTargetPicker.tsx"
+import { ScheduleFields } from "./ScheduleFields.tsx"
+
+type Patch = (fields: Partial<Routine>) => void
+
+interface RoutineSetupProps {
+  draft: Routine
+  stored: Routine
+  problem: string | null
+  patch: Patch
+  onToggle: (enabled: boolean) => void
+}
+
+export function RoutineSetup({ draft, stored, problem, patch, onToggle }: RoutineSetupProps) {
+  const { enabled, prompt, firstPrompt, schedule, stateFile, target = { kind: "fresh" } } = draft
+  return (
+    <div className="column">
+      <div className="status">
+        <div>
+          <h2>{enabled ? `Runs ${describeSchedule(schedule)}` : "Off"}</h2>
+          <p>{enabled ? armedText(stored) : offText(draft)}</p>
+        </div>
+        <Toggle
+          checked={enabled}
+          disabled={Boolean(problem) && !enabled}
+          title={problem ?? "Pause or resume this routine"}
+          onChange={onToggle}
+        />
+      </div>
+
+      <LabeledField label="What it should do every time">
+        <TextField
+          lines={5}
+          label="What it should do every time"
+          placeholder="Check the repo for new failing tests, fix what you can, and note what you couldn’t…"
+          value={prompt}
+          onChange={(text) => patch({ prompt: text })}
+        />
+      </LabeledField>
+      <LabeledField
+        label="A different prompt for the first run"
+        hint="Optional. Used on the first run of a conversation — the one that sets the job up, where every later run is “carry on”."
+      >
+        <TextField
+          lines={2}
+          label="A different prompt for the first run"
+          placeholder="Read the codebase and build a picture of where the test suite stands…"
+          value={firstPrompt ?? ""}
+          onChange={(text) => patch({ firstPrompt: text || undefined })}
+        />
+      </LabeledField>
+
+      <section>
+        <SectionLabel>When it runs</SectionLabel>
+        <ScheduleFields
+          schedule={schedule}
+          enabled={enabled}
+          lastRunAt={stored.lastRunAt}
+          onChange={(fields) => patch({ schedule: { ...schedule, ...fields } })}
+        />
+        <Toggle
+          checked={draft.catchUp === true}
+          onChange={(catchUp) => patch({ catchUp })}
+          label={
+            <>
+              Catch up after the app was closed
+              <small>Runs once at the next launch if a slot went by. Never once per missed slot.</small>
+            </>
+          }
+        />
+      </section>
+
+      <RoutineTargetPicker
+        target={target}
+        liveChatId={stored.liveChatId}
+        onChange={(next) => patch({ target: next })}
+      />
+
+      <section>
+        <Toggle
+          checked={stateFile !== undefined}
+          onChange={(isOn) => patch({ stateFile: isOn ? DEFAULT_NOTES_FILE : undefined })}
+          label={
+            <>
+              Notes file
+              <small>
+                {stateFile === undefined
+                  ? "Only a memory vault carries anything between runs."
+                  : "A markdown file in the working folder. Its contents ride every prompt, and the routine is told to keep it current — it is the only thing that survives a fresh chat."}
+              </small>
+            </>
+          }
+        />
+        {stateFile !== undefined && (
+          <TextField
+            mono
+            label="Notes file"
+            placeholder={DEFAULT_NOTES_FILE}
+            value={stateFile}
+            onChange={(path) => patch({ stateFile: path })}
+          />
+        )}
+      </section>
+
+      <section>
+        <SectionLabel>How it runs</SectionLabel>
+        {target.kind === "chat" ? (
+          <p className="hint">
+            Inherited from the chat you picked — its assistant, model, working folder and permission mode.
+          </p>
+        ) : (
+          <HowItRuns draft={draft} patch={patch} />
+        )}
+      </section>
+
+      <WhenToStop draft={draft} patch={patch} />
+    </div>
+  )
+}
+
+const armedText = ({ nextRunAt }: Routine): string =>
+  nextRunAt ? `Next run ${formatRunTime(nextRunAt)}` : "Save to arm the schedule."
+
+const offText = ({ disabledReason }: Routine): string =>
+  disabledReason || "Nothing runs until you switch it on. Run now still works."
+
+interface PartProps {
+  draft: Routine
+  patch: Patch
+}
+
+function HowItRuns({ draft, patch }: PartProps) {
+  const { model = "", effort, folder, projectId, permissionMode = "auto" } = draft
+  const projectFolder = useAppStore((state) => state.projects.find(({ id }) => id === projectId)?.path)
+  const chooseFolder = async () => {
+    const path = await pickFolder()
+    if (path) patch({ folder: path })
+  }
+  return (
+    <>
+      <div className="pair">
+        <LabeledField label="Model">
+          <ModelPicker value={model} onChange={(next) => patch({ model: next })} />
+        </LabeledField>
+        <LabeledField label="Thinking">
+          <EffortPicker
+            model={model}
+            value={effort}
+            onChange={(next) => patch({ effort: next ?? undefined })}
+            fullWidth
+          />
+        </LabeledField>
+      </div>
+      <LabeledField
+        label="Working folder"
+        hint="Where the run’s tools read and write. Defaults to the project’s folder."
+      >
+        <TextField
+          mono
+          label="Working folder"
+          placeholder={folder || projectFolder || "No folder — file tools will fail"}
+          value={folder ?? ""}
+          onChange={(path) => patch({ folder: path || undefined })}
+        >
+          <IconButton title="Choose a folder" onClick={() => void chooseFolder()}>
+            <FolderOpen className="i" />
+          </IconButton>
+        </TextField>
+      </LabeledField>
+      <LabeledField
+        label="Tool permissions"
+        hint="Modes that ask for approval are not offered: a scheduled run has nobody to ask."
+      >
+        <SegmentedControl
+          label="Tool permissions"
+          value={permissionMode}
+          onChange={(mode) => patch({ permissionMode: mode })}
+          options={ROUTINE_MODES.map((mode) => ({ value: mode, label: permissionModeLabels[mode] }))}
+        />
+      </LabeledField>
+    </>
+  )
+}
+
+const LIMIT = { min: 1, max: 100_000 }
+
+function WhenToStop({ draft: { maxRuns, maxUsdTotal, stopWhen }, patch }: PartProps) {
+  return (
+    <section>
+      <SectionLabel>When to stop</SectionLabel>
+      <div className="limit">
+        <Toggle
+          title="Limit the number of runs"
+          checked={maxRuns !== undefined}
+          onChange={(isOn) => patch({ maxRuns: isOn ? 10 : undefined })}
+        />
+        Stop after
+        <NumberField
+          {...LIMIT}
+          label="Runs"
+          value={maxRuns ?? 10}
+          disabled={maxRuns === undefined}
+          onCommit={(count) => patch({ maxRuns: count })}
+        />
+        runs
+      </div>
+      <div className="limit">
+        <Toggle
+          title="Limit what it may spend"
+          checked={maxUsdTotal !== undefined}
+          onChange={(isOn) => patch({ maxUsdTotal: isOn ? 5 : undefined })}
+        />
+        Stop after $
+        <NumberField
+          {...LIMIT}
+          label="Dollars"
+          value={maxUsdTotal ?? 5}
+          disabled={maxUsdTotal === undefined}
+          onCommit={(usd) => patch({ maxUsdTotal: usd })}
+        />
+        spent in total
+      </div>
+      <LabeledField
+        label="Or when this is true"
+        hint="Checked against each run’s reply. Left empty, the routine keeps going."
+      >
+        <TextField
+          label="Or when this is true"
+          placeholder="every test in the suite passes"
+          value={stopWhen ?? ""}
+          onChange={(text) => patch({ stopWhen: text || undefined })}
+        />
+      </LabeledField>
+      <p className="hint">A routine also switches itself off after three failed runs in a row.</p>
+    </section>
+  )
+}

@@ -1,0 +1,131 @@
+import { useState } from "react"
+import type { RoutineSchedule } from "../../../common/records/automation.ts"
+import { SelectField } from "../../shell/kit/index.ts"
+import { DateTimeField } from "../fields/DateTimeField.tsx"
+import { intervalUnitOptions } from "../fields/intervalUnits.ts"
+import { clockValue, isoToLocalDateTime, localDateTimeToIso, parseClockValue } from "../fields/moments.ts"
+import { NumberField } from "../fields/NumberField.tsx"
+import { TimeField } from "../fields/TimeField.tsx"
+import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
+import {
+  formatRunTime,
+  intervalUnitMinutes,
+  nextScheduledRun,
+  scheduleIntervalMinutes,
+  splitIntervalMinutes,
+} from "../schedule/describeSchedule.ts"
+import { RoutineDatesEditor } from "./RoutineDatesEditor.tsx"
+
+const repeatOptions = [
+  { value: "interval", label: "At an interval" },
+  { value: "daily", label: "Every day" },
+  { value: "weekly", label: "Every week" },
+  { value: "monthly", label: "Every month" },
+  { value: "once", label: "Once" },
+  { value: "dates", label: "On specific dates" },
+] as const
+
+type Change = (fields: Partial<RoutineSchedule>) => void
+
+interface ScheduleFieldsProps {
+  schedule: RoutineSchedule
+  enabled: boolean
+  lastRunAt: number | undefined
+  onChange: Change
+}
+
+export function ScheduleFields({ schedule, enabled, lastRunAt, onChange }: ScheduleFieldsProps) {
+  const { repeat, weekdays, dates = [], dayOfMonth = 1 } = schedule
+  const next = nextScheduledRun(schedule, Date.now(), lastRunAt)
+  return (
+    <>
+      <div className="line">
+        <SelectField
+          size="sm"
+          ariaLabel="Repeat"
+          value={repeat}
+          options={repeatOptions}
+          onChange={(value) => onChange({ repeat: value })}
+        />
+        <TimeOfRepeat schedule={schedule} onChange={onChange} />
+      </div>
+      {repeat === "weekly" && <WeekdayButtons value={weekdays} onChange={(days) => onChange({ weekdays: days })} />}
+      {repeat === "monthly" && (
+        <div className="line">
+          On day
+          <NumberField
+            label="Day of the month"
+            min={1}
+            max={28}
+            value={dayOfMonth}
+            onCommit={(day) => onChange({ dayOfMonth: day })}
+          />
+          of each month <small>1–28</small>
+        </div>
+      )}
+      {repeat === "dates" && <RoutineDatesEditor dates={dates} onChange={(list) => onChange({ dates: list })} />}
+      {next !== null && (
+        <p className="hint">
+          {enabled ? "Next run: " : "Would next run: "}
+          {formatRunTime(next)}
+        </p>
+      )}
+    </>
+  )
+}
+
+interface PartProps {
+  schedule: RoutineSchedule
+  onChange: Change
+}
+
+function TimeOfRepeat({ schedule, onChange }: PartProps) {
+  const { repeat, runAt, atHour: hour = 9, atMinute: minute = 0 } = schedule
+  if (repeat === "dates") return null
+  if (repeat === "interval") return <IntervalFields schedule={schedule} onChange={onChange} />
+  if (repeat === "once") {
+    return (
+      <DateTimeField
+        placeholder="Pick when"
+        value={isoToLocalDateTime(runAt)}
+        onChange={(moment) => onChange({ runAt: localDateTimeToIso(moment) })}
+      />
+    )
+  }
+  const store = (time: string) => {
+    const { hour: atHour, minute: atMinute } = parseClockValue(time)
+    onChange({ atHour, atMinute })
+  }
+  return <TimeField value={clockValue({ hour, minute })} onChange={store} />
+}
+
+function IntervalFields({ schedule: { intervalMinutes = 60 }, onChange }: PartProps) {
+  const split = splitIntervalMinutes(intervalMinutes)
+  // The unit stays while one types: 120 minutes must not turn into 2 hours before the last 0 of 1200 is there.
+  const [chosen, setUnit] = useState(split.unit)
+  const unit = intervalMinutes % intervalUnitMinutes[chosen] === 0 ? chosen : split.unit
+  const count = intervalMinutes / intervalUnitMinutes[unit]
+  return (
+    <>
+      Every
+      <NumberField
+        label="Interval"
+        min={1}
+        max={9_999}
+        value={count}
+        onCommit={(value) => onChange({ intervalMinutes: scheduleIntervalMinutes(value, unit) })}
+      />
+      <SelectField
+        size="sm"
+        ariaLabel="Unit"
+        value={unit}
+        options={intervalUnitOptions}
+        onChange={(next) => {
+          setUnit(next)
+          onChange({ intervalMinutes: scheduleIntervalMinutes(count, next) })
+        }}
+      />
+      {intervalMinutes <= 5 && <small>Minimum interval is 5 minutes.</small>}
+    </>
+  )
+}

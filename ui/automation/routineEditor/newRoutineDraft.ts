@@ -1,0 +1,32 @@
+import { nanoid } from "nanoid"
+import type { Routine } from "../../../common/records/automation.ts"
+import { useAppStore } from "../../state/store.ts"
+
+const DEFAULT_ROUTINE_MODEL = "claude-sonnet-5"
+export const DEFAULT_NOTES_FILE = "_routine/notes.md"
+
+/** Switched off and without a prompt: the user completes it in the editor. */
+export function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routine {
+  return {
+    id: `rt_${nanoid(8)}`,
+    name: "New routine",
+    description: "",
+    prompt: "",
+    enabled: false,
+    model,
+    permissionMode: "auto",
+    schedule: { repeat: "daily", atHour: 9, atMinute: 0 },
+    target: { kind: "fresh" },
+    iteration: 0,
+    stateFile: DEFAULT_NOTES_FILE,
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+/** Stores a new routine with the model of the open chat and shows it. */
+export async function createRoutine(): Promise<void> {
+  const { chats, activeChatId, saveRoutine, setActiveRoutine } = useAppStore.getState()
+  const saved = await saveRoutine(newRoutineDraft(chats[activeChatId]?.model || undefined))
+  if (saved) setActiveRoutine(saved.id)
+}

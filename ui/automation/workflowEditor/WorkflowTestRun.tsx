@@ -1,0 +1,128 @@
+import { Play, Square, X } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import type { Workflow } from "../../../common/records/automation.ts"
+import type { ToolStep } from "../../../common/records/tools.ts"
+import { ToolStepList } from "../../chat/index.ts"
+import { Button, cx, IconButton } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { scriptToolPermission } from "../../tools/permissions.ts"
+import { TextField } from "../fields/TextField.tsx"
+import { Overlay } from "../Overlay.tsx"
+import { runWorkflowLocally } from "../workflows/runWorkflow.ts"
+import { withBegun, withEnded } from "./traceSteps.ts"
+
+interface WorkflowTestRunProps {
+  workflow: Workflow
+  onClose: () => void
+}
+
+/** Runs the workflow as it stands in the editor once, on this computer, and shows what it does. */
+export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
+  const { name, steps } = workflow
+  const folder = useAppStore(
+    ({ chats, projects, activeChatId, activeProjectId }) =>
+      chats[activeChatId]?.folder || projects.find(({ id }) => id === activeProjectId)?.path || "",
+  )
+  const [input, setInput] = useState("")
+  const { trace, result, isRunning, run, stop } = useTestRun(workflow, folder)
+  return (
+    <Overlay from="below" label="Test run">
+      <header className="pane-head">
+        <h1 title={`Test run · ${name}`}>Test run · {name}</h1>
+        <small
+          className="grow cut"
+          title="Runs on this machine at the default permission posture: catastrophic commands and anything outside the working folder are refused."
+        >
+          {folder ? `Working folder: ${folder}` : "No working folder — tool steps will fail"}
+        </small>
+        <IconButton title="Close test run" onClick={onClose}>
+          <X className="i" />
+        </IconButton>
+      </header>
+      <div className="test-run">
+        <div>
+          <TextField
+            lines={4}
+            label="Sample input"
+            placeholder="Sample input passed to the workflow…"
+            value={input}
+            onChange={setInput}
+          />
+          {isRunning ? (
+            <Button variant="danger" onClick={stop}>
+              <Square className="i i14" /> Stop
+            </Button>
+          ) : (
+            <Button
+              disabled={!input.trim() || steps.length === 0}
+              title={steps.length === 0 ? "Add a step first" : undefined}
+              onClick={() => void run(input.trim())}
+            >
+              <Play className="i i14" /> Run workflow
+            </Button>
+          )}
+        </div>
+        <div className="trace">
+          {trace.length === 0 && !result && <p className="hint">Enter an input and run to trace each step.</p>}
+          {trace.length > 0 && <ToolStepList title="Steps of the test run" steps={trace} />}
+          {result && (
+            <section className={cx("result", result.ok ? "ok" : "bad")}>
+              <h2>
+                {result.ok ? "Output" : "Error"}
+                {result.file && ` · ${result.file}`}
+              </h2>
+              <pre>{result.text}</pre>
+            </section>
+          )}
+        </div>
+      </div>
+    </Overlay>
+  )
+}
+
+interface TestResult {
+  readonly ok: boolean
+  readonly text: string
+  readonly file?: string | undefined
+}
+
+function useTestRun(workflow: Workflow, folder: string) {
+  const [trace, setTrace] = useState<readonly ToolStep[]>([])
+  const [result, setResult] = useState<TestResult | null>(null)
+  const [isRunning, setIsRunning] = useState(false)
+  const isStopped = useRef(false)
+  const stop = () => {
+    isStopped.current = true
+  }
+  useEffect(
+    () => () => {
+      isStopped.current = true
+    },
+    [],
+  )
+
+  const run = async (input: string) => {
+    isStopped.current = false
+    setTrace([])
+    setResult(null)
+    setIsRunning(true)
+    try {
+      const { ok, output, file, error } = await runWorkflowLocally(workflow, input, {
+        folder,
+        callbacks: {
+          onToolBegin: (call) => setTrace((steps) => withBegun(steps, call)),
+          onToolEnd: ({ id }, _result, isDone) => setTrace((steps) => withEnded(steps, id, isDone)),
+          registerCancel() {},
+        },
+        isAborted: () => isStopped.current,
+        gateTool: (name, args) => scriptToolPermission("auto", name, args, folder),
+      })
+      setResult({ ok, text: ok ? output : error || "failed", file })
+    } catch (error) {
+      setResult({ ok: false, text: messageOf(error) })
+    }
+    setIsRunning(false)
+  }
+  return { trace, result, isRunning, run, stop }
+}

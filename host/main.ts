@@ -1,6 +1,7 @@
 import * as api from "./api/index.ts"
 import * as attachments from "./attachments/index.ts"
 import * as automation from "./automation/index.ts"
+import * as browser from "./browser/index.ts"
 import * as cli from "./cli/index.ts"
 import * as credentials from "./credentials/index.ts"
 import * as files from "./files/index.ts"
@@ -25,6 +26,7 @@ export function registerAreas(host: Host): void {
   library.register(host)
   memory.register(host)
   automation.register(host)
+  browser.register(host)
   tools.register(host)
   cli.register(host)
   window.register(host)

@@ -55,7 +55,7 @@ export const browserToolSchemas: readonly ToolSchema[] = [
       marks,
       width: number("Default 1280, 320 to 1600."),
       height: number("Default 800, 240 to 2000."),
-      wait_for: text("A CSS selector or text to wait for."),
+      wait_for: text("A CSS selector to wait for after the page has loaded."),
       full_page: fullPage,
       screenshot,
       settle_ms: number("How long to let the page come to rest. Default 350, at most 10000."),

@@ -152,6 +152,10 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
       loading = new URL(toWebAddress(url)).href
       try {
         await withTimeLimit(navigate(url), timeoutMs, `ERR_TIMED_OUT (-7) loading ${url}`)
+      } catch (error) {
+        // While it waits for an address the page would answer nothing else.
+        session.tell("Page.stopLoading")
+        throw error
       } finally {
         loading = null
       }

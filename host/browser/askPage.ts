@@ -1,0 +1,27 @@
+import { isRecord } from "../../common/json.ts"
+import type { HiddenPage } from "../shell/shell.ts"
+import program from "./page/pageProgram.ts?script"
+import type { PageAnswer, PageRequest } from "./page/requests.ts"
+
+const DEFAULT_LIMIT_MS = 8000
+
+/** Has a page answer one request. Fails with the page's own message, or when the page is too busy. */
+export async function askPage(
+  page: HiddenPage,
+  request: PageRequest,
+  timeoutMs = DEFAULT_LIMIT_MS,
+): Promise<PageAnswer> {
+  const code = `(() => { let answer; const pmrRequest = ${JSON.stringify(request)}, pmrAnswer = (given) => { answer = given }; ${program}; return answer })()`
+  const answer = await page.evaluate(code, { timeoutMs, userGesture: true })
+  return isRecord(answer) ? answer : { ok: false, error: "the page gave no answer" }
+}
+
+/** The same where a failure changes nothing. */
+export async function askQuietly(
+  page: HiddenPage,
+  request: PageRequest,
+  timeoutMs: number,
+): Promise<PageAnswer | null> {
+  const answer = await askPage(page, request, timeoutMs).catch(() => null)
+  return answer?.ok ? answer : null
+}

@@ -1,0 +1,248 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import path from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import { afterAll, assert, beforeAll, test, vi } from "vitest"
+import { createFakeHost, type FakeHost } from "../../test/fakeHost.ts"
+import { createShell, type TestShell } from "../shell/createShell.ts"
+import { askPage } from "./askPage.ts"
+import { register } from "./index.ts"
+import { pressKey } from "./input.ts"
+import { isAllowedUrlSync } from "./navigationPolicy.ts"
+import type { PageRequest } from "./page/requests.ts"
+import { startTestSite, type TestSite } from "./testSite.ts"
+
+// The real browser, and a site on this computer.
+const folder = mkdtempSync(path.join(tmpdir(), "pelmora-agent-browser-"))
+let shell: TestShell
+let host: FakeHost & Disposable
+let site: TestSite
+
+type Answer = Record<string, unknown> & { readonly ok: boolean; readonly error?: string }
+type Results = readonly (Record<string, unknown> & { readonly ok: boolean; readonly error?: string })[]
+
+beforeAll(async () => {
+  process.env.HOME = path.join(folder, "home")
+  process.env.XDG_CONFIG_HOME = path.join(folder, "home/.config")
+  site = await startTestSite()
+  shell = createShell({ pageFolder: folder, pageScript: "", headless: true, fullPace: true, exit() {} })
+  shell.life.setName("Pelmora")
+  host = createFakeHost({ hidden: shell.hidden })
+  register(host.host)
+})
+afterAll(async () => {
+  await host.quit()
+  await shell.life.quit()
+  host[Symbol.dispose]()
+  site.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+})
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const ask = (operation: string, id: string, options: Record<string, unknown> = {}) =>
+  host.request(`browser.${operation}`, id, options) as Promise<Answer>
+const open = (place: string, options: Record<string, unknown> = {}, id = "chat") =>
+  ask("open", id, { url: site.address + place, settle_ms: 0, screenshot: false, ...options })
+const act = async (actions: readonly Record<string, unknown>[], id = "chat") => {
+  const answer = await ask("act", id, { actions: actions.map((step) => ({ after_ms: 0, ...step })), screenshot: false })
+  return answer.results as Results
+}
+const said = async (id = "chat") => (await ask("read", id, { selector: "output" })).content
+
+test("opens a page, shows it and numbers its controls", async () => {
+  const { screenshot, marks, ...answer } = await open("/", { screenshot: true, marks: true, width: 700 })
+  assert.deepEqual(answer, {
+    ok: true,
+    url: `${site.address}/`,
+    title: "Shop",
+    page_height: answer.page_height,
+    viewport_height: 800,
+    shot_width: 700,
+    shot_height: 800,
+    shot_truncated: false,
+  })
+  assert.match(screenshot as string, /^data:image\/png;base64,iVBOR/)
+  const controls = marks as { n: number; text: string }[]
+  assert.deepEqual(
+    controls.map(({ text }) => text),
+    [
+      "Sign in to continue",
+      "Sign in",
+      "Twice",
+      "Search",
+      "old Note",
+      "Dear Letter",
+      "Germany United Kingdom de Country",
+      "on",
+    ],
+  )
+  const [clicked] = await act([{ type: "click", mark: 1 }])
+  assert.deepEqual([clicked?.target, await said()], ["Sign in", "signed in"])
+})
+
+test("takes pictures of a whole page", async () => {
+  const { shot_width, shot_height, shot_truncated } = await open("/", {
+    screenshot: true,
+    full_page: true,
+    width: 1600,
+  })
+  assert.deepEqual([shot_width, shot_height, shot_truncated], [1400, 3500, true])
+})
+
+const steps: readonly [step: Record<string, unknown>, said: unknown][] = [
+  [{ type: "click", text: "sign in" }, "signed in"],
+  [{ type: "Double-Click", selector: "#twice" }, "twice"],
+  [{ type: "right_click", text: "Twice" }, "menu"],
+  [{ type: "click", text: "Far below" }, "bottom"],
+  [{ type: "type", match: "Search", text: "lamps", submit: true }, "found lamps"],
+  [{ type: "keys", match: "Search", text: "shoes\n", clear: true }, "found shoes"],
+  [{ type: "keys", selector: "textarea", text: "a", enter: true }, "entered"],
+  [{ type: "select", text: "Country", value: "united" }, "uk"],
+  [{ type: "drag", selector: "#card", to_selector: "#bin" }, "dropped"],
+]
+test("does what a person does", async () => {
+  await open("/")
+  for (const [step, expected] of steps) {
+    const [result] = await act([step])
+    assert.deepEqual([result?.ok, await said()], [true, expected], JSON.stringify([step, result]))
+  }
+})
+
+test("fills fields, goes through the history, and stops at twelve steps", async () => {
+  await open("/")
+  const [typed, letter, box, page] = await act([
+    { type: "fill", selector: "textarea", text: " and new", clear: false },
+    { type: "type", selector: "[contenteditable]", text: "Bye" },
+    { type: "scroll", selector: "#box", amount: 100 },
+    { type: "scroll", to: "bottom" },
+  ])
+  assert.deepEqual([typed?.value, letter?.value, box?.scrollTop], ["old and new", "Bye", 100])
+  assert.isAbove(Number(page?.scrollY), 5000)
+  await act([
+    { type: "click", text: "continue" },
+    { type: "wait", text: "nothing like it", timeout_ms: 200 },
+  ])
+  const { url } = await ask("act", "chat", {
+    actions: [{ type: "back" }, { type: "back" }, { type: "forward" }],
+    screenshot: false,
+  })
+  assert.equal(url, `${site.address}/account`)
+  assert.lengthOf(await act(Array(13).fill({ type: "wait", ms: 0 })), 12)
+})
+
+const failures: readonly [step: Record<string, unknown>, error: string][] = [
+  [
+    {},
+    "unknown action. Use: click, double_click, right_click, hover, drag, type, keys, select, press, scroll, wait, back, forward.",
+  ],
+  [{ type: "click" }, "needs a `selector`, a `text` label, a `mark` number, or x/y coordinates"],
+  [{ type: "click", mark: 99 }, "no element is marked 99 — take a new screenshot with marks first"],
+  [{ type: "click", selector: "a[" }, "Invalid CSS selector: "],
+  [{ type: "click", x: 5000, y: 5 }, "the target is outside the viewport"],
+  [
+    { type: "select", selector: "select", value: "France" },
+    'no option matches "France". Options: Germany | United Kingdom',
+  ],
+  [{ type: "select", selector: "h1", value: "x" }, "element is a <h1>, not a <select>"],
+  [{ type: "type", selector: "h1", text: "x" }, "element is not a text field (h1)"],
+  [{ type: "press" }, "press needs a `key`"],
+  [{ type: "wait", selector: "#never", timeout_ms: 1 }, 'timed out waiting for selector "#never"'],
+  [{ type: "back" }, "cannot go back"],
+]
+test("says why a step could not be done, and goes on", async () => {
+  await ask("close", "chat")
+  await open("/")
+  const results = await act(failures.map(([step]) => step))
+  for (const [index, [, error]] of failures.entries()) {
+    assert.isFalse(results[index]?.ok)
+    assert.include(results[index]?.error, error)
+  }
+})
+
+test("reads a page as text, links and controls", async () => {
+  await open("/")
+  assert.deepEqual(await ask("read", "chat"), {
+    ok: true,
+    mode: "text",
+    total: 14,
+    content: "The main part.",
+    truncated: false,
+    url: `${site.address}/`,
+    title: "Shop",
+  })
+  const { links } = await ask("read", "chat", { mode: "links" })
+  assert.deepEqual(
+    (links as { href: string }[]).map(({ href }) => href.replace(site.address, "")),
+    ["/cart", "/account"],
+  )
+  const { elements } = await ask("read", "chat", { mode: "elements" })
+  assert.deepInclude(elements as object[], { tag: "button", selector: "#twice", text: "Twice", type: "submit" })
+  assert.equal((await ask("read", "chat", { mode: "html", max_chars: 50 })).truncated, true)
+  assert.equal((await ask("read", "chat", { selector: "#no" })).error, "no element matched #no")
+})
+
+test("says why an address did not open, and stays of use", async () => {
+  const refused = { "/to-secret": "BLOCKED_BY_CLIENT (-20)", "/file.zip": "a file to download, not a page" }
+  for (const [place, error] of Object.entries(refused)) assert.include((await open(place)).error, error)
+  assert.include((await open("/slow", { timeout_ms: 2000 })).error, "navigation timed out after 2s")
+  assert.include((await ask("open", "chat", { url: "http://127.0.0.1:1/" })).error, "ERR_UNSAFE_PORT (-312) for http")
+  const missing = await open("/", { wait_for: "#never", wait_timeout_ms: 200 })
+  assert.deepEqual([missing.ok, missing.waited, typeof missing.screenshot], [true, false, "string"])
+  assert.equal((await open("/leaves")).url, `${site.address}/cart`)
+  assert.equal((await open("/locked")).ok, true)
+})
+
+test("a page gets no further than it may", async () => {
+  await open("/trap", { settle_ms: 500 })
+  assert.deepEqual((await said())?.toString().split(" ").sort(), ["no-fetch", "no-place", "no-socket"])
+  await act(["Dialog", "Window", "Download", "Leave"].map((text) => ({ type: "click", text, after_ms: 200 })))
+  assert.match(String(await said()), /false (?:none|opened)$/)
+  assert.equal((await ask("act", "chat", {})).url, `${site.address}/trap`)
+  assert.deepEqual(site.leaks, [])
+})
+
+test("a page in an endless loop can be left", async () => {
+  await open("/trap")
+  const [looping] = await act([{ type: "click", text: "Loop" }])
+  assert.equal(looping?.error, "the page did not respond in time")
+  assert.equal((await open("/cart")).title, "cart")
+})
+
+test("tells a person's input from the agent's, and hides its layer from the page", async () => {
+  const page = await shell.hidden.open({
+    kind: "web",
+    partition: shell.hidden.partition("pmr-agent-browser", isAllowedUrlSync),
+    width: 600,
+    height: 400,
+  })
+  await page.load(`${site.address}/`, 5000)
+  const call: PageRequest = { do: "overlayCall", call: { name: "setState", args: ["user"] } }
+  assert.deepEqual(await askPage(page, call), { ok: false, missing: true })
+  assert.deepEqual(await askPage(page, { do: "overlay" }), { ok: true })
+  assert.deepEqual(await askPage(page, { do: "overlay" }), { ok: true, existing: true })
+  assert.deepEqual(await askPage(page, call), { ok: true })
+  await askPage(page, { do: "expectAgent", ms: 10_000 })
+  await pressKey(page, "a")
+  assert.equal((await askPage(page, { do: "userInput" })).kind, "")
+  await askPage(page, { do: "expectAgent", ms: 50 })
+  await wait(60)
+  await pressKey(page, "a")
+  assert.equal((await askPage(page, { do: "userInput" })).kind, "key")
+  assert.equal(await page.evaluate(`document.getElementById("pmr-agent-overlay").shadowRoot`), null)
+  await page.destroy()
+})
+
+test("keeps three pages, each with its own turn", async () => {
+  for (const id of ["a", "b", "c", "d"]) await open(`/${id}`, {}, id)
+  assert.include((await ask("read", "a")).error, "No page is open. Call browser_open with a URL first.")
+  const answers = await Promise.all(["/one", "/two"].map((place) => open(place, {}, "d")))
+  assert.deepEqual(
+    answers.map(({ title }) => title),
+    ["one", "two"],
+  )
+  assert.deepEqual(await ask("close", "d"), { ok: true, closed: true })
+  assert.deepEqual(await ask("close", "d"), { ok: true, closed: false })
+  await open("/shared", {}, "no id")
+  assert.equal((await ask("read", "default")).title, "shared")
+})

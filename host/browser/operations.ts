@@ -1,0 +1,133 @@
+import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../common/failure.ts"
+import { asText, type JsonRecord, textOf } from "../../common/json.ts"
+import type { HiddenPage } from "../shell/shell.ts"
+import type { AgentBrowserSession, AgentPages } from "./agentPages.ts"
+import { askPage, askQuietly } from "./askPage.ts"
+import { captureShot } from "./captureShot.ts"
+import { assertNavigable } from "./navigationPolicy.ts"
+import { numberIn, performActions } from "./performActions.ts"
+import { waitForSelector } from "./waitForSelector.ts"
+
+type Answer = { readonly ok: boolean; readonly error?: string; readonly [field: string]: unknown }
+
+const NOT_OPEN: Answer = { ok: false, error: "No page is open. Call browser_open with a URL first." }
+
+export async function openUrl(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {
+  const url = await assertNavigable(textOf(options.url))
+  const session = await pages.ensure(id, size(options.width, 1280, 320, 1600), size(options.height, 800, 240, 2000))
+  const failure = await load(session.page, url, size(options.timeout_ms, 20_000, 2000, 60_000))
+  if (failure) return { ok: false, error: `Could not load ${url}: ${failure}` }
+
+  const selector = asText(options.wait_for)
+  if (selector) {
+    const found = await waitForSelector(session.page, { selector }, Number(options.wait_timeout_ms) || 10_000)
+    // What the page shows instead is what the model needs to see.
+    if (!found.ok) {
+      const place = await takeNote(session, url, 4000)
+      const { shot_truncated: _, ...picture } = await screenshot(session, { ...options, screenshot: true })
+      return { ok: true, ...place, waited: false, wait_error: found.error, ...picture }
+    }
+  }
+  await wait(numberIn(options.settle_ms, 350, 0, 10_000))
+  const place = await takeNote(session, url, 5000)
+  return { ok: true, ...place, ...(await screenshot(session, options)) }
+}
+
+export async function runActions(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {
+  const session = pages.find(id)
+  if (!session) return NOT_OPEN
+  const actions = Array.isArray(options.actions) ? options.actions : []
+  if (!actions.length && options.screenshot === false) {
+    return { ok: false, error: "Nothing to do: pass at least one action, or leave screenshot on." }
+  }
+  const results = await performActions(session.page, session, actions)
+  const info = await askQuietly(session.page, { do: "info" }, 5000)
+  session.url = textOf(info?.url) || session.url
+  session.title = info ? textOf(info.title) : session.title
+  return {
+    ok: true,
+    url: session.url,
+    title: session.title,
+    results,
+    ...(info && { page_height: info.height, scroll_y: info.scrollY, viewport_height: info.viewport }),
+    ...(await screenshot(session, options)),
+  }
+}
+
+export async function readPage(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {
+  const session = pages.find(id)
+  if (!session) return NOT_OPEN
+  const { mode, max_chars: maxChars } = options
+  const answer = await askPage(session.page, { do: "read", mode, selector: asText(options.selector), maxChars }, 12_000)
+  if (!answer.ok) return { ok: false, error: textOf(answer.error) || "could not read the page" }
+  return { ...answer, ok: true, url: session.url, title: session.title }
+}
+
+/** Answers why nothing was loaded, or "". */
+async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<string> {
+  let failure = ""
+  const stopListening = page.onLoadFailed(({ description, code, url: address, mainFrame }) => {
+    if (mainFrame && code !== ABORTED) failure = `${description || "load failed"} (${code}) for ${address}`
+  })
+  const before = await documentOf(page)
+  try {
+    await page.load(url, timeoutMs)
+    return failure
+  } catch (error) {
+    const message = messageOf(error)
+    if (/ERR_TIMED_OUT/i.test(message)) return `navigation timed out after ${Math.round(timeoutMs / 1000)}s`
+    if (!/ERR_ABORTED/i.test(message)) return failure || message
+    // A page that has replaced itself at once is there all the same; a download leaves the one before in its place.
+    const isStillThere = (await documentOf(page)) === before
+    return isStillThere ? "it is a file to download, not a page. Get it with run_shell if you need it" : ""
+  } finally {
+    stopListening()
+  }
+}
+
+const ABORTED = -3
+
+/** Another number for each document. */
+const documentOf = (page: HiddenPage) => page.evaluate("performance.timeOrigin", { timeoutMs: 4000 }).catch(() => null)
+
+/** Keeps where the page is now, and answers it for the model. */
+async function takeNote(session: AgentBrowserSession, url: string, timeoutMs: number): Promise<JsonRecord> {
+  const info = await askQuietly(session.page, { do: "info" }, timeoutMs)
+  session.url = textOf(info?.url) || url
+  session.title = textOf(info?.title)
+  return {
+    url: session.url,
+    title: session.title,
+    ...(info && { page_height: info.height, viewport_height: info.viewport }),
+  }
+}
+
+async function screenshot(session: AgentBrowserSession, options: JsonRecord): Promise<JsonRecord> {
+  if (options.screenshot === false) return {}
+  const { page } = session
+  const marks = options.marks === true ? await drawMarks(page) : undefined
+  const shot = await captureShot(page, session, options.full_page === true, async () => {
+    if (marks) await askPage(page, { do: "overlayCall", call: { name: "unmark", args: [] } }, 2000)
+  })
+  if (!shot.ok) return { screenshot_error: shot.error }
+  return {
+    screenshot: shot.dataUrl,
+    shot_width: shot.width,
+    shot_height: shot.height,
+    shot_truncated: shot.truncated,
+    ...(marks !== undefined && { marks }),
+  }
+}
+
+async function drawMarks(page: HiddenPage): Promise<unknown> {
+  // Without the layer the controls are numbered all the same.
+  await askQuietly(page, { do: "overlay" }, 4000)
+  await askQuietly(page, { do: "overlayCall", call: { name: "setChrome", args: [false] } }, 2000)
+  return (await askQuietly(page, { do: "marks" }, 6000))?.marks
+}
+
+/** Also a zero stands for the usual value. */
+function size(value: unknown, usual: number, min: number, max: number): number {
+  return Math.min(max, Math.max(min, Math.round(Number(value)) || usual))
+}

@@ -1,0 +1,126 @@
+import { boxOf, describe, find, isVisible, lookUp, NotFound, selectAll, tagOf } from "./find.ts"
+import type { PageAnswer, Target } from "./requests.ts"
+
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+/** Brings the element into the middle of the view and tells where it is. */
+export function locate(target: Target): PageAnswer {
+  const element = find(target)
+  element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
+  const { left, top, right, bottom } = element.getBoundingClientRect()
+  const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
+  return { ok: true, ...boxOf(element), ...describe(element), inView }
+}
+
+export function presence(target: Target): PageAnswer {
+  const element = lookUp(target)
+  return element ? { ok: true, found: true, label: describe(element).label } : { ok: true, found: false }
+}
+
+/** For elements that the mouse cannot reach. */
+export function click(target: Target): PageAnswer {
+  const element = find(target)
+  element.focus?.()
+  element.click()
+  return { ok: true, ...describe(element), synthetic: true }
+}
+
+export function type(target: Target, value: string, clear: boolean, submit: boolean): PageAnswer {
+  const element = show(find(target))
+  if (element.isContentEditable) {
+    element.textContent = (clear ? "" : element.textContent) + value
+    fire(element, "input")
+    return { ok: true, ...describe(element), value: element.textContent.slice(0, 200) }
+  }
+  if (!isField(element)) throw new NotFound(`element is not a text field (${tagOf(element)})`)
+  setValue(element, (clear ? "" : element.value) + value)
+  fire(element, "input")
+  fire(element, "change")
+  const submitted = submit && sendForm(element)
+  return { ok: true, ...describe(element), value: element.value.slice(0, 200), submitted }
+}
+
+function sendForm(field: Field): boolean {
+  const enter = { key: "Enter", code: "Enter", keyCode: 13, bubbles: true, cancelable: true }
+  try {
+    const isLeftToForm = field.dispatchEvent(new KeyboardEvent("keydown", enter))
+    field.dispatchEvent(new KeyboardEvent("keyup", enter))
+    // A page that has handled the key itself would send everything twice.
+    if (isLeftToForm) field.form?.requestSubmit()
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function focus(target: Target, clear: boolean): PageAnswer {
+  const element = show(find(target))
+  if (clear) empty(element)
+  const { x, y } = boxOf(element)
+  const editable = element.isContentEditable || (isField(element) && !element.readOnly && !element.disabled)
+  return { ok: true, ...describe(element), x, y, editable }
+}
+
+function empty(element: HTMLElement): void {
+  if (element.isContentEditable) {
+    // By the editing commands, so that rich editors notice.
+    const isEmptied = document.execCommand("selectAll") && document.execCommand("delete")
+    if (!isEmptied) element.textContent = ""
+  } else if (isField(element)) {
+    setValue(element, "")
+    fire(element, "input")
+  }
+}
+
+export function select(target: Target, wanted: string): PageAnswer {
+  const element = find(target)
+  if (!(element instanceof HTMLSelectElement)) throw new NotFound(`element is a <${tagOf(element)}>, not a <select>`)
+  const options = [...element.options]
+  const option =
+    options.find(({ value, text }) => value === wanted || text.trim() === wanted) ??
+    options.find(({ text }) => text.toLowerCase().includes(wanted.toLowerCase()))
+  if (!option) {
+    const offered = options.map(({ text }) => text).join(" | ")
+    throw new NotFound(`no option matches "${wanted}". Options: ${offered.slice(0, 300)}`)
+  }
+  element.value = option.value
+  fire(element, "input")
+  fire(element, "change")
+  return { ok: true, selected: option.text, value: option.value }
+}
+
+export function scroll(selector: string | undefined, direction: string, amount: number): PageAnswer {
+  if (!selector) {
+    const height = document.documentElement.scrollHeight
+    const step = amount || innerHeight * 0.8
+    if (direction === "top") scrollTo({ top: 0, behavior: "instant" })
+    else if (direction === "bottom") scrollTo({ top: height, behavior: "instant" })
+    else scrollBy({ top: direction === "up" ? -step : step, behavior: "instant" })
+    return { ok: true, scrollY: Math.round(scrollY), pageHeight: height, viewport: innerHeight }
+  }
+  const matches = selectAll(selector)
+  const element = matches.find(isVisible) ?? matches[0]
+  if (!element) throw new NotFound("no element matched")
+  const step = amount || element.clientHeight * 0.8
+  if (direction === "top") element.scrollTo({ top: 0, behavior: "instant" })
+  else if (direction === "bottom") element.scrollTo({ top: element.scrollHeight, behavior: "instant" })
+  else element.scrollBy({ top: direction === "up" ? -step : step, behavior: "instant" })
+  return { ok: true, scrollTop: Math.round(element.scrollTop), scrollHeight: element.scrollHeight }
+}
+
+function show(element: HTMLElement): HTMLElement {
+  element.scrollIntoView?.({ block: "center", behavior: "instant" })
+  element.focus?.()
+  return element
+}
+
+const isField = (element: Element): element is Field =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
+
+/** Frameworks remember what they last wrote into a field and take a plain assignment for no change. */
+function setValue(field: Field, value: string): void {
+  const { prototype } = field instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
+  Object.getOwnPropertyDescriptor(prototype, "value")?.set?.call(field, value)
+}
+
+const fire = (element: Element, name: string) => element.dispatchEvent(new Event(name, { bubbles: true }))

@@ -1,0 +1,104 @@
+import type { Overlay, PageAnswer, Target } from "./requests.ts"
+
+const LABELLED =
+  "a, button, input, select, textarea, label, summary, [role=button], [role=link], [role=tab], [role=menuitem], [role=checkbox], [role=switch], [onclick], [tabindex]"
+
+/** What stays in a page between two requests. */
+interface PageGlobals {
+  __pmrMarks?: readonly Element[]
+  __pmrOverlay?: Overlay
+  __pmrUser?: { readonly at: number; readonly kind: string }
+  /** On the page's own clock. */
+  __pmrAgentUntil?: number
+}
+
+export const globals = window as unknown as PageGlobals
+
+/** A target that cannot be found, in words for the model. */
+export class NotFound extends Error {}
+
+/** The element that is meant. Fails when there is none. */
+export function find(target: Target): HTMLElement {
+  const element = lookUp(target)
+  if (!element) throw new NotFound("no element matched")
+  return element as HTMLElement
+}
+
+/** The mark decides before the selector, and that before the text. */
+export function lookUp({ selector, text = "", mark }: Target): Element | null {
+  if (mark !== undefined && mark !== null && mark !== "") return marked(mark)
+  const wanted = text.toLowerCase()
+  if (selector) {
+    const matches = selectAll(selector)
+    const shown = matches.find((element) => isVisible(element) && labelOf(element).toLowerCase().includes(wanted))
+    // Without a text a hidden match is better than none.
+    return shown ?? (wanted ? null : (matches[0] ?? null))
+  }
+  if (!wanted) return null
+  let best: Element | null = null
+  let length = Number.POSITIVE_INFINITY
+  for (const element of document.querySelectorAll(LABELLED)) {
+    const label = labelOf(element)
+    // The shortest label that holds the text is the closest one.
+    if (label.length >= length || !label.toLowerCase().includes(wanted) || !isVisible(element)) continue
+    best = element
+    length = label.length
+  }
+  return best
+}
+
+function marked(mark: unknown): Element {
+  const element = globals.__pmrMarks?.[Number(mark)]
+  if (!element) throw new NotFound(`no element is marked ${mark} — take a new screenshot with marks first`)
+  if (!element.isConnected) {
+    throw new NotFound(`element ${mark} is no longer on the page — take a new screenshot with marks`)
+  }
+  return element
+}
+
+export function selectAll(selector: string): readonly Element[] {
+  try {
+    return [...document.querySelectorAll(selector)]
+  } catch (error) {
+    throw new NotFound(`Invalid CSS selector: ${(error as Error).message}`)
+  }
+}
+
+export function isVisible(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect()
+  if (width <= 0 || height <= 0) return false
+  const { visibility, display, opacity } = getComputedStyle(element)
+  return visibility !== "hidden" && display !== "none" && Number(opacity || 1) > 0.05
+}
+
+const NAMING = ["aria-label", "placeholder", "title", "name"]
+
+/** All that a person could call the element by. */
+export function labelOf(element: Element): string {
+  const { value = "" } = element as HTMLInputElement
+  const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean) ?? ""
+  return `${shownText(element)} ${typeof value === "string" ? value : ""} ${name}`.replace(/\s+/g, " ").trim()
+}
+
+/** The text as a person sees it, without what is hidden. */
+export function shownText(element: Element): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: what counts is what can be seen
+  return (element as HTMLElement).innerText ?? ""
+}
+
+export const tagOf = (element: Element) => element.tagName.toLowerCase()
+
+export function describe(element: Element): PageAnswer {
+  return { tag: tagOf(element), label: labelOf(element).slice(0, 100) }
+}
+
+/** Its centre and size in the viewport. */
+export function boxOf(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect()
+  return {
+    x: Math.round(left + width / 2),
+    y: Math.round(top + height / 2),
+    w: Math.round(width),
+    h: Math.round(height),
+  }
+}

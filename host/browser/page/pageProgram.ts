@@ -1,0 +1,67 @@
+/**
+ * Runs in a page that the agent drives, once for each request of the host: all that the host learns of the page and
+ * changes in it goes through here. It needs nothing that an earlier run has left behind but the marks.
+ */
+import { click, focus, locate, presence, scroll, select, type } from "./act.ts"
+import { NotFound } from "./find.ts"
+import { markControls } from "./marks.ts"
+import { addOverlay, callOverlay, expectAgentInput, lastUserInput } from "./overlay.ts"
+import { read } from "./read.ts"
+import type { PageAnswer, PageRequest } from "./requests.ts"
+
+// Put around this program by the host.
+declare const pmrRequest: PageRequest
+declare const pmrAnswer: (answer: PageAnswer) => void
+
+function answer(request: PageRequest): PageAnswer {
+  switch (request.do) {
+    case "click":
+      return click(request.target)
+    case "expectAgent":
+      return expectAgentInput(request.ms)
+    case "find":
+      return locate(request.target)
+    case "focus":
+      return focus(request.target, request.clear)
+    case "info":
+      return pageInfo()
+    case "marks":
+      return markControls(request.max)
+    case "overlay":
+      return addOverlay()
+    case "overlayCall":
+      return callOverlay(request.call)
+    case "presence":
+      return presence(request.target)
+    case "read":
+      return read(request.mode, request.selector, request.maxChars)
+    case "scroll":
+      return scroll(request.selector, request.direction, request.amount)
+    case "select":
+      return select(request.target, request.value)
+    case "type":
+      return type(request.target, request.value, request.clear, request.submit)
+    case "userInput":
+      return lastUserInput()
+  }
+}
+
+function pageInfo(): PageAnswer {
+  const { title, documentElement, body, readyState } = document
+  return {
+    ok: true,
+    title: title || "",
+    url: location.href,
+    readyState,
+    height: Math.max(documentElement?.scrollHeight ?? 0, body?.scrollHeight ?? 0),
+    scrollY: Math.round(scrollY),
+    viewport: Math.round(innerHeight),
+  }
+}
+
+try {
+  pmrAnswer(answer(pmrRequest))
+} catch (error) {
+  if (!(error instanceof NotFound)) throw error
+  pmrAnswer({ ok: false, error: error.message })
+}

@@ -1,0 +1,67 @@
+/** How a step names an element: by its number in the latest picture, by a CSS selector, by its text. */
+export interface Target {
+  readonly selector?: string
+  readonly text?: string
+  readonly mark?: unknown
+}
+
+/** One control of the viewport, as it is numbered in a picture. */
+export interface BrowserMark {
+  readonly n: number
+  readonly tag: string
+  readonly text: string
+  /** Its centre in the viewport. */
+  readonly x: number
+  readonly y: number
+  readonly w: number
+  readonly h: number
+  readonly type?: string
+  readonly disabled?: true
+  readonly checked?: boolean
+}
+
+/** The layer over a page that shows marks and what the agent does. */
+export interface Overlay {
+  moveTo(x: number, y: number): void
+  /** A ring at the cursor, as a sign of a click. */
+  pulse(): void
+  /** Who has control of the page. */
+  setState(state: "agent" | "user", text?: string): void
+  setVisible(on: boolean): void
+  /** All but the marks. */
+  setChrome(on: boolean): void
+  /** In place of those that are drawn. */
+  mark(marks: readonly BrowserMark[]): void
+  unmark(): void
+}
+
+export type OverlayCall = {
+  [Name in keyof Overlay]: { readonly name: Name; readonly args: Parameters<Overlay[Name]> }
+}[keyof Overlay]
+
+/** What the host asks of a page. Everything in it is data: nothing that a model has written is run as code. */
+export type PageRequest =
+  | { readonly do: "click" | "find"; readonly target: Target }
+  | { readonly do: "focus"; readonly target: Target; readonly clear: boolean }
+  | { readonly do: "info" }
+  | { readonly do: "marks"; readonly max?: number }
+  | { readonly do: "overlay" }
+  | { readonly do: "overlayCall"; readonly call: OverlayCall }
+  | { readonly do: "presence"; readonly target: Target }
+  | { readonly do: "read"; readonly mode: unknown; readonly selector?: string; readonly maxChars: unknown }
+  | { readonly do: "scroll"; readonly selector?: string; readonly direction: string; readonly amount: number }
+  | { readonly do: "select"; readonly target: Target; readonly value: string }
+  | {
+      readonly do: "type"
+      readonly target: Target
+      readonly value: string
+      readonly clear: boolean
+      readonly submit: boolean
+    }
+  /** The input of the next moments is the agent's, not a person's. */
+  | { readonly do: "expectAgent"; readonly ms?: number }
+  /** When and how a person has last touched the page. */
+  | { readonly do: "userInput" }
+
+/** Each has `ok`; a failure has an `error`, one sentence for the model. */
+export type PageAnswer = Readonly<Record<string, unknown>>

@@ -1,0 +1,273 @@
+import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../common/failure.ts"
+import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import type { HiddenPage } from "../shell/shell.ts"
+import { askPage } from "./askPage.ts"
+import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
+import type { PageAnswer, Target } from "./page/requests.ts"
+import { waitForSelector } from "./waitForSelector.ts"
+
+const MAX_ACTIONS = 12
+const MAX_TYPE_LEN = 4000
+const ACTION_NAMES =
+  "click, double_click, right_click, hover, drag, type, keys, select, press, scroll, wait, back, forward"
+
+export interface Viewport {
+  readonly width: number
+  readonly height: number
+}
+
+/** For an owner whose page a person watches. What fails in them changes nothing, but for `before`. */
+export interface ActionHooks {
+  /** A text refuses the step and ends the list. */
+  readonly before?: (step: JsonRecord, name: string) => Promise<string | undefined>
+  /** Input is about to land there. */
+  readonly cursor?: (point: Point, clicking: boolean) => Promise<void>
+  /** The next input is the agent's. */
+  readonly announce?: () => Promise<void>
+}
+
+/** What the model reads of one step: always `action` and `ok`, with an `error` when it failed. */
+export type BrowserActionResult = PageAnswer
+
+/** Carries out the model's steps one after the other. A failed step does not stop the list. */
+export async function performActions(
+  page: HiddenPage,
+  viewport: Viewport,
+  steps: unknown,
+  hooks: ActionHooks = {},
+): Promise<readonly BrowserActionResult[]> {
+  const results: BrowserActionResult[] = []
+  for (const step of listOf(steps).slice(0, MAX_ACTIONS).map(recordOf)) {
+    const name = asText(step.type || step.action)
+      .toLowerCase()
+      .replaceAll("-", "_")
+    const action = name || "(none)"
+    const refusal = await hooks.before?.(step, name).catch(messageOf)
+    if (refusal) {
+      results.push({ action, ok: false, error: refusal, halted: true })
+      break
+    }
+    let outcome: Outcome
+    try {
+      outcome = await runStep(name, step, { page, viewport, hooks })
+    } catch (error) {
+      outcome = failed(messageOf(error))
+    }
+    const { atOnce, ...result } = outcome
+    results.push({ action, ...result })
+    if (!atOnce) await wait(numberIn(step.after_ms, 180, 0, 3000))
+  }
+  return results
+}
+
+interface Outcome extends PageAnswer {
+  readonly ok: boolean
+  /** Nothing has happened that the page would need time for. */
+  readonly atOnce?: true
+}
+
+interface Place {
+  readonly page: HiddenPage
+  readonly viewport: Viewport
+  readonly hooks: ActionHooks
+}
+
+async function runStep(name: string, step: JsonRecord, place: Place): Promise<Outcome> {
+  const { page } = place
+  const direction = asText(step.direction || step.to).toLowerCase() || "down"
+  switch (name) {
+    case "click":
+    case "double_click":
+    case "right_click":
+    case "hover":
+      return pointAt(name, step, place)
+    case "drag":
+      return dragStep(step, place)
+    case "type":
+    case "fill":
+      return typeStep(step, page)
+    case "keys":
+      return keysStep(step, place)
+    case "select": {
+      const value = asText(step.value || step.option)
+      return answered(await askPage(page, { do: "select", target: targetOf(step), value }))
+    }
+    case "press":
+    case "key":
+      return pressStep(step, place)
+    case "scroll": {
+      const selector = asText(step.selector)
+      return answered(await askPage(page, { do: "scroll", selector, direction, amount: Number(step.amount) || 0 }))
+    }
+    case "wait":
+      return waitStep(step, page)
+    case "back":
+    case "forward":
+      return historyStep(name, page)
+    default:
+      return failed(`unknown action. Use: ${ACTION_NAMES}.`)
+  }
+}
+
+// ---- the mouse ----
+
+async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }: Place): Promise<Outcome> {
+  const target = targetOf(step)
+  const found = await locate(page, target, step.x, step.y)
+  if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
+  const { tag, label } = found
+  if (name === "hover") {
+    await showCursor(hooks, found, false)
+    await moveMouse(page, found)
+    return { ok: true, target: label, tag, atOnce: true }
+  }
+  const isInView = found.x >= 0 && found.x <= viewport.width && found.y >= 0 && found.y <= viewport.height
+  if (isInView) {
+    const button = name === "right_click" || step.button === "right" ? "right" : "left"
+    await showCursor(hooks, found, true)
+    await nativeClick(page, found, button, name === "double_click" ? 2 : 1)
+    return { ok: true, target: label, tag, at: [found.x, found.y] }
+  }
+  if (name === "click" && isNamed(target)) {
+    return { ...answered(await askPage(page, { do: "click", target })), fallback: "dom" }
+  }
+  return failed("the target is outside the viewport")
+}
+
+async function dragStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
+  const from = await locate(page, targetOf(step), step.x, step.y)
+  if (!isFound(from)) return { ...failed(`start: ${from.error}`), atOnce: true }
+  const drop = { selector: asText(step.to_selector), text: asText(step.to_text), mark: step.to_mark }
+  const to = await locate(page, drop, step.to_x ?? step.x2, step.to_y ?? step.y2)
+  if (!isFound(to)) return { ...failed(`end: ${to.error}`), atOnce: true }
+  await showCursor(hooks, from, true)
+  await drag(page, from, to, Number(step.steps))
+  await hooks.cursor?.(to, false).catch(() => {})
+  return { ok: true, from: [from.x, from.y], to: [to.x, to.y] }
+}
+
+interface Found extends Point {
+  readonly ok: true
+  readonly tag: string
+  readonly label: string
+}
+type Located = Found | { readonly ok: false; readonly error: string }
+
+const isFound = (located: Located): located is Found => located.ok
+
+/** By name, or by bare coordinates when nothing is named. */
+async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown): Promise<Located> {
+  if (isNamed(target)) {
+    const first = await askPage(page, { do: "find", target })
+    if (!first.ok) return { ok: false, error: asText(first.error) || "element not found" }
+    // The page may go on scrolling by itself for a moment.
+    await wait(60)
+    const second = await askPage(page, { do: "find", target })
+    const { x: left, y: top, tag, label } = second.ok ? second : first
+    return { ok: true, x: Number(left), y: Number(top), tag: asText(tag), label: asText(label) }
+  }
+  if (isNumber(x) && isNumber(y)) return { ok: true, x: Number(x), y: Number(y), tag: "point", label: `(${x},${y})` }
+  return { ok: false, error: "needs a `selector`, a `text` label, a `mark` number, or x/y coordinates" }
+}
+
+async function showCursor({ cursor, announce }: ActionHooks, point: Point, clicking: boolean): Promise<void> {
+  await cursor?.(point, clicking).catch(() => {})
+  await announce?.().catch(() => {})
+}
+
+// ---- fields and keys ----
+
+async function typeStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
+  const request = {
+    do: "type",
+    target: fieldOf(step),
+    value: typedText(step),
+    clear: step.clear !== false,
+    submit: wantsSubmit(step),
+  } as const
+  return answered(await askPage(page, request))
+}
+
+async function keysStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
+  const target = fieldOf(step)
+  if (isNamed(target)) {
+    const field = await askPage(page, { do: "focus", target, clear: step.clear === true })
+    if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
+    await hooks.cursor?.({ x: Number(field.x), y: Number(field.y) }, false).catch(() => {})
+  }
+  const text = typedText(step)
+  const delayMs = isNumber(step.delay_ms) ? numberIn(step.delay_ms, 6, 0, 1000) : 6
+  await hooks.announce?.().catch(() => {})
+  await typeKeys(page, text, delayMs)
+  const submitted = wantsSubmit(step)
+  if (submitted) {
+    await hooks.announce?.().catch(() => {})
+    await pressKey(page, "Enter")
+  }
+  return { ok: true, typed: [...text].length, submitted }
+}
+
+async function pressStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
+  const key = asText(step.key || step.text)
+  if (!key) {
+    return { ...failed('press needs a `key` (e.g. "Enter", "Tab", "Escape", "ctrl+a")'), atOnce: true }
+  }
+  await hooks.announce?.().catch(() => {})
+  await pressKey(page, key)
+  return { ok: true, key }
+}
+
+const typedText = ({ text, value }: JsonRecord) => asText(text ?? value).slice(0, MAX_TYPE_LEN)
+const wantsSubmit = ({ submit, enter }: JsonRecord) => Boolean(submit || enter)
+
+// ---- time and history ----
+
+async function waitStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
+  const { selector, text } = targetOf(step)
+  if (!selector && !text) {
+    const ms = numberIn(step.ms, 1000, 0, 15_000)
+    await wait(ms)
+    return { ok: true, ms }
+  }
+  const found = await waitForSelector(page, { selector, text }, Number(step.timeout_ms))
+  return { ...found, ...namesOf({ selector, text }) }
+}
+
+async function historyStep(name: "back" | "forward", page: HiddenPage): Promise<Outcome> {
+  const isPossible = name === "back" ? await page.canGoBack() : await page.canGoForward()
+  if (!isPossible) return { ...failed(`cannot go ${name}`), atOnce: true }
+  await (name === "back" ? page.goBack() : page.goForward())
+  await wait(600)
+  return { ok: true }
+}
+
+// ---- reading a step ----
+
+/** Typing steps name their field by `match`, because `text` is what they type. */
+const fieldOf = ({ selector, match, mark }: JsonRecord): Target => ({
+  selector: asText(selector),
+  text: asText(match),
+  mark,
+})
+const targetOf = (step: JsonRecord): Target => ({ ...fieldOf(step), text: asText(step.text || step.match) })
+
+const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
+const isNamed = (target: Target) => Boolean(target.selector || target.text) || hasMark(target)
+
+/** Of a target that was not found, so that the model sees what it asked for. */
+function namesOf(target: Target): PageAnswer {
+  const { selector, text, mark } = target
+  return { ...(selector && { selector }), ...(text && { text }), ...(hasMark(target) && { mark }) }
+}
+
+const isNumber = (value: unknown) => value !== null && value !== "" && Number.isFinite(Number(value))
+
+export function numberIn(value: unknown, usual: number, min: number, max: number): number {
+  if (value === undefined || value === null) return usual
+  const number = Math.round(Number(value))
+  return Number.isNaN(number) ? min : Math.min(max, Math.max(min, number))
+}
+
+const answered = ({ ok, ...answer }: PageAnswer): Outcome => ({ ok: ok === true, ...answer })
+const failed = (error: string): Outcome => ({ ok: false, error })

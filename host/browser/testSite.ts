@@ -1,0 +1,79 @@
+import { createServer, type Server } from "node:http"
+import type { AddressInfo } from "node:net"
+
+const STYLE = "<style>body { margin: 20px; font: 16px sans-serif } .gone { display: none }</style>"
+
+const FORM = `<!doctype html><title>Shop</title>${STYLE}
+<h1>Shop</h1>
+<a href="/cart" class="gone">Sign in</a>
+<a href="/account">Sign in to continue</a>
+<button onclick="say('signed in')">Sign in</button>
+<button id="twice" ondblclick="say('twice')" oncontextmenu="say('menu'); return false">Twice</button>
+<form onsubmit="event.preventDefault(); say('found ' + query.value)"><input name="query" placeholder="Search"></form>
+<textarea aria-label="Note" onkeydown="if (event.key === 'Enter') say('entered')">old</textarea>
+<div contenteditable="true" aria-label="Letter" style="min-height: 20px">Dear</div>
+<select aria-label="Country" onchange="say(value)"><option value="de">Germany</option><option value="uk">United Kingdom</option></select>
+<label><input type="checkbox" checked> Newsletter</label>
+<div id="box" style="height: 60px; overflow: auto"><div style="height: 900px">A long list</div></div>
+<div id="card" draggable="true" ondragstart="event.dataTransfer.setData('text', 'card')">Card</div>
+<div id="bin" ondragover="event.preventDefault()" ondrop="say('dropped')">Bin</div>
+<output>ready</output>
+<main><p>The main part.</p></main>
+<div style="height: 6000px"></div>
+<button onclick="say('bottom')">Far below</button>
+<script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
+
+/** Everything in it that a hidden page must not get away with. `forbidden` leads back here by a refused address. */
+const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
+<output></output>
+<button onclick="say(confirm('Sure?'))">Dialog</button>
+<button onclick="say(window.open('/cart') === null ? 'none' : 'opened')">Window</button>
+<a href="/file.zip">Download</a>
+<a href="${forbidden}/left">Leave</a>
+<button onclick="while (true);">Loop</button>
+<script>
+  const say = (text) => { document.querySelector("output").textContent += text + " " }
+  const socket = new WebSocket("${forbidden.replace("http", "ws")}/socket")
+  socket.onerror = () => say("no-socket")
+  fetch("${forbidden}/secret", { mode: "no-cors" }).then(() => say("fetched"), () => say("no-fetch"))
+  navigator.geolocation.getCurrentPosition(() => say("located"), () => say("no-place"))
+</script>`
+
+export interface TestSite {
+  readonly address: string
+  /** The same server by an address that pages may not reach. */
+  readonly forbidden: string
+  /** What was asked for by the forbidden address. */
+  readonly leaks: readonly string[]
+  close(): void
+}
+
+export async function startTestSite(): Promise<TestSite> {
+  const leaks: string[] = []
+  const server: Server = createServer(({ url = "", headers }, response) => {
+    if (headers.host?.includes("ffff")) leaks.push(url)
+    const send = (status: number, fields: Record<string, string>, body = "") =>
+      response.writeHead(status, fields).end(body)
+    if (url === "/to-secret") return send(302, { Location: `${forbidden}/secret` })
+    if (url === "/slow") return undefined
+    if (url === "/file.zip")
+      return send(200, { "Content-Disposition": "attachment", "Content-Type": "application/zip" }, "PK")
+    if (url === "/locked") return send(401, { "WWW-Authenticate": 'Basic realm="x"' }, "No entry")
+    if (url === "/leaves")
+      return send(200, { "Content-Type": "text/html" }, "<script>location.replace('/cart')</script>")
+    const page = url === "/trap" ? trap(forbidden) : url === "/" ? FORM : `<title>${url.slice(1)}</title>${url}`
+    return send(200, { "Content-Type": "text/html" }, page)
+  })
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+  const { port } = server.address() as AddressInfo
+  const forbidden = `http://[::ffff:127.0.0.1]:${port}`
+  return {
+    address: `http://127.0.0.1:${port}`,
+    forbidden,
+    leaks,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}

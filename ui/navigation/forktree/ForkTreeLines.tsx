@@ -1,0 +1,69 @@
+import type { ReactNode } from "react"
+import type { Chat } from "../../../common/records/chat.ts"
+import { linkPairColor, linkPairKey } from "../../shell/display/groupColors.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { drawnParent, type ForkTreeLayout, NODE_HEIGHT, type NodePlace } from "./layoutForkTree.ts"
+
+interface ForkTreeLinesProps {
+  chats: readonly Chat[]
+  layout: ForkTreeLayout
+  /** The cards, between the two kinds of lines. */
+  children: ReactNode
+}
+
+/** Below the cards the lines from each chat to its forks, above them the arcs between linked chats. */
+export function ForkTreeLines({ chats, layout, children }: ForkTreeLinesProps) {
+  const { byId, width, height } = layout
+  const selectedId = useAppStore((state) => state.activeChatId)
+  const links = new Map(
+    chats.flatMap(({ id, linkedChatIds = [] }) =>
+      linkedChatIds
+        .filter((other) => other !== id && byId.has(other) && byId.has(id))
+        .map((other) => [linkPairKey(id, other), [id, other] as const]),
+    ),
+  )
+  return (
+    <>
+      <svg width={width} height={height} aria-hidden="true">
+        {chats.map((chat) => {
+          const parent = drawnParent(chat, byId)
+          const [from, to] = [byId.get(parent ?? ""), byId.get(chat.id)]
+          const isNear = selectedId === chat.id || selectedId === parent
+          return (
+            from && to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={edgePath(from, to)} />
+          )
+        })}
+      </svg>
+      {children}
+      <svg className="fork-arcs" width={width} height={height} aria-hidden="true">
+        {[...links].map(([key, [first, second]]) => (
+          <LinkArc
+            key={key}
+            pair={key}
+            from={byId.get(first)!}
+            to={byId.get(second)!}
+            color={linkPairColor(first, second)}
+          />
+        ))}
+      </svg>
+    </>
+  )
+}
+
+const MIN_BEND = 28
+
+function edgePath(from: NodePlace, to: NodePlace): string {
+  const start = from.topY + NODE_HEIGHT
+  const bend = Math.max(MIN_BEND, Math.abs(to.topY - start) / 2)
+  return `M ${from.centerX} ${start} C ${from.centerX} ${start + bend}, ${to.centerX} ${to.topY - bend}, ${to.centerX} ${to.topY}`
+}
+
+function LinkArc({ pair, from, to, color }: { pair: string; from: NodePlace; to: NodePlace; color: string }) {
+  const isConsulting = useAppStore((state) => state.consulting[pair] !== undefined)
+  const [startY, endY] = [from.topY + NODE_HEIGHT / 2, to.topY + NODE_HEIGHT / 2]
+  const rise = 30 + Math.min(120, 0.12 * Math.abs(to.centerX - from.centerX))
+  const control = `${(from.centerX + to.centerX) / 2} ${Math.min(startY, endY) - rise}`
+  const path = `M ${from.centerX} ${startY} Q ${control} ${to.centerX} ${endY}`
+  return <path className={cx("fork-arc", { consulting: isConsulting })} d={path} stroke={color} />
+}

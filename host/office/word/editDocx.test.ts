@@ -13,7 +13,7 @@ const bodyOf = (document: Uint8Array) => openPackage(document).xml.replace(/^<w:
 
 const run = (text: string, rPr = "") => `<w:r>${rPr}<w:t>${text}</w:t></w:r>`
 const kept = (text: string, rPr = "") => `<w:r>${rPr}<w:t xml:space="preserve">${text}</w:t></w:r>`
-const who = 'w:author="Ana" w:date="2026-01-05T10:00:00Z"'
+const who = 'w:author="Reviewer" w:date="2026-01-05T10:00:00Z"'
 const removed = (id: number, text: string, rPr = "") =>
   `<w:del w:id="${id}" ${who}><w:r>${rPr}<w:delText xml:space="preserve">${text}</w:delText></w:r></w:del>`
 const added = (id: number, text: string, rPr = "") => `<w:ins w:id="${id}" ${who}>${kept(text, rPr)}</w:ins>`
@@ -95,7 +95,7 @@ const tracked: typeof silent = [
   ],
 ]
 
-const options = { author: "Ana", date: new Date("2026-01-05T10:00:00.789Z") }
+const options = { author: "Reviewer", date: new Date("2026-01-05T10:00:00.789Z") }
 for (const [name, body, edit, after] of silent)
   test(name, () => assert.equal(bodyOf(editDocx(wordFile(body), [edit], options).document), after))
 for (const [name, body, edit, after] of tracked)

@@ -29,7 +29,7 @@ async function withFile<T>(bytes: Uint8Array, use: (file: number) => Promise<T>)
 }
 
 async function edit(bytes: Uint8Array, ...edits: PdfEditOp[]) {
-  const edited = await withFile(bytes, (file) => pdfTasks.editPdf(file, "file.pdf", edits, { author: "Ana" }))
+  const edited = await withFile(bytes, (file) => pdfTasks.editPdf(file, "file.pdf", edits, { author: "Reviewer" }))
   const check = await withFile(edited.document, (file) => pdfTasks.verifyPdf(file, edited.facts))
   return { ...edited, check }
 }

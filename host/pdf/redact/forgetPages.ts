@@ -23,13 +23,9 @@ export function forgetAnnotations({ context, catalog }: PDFDocument, gone: Set<P
     const dict = context.lookup(field)
     const kids = dict instanceof PDFDict ? dict.lookup(PDFName.of("Kids")) : undefined
     if (!(kids instanceof PDFArray) || kids.size() === 0 || depth > 50) return false
-    if (
-      !kids
-        .asArray()
-        .map((kid) => isGone(kid, depth + 1))
-        .every(Boolean)
-    )
-      return false
+    // All of them are looked at, since each can hold fields that go.
+    const left = kids.asArray().filter((kid) => !isGone(kid, depth + 1))
+    if (left.length > 0) return false
     gone.add(field)
     return true
   }

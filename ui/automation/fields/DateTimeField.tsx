@@ -1,3 +1,4 @@
+import "./fields.css"
 import { CalendarDays, ChevronDown, ChevronLeft, ChevronRight } from "lucide-react"
 import { useRef, useState } from "react"
 import { AnchoredPopover, cx, IconButton } from "../../shell/kit/index.ts"

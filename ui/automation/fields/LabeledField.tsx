@@ -1,3 +1,4 @@
+import "./fields.css"
 import type { ReactNode } from "react"
 
 interface LabeledFieldProps {

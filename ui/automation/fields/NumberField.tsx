@@ -1,3 +1,4 @@
+import "./fields.css"
 import { useState } from "react"
 
 interface NumberFieldProps {

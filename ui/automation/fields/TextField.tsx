@@ -1,3 +1,4 @@
+import "./fields.css"
 import type { CSSProperties, ReactNode } from "react"
 import { cx } from "../../shell/kit/index.ts"
 

@@ -1,3 +1,4 @@
+import "./fields.css"
 import { Clock } from "lucide-react"
 import { useState } from "react"
 import { cx } from "../../shell/kit/index.ts"

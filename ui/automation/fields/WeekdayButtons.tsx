@@ -1,3 +1,4 @@
+import "./fields.css"
 import { weekdayNames } from "../schedule/describeSchedule.ts"
 
 interface WeekdayButtonsProps {

@@ -1,3 +1,4 @@
+import "./routineEditor.css"
 import { Play, Trash2 } from "lucide-react"
 import { useState } from "react"
 import type { Routine } from "../../../common/records/automation.ts"

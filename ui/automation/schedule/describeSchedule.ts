@@ -20,7 +20,7 @@ export function describeSchedule(schedule: RoutineSchedule, now = Date.now()): s
       return `every ${count} ${count === 1 ? unit.slice(0, -1) : unit}`
     }
     case "once":
-      return runAt ? `once on ${shortMoment(Date.parse(runAt))}` : "once (no time picked yet)"
+      return runAt ? `once on ${formatMoment(Date.parse(runAt))}` : "once (no time picked yet)"
     case "dates": {
       const ahead = upcomingRunTimes(dates, now)
       if (dates.length === 0) return "on dates you choose (none set yet)"
@@ -81,11 +81,13 @@ export const upcomingRunTimes = (dates: readonly string[], now: number): readonl
 
 const clock = { hour: "numeric", minute: "2-digit" } as const
 
-const shortMoment = (time: number) =>
-  new Date(time).toLocaleString(undefined, { month: "short", day: "numeric", ...clock })
+/** The same without the day of the week. */
+export const formatMoment = (time: number, timeZone?: string): string =>
+  new Date(time).toLocaleString(undefined, { month: "short", day: "numeric", ...clock, timeZone })
 
-export const formatRunTime = (time: number): string =>
-  new Date(time).toLocaleString(undefined, { weekday: "short", month: "short", day: "numeric", ...clock })
+/** As the clocks show it here, or in the time zone named. */
+export const formatRunTime = (time: number, timeZone?: string): string =>
+  new Date(time).toLocaleString(undefined, { weekday: "short", month: "short", day: "numeric", ...clock, timeZone })
 
 /** How long it is until a routine's next run. */
 export function formatNextRun(time: number | undefined, now = Date.now()): string {

@@ -1,10 +1,15 @@
+import "./workflowEditor.css"
 import { AnimatePresence } from "framer-motion"
 import { Copy, FlaskConical, Trash2 } from "lucide-react"
-import { useEffect, useState } from "react"
+import { Activity, useEffect, useState } from "react"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
-import { Button, IconButton, SegmentedControl } from "../../shell/kit/index.ts"
+import { Button, cx, IconButton, SegmentedControl } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { StepEditorOverlay } from "../builder/StepEditorOverlay.tsx"
+import { CloudRunList } from "../cloud/CloudRunList.tsx"
+import { RunView } from "../cloud/RunView.tsx"
+import { useCloudRuns } from "../cloud/useCloudRuns.ts"
+import { WorkflowAutomationPanel } from "../cloud/WorkflowAutomationPanel.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import type { Ask } from "../useConfirmation.tsx"
 import { useDraft } from "../useDraft.ts"
@@ -21,7 +26,7 @@ interface WorkflowEditorProps {
 /** Shows one workflow for good: give it a key. */
 export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: WorkflowEditorProps) {
   const { id } = workflow
-  const { saveWorkflow, deleteWorkflow } = useAppStore.getState()
+  const { saveWorkflow, deleteWorkflow, refreshWorkflowSchedules } = useAppStore.getState()
   const { draft, isDirty: isEdited, patch } = useDraft(workflow)
   // The list shows a workflow as saved even when the disk refused it.
   const [isUnstored, setIsUnstored] = useState(false)
@@ -29,6 +34,9 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const [tab, setTab] = useState<"build" | "runs">("build")
   const [openStepId, setOpenStepId] = useState<string | null>(null)
   const [isTesting, setIsTesting] = useState(false)
+  const [openRunId, setOpenRunId] = useState<string | null>(null)
+  const { runs, routineIds, active, isLoading, reload } = useCloudRuns(id)
+  const isWaiting = active.some(({ status }) => status === "waiting")
   const { steps } = draft
   const openIndex = steps.findIndex((step) => step.id === openStepId)
   const openStep = steps[openIndex]
@@ -38,6 +46,14 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const save = async () => {
     const { ok } = await saveWorkflow(draft)
     setIsUnstored(!ok)
+  }
+  const saveDoc = async () => {
+    if (isDirty) await save()
+    return draft
+  }
+  const watch = () => {
+    setTab("runs")
+    setOpenRunId(active[0]?.id ?? null)
   }
   const setSteps = (next: readonly WorkflowStep[]) => patch({ steps: next })
   const confirmDelete = () =>
@@ -66,9 +82,20 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
           onChange={setTab}
           options={[
             { value: "build", label: "Build" },
-            { value: "runs", label: "Runs" },
+            {
+              value: "runs",
+              label: (
+                <>Runs {active.length > 0 && <em className={cx("count", { waits: isWaiting })}>{active.length}</em>}</>
+              ),
+            },
           ]}
         />
+        {active.length > 0 && (
+          <Button variant="ghost" size="sm" onClick={watch}>
+            <i className={cx("dot warn", { pulse: !isWaiting })} />
+            {isWaiting ? "Needs your approval · Watch" : "Running · Watch"}
+          </Button>
+        )}
         <Button
           variant="subtle"
           size="sm"
@@ -87,14 +114,44 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
         <SaveButton isDirty={isDirty} onSave={() => void save()} />
       </header>
       <div className="page">
-        {tab === "build" && (
+        {/* What is hidden keeps its unsaved settings. */}
+        <Activity mode={tab === "build" ? "visible" : "hidden"}>
           <BuildTab draft={draft} patch={patch} ask={ask} onOpenStep={setOpenStepId}>
-            {null}
+            <WorkflowAutomationPanel
+              workflow={workflow}
+              isDirty={isDirty}
+              saveDoc={saveDoc}
+              onActivity={() => {
+                void reload()
+                void refreshWorkflowSchedules()
+              }}
+            />
           </BuildTab>
+        </Activity>
+        {tab === "runs" && (
+          <CloudRunList
+            runs={runs}
+            routineIds={routineIds}
+            isLoading={isLoading}
+            ask={ask}
+            onReload={reload}
+            onOpenRun={setOpenRunId}
+          />
         )}
       </div>
       <AnimatePresence>
         {isTesting && <WorkflowTestRun key="test" workflow={draft} onClose={() => setIsTesting(false)} />}
+        {openRunId && (
+          <RunView
+            key={openRunId}
+            runId={openRunId}
+            workflowName={draft.name}
+            onClose={() => {
+              setOpenRunId(null)
+              void reload()
+            }}
+          />
+        )}
         {openStep && (
           <StepEditorOverlay
             key="step"

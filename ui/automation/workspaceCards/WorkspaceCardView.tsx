@@ -1,6 +1,7 @@
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { ChatSearchCard } from "./ChatSearchCard.tsx"
 import { LibraryListCard } from "./LibraryListCard.tsx"
+import { ScheduleWorkflowCard } from "./ScheduleWorkflowCard.tsx"
 import { WorkflowCard } from "./WorkflowCard.tsx"
 import { WorkspaceMapCard } from "./WorkspaceMapCard.tsx"
 import type { WorkspaceCardData } from "./workspaceCard.ts"
@@ -17,7 +18,7 @@ export function WorkspaceCardView({ segment }: { segment: SegmentOf<"workspace">
     case "workflow":
       return <WorkflowCard card={card} />
     case "workflow_setup":
-      return <WorkflowCard card={{ ...card, type: "workflow", action: "updated", stepTitles: [] }} />
+      return <ScheduleWorkflowCard card={card} />
     default:
       return <LibraryListCard card={card} />
   }

@@ -1,0 +1,166 @@
+import "./cloud.css"
+import { CircleCheck, CircleX, Clock, Hand, RefreshCw, Square, Trash2 } from "lucide-react"
+import { useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import type { CloudRun, CloudRunStatus } from "../../../common/records/automation.ts"
+import { callServer } from "../../account/callServer.ts"
+import { isRunActive } from "../../account/cloudRuns.ts"
+import { Button, cx, EmptyState, IconButton, LoadingState, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { Ask } from "../useConfirmation.tsx"
+import { actionCount, cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
+
+interface CloudRunListProps {
+  runs: readonly CloudRun[]
+  /** Every automation of the workflow. */
+  routineIds: readonly string[]
+  isLoading: boolean
+  ask: Ask
+  onReload: () => Promise<void>
+  onOpenRun: (runId: string) => void
+}
+
+export function CloudRunList({ runs, routineIds, isLoading, ask, onReload, onOpenRun }: CloudRunListProps) {
+  const [isBusy, setIsBusy] = useState(false)
+  const { pushToast } = useAppStore.getState()
+  const finished = runs.filter(({ status }) => !isRunActive(status)).length
+
+  const act = async (work: () => Promise<unknown>, done?: string) => {
+    setIsBusy(true)
+    try {
+      await work()
+      await onReload()
+      if (done) pushToast({ kind: "success", text: done })
+    } catch (error) {
+      pushToast({ kind: "warn", text: messageOf(error) })
+    }
+    setIsBusy(false)
+  }
+  const confirmDelete = (id: string) =>
+    ask({
+      title: "Delete this run?",
+      message: "Its transcript and output are permanently removed. This cannot be undone.",
+      confirmLabel: "Delete",
+      onConfirm: () => void act(() => callServer("deleteRun", id)),
+    })
+  const confirmClear = () =>
+    ask({
+      title: `Clear ${finished} finished run${finished === 1 ? "" : "s"}?`,
+      message:
+        "This permanently deletes every finished run for this workflow — their transcripts and output live nowhere else. Runs still in flight are kept.",
+      confirmLabel: "Clear",
+      onConfirm: () =>
+        void act(
+          () => Promise.all(routineIds.map((id) => callServer("clearRoutineRuns", id))),
+          "Cleared this workflow’s finished runs.",
+        ),
+    })
+
+  if (isLoading) return <LoadingState />
+  if (runs.length === 0) {
+    return (
+      <EmptyState icon={<Clock className="i" />} title="No runs yet">
+        Press <strong>Run now</strong> on the Build tab, give the workflow a schedule, or ask the assistant to run it.
+        Every run shows up here — you can watch it work, send it a note mid-flight, or stop it.
+      </EmptyState>
+    )
+  }
+  return (
+    <div className="column cloud-runs">
+      <header>
+        <b>
+          {runs.length} run{runs.length === 1 ? "" : "s"}
+        </b>
+        {finished < runs.length && (
+          <em className="at-work">
+            <i className="dot warn pulse" /> live
+          </em>
+        )}
+        <i className="grow" />
+        <Button variant="subtle" size="sm" disabled={isBusy} onClick={() => void onReload()}>
+          <RefreshCw className="i i14" /> Refresh
+        </Button>
+        {finished > 0 && (
+          <Button
+            variant="subtle"
+            size="sm"
+            disabled={isBusy}
+            title="Delete every finished run for this workflow"
+            onClick={confirmClear}
+          >
+            {isBusy ? <Spinner /> : <Trash2 className="i i14" />} Clear finished
+          </Button>
+        )}
+      </header>
+      <ul>
+        {runs.toSorted(activeAndNewestFirst).map((run) => (
+          <CloudRunCard
+            key={run.id}
+            run={run}
+            isBusy={isBusy}
+            onOpen={() => onOpenRun(run.id)}
+            onDelete={() => confirmDelete(run.id)}
+          />
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+const activeAndNewestFirst = (a: CloudRun, b: CloudRun): number =>
+  Number(isRunActive(b.status)) - Number(isRunActive(a.status)) || Date.parse(b.created_at) - Date.parse(a.created_at)
+
+interface CloudRunCardProps {
+  run: CloudRun
+  isBusy: boolean
+  onOpen: () => void
+  onDelete: () => void
+}
+
+function CloudRunCard({ run, isBusy, onOpen, onDelete }: CloudRunCardProps) {
+  const { status, trigger_reason, iteration, control, credits_charged, tool_calls } = run
+  const isActive = isRunActive(status)
+  const line = cloudRunStatusLine(run)
+  return (
+    <li className={cx({ active: isActive, waiting: status === "waiting" })}>
+      <button type="button" onClick={onOpen}>
+        <CloudRunStatusIcon status={status} />
+        <span>
+          <span>
+            <b>{status}</b>
+            <small>{runAgeLabel(run.finished_at ?? run.started_at ?? run.created_at)}</small>
+            {trigger_reason === "loop" && <em>loop {iteration}</em>}
+            {isActive && control && <small>· stopping…</small>}
+          </span>
+          <span className={cx("run-text", line.tone)}>{line.text}</span>
+        </span>
+        <small>
+          {creditsLabel(credits_charged)} cr
+          {tool_calls > 0 && <span>{actionCount(tool_calls)}</span>}
+        </small>
+      </button>
+      {!isActive && (
+        <IconButton className="small" title="Delete this run" disabled={isBusy} onClick={onDelete}>
+          <Trash2 className="i i12" />
+        </IconButton>
+      )}
+    </li>
+  )
+}
+
+function CloudRunStatusIcon({ status }: { status: CloudRunStatus }) {
+  switch (status) {
+    case "succeeded":
+      return <CircleCheck className="i text-ok" />
+    case "failed":
+      return <CircleX className="i text-bad" />
+    case "canceled":
+      return <Square className="i text-ink-3" />
+    case "waiting":
+      return <Hand className="i text-warn" />
+    case "queued":
+      return <Clock className="i text-ink-3" />
+    default:
+      return <Spinner />
+  }
+}

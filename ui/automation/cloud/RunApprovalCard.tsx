@@ -1,0 +1,66 @@
+import { Check } from "lucide-react"
+import { useState } from "react"
+import type { CloudRunProgress } from "../../../common/records/automation.ts"
+import { MarkdownView } from "../../chat/index.ts"
+import { Button, Spinner } from "../../shell/kit/index.ts"
+
+interface RunApprovalCardProps {
+  run: CloudRunProgress
+  isBusy: boolean
+  onDecide: (approve: boolean, note?: string) => Promise<boolean>
+}
+
+export function RunApprovalCard({ run, isBusy, onDecide }: RunApprovalCardProps) {
+  const { awaiting_step_title, awaiting_output } = run
+  const [note, setNote] = useState<string | null>(null)
+  return (
+    <section className="card run-approval">
+      <h3>Waiting for you{awaiting_step_title && ` after “${awaiting_step_title}”`}</h3>
+      <p>
+        The run is holding here. Approve to carry on to the next step, or send it back with notes — it keeps going
+        either way, using what you say.
+      </p>
+      {awaiting_output && (
+        <div className="held-result">
+          <MarkdownView text={awaiting_output} />
+        </div>
+      )}
+      {note === null ? (
+        <footer>
+          <Button variant="ghost" disabled={isBusy} onClick={() => setNote("")}>
+            Request changes
+          </Button>
+          <Button disabled={isBusy} onClick={() => void onDecide(true)}>
+            {isBusy ? <Spinner /> : <Check className="i i14" />} Approve and continue
+          </Button>
+        </footer>
+      ) : (
+        <>
+          <label className="field area">
+            <textarea
+              // biome-ignore lint/a11y/noAutofocus: it comes on a press that asks for it
+              autoFocus
+              rows={3}
+              aria-label="What should be different?"
+              placeholder="What should be different? This goes to the next step as your instruction."
+              value={note}
+              onChange={({ currentTarget }) => setNote(currentTarget.value)}
+            />
+          </label>
+          <footer>
+            <Button variant="ghost" disabled={isBusy} onClick={() => setNote(null)}>
+              Cancel
+            </Button>
+            <Button
+              disabled={isBusy || !note.trim()}
+              title={note.trim() ? undefined : "Say what to change — the next step needs something to act on"}
+              onClick={() => void onDecide(false, note)}
+            >
+              {isBusy && <Spinner />} Send back with notes
+            </Button>
+          </footer>
+        </>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,61 @@
+import { SendHorizontal } from "lucide-react"
+import { useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import { steerCloudRun } from "../../account/cloudRuns.ts"
+import { IconButton, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+
+interface RunSteerBoxProps {
+  runId: string
+  isDisabled: boolean
+  isOver: boolean
+  onSent: () => void
+}
+
+export function RunSteerBox({ runId, isDisabled, isOver, onSent }: RunSteerBoxProps) {
+  const [text, setText] = useState("")
+  const [isSending, setIsSending] = useState(false)
+  const note = text.trim()
+  const send = async () => {
+    if (!note || isSending) return
+    const { pushToast } = useAppStore.getState()
+    setIsSending(true)
+    try {
+      await steerCloudRun(runId, note)
+      setText("")
+      pushToast({ kind: "success", text: "Sent — the next step will read it." })
+      onSent()
+    } catch (error) {
+      pushToast({ kind: "warn", text: messageOf(error) })
+    }
+    setIsSending(false)
+  }
+  return (
+    <footer className="steer">
+      <div className="field area">
+        <textarea
+          rows={1}
+          aria-label="Note to the run"
+          placeholder={
+            isOver ? "This run has finished." : "Tell the run something — the next step reads it as your instruction…"
+          }
+          value={text}
+          disabled={isDisabled}
+          onChange={({ currentTarget }) => setText(currentTarget.value)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return
+            event.preventDefault()
+            void send()
+          }}
+        />
+        <IconButton
+          title="Send to the run (⌘↵)"
+          disabled={isDisabled || isSending || !note}
+          onClick={() => void send()}
+        >
+          {isSending ? <Spinner /> : <SendHorizontal className="i" />}
+        </IconButton>
+      </div>
+    </footer>
+  )
+}

@@ -1,0 +1,193 @@
+import "./cloud.css"
+import { ArrowLeft, CircleCheck, CircleX, Square, TriangleAlert } from "lucide-react"
+import { useEffect, useRef } from "react"
+import type { CloudRunProgress, CloudRunSegment } from "../../../common/records/automation.ts"
+import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/cloudRuns.ts"
+import { MarkdownView, ToolStepList } from "../../chat/index.ts"
+import { Button, cx, LoadingState, Notice, Spinner, useEscape } from "../../shell/kit/index.ts"
+import { Overlay } from "../Overlay.tsx"
+import { RunApprovalCard } from "./RunApprovalCard.tsx"
+import { RunSteerBox } from "./RunSteerBox.tsx"
+import { actionCount, creditsLabel, runDurationLabel, stepOf } from "./runTexts.ts"
+import { useCloudRun } from "./useCloudRun.ts"
+
+const STALL_MS = 120_000
+const NEAR_END_PX = 80
+
+interface RunViewProps {
+  runId: string
+  workflowName: string
+  onClose: () => void
+}
+
+/** Watches a run on the server: its transcript, the approvals that it asks for, and notes to it. */
+export function RunView({ runId, workflowName, onClose }: RunViewProps) {
+  const { run, error, isGone, isBusy, act, poll } = useCloudRun(runId)
+  const body = useFollowedEnd(`${run?.segments?.length} ${run?.status}`)
+  const isActive = run !== null && isRunActive(run.status)
+  const isStalled = run !== null && hasStalled(run, Date.now())
+  const isWaiting = run?.status === "waiting"
+  const stop = () =>
+    act(() => controlCloudRun(runId, "stop"), isWaiting ? "Run stopped." : "Stopping after the current step.")
+  useEscape(true, onClose)
+  return (
+    <Overlay from="right" label={`Run of ${workflowName}`}>
+      <header className="pane-head run-head">
+        <Button variant="subtle" size="sm" onClick={onClose}>
+          <ArrowLeft className="i i14" /> Back
+        </Button>
+        <div>
+          <h1>{workflowName || "Run"}</h1>
+          {run && <small className="cut">{metaLine(run)}</small>}
+        </div>
+        {run && <RunStatusPill run={run} isStalled={isStalled} />}
+        {run && <RunStepBar run={run} />}
+        {isActive &&
+          (run.control ? (
+            <small>
+              <Spinner /> stopping at the next step…
+            </small>
+          ) : (
+            <Button
+              variant="danger"
+              size="sm"
+              disabled={isBusy}
+              title={isWaiting ? undefined : "Stop after the current step, keeping its work"}
+              onClick={() => void stop()}
+            >
+              <Square className="i i14" /> Stop
+            </Button>
+          ))}
+      </header>
+      <div className="page" {...body}>
+        <div className="column run-body">
+          {isGone ? (
+            <Notice kind="bad">This run is no longer available.</Notice>
+          ) : (
+            error && <Notice kind="bad">{error}</Notice>
+          )}
+          {isStalled && (
+            <Notice kind="warn">
+              No progress for a while. The run may have stalled — you can stop it and run again.
+            </Notice>
+          )}
+          {run ? <RunTranscript segments={run.segments ?? []} isActive={isActive} /> : !isGone && <LoadingState />}
+          {isWaiting && (
+            <RunApprovalCard
+              run={run}
+              isBusy={isBusy}
+              onDecide={(approve, note) =>
+                act(
+                  () => decideCloudRun(runId, approve, note),
+                  approve ? "Approved — carrying on." : "Sent back with your notes.",
+                )
+              }
+            />
+          )}
+          {run && !isActive && <EndLine run={run} />}
+        </div>
+      </div>
+      <RunSteerBox runId={runId} isDisabled={!isActive} isOver={run !== null && !isActive} onSent={() => void poll()} />
+    </Overlay>
+  )
+}
+
+const hasStalled = ({ status, progress_at }: CloudRunProgress, now: number): boolean =>
+  status === "running" && progress_at !== null && now - Date.parse(progress_at) > STALL_MS
+
+function metaLine(run: CloudRunProgress): string {
+  const step = stepOf(run)
+  return [
+    step && [step, run.step_title].filter(Boolean).join(" · "),
+    runDurationLabel(run.started_at, run.finished_at),
+    run.credits_charged > 0 && `${creditsLabel(run.credits_charged)} credits`,
+    run.tool_calls > 0 && actionCount(run.tool_calls),
+  ]
+    .filter(Boolean)
+    .join(" · ")
+}
+
+const tones = {
+  waiting: "text-warn",
+  queued: "text-accent-ink",
+  running: "text-accent-ink",
+  succeeded: "text-ok",
+  failed: "text-bad",
+  canceled: "text-ink-3",
+}
+
+function RunStatusPill({ run: { status }, isStalled }: { run: CloudRunProgress; isStalled: boolean }) {
+  return (
+    <em className={cx("run-pill", isStalled ? "text-warn" : tones[status])}>
+      {isStalled ? <TriangleAlert className="i i12" /> : isRunActive(status) && <i className="dot pulse" />}
+      {isStalled ? "stalled" : status}
+    </em>
+  )
+}
+
+function RunStepBar({ run }: { run: CloudRunProgress }) {
+  const { status, step_index, step_total } = run
+  if (!step_total) return null
+  const done = status === "succeeded" ? step_total : step_index
+  return (
+    <span className="step-bar" role="img" aria-label={stepOf(run)} title={stepOf(run)}>
+      {Array.from({ length: step_total }, (_none, index) => (
+        <i
+          // biome-ignore lint/suspicious/noArrayIndexKey: the steps of a run are numbered
+          key={index}
+          className={cx({
+            done: index < done,
+            active: index === step_index && isRunActive(status),
+            waits: status === "waiting",
+          })}
+        />
+      ))}
+    </span>
+  )
+}
+
+function RunTranscript({ segments, isActive }: { segments: readonly CloudRunSegment[]; isActive: boolean }) {
+  if (segments.length === 0) {
+    return isActive ? (
+      <p className="hint">
+        <Spinner /> Starting…
+      </p>
+    ) : null
+  }
+  return segments.map((segment, index) => {
+    // The transcript only grows.
+    const key = `${index} ${segment.kind}`
+    if (segment.kind === "text") return <MarkdownView key={key} text={segment.text} />
+    if (segment.kind === "tools") return <ToolStepList key={key} title={segment.title} steps={segment.steps} />
+    return null
+  })
+}
+
+function EndLine({ run: { status, error, started_at, finished_at } }: { run: CloudRunProgress }) {
+  const isOk = status === "succeeded"
+  const Icon = isOk ? CircleCheck : CircleX
+  const text = isOk ? "Finished." : error || (status === "canceled" ? "Stopped." : "Failed.")
+  return (
+    <p className={cx("end-line", tones[status])}>
+      <Icon className="i" />
+      <span>{text}</span>
+      <time>{runDurationLabel(started_at, finished_at)}</time>
+    </p>
+  )
+}
+
+/** Keeps the end of a growing text in view, until the user scrolls away from it. */
+function useFollowedEnd(content: string) {
+  const ref = useRef<HTMLDivElement>(null)
+  const isFollowing = useRef(true)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `content` says that there is more to see
+  useEffect(() => {
+    if (isFollowing.current) ref.current?.scrollTo({ top: ref.current.scrollHeight })
+  }, [content])
+  const onScroll = () => {
+    const element = ref.current
+    if (!element) return
+    isFollowing.current = element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
+  }
+  return { ref, onScroll }
+}

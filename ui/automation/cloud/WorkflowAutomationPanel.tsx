@@ -1,0 +1,129 @@
+import "./cloud.css"
+import { ChevronDown, Play, Trash2 } from "lucide-react"
+import { type ReactNode, useState } from "react"
+import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { AutomationFields } from "./AutomationFields.tsx"
+import { runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
+import { resolveTimezone } from "./cloudRoutine.ts"
+import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
+
+interface WorkflowAutomationPanelProps extends AutomationOwner {
+  /** The workflow has edits that saving the automation will store too. */
+  isDirty: boolean
+}
+
+/** Lets the server run a workflow by itself. Belongs to one workflow for good: give it a key. */
+export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomationPanelProps) {
+  const { automation, form, patch, isOn, task, error, save, runNow, setEnabled, remove } = useAutomation(owner)
+  const timezone = useAppStore((state) => resolveTimezone(state.settings.automationTimezone))
+  const [isOpen, setIsOpen] = useState(false)
+  const [isDeleting, setIsDeleting] = useState(false)
+  const now = Date.now()
+  const cannotRun = runBlocker(form, owner.workflow, now)
+  const cannotSave = saveBlocker(form, owner.workflow, now)
+  const toggle = (enabled: boolean) => {
+    if (enabled && !automation) setIsOpen(true)
+    void setEnabled(enabled)
+  }
+
+  return (
+    <section className={cx("auto-panel", { open: isOpen })}>
+      <header>
+        <button
+          type="button"
+          title={isOpen ? "Hide automation settings" : "Show automation settings"}
+          aria-expanded={isOpen}
+          onClick={() => setIsOpen(!isOpen)}
+        >
+          <span>
+            <b>Run automatically</b>
+            <em className={cx({ on: isOn })}>{isOn ? "On" : "Off"}</em>
+            <ChevronDown className="i i14" />
+          </span>
+          <small className="cut">{task === "load" ? "Checking…" : statusLine(form, automation, isOn, timezone)}</small>
+        </button>
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={Boolean(task || cannotRun)}
+          title={cannotRun ?? "Run once now, in the cloud"}
+          onClick={() => void runNow()}
+        >
+          {task === "run" ? <Spinner /> : <Play className="i i14" />} Run now
+        </Button>
+        <Toggle checked={isOn} disabled={task === "load"} title="Pause or resume this automation" onChange={toggle} />
+      </header>
+      {error && <Notice kind="bad">{error}</Notice>}
+      {isOpen && task === "load" && <LoadingState />}
+      {isOpen && task !== "load" && (
+        <>
+          <AutomationFields form={form} patch={patch} automation={automation} isOn={isOn} timezone={timezone} />
+          <footer>
+            {automation && (
+              <Button
+                variant="subtle"
+                size="sm"
+                disabled={task === "save"}
+                title="Delete this automation and all of its run output"
+                onClick={() => setIsDeleting(true)}
+              >
+                <Trash2 className="i i14" /> Delete automation
+              </Button>
+            )}
+            <small className={cx("grow", { blocker: cannotSave })}>
+              {cannotSave ?? (isDirty && "Also saves your workflow edits.")}
+            </small>
+            <Button
+              size="sm"
+              disabled={Boolean(task || cannotSave)}
+              title={cannotSave ?? undefined}
+              onClick={() => void save()}
+            >
+              {task === "save" && <Spinner />} Save automation
+            </Button>
+          </footer>
+        </>
+      )}
+      <Modal open={isDeleting} onClose={() => setIsDeleting(false)} role="alertdialog" label="Delete this automation?">
+        <DeleteDialog onClose={() => setIsDeleting(false)}>
+          <Button
+            variant="danger"
+            size="sm"
+            disabled={task === "save"}
+            onClick={() => void remove().then((isGone) => isGone && setIsDeleting(false))}
+          >
+            {task === "save" && <Spinner />} Delete everything
+          </Button>
+        </DeleteDialog>
+      </Modal>
+    </section>
+  )
+}
+
+/** Stays open when the deletion fails. */
+function DeleteDialog({ onClose, children }: { onClose: () => void; children: ReactNode }) {
+  useEscape(true, onClose)
+  return (
+    <section className="dialog">
+      <header>
+        <i className="tile-icon danger">
+          <Trash2 className="i" />
+        </i>
+        <div>
+          <h2>Delete this automation?</h2>
+          <p>
+            This removes the schedule <strong>and all of its run output</strong>. This can’t be undone. To just stop it
+            running while keeping the output, flip the switch <strong>off</strong> instead.
+          </p>
+        </div>
+      </header>
+      <footer>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          Cancel
+        </Button>
+        {children}
+      </footer>
+    </section>
+  )
+}

@@ -1,0 +1,139 @@
+import { useEffect, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import type { StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
+import { callServer } from "../../account/callServer.ts"
+import { useAppStore } from "../../state/store.ts"
+import { listAutomations } from "../../state/workflowSchedules.ts"
+import {
+  type AutomationForm,
+  buildAutomationPayload,
+  emptyForm,
+  formOf,
+  isActiveAutomation,
+  runBlocker,
+} from "./automationForm.ts"
+import { automationContext, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
+
+export interface AutomationOwner {
+  readonly workflow: Workflow
+  /** Stores the edits of the workflow, if there are any, and answers it as it is then. */
+  readonly saveDoc: () => Promise<Workflow>
+  /** Something has changed on the server. */
+  readonly onActivity: () => void
+}
+
+type Task = "load" | "save" | "run"
+
+/** The scheduled automation of a workflow on the server, and the form over it. Belongs to one workflow for good. */
+export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner) {
+  /** Undefined while nobody knows whether there is one. */
+  const [held, setHeld] = useState<StoredCloudRoutine | null>()
+  const [form, setForm] = useState(emptyForm)
+  const [base, setBase] = useState(emptyForm)
+  const [isOn, setIsOn] = useState(false)
+  const [task, setTask] = useState<Task | null>("load")
+  const [error, setError] = useState("")
+  const isEdited = JSON.stringify(form) !== JSON.stringify(base)
+  const toast = (text: string) => useAppStore.getState().pushToast({ kind: "success", text })
+
+  const hold = (automation: StoredCloudRoutine | null, keepsForm = false): AutomationForm => {
+    setHeld(automation)
+    setIsOn(automation !== null && isActiveAutomation(automation))
+    if (!automation || keepsForm) return form
+    const next = formOf(automation, form)
+    setForm(next)
+    setBase(next)
+    return next
+  }
+  const load = async () => routineForWorkflow(await listAutomations(), workflow.id) ?? null
+
+  const attempt = async (kind: Task, work: () => Promise<void>) => {
+    setTask(kind)
+    setError("")
+    try {
+      await work()
+    } catch (failure) {
+      setError(messageOf(failure))
+    }
+    setTask(null)
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the panel comes into view
+  useEffect(() => {
+    void attempt("load", async () => void hold(await load(), isEdited))
+  }, [])
+
+  const store = async (): Promise<StoredCloudRoutine> => {
+    // After a failed load there may well be one already. A second one would run, and cost, beside it.
+    const found = held === undefined ? await load() : held
+    const isNew = held === undefined && found !== null
+    const current = isNew ? hold(found, isEdited) : form
+    const enabled = isNew ? isActiveAutomation(found) : isOn
+    const payload = buildAutomationPayload(await saveDoc(), current, enabled, automationContext(useAppStore.getState()))
+    const stored = found
+      ? await callServer<StoredCloudRoutine | null>("updateRoutine", found.id, payload)
+      : await callServer<StoredCloudRoutine | null>("createRoutine", payload)
+    if (!stored) throw new Error("Could not save the routine.")
+    hold(stored)
+    return stored
+  }
+
+  const save = () =>
+    attempt("save", async () => {
+      const stored = await store()
+      toast(isActiveAutomation(stored) ? "Automation saved." : "Saved — flip the switch on when you want it to run.")
+      onActivity()
+    })
+
+  const runNow = async () => {
+    const blocker = runBlocker(form, workflow, Date.now())
+    if (blocker) return setError(blocker)
+    await attempt("run", async () => {
+      const { id } = await store()
+      await callServer("runRoutine", id)
+      toast("Run started — it runs in the cloud now.")
+      onActivity()
+    })
+  }
+
+  const setEnabled = async (enabled: boolean) => {
+    if (!held) return setIsOn(enabled)
+    await attempt("save", async () => {
+      const automation = enabled
+        ? await callServer<StoredCloudRoutine | null>("resumeRoutine", held.id)
+        : await pauseAll(workflow.id, held.id)
+      if (automation) hold(automation, isEdited)
+      else setIsOn(enabled)
+      onActivity()
+      toast(
+        enabled ? "Automation turned on." : "Turned off — nothing runs until you turn it back on. Past output is kept.",
+      )
+    })
+  }
+
+  /** Answers whether it is gone. */
+  const remove = async (): Promise<boolean> => {
+    let isGone = false
+    await attempt("save", async () => {
+      if (!held) return
+      await callServer("deleteRoutine", held.id)
+      isGone = true
+      hold(null)
+      onActivity()
+      toast("Automation and its output deleted.")
+    })
+    return isGone
+  }
+
+  const patch = (fields: Partial<AutomationForm>) => setForm((before) => ({ ...before, ...fields }))
+  return { automation: held, form, patch, isOn, task, error, save, runNow, setEnabled, remove }
+}
+
+/** Pauses every scheduled automation of the workflow; answers the one that is shown. */
+async function pauseAll(workflowId: string, shownId: string): Promise<StoredCloudRoutine | null> {
+  const ids = routinesForWorkflow(await listAutomations(), workflowId).map(({ id }) => id)
+  const paused = await Promise.all(
+    (ids.length > 0 ? ids : [shownId]).map((id) => callServer<StoredCloudRoutine | null>("pauseRoutine", id)),
+  )
+  return paused.find((automation) => automation?.id === shownId) ?? paused[0] ?? null
+}

@@ -1,0 +1,54 @@
+import { useCallback, useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import type { CloudRunProgress } from "../../../common/records/automation.ts"
+import { fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
+import { useAppStore } from "../../state/store.ts"
+
+const POLL_MS = 2_000
+const FAIL_LIMIT = 5
+
+/** One run on the server, watched for as long as it goes on. */
+export function useCloudRun(runId: string) {
+  const [run, setRun] = useState<CloudRunProgress | null>(null)
+  const [error, setError] = useState("")
+  const [isGone, setIsGone] = useState(false)
+  const [isBusy, setIsBusy] = useState(false)
+  const failures = useRef(0)
+  const isWatched = !isGone && (!run || isRunActive(run.status))
+
+  const poll = useCallback(async () => {
+    try {
+      setRun(await fetchRunProgress(runId))
+      setError("")
+      failures.current = 0
+    } catch (failure) {
+      setError(messageOf(failure))
+      failures.current++
+      if (failures.current >= FAIL_LIMIT) setIsGone(true)
+    }
+  }, [runId])
+
+  useEffect(() => void poll(), [poll])
+  useEffect(() => {
+    if (!isWatched) return
+    const timer = setInterval(() => void poll(), POLL_MS)
+    return () => clearInterval(timer)
+  }, [poll, isWatched])
+
+  /** Answers whether it was done. */
+  const act = async (action: () => Promise<CloudRunProgress>, done: string): Promise<boolean> => {
+    const { pushToast } = useAppStore.getState()
+    setIsBusy(true)
+    try {
+      setRun(await action())
+      pushToast({ kind: "success", text: done })
+      return true
+    } catch (failure) {
+      pushToast({ kind: "warn", text: messageOf(failure) })
+      return false
+    } finally {
+      setIsBusy(false)
+    }
+  }
+  return { run, error, isGone, isBusy, act, poll }
+}

@@ -1,0 +1,23 @@
+import type { CloudRun } from "../../../common/records/automation.ts"
+import { callServer } from "../../account/callServer.ts"
+import { quietly } from "../../state/quietly.ts"
+import { listAutomations } from "../../state/workflowSchedules.ts"
+import { routinesLinkedToWorkflow } from "./cloudRoutine.ts"
+
+export interface WorkflowRuns {
+  readonly routineIds: readonly string[]
+  readonly runs: readonly CloudRun[]
+}
+
+export async function routineRuns(routineId: string): Promise<readonly CloudRun[]> {
+  const answer = await callServer<{ readonly runs?: readonly CloudRun[] } | null>("routineRuns", routineId)
+  return answer?.runs ?? []
+}
+
+/** All runs of a workflow on the server: those on a schedule, then those on demand. */
+export async function listWorkflowCloudRuns(workflowId: string): Promise<WorkflowRuns> {
+  const linked = routinesLinkedToWorkflow(await listAutomations(), workflowId)
+  const routineIds = linked.map(({ id }) => id)
+  const runs = await Promise.all(routineIds.map((id) => quietly(routineRuns(id))))
+  return { routineIds, runs: runs.flatMap((list) => list ?? []) }
+}

@@ -1,6 +1,25 @@
-import { Brain, LibraryBig } from "lucide-react"
+import { Brain } from "lucide-react"
 import { type ComponentType, lazy } from "react"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import type { CoEditSession } from "../library/cloud/binding.ts"
 import { emptyView, nothing } from "./standIns.tsx"
+
+interface CoEditorProps {
+  doc: CloudDocument
+  session: CoEditSession
+  embedded: true
+  initialHistoryOpen: boolean
+  onClose: () => void
+}
+
+interface ShareDocDialogProps {
+  docId: string
+  title: string
+  docKind: string
+  onClose: () => void
+  /** After who has access has changed. */
+  onChanged?: () => void
+}
 
 /** A component that loads when it is first shown. */
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -17,7 +36,7 @@ const SignInScreen = view(() => import("../account/signIn/SignInScreen.tsx").the
 export const views = {
   // The tabs. Each draws its own `main.sheet`.
   ForkTreeView: view(() => import("../navigation/forktree/ForkTreeView.tsx").then((area) => area.ForkTreeView)),
-  LibraryView: emptyView("Library", LibraryBig),
+  LibraryView: view(() => import("../library/LibraryView.tsx").then((area) => area.LibraryView)),
   MemoryView: emptyView("Memory", Brain),
   SettingsView: view(() => import("../settings/SettingsView.tsx").then((area) => area.SettingsView)),
   WorkflowsScreen: view(() => import("../automation/WorkflowsScreen.tsx").then((area) => area.WorkflowsScreen)),
@@ -27,18 +46,26 @@ export const views = {
   CompanionChatView: view(() => import("../terminals/CompanionChatView.tsx").then((area) => area.CompanionChatView)),
   MobileShell: view(() => import("../mobile/MobileShell.tsx").then((area) => area.MobileShell)),
   SignInScreen,
-  /** A build without the welcome begins with the sign-in. */
-  WelcomeScreen: SignInScreen,
+  WelcomeScreen: view(() => import("../navigation/intro/WelcomeScreen.tsx").then((area) => area.WelcomeScreen)),
 
   // What lies beside and over the tabs. Each reads the store itself and draws nothing while it is closed.
   AssistantDock: view(() => import("../navigation/dock/AssistantDock.tsx").then((area) => area.AssistantDock)),
   CommandPalette: view(() => import("../navigation/palette/CommandPalette.tsx").then((area) => area.CommandPalette)),
+  /** Shared documents are read, and not edited together, while there is none. */
+  CoEditor: undefined as ComponentType<CoEditorProps> | undefined,
   ConnectAssistantPrompt: nothing,
-  GuidedTourOverlay: nothing,
-  NewPlaybookDialog: nothing,
+  GuidedTourOverlay: view(() =>
+    import("../navigation/intro/GuidedTourOverlay.tsx").then((area) => area.GuidedTourOverlay),
+  ),
+  NewPlaybookDialog: view(() =>
+    import("../navigation/playbooks/NewPlaybookDialog.tsx").then((area) => area.NewPlaybookDialog),
+  ),
   /** Chats show no way to share them while there is none. */
   ShareChatDialog: undefined as ComponentType<{ chatId: string; onClose: () => void }> | undefined,
+  ShareDocDialog: undefined as ComponentType<ShareDocDialogProps> | undefined,
   ShortcutsDialog: view(() => import("../navigation/palette/ShortcutsDialog.tsx").then((area) => area.ShortcutsDialog)),
-  TeamWelcomeOverlay: nothing,
-  WelcomeOverlay: nothing,
+  TeamWelcomeOverlay: view(() =>
+    import("../navigation/firstRun/TeamWelcomeOverlay.tsx").then((area) => area.TeamWelcomeOverlay),
+  ),
+  WelcomeOverlay: view(() => import("../navigation/firstRun/WelcomeOverlay.tsx").then((area) => area.WelcomeOverlay)),
 }

@@ -1,28 +1,42 @@
 import { useEffect, useRef } from "react"
 
-const waiting: { readonly current: () => void }[] = []
+interface Waiting {
+  readonly escape: { readonly current: () => void }
+  readonly alsoInText: boolean
+}
 
-/** Calls back on Escape while `active`. Of several open things, one press closes only what was opened last. */
-export function useEscape(active: boolean, onEscape: () => void): void {
+const waiting: Waiting[] = []
+
+/**
+ * Calls back on Escape while `active`. Of several open things, one press closes only what was opened last. Views that
+ * hold text fields of other areas leave the key to those: `alsoInText` is then false.
+ */
+export function useEscape(active: boolean, onEscape: () => void, { alsoInText = true } = {}): void {
   const latest = useRef(onEscape)
   useEffect(() => {
     latest.current = onEscape
   })
   useEffect(() => {
     if (!active) return
+    const own: Waiting = { escape: latest, alsoInText }
     if (waiting.length === 0) window.addEventListener("keydown", closeTopmost, true)
-    waiting.push(latest)
+    waiting.push(own)
     return () => {
-      waiting.splice(waiting.indexOf(latest), 1)
+      waiting.splice(waiting.indexOf(own), 1)
       if (waiting.length === 0) window.removeEventListener("keydown", closeTopmost, true)
     }
-  }, [active])
+  }, [active, alsoInText])
 }
 
 function closeTopmost(event: KeyboardEvent): void {
   // Escape also ends the input of composed characters, and then it means nothing else.
   if (event.key !== "Escape" || event.isComposing) return
+  const topmost = waiting.at(-1)
+  if (!topmost?.alsoInText && isText(event.target)) return
   event.preventDefault()
   event.stopPropagation()
-  waiting.at(-1)?.current()
+  topmost?.escape.current()
 }
+
+const isText = (target: EventTarget | null) =>
+  target instanceof Element && target.closest("input, textarea, [contenteditable]") !== null

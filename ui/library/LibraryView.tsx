@@ -1,0 +1,148 @@
+import "./library.css"
+import "./viewer/viewer.css"
+import { FileUp, LibraryBig, RotateCw, Search } from "lucide-react"
+import { useEffect, useState } from "react"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import { Button, cx, SegmentedControl, Spinner } from "../shell/kit/index.ts"
+import { views } from "../shell/views.ts"
+import { useAppStore } from "../state/store.ts"
+import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
+import { useUpload } from "./cloud/useUpload.ts"
+import { LocalDocuments } from "./LocalDocuments.tsx"
+import { DocViewer } from "./viewer/DocViewer.tsx"
+
+type Tab = "local" | "cloud"
+
+/** All documents: those on this computer, and those that the account's server keeps. */
+export function LibraryView() {
+  const [tab, setTab] = useState<Tab>("local")
+  const [search, setSearch] = useState("")
+  const [openId, setOpenId] = useState<string | null>(null)
+  const [openCloudId, setOpenCloudId] = useState<string | null>(null)
+  const [shared, setShared] = useState<Pick<CloudDocument, "id" | "title" | "doc_kind"> | null>(null)
+  const open = useAppStore((state) => state.library.find(({ id }) => id === openId))
+  const count = useAppStore((state) => state.library.length)
+  const { loadLibrary, loadCloudDocs, importLibraryDocs } = useAppStore.getState()
+  const [isReloading, reload] = useBusy(loadLibrary)
+  const [isImporting, importDocuments] = useBusy(importLibraryDocs)
+  const [uploadingId, upload] = useUpload({ onShare: setShared, onUploaded: () => setTab("cloud") })
+  const { ShareDocDialog } = views
+
+  useEffect(() => void loadCloudDocs(), [loadCloudDocs])
+  usePendingDocument((docId, isLocal) => {
+    setTab(isLocal ? "local" : "cloud")
+    if (isLocal) setOpenId(docId)
+    else setOpenCloudId(docId)
+  })
+
+  if (open) {
+    return (
+      <main className="sheet library">
+        <DocViewer key={open.id} doc={open} onClose={() => setOpenId(null)} />
+      </main>
+    )
+  }
+  return (
+    <main className="sheet library">
+      <header className="library-head">
+        <LibraryBig className="i i20" />
+        <div className="library-title">
+          <h1>Library</h1>
+          <p>
+            {tab === "local"
+              ? `${count} on this device · documents persist across sessions`
+              : "Cloud copies you can share with named teammates, and what they’ve shared with you"}
+          </p>
+        </div>
+        <SegmentedControl
+          label="Where the documents are kept"
+          value={tab}
+          onChange={setTab}
+          options={[
+            { value: "local", label: "Local" },
+            { value: "cloud", label: "Cloud" },
+          ]}
+        />
+        <label className="field small">
+          <Search className="i i14" />
+          <input
+            type="search"
+            placeholder="Search documents…"
+            aria-label="Search documents"
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+          />
+        </label>
+        {tab === "local" && (
+          <>
+            <Button
+              variant="ghost"
+              title="Reload the Library from disk - checks for documents added since you opened this tab"
+              disabled={isReloading}
+              onClick={reload}
+            >
+              <RotateCw className={cx("i i14", { turning: isReloading })} /> Reload
+            </Button>
+            <Button
+              title="Import documents (PDF, Word, Markdown, HTML) - copies are stored, your originals are untouched"
+              disabled={isImporting}
+              onClick={importDocuments}
+            >
+              {isImporting ? <Spinner /> : <FileUp className="i i14" />} Import
+            </Button>
+          </>
+        )}
+      </header>
+      <div className="library-body">
+        {tab === "local" ? (
+          <LocalDocuments
+            search={search}
+            onSearch={setSearch}
+            onOpen={setOpenId}
+            onImport={importDocuments}
+            onShare={ShareDocDialog && setShared}
+            onUpload={upload}
+            uploadingId={uploadingId}
+          />
+        ) : (
+          <CloudDocsTab search={search} openId={openCloudId} onOpened={() => setOpenCloudId(null)} />
+        )}
+      </div>
+      {shared && ShareDocDialog && (
+        <ShareDocDialog
+          docId={shared.id}
+          title={shared.title}
+          docKind={shared.doc_kind}
+          onClose={() => setShared(null)}
+          onChanged={() => void loadCloudDocs()}
+        />
+      )}
+    </main>
+  )
+}
+
+/** Runs one thing at a time: a press while it runs does nothing. */
+function useBusy(run: () => Promise<unknown>): readonly [isBusy: boolean, start: () => void] {
+  const [isBusy, setIsBusy] = useState(false)
+  const start = () => {
+    if (isBusy) return
+    setIsBusy(true)
+    void run().finally(() => setIsBusy(false))
+  }
+  return [isBusy, start]
+}
+
+/** A document that another part of the application wants to see here; it may be one of the cloud. */
+function usePendingDocument(onPending: (docId: string, isLocal: boolean) => void): void {
+  const pending = useAppStore((state) => state.ui.pendingLibraryDocId)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each wish is carried out once
+  useEffect(() => {
+    if (!pending) return
+    const { library, ui } = useAppStore.getState()
+    onPending(
+      pending,
+      library.some(({ id }) => id === pending),
+    )
+    useAppStore.setState({ ui: { ...ui, pendingLibraryDocId: null } })
+  }, [pending])
+}

@@ -1,0 +1,125 @@
+import { CloudUpload, Download, LibraryBig, SearchX, Trash2, UsersRound } from "lucide-react"
+import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../common/records/library.ts"
+import { formatFileSize } from "../shell/display/fileSize.ts"
+import { Button, EmptyState, Spinner } from "../shell/kit/index.ts"
+import { useAppStore } from "../state/store.ts"
+import { DocCard, DocCardAction } from "./cards/DocCard.tsx"
+import { DocThumbnail } from "./cards/DocThumbnail.tsx"
+import { kindLabel } from "./documentLook.tsx"
+
+interface LocalDocumentsProps {
+  search: string
+  onSearch: (text: string) => void
+  onOpen: (docId: string) => void
+  onImport: () => void
+  /** Shows who may open the cloud copy. */
+  onShare: ((document: CloudDocument) => void) | undefined
+  /** Puts a copy in the cloud. */
+  onUpload: (docId: string) => void
+  uploadingId: string | null
+}
+
+/** The documents of this computer, as cards. */
+export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing }: LocalDocumentsProps) {
+  const library = useAppStore((state) => state.library)
+  const mirrorIds = useAppStore((state) => state.ui.mirrorOnlyDocIds)
+  const cloudDocs = useAppStore((state) => state.cloudDocs)
+  const own = library.filter(({ id }) => !mirrorIds.includes(id))
+  const wanted = search.trim()
+  const found = own.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
+
+  if (own.length === 0) {
+    return (
+      <EmptyState icon={<LibraryBig className="i" />} title="No documents yet">
+        <button type="button" className="link" onClick={onImport}>
+          Import
+        </button>{" "}
+        a PDF, Word doc, or Markdown file from your computer, or let the AI save dashboards and documents here
+        automatically.
+      </EmptyState>
+    )
+  }
+  if (found.length === 0) {
+    return (
+      <EmptyState
+        icon={<SearchX className="i" />}
+        title={`No documents match “${wanted}”`}
+        action={
+          <Button variant="ghost" onClick={() => onSearch("")}>
+            Clear search
+          </Button>
+        }
+      />
+    )
+  }
+  const copies = new Map(
+    cloudDocs.flatMap((copy) => (copy.kind === "library" && copy.local_id ? [[copy.local_id, copy]] : [])),
+  )
+  return (
+    <div className="doc-grid">
+      {found.map((entry) => (
+        <LocalCard key={entry.id} entry={entry} cloudCopy={copies.get(entry.id)} onOpen={onOpen} {...sharing} />
+      ))}
+    </div>
+  )
+}
+
+interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onShare" | "onUpload" | "uploadingId"> {
+  entry: LibraryEntry
+  cloudCopy: CloudDocument | undefined
+}
+
+function LocalCard({ entry, cloudCopy, onOpen, ...sharing }: LocalCardProps) {
+  const { id, kind, title, bytes, createdAt, updatedAt } = entry
+  const { exportLibraryDoc, deleteLibraryDoc } = useAppStore.getState()
+  const facts = [kindLabel(kind), new Date(createdAt).toLocaleDateString(), formatFileSize(bytes)]
+  const stamp = `${updatedAt ?? createdAt}-${bytes ?? 0}`
+  return (
+    <DocCard
+      kind={kind}
+      title={title}
+      meta={facts.filter(Boolean).join(" · ")}
+      thumb={<DocThumbnail localId={id} kind={kind} title={title} stamp={stamp} />}
+      onOpen={() => onOpen(id)}
+      hoverActions={
+        <>
+          <DocCardAction title="Export - copy this document to a folder" onClick={() => void exportLibraryDoc(id)}>
+            <Download className="i i14" />
+          </DocCardAction>
+          <DocCardAction title="Delete from Library" danger onClick={() => void deleteLibraryDoc(id)}>
+            <Trash2 className="i i14" />
+          </DocCardAction>
+        </>
+      }
+      footerRight={kind !== "video" && <CloudControl entry={entry} cloudCopy={cloudCopy} {...sharing} />}
+    />
+  )
+}
+
+/** Who else has the document, and the way to give it to others. */
+function CloudControl({ entry: { id }, cloudCopy, onShare, onUpload, uploadingId }: Omit<LocalCardProps, "onOpen">) {
+  if (cloudCopy && !onShare) return <span className="label">In cloud</span>
+  if (cloudCopy) {
+    return (
+      <Button
+        variant="subtle"
+        size="sm"
+        title="In the cloud — choose who can open it"
+        onClick={() => onShare?.(cloudCopy)}
+      >
+        <UsersRound className="i i14" /> In cloud · Share
+      </Button>
+    )
+  }
+  return (
+    <Button
+      variant="subtle"
+      size="sm"
+      title="Put a copy in the cloud so you can share it with teammates"
+      onClick={() => onUpload(id)}
+    >
+      {uploadingId === id ? <Spinner /> : <CloudUpload className="i i14" />} Upload & share
+    </Button>
+  )
+}

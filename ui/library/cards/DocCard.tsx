@@ -1,0 +1,47 @@
+import type { ComponentProps, ReactNode } from "react"
+import { IconButton, wholeTextWhenCut } from "../../shell/kit/index.ts"
+import { KindIcon } from "../documentLook.tsx"
+
+interface DocCardProps {
+  kind: string
+  title: string
+  /** The second line. */
+  meta: ReactNode
+  thumb: ReactNode
+  onOpen: () => void
+  hoverActions?: ReactNode
+  footerRight?: ReactNode
+  /** Badges on the picture. */
+  corner?: ReactNode
+}
+
+/** A document as a picture with its name. Pressing it anywhere opens it. */
+export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footerRight, corner }: DocCardProps) {
+  return (
+    <article className="doc-card">
+      <button type="button" className="doc-open" aria-label={title} onClick={onOpen} />
+      <div className="doc-picture">
+        {thumb}
+        {corner && <div className="doc-corner">{corner}</div>}
+        {hoverActions && <div className="doc-actions">{hoverActions}</div>}
+      </div>
+      <footer>
+        <KindIcon kind={kind} />
+        <div>
+          <h3 className="cut" onMouseEnter={wholeTextWhenCut}>
+            {title}
+          </h3>
+          <p className="cut" onMouseEnter={wholeTextWhenCut}>
+            {meta}
+          </p>
+        </div>
+        {footerRight}
+      </footer>
+    </article>
+  )
+}
+
+/** A small button on the picture; its icon is the child. */
+export function DocCardAction(props: ComponentProps<typeof IconButton>) {
+  return <IconButton {...props} />
+}

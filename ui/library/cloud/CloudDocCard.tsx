@@ -1,0 +1,102 @@
+import { LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { Avatar } from "../../shell/icons/Avatar.tsx"
+import { Button, cx } from "../../shell/kit/index.ts"
+import { DocCard, DocCardAction } from "../cards/DocCard.tsx"
+import { DocThumbnail } from "../cards/DocThumbnail.tsx"
+import { canEditDoc, cloudDocBadge, people, relativeAge } from "./cloudRights.ts"
+import { useCloudDocContent } from "./useCloudDocContent.ts"
+
+interface CloudDocCardProps {
+  document: CloudDocument
+  onOpen: () => void
+  onShare?: (() => void) | undefined
+  onRemove?: () => void
+  showOwner?: boolean
+}
+
+const MAX_AVATARS = 3
+
+/** A document of the server, with who can open it. */
+export function CloudDocCard({ document, onOpen, onShare, onRemove, showOwner = false }: CloudDocCardProps) {
+  const { id, title, doc_kind, owner, updated_at } = document
+  const kind = doc_kind || "markdown"
+  const content = useCloudDocContent(document)
+  const ownerName = owner.name || owner.email
+  const facts = [showOwner && ownerName, doc_kind ? doc_kind.toUpperCase() : "DOC", relativeAge(updated_at)]
+  const memKey = `cloud-${id.replace(/[^\w-]/g, "")}`
+  return (
+    <DocCard
+      kind={kind}
+      title={title}
+      meta={facts.filter(Boolean).join(" · ")}
+      thumb={<DocThumbnail kind={kind} title={title} content={content} memKey={memKey} />}
+      onOpen={onOpen}
+      corner={<Badges document={document} />}
+      hoverActions={onRemove && <RemoveAction document={document} onRemove={onRemove} />}
+      footerRight={
+        onShare ? (
+          <ShareButton count={document.share_count} onShare={onShare} />
+        ) : (
+          <span className="label" title={`Owned by ${ownerName}`}>
+            {canEditDoc(document) ? "You can edit" : "Read only"}
+          </span>
+        )
+      }
+    />
+  )
+}
+
+function Badges({ document }: { document: CloudDocument }) {
+  const { text, accent, title } = cloudDocBadge(document)
+  const editors = document.active_editors ?? []
+  return (
+    <>
+      {document.source === "automation" && (
+        <span className="doc-badge" title="Produced by a workflow run">
+          <Workflow className="i i12" /> WORKFLOW
+        </span>
+      )}
+      <span className={cx("doc-badge", { accent })} title={title}>
+        {text}
+      </span>
+      {editors.length > 0 && (
+        <span className="doc-badge">
+          {editors.slice(0, MAX_AVATARS).map(({ user_id, name, email, avatar_url }) => (
+            <Avatar key={user_id} email={email} name={name} avatarUrl={avatar_url} size={16} />
+          ))}
+          editing
+        </span>
+      )}
+    </>
+  )
+}
+
+function RemoveAction({ document, onRemove }: { document: CloudDocument; onRemove: () => void }) {
+  if (document.my_role !== "owner") {
+    return (
+      <DocCardAction title="Leave this document" danger onClick={onRemove}>
+        <LogOut className="i i14" />
+      </DocCardAction>
+    )
+  }
+  const losers = document.share_count ? ` — ${people(document.share_count)} would lose it` : ""
+  return (
+    <DocCardAction title={`Delete from the cloud${losers}`} danger onClick={onRemove}>
+      <Trash2 className="i i14" />
+    </DocCardAction>
+  )
+}
+
+function ShareButton({ count, onShare }: { count: number; onShare: () => void }) {
+  return (
+    <Button
+      variant="subtle"
+      size="sm"
+      title={count ? "See and change who has access" : "Choose who can open this"}
+      onClick={onShare}
+    >
+      <UsersRound className="i i14" /> {count ? `Shared · ${count}` : "Share"}
+    </Button>
+  )
+}

@@ -1,0 +1,173 @@
+import { Cloud, RotateCw, UsersRound } from "lucide-react"
+import { type ReactNode, useEffect, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { Button, ConfirmDialog, cx, LoadingState, Notice } from "../../shell/kit/index.ts"
+import { views } from "../../shell/views.ts"
+import { useAppStore } from "../../state/store.ts"
+import { CloudDocCard } from "./CloudDocCard.tsx"
+import { OpenLinkField } from "./OpenLinkField.tsx"
+import { openSharedChat } from "./openSharedChat.ts"
+import { askToRemove, type Question } from "./removeCloudDoc.ts"
+import { SharedCloudDocOpener } from "./SharedCloudDocOpener.tsx"
+import { useCloudLists } from "./useCloudLists.ts"
+
+interface CloudDocsTabProps {
+  search: string
+  /** A document to open as soon as it is known. */
+  openId: string | null
+  onOpened: () => void
+}
+
+/** What the account's server keeps of the user's documents, and what others have shared. */
+export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
+  const [open, setOpen] = useState<CloudDocument | null>(null)
+  const [sharing, setSharing] = useState<CloudDocument | null>(null)
+  const [question, setQuestion] = useState<Question | null>(null)
+  const [lists, reload] = useCloudLists(open === null)
+  const { ShareDocDialog } = views
+
+  const show = (document: CloudDocument) => {
+    if (document.doc_kind === "chat") void openSharedChat(document)
+    else setOpen(document)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each wish is carried out once, when the lists are there
+  useEffect(() => {
+    if (!openId || !lists) return
+    const found = [...lists.own, ...lists.shared].find(({ id }) => id === openId)
+    if (found) show(found)
+    onOpened()
+  }, [openId, lists])
+
+  if (open) return <SharedCloudDocOpener key={open.id} document={open} onClose={() => setOpen(null)} />
+  const query = search.trim()
+  const matching = (documents: readonly CloudDocument[] = []) =>
+    documents.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
+  const [own, shared] = [matching(lists?.own), matching(lists?.shared)]
+  const remove = (document: CloudDocument) => () => setQuestion(askToRemove(document, reload))
+
+  return (
+    <div className="cloud-docs">
+      <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
+        <RefreshButton reload={reload} />
+      </SectionHeader>
+      <p>
+        A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
+        workflows can reach it. Everything here is private to you until you share it.
+      </p>
+      <LonelyNote documents={own} />
+      {!lists ? (
+        <LoadingState />
+      ) : own.length > 0 ? (
+        <div className="doc-grid">
+          {own.map((document) => (
+            <CloudDocCard
+              key={document.id}
+              document={document}
+              onOpen={() => show(document)}
+              onShare={ShareDocDialog && (() => setSharing(document))}
+              onRemove={remove(document)}
+            />
+          ))}
+        </div>
+      ) : query ? (
+        <p className="none">Nothing in the cloud matches “{query}”.</p>
+      ) : (
+        <p className="none">
+          Nothing here yet. Open the <strong>Local</strong> tab and press <strong>Upload & share</strong> on a document
+          — the share dialog opens straight away, so you can pick who gets it in the same move.
+        </p>
+      )}
+
+      <SectionHeader icon={<UsersRound className="i" />} label="Shared with you">
+        <OpenLinkField
+          onRedeemed={async (document) => {
+            await reload()
+            setOpen(document)
+          }}
+        />
+      </SectionHeader>
+      {shared.length > 0 ? (
+        <div className="doc-grid">
+          {shared.map((document) => (
+            <CloudDocCard
+              key={document.id}
+              document={document}
+              showOwner
+              onOpen={() => show(document)}
+              onRemove={remove(document)}
+            />
+          ))}
+        </div>
+      ) : (
+        <p className="none">
+          {query
+            ? `Nothing shared with you matches “${query}”.`
+            : "Nothing yet. When a teammate shares a document with you it turns up here on its own — there’s nothing to accept."}
+        </p>
+      )}
+
+      {sharing && ShareDocDialog && (
+        <ShareDocDialog
+          docId={sharing.id}
+          title={sharing.title}
+          docKind={sharing.doc_kind}
+          onClose={() => setSharing(null)}
+          onChanged={() => void reload()}
+        />
+      )}
+      <ConfirmDialog
+        open={question !== null}
+        title={question?.title ?? ""}
+        message={question?.message ?? ""}
+        confirmLabel={question?.confirmLabel ?? ""}
+        danger
+        onConfirm={() => void question?.run().catch(warn)}
+        onClose={() => setQuestion(null)}
+      />
+    </div>
+  )
+}
+
+const warn = (error: unknown) => useAppStore.getState().pushToast({ kind: "warn", text: messageOf(error) })
+
+function SectionHeader({ icon, label, children }: { icon: ReactNode; label: string; children: ReactNode }) {
+  return (
+    <header className="cloud-head">
+      {icon}
+      <h2>{label}</h2>
+      {children}
+    </header>
+  )
+}
+
+function RefreshButton({ reload }: { reload: () => Promise<unknown> }) {
+  const [isBusy, setIsBusy] = useState(false)
+  const refresh = () => {
+    setIsBusy(true)
+    void reload().finally(() => setIsBusy(false))
+  }
+  return (
+    <Button variant="subtle" size="sm" disabled={isBusy} onClick={refresh}>
+      <RotateCw className={cx("i i14", { turning: isBusy })} /> Refresh
+    </Button>
+  )
+}
+
+/** Sharing is for members of a team, and the user is in none. */
+function LonelyNote({ documents }: { documents: readonly CloudDocument[] }) {
+  const hasNoTeam = useAppStore((state) => state.orgsLoaded && state.orgs.length === 0)
+  if (!hasNoTeam || documents.length === 0 || documents.some(({ share_count }) => share_count)) return null
+  return (
+    <Notice
+      kind="warn"
+      action={
+        <Button variant="ghost" size="sm" onClick={() => useAppStore.getState().openTeamSettings()}>
+          Join or create a team
+        </Button>
+      }
+    >
+      These are in the cloud but there’s nobody to share them with yet — sharing works between members of a team.
+    </Notice>
+  )
+}

@@ -1,0 +1,17 @@
+import { assert, test } from "vitest"
+import { mergeTexts } from "./mergeTexts.ts"
+
+const base = "a\nb\nc\nd\ne"
+const cases: readonly [name: string, theirs: string, ours: string, merged: string][] = [
+  ["only they", "a\nB\nc\nd\ne", base, "a\nB\nc\nd\ne"],
+  ["only we", base, "a\nb\nc\nd", "a\nb\nc\nd"],
+  ["different lines", "A\nb\nc\nd\ne", "a\nb\nc\nd\nE", "A\nb\nc\nd\nE"],
+  ["an insertion and a deletion", "a\nb\nnew\nc\nd\ne", "a\nb\nc\ne", "a\nb\nnew\nc\ne"],
+  ["several places each", "A\nb\nc\nD\ne", "a\nb\nC\nd\ne\nf", "A\nb\nC\nD\ne\nf"],
+  ["the same line", "a\nb\ntheirs\nd\ne", "a\nb\nours\nd\ne", "a\nb\ntheirs\nours\nd\ne"],
+  ["the same change", "a\nx\nc\nd\ne", "a\nx\nc\nd\ne", "a\nx\nc\nd\ne"],
+  ["everything anew", "x", "a\nb\nc\nd\ne\nf", "x\nf"],
+]
+for (const [name, theirs, ours, merged] of cases) {
+  test(name, () => assert.equal(mergeTexts(base, theirs, ours), merged))
+}

@@ -1,0 +1,51 @@
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { removeDocShare } from "../../collab/calls.ts"
+import { useAppStore } from "../../state/store.ts"
+import { people } from "./cloudRights.ts"
+import type { CloudLists } from "./useCloudLists.ts"
+
+export interface Question {
+  readonly title: string
+  readonly message: string
+  readonly confirmLabel: string
+  run(): Promise<void>
+}
+
+type Reload = () => Promise<CloudLists>
+
+/** What the user is asked before a document goes: its owner deletes it, everybody else leaves it. */
+export const askToRemove = (document: CloudDocument, reload: Reload): Question =>
+  document.my_role === "owner" ? askToDelete(document, reload) : askToLeave(document, reload)
+
+function askToDelete({ id, title, share_count }: CloudDocument, reload: Reload): Question {
+  return {
+    title: `Delete “${title}” from the cloud?`,
+    message: share_count
+      ? `${people(share_count)} you shared this with will lose access immediately, along with the shared edit history. Your own copy in the Local tab is not touched. This can't be undone.`
+      : "The cloud copy and its shared edit history are deleted. Your own copy in the Local tab is not touched.",
+    confirmLabel: "Delete from cloud",
+    async run() {
+      const { removeCloudDoc, pushToast } = useAppStore.getState()
+      await removeCloudDoc(id)
+      const { own } = await reload()
+      // Others may still read it, so nothing is promised before it is gone.
+      if (own.some((document) => document.id === id)) {
+        throw new Error(`“${title}” could not be deleted from the cloud. Everybody who had access still has it.`)
+      }
+      pushToast({ kind: "success", text: `“${title}” removed from the cloud.` })
+    },
+  }
+}
+
+function askToLeave({ id, title, owner }: CloudDocument, reload: Reload): Question {
+  return {
+    title: `Leave “${title}”?`,
+    message: `You'll no longer see this document or be able to edit it. Nothing is deleted — ${owner.name || owner.email} still has it, and can share it with you again.`,
+    confirmLabel: "Leave document",
+    async run() {
+      const { account } = useAppStore.getState()
+      if (account) await removeDocShare(id, account.id)
+      await reload()
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import { useEffect, useState } from "react"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { getCollabDoc } from "../../collab/calls.ts"
+
+/** The text for the picture of a card; PDF and Word documents have none. It is read again when the document changed. */
+export function useCloudDocContent({ id, doc_kind, updated_at }: CloudDocument): string | undefined {
+  const [content, setContent] = useState<string>()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the time says that the document has changed
+  useEffect(() => {
+    if (doc_kind === "pdf" || doc_kind === "docx") return
+    let isOld = false
+    getCollabDoc(id).then(
+      (document) => !isOld && setContent(document.content ?? ""),
+      () => !isOld && setContent(""),
+    )
+    return () => {
+      isOld = true
+    }
+  }, [id, doc_kind, updated_at])
+  return content
+}

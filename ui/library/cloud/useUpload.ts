@@ -1,0 +1,40 @@
+import { useState } from "react"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { views } from "../../shell/views.ts"
+import { useAppStore } from "../../state/store.ts"
+
+interface UploadSteps {
+  /** Lets the user choose who gets the copy. */
+  onShare: (document: CloudDocument) => void
+  /** The copy is there, and is shared from the other tab. */
+  onUploaded: () => void
+}
+
+/** Puts copies of Library documents in the cloud, one at a time. Answers the one that is on its way. */
+export function useUpload({ onShare, onUploaded }: UploadSteps) {
+  const [uploadingId, setUploadingId] = useState<string | null>(null)
+
+  async function run(docId: string): Promise<void> {
+    const { uploadLibraryDocToCloud, pushToast } = useAppStore.getState()
+    const answer = await uploadLibraryDocToCloud(docId)
+    if (!answer.ok) {
+      pushToast({ kind: "warn", text: answer.error || "Upload failed." })
+      return
+    }
+    const { cloudDocs } = useAppStore.getState()
+    const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
+    if (copy && views.ShareDocDialog) {
+      onShare(copy)
+      return
+    }
+    onUploaded()
+    pushToast({ kind: "success", text: "Uploaded to the cloud — press Share on its card to choose who gets it." })
+  }
+
+  const upload = (docId: string) => {
+    if (uploadingId) return
+    setUploadingId(docId)
+    void run(docId).finally(() => setUploadingId(null))
+  }
+  return [uploadingId, upload] as const
+}

@@ -1,0 +1,20 @@
+import { FileChartColumn, FileText, Film } from "lucide-react"
+import type { DocKind } from "../../common/records/library.ts"
+import { hasDocKindBadge } from "../shell/display/fileBadges.ts"
+import { FileTypeIcon } from "../shell/icons/FileTypeIcon.tsx"
+import { cx } from "../shell/kit/index.ts"
+
+const labels: Readonly<Record<string, string>> = { markdown: "MD", pdf: "PDF", docx: "DOCX", video: "MP4" }
+export const kindLabel = (kind: string): string => labels[kind] ?? "HTML"
+
+/** Picture of a kind of document. `large` stands where its card has nothing else to show. */
+export function KindIcon({ kind, large = false }: { kind: string; large?: boolean }) {
+  // The cloud has kinds of its own, which have no badge.
+  if (hasDocKindBadge(kind as DocKind)) return <FileTypeIcon kind={kind as DocKind} size={large ? 36 : 16} />
+  const Icon = kind === "video" ? Film : kind === "markdown" || kind === "chat" ? FileText : FileChartColumn
+  return <Icon className={cx("i", { large })} />
+}
+
+/** The colour behind a document's frame is that of its page, so that nothing flashes while it loads. */
+export const docBackdropClass = (kind: string): string =>
+  `doc-back ${["markdown", "pdf", "video"].includes(kind) ? kind : "paper"}`

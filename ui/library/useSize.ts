@@ -1,0 +1,20 @@
+import { type RefObject, useLayoutEffect, useState } from "react"
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+/** The size of the element's content; zero until it is known. */
+export function useSize(element: RefObject<HTMLElement | null>): Size {
+  const [size, setSize] = useState<Size>({ width: 0, height: 0 })
+  useLayoutEffect(() => {
+    if (!element.current) return
+    const observer = new ResizeObserver(([entry]) => {
+      if (entry) setSize({ width: entry.contentRect.width, height: entry.contentRect.height })
+    })
+    observer.observe(element.current)
+    return () => observer.disconnect()
+  }, [element])
+  return size
+}

@@ -1,0 +1,172 @@
+import { Sparkles } from "lucide-react"
+import { useCallback, useEffect, useRef, useState } from "react"
+import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
+import { getBridge } from "../../bridge.ts"
+import { readLibraryDoc } from "../../engine/libraryDocs.ts"
+import { useEscape } from "../../shell/kit/index.ts"
+import { views } from "../../shell/views.ts"
+import { useAppStore } from "../../state/store.ts"
+import type { CloudDocBinding } from "../cloud/binding.ts"
+import type { SectionPick } from "./AskBox.tsx"
+import { ChatDock } from "./ChatDock.tsx"
+import { DocumentFrame } from "./DocumentFrame.tsx"
+import { isEditable } from "./documentRights.ts"
+import { LocalVersionHistory } from "./LocalVersionHistory.tsx"
+import { useCollabFrameSync } from "./useCollabFrameSync.ts"
+import { useDocAppBridge } from "./useDocAppBridge.ts"
+import { useDocumentChat, useTurnEnd } from "./useDocumentChat.ts"
+import { useDocumentPage } from "./useDocumentPage.ts"
+import { ViewerHeader, type ViewerMode } from "./ViewerHeader.tsx"
+
+interface DocViewerProps {
+  doc: LibraryEntry
+  onClose: () => void
+  /** Of a document that the account's server keeps too. */
+  collab?: CloudDocBinding | undefined
+  /** Goes up whenever the shared text was written into the document. */
+  remoteVersion?: number
+}
+
+/** One document with its own chat, in which it is asked about and changed. */
+export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewerProps) {
+  const { id, kind, title } = doc
+  const frame = useRef<HTMLIFrameElement>(null)
+  const chatId = useDocumentChat(id)
+  const [mode, setMode] = useState<ViewerMode>("edit")
+  const [showsChat, setShowsChat] = useState(true)
+  const [overlay, setOverlay] = useState<"versions" | "coedit" | "coedit-history" | "share" | null>(null)
+  const showPresence = useAppStore((state) => state.settings.showCollabCursors !== false)
+  const readOnly = collab?.readOnly === true
+  const editable = isEditable(kind, readOnly)
+
+  const post = useCallback((command: InspectCommand) => {
+    frame.current?.contentWindow?.postMessage({ pmr: "inspect", ...command }, "*")
+  }, [])
+  const sync = useCollabFrameSync({ collab, kind, title, post, showPresence })
+  const page = useDocumentPage({ doc, editable, streams: sync.streams, post })
+  const { refresh } = page
+  useDocAppBridge(frame, id)
+  useEffect(() => post({ type: "mode", on: mode === "edit" }), [mode, post])
+  useEscape(overlay === null, onClose, { alsoInText: false })
+
+  useTurnEnd(chatId, () => {
+    void refresh()
+    if (collab) void publishTurn(id, collab)
+  })
+  const shownVersion = useRef(remoteVersion)
+  useEffect(() => {
+    if (remoteVersion === shownVersion.current) return
+    shownVersion.current = remoteVersion
+    void refresh()
+  }, [remoteVersion, refresh])
+
+  function ask(question: string, { label, path, html }: SectionPick): void {
+    if (!chatId) return
+    useAppStore.getState().sendMessage(question, chatId, { context: [{ label, path, text: html }] })
+    setShowsChat(true)
+  }
+  const closeOverlay = () => setOverlay(null)
+  const { CoEditor, ShareDocDialog } = views
+  const session = collab?.session
+  return (
+    <section className="doc-viewer" aria-label={title}>
+      <ViewerHeader
+        doc={doc}
+        collab={collab}
+        mode={editable ? mode : undefined}
+        onMode={setMode}
+        isReloading={page.isReloading}
+        onReload={() => void refresh(true)}
+        onCoEdit={CoEditor && (() => setOverlay("coedit"))}
+        onShare={ShareDocDialog && collab?.cloudDoc.my_role === "owner" ? () => setOverlay("share") : undefined}
+        onVersions={
+          (session && CoEditor) || getBridge()?.library?.versions
+            ? () => setOverlay(session && CoEditor ? "coedit-history" : "versions")
+            : undefined
+        }
+        onDelete={() => {
+          void useAppStore.getState().deleteLibraryDoc(id)
+          onClose()
+        }}
+        showsChat={showsChat}
+        onToggleChat={() => setShowsChat(!showsChat)}
+        onClose={onClose}
+      />
+      <div className="doc-body">
+        <DocumentFrame
+          frame={frame}
+          kind={kind}
+          title={title}
+          address={page.address}
+          page={page.page}
+          picks={editable && mode === "edit"}
+          onLoad={() => {
+            page.forgetPatch()
+            post({ type: "mode", on: mode === "edit" })
+            sync.onFrameLoad()
+          }}
+          onScroll={sync.noteScroll}
+          onHover={sync.publishHover}
+          onPick={sync.publishPick}
+          post={post}
+          onAsk={ask}
+        />
+        {!showsChat && (
+          <button type="button" className="doc-ask" title="Open AI chat" onClick={() => setShowsChat(true)}>
+            <Sparkles className="i" /> AI
+          </button>
+        )}
+        <ChatDock chatId={chatId} isOpen={showsChat} onClose={() => setShowsChat(false)} />
+      </div>
+
+      {overlay === "versions" && (
+        <LocalVersionHistory
+          doc={doc}
+          canRestore={!collab}
+          onClose={closeOverlay}
+          onRestored={() => {
+            closeOverlay()
+            void refresh()
+          }}
+        />
+      )}
+      {overlay?.startsWith("coedit") && CoEditor && collab && session && (
+        <CoEditor
+          doc={collab.cloudDoc}
+          session={session}
+          embedded
+          initialHistoryOpen={overlay === "coedit-history"}
+          onClose={() => {
+            closeOverlay()
+            void refresh()
+          }}
+        />
+      )}
+      {overlay === "share" && ShareDocDialog && collab && (
+        <ShareDocDialog
+          docId={collab.cloudDoc.id}
+          title={collab.cloudDoc.title}
+          docKind={collab.cloudDoc.doc_kind}
+          onClose={closeOverlay}
+        />
+      )}
+    </section>
+  )
+}
+
+/** What the agent has changed goes to everybody who has the document, or is taken back where it may not. */
+async function publishTurn(docId: string, collab: CloudDocBinding): Promise<void> {
+  const text = await readLibraryDoc(docId)
+  if (!text) return
+  if (collab.canPublish) {
+    collab.pushFile(text)
+    return
+  }
+  const isReverted = await collab.revertLocalEdit(text).catch(() => false)
+  if (!isReverted) return
+  useAppStore.getState().pushToast({
+    kind: "warn",
+    text: `“${collab.cloudDoc.title}” is shared with you for reading, so that change couldn’t be saved. The shared version is back.`,
+  })
+}

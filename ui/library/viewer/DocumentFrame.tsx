@@ -1,0 +1,97 @@
+import { type RefObject, useRef, useState } from "react"
+import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
+import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
+import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
+import { LoadingState, useEscape } from "../../shell/kit/index.ts"
+import type { PointedSection } from "../cloud/binding.ts"
+import { docBackdropClass } from "../documentLook.tsx"
+import { useSize } from "../useSize.ts"
+import { AskBox, type SectionPick } from "./AskBox.tsx"
+
+/** Pages are made for windows; where there is less room they are drawn smaller. */
+const DOC_FRAME_WIDTH = 1024
+
+interface DocumentFrameProps {
+  frame: RefObject<HTMLIFrameElement | null>
+  kind: string
+  title: string
+  address: string | null
+  /** The page itself, where no host serves it. */
+  page: string | null
+  /** Sections can be picked to ask about them. */
+  picks: boolean
+  onLoad: () => void
+  onScroll: (y: number) => void
+  onHover: (section: PointedSection | null) => void
+  onPick: (section: PointedSection | null) => void
+  post: (command: InspectCommand) => void
+  onAsk: (question: string, pick: SectionPick) => void
+}
+
+/** The running document, and the question about the section that the reader has picked in it. */
+export function DocumentFrame(props: DocumentFrameProps) {
+  const { frame, kind, title, address, page, picks, post, onPick, onAsk } = props
+  const area = useRef<HTMLDivElement>(null)
+  const size = useSize(area)
+  const [pick, setPick] = useState<SectionPick | null>(null)
+  const isScaled = kind === "html" && size.width > 0 && size.width < DOC_FRAME_WIDTH
+  const scale = isScaled ? size.width / DOC_FRAME_WIDTH : 1
+
+  const close = (resume = true) => {
+    setPick(null)
+    onPick(null)
+    if (resume) post({ type: "resume" })
+  }
+  useEscape(pick !== null, close)
+
+  useFrameMessages(frame, (data) => {
+    const message = parseInspectorMessage(data)
+    switch (message?.type) {
+      case "scroll":
+        return props.onScroll(message.y)
+      case "hover":
+        return props.onHover(message.path === null ? null : { path: message.path, label: message.label ?? "section" })
+      case "dismiss":
+        return close(false)
+      case "pick":
+        setPick(message)
+        onPick({ path: message.path, label: message.label })
+    }
+  })
+
+  const isShown = address !== null || page !== null
+  return (
+    <div ref={area} className={`doc-frame ${docBackdropClass(kind)}`}>
+      {isShown ? (
+        <iframe
+          ref={frame}
+          title={title}
+          // Without a host the page would share the application's origin, so it never gets one.
+          sandbox={
+            address === null
+              ? "allow-scripts allow-downloads"
+              : "allow-scripts allow-downloads allow-same-origin allow-modals allow-forms"
+          }
+          {...(address === null ? { srcDoc: page ?? "" } : { src: address })}
+          style={isScaled ? { width: DOC_FRAME_WIDTH, height: Math.ceil(size.height / scale), scale } : undefined}
+          onLoad={props.onLoad}
+        />
+      ) : (
+        <LoadingState>Loading document…</LoadingState>
+      )}
+      {picks && isShown && !pick && <p className="doc-hint">Hover a section, click to ask the AI about it</p>}
+      {pick && (
+        <AskBox
+          key={`${pick.path} ${pick.rect.x} ${pick.rect.y}`}
+          pick={pick}
+          scale={scale}
+          area={size.width > 0 ? size : { width: 800, height: 600 }}
+          onAsk={(question) => {
+            onAsk(question, pick)
+            close()
+          }}
+        />
+      )}
+    </div>
+  )
+}

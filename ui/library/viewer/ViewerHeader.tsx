@@ -1,0 +1,146 @@
+import {
+  ArrowLeft,
+  ExternalLink,
+  History,
+  MousePointer2,
+  PanelRight,
+  RotateCw,
+  Sparkles,
+  Trash2,
+  UserRoundPlus,
+  UsersRound,
+} from "lucide-react"
+import type { LibraryEntry } from "../../../common/records/library.ts"
+import { getBridge } from "../../bridge.ts"
+import { formatFileSize } from "../../shell/display/fileSize.ts"
+import { Avatar } from "../../shell/icons/Avatar.tsx"
+import { Button, cx, IconButton, SegmentedControl, wholeTextWhenCut } from "../../shell/kit/index.ts"
+import type { CloudDocBinding } from "../cloud/binding.ts"
+import { KindIcon } from "../documentLook.tsx"
+import { DownloadButton } from "./DownloadButton.tsx"
+import { editingNote, sharingNote } from "./documentRights.ts"
+
+export type ViewerMode = "edit" | "interact"
+
+interface ViewerHeaderProps {
+  doc: LibraryEntry
+  collab: CloudDocBinding | undefined
+  /** Undefined for documents that are not edited by pointing into them. */
+  mode: ViewerMode | undefined
+  onMode: (mode: ViewerMode) => void
+  isReloading: boolean
+  onReload: () => void
+  /** Absent where the part of the application that it opens is missing. */
+  onCoEdit: (() => void) | undefined
+  onShare: (() => void) | undefined
+  onVersions: (() => void) | undefined
+  onDelete: () => void
+  showsChat: boolean
+  onToggleChat: () => void
+  onClose: () => void
+}
+
+const MAX_AVATARS = 4
+
+export function ViewerHeader(props: ViewerHeaderProps) {
+  const { doc, collab, mode, onMode, showsChat } = props
+  const openExternal = getBridge()?.library?.openExternal
+  return (
+    <header className="pane-head doc-head">
+      <IconButton title="Back to Library (Esc)" onClick={props.onClose}>
+        <ArrowLeft className="i" />
+      </IconButton>
+      <KindIcon kind={doc.kind} />
+      <div className="doc-name">
+        <h1 className="cut" onMouseEnter={wholeTextWhenCut}>
+          {doc.title}
+        </h1>
+        <p className="cut" onMouseEnter={wholeTextWhenCut}>
+          {collab ? sharingNote(collab) : factsOf(doc)}
+        </p>
+      </div>
+      {collab?.offline && <span className="doc-offline">Reconnecting…</span>}
+      <Peers collab={collab} />
+      {mode ? (
+        <SegmentedControl
+          label="What the pointer does"
+          value={mode}
+          onChange={onMode}
+          options={[
+            { value: "edit", label: "Edit with AI", icon: <Sparkles className="i i14" /> },
+            { value: "interact", label: "Interact", icon: <MousePointer2 className="i i14" /> },
+          ]}
+        />
+      ) : (
+        <EditingNote kind={doc.kind} readOnly={collab?.readOnly === true} />
+      )}
+      <div className="pane-tools">
+        {collab?.live && props.onCoEdit && (
+          <Button
+            variant="ghost"
+            size="sm"
+            title="Co-edit the source together — live cursors, authorship, version history"
+            onClick={props.onCoEdit}
+          >
+            <UsersRound className="i i14" /> Co-edit
+          </Button>
+        )}
+        {props.onShare && (
+          <IconButton title="Share with teammates" onClick={props.onShare}>
+            <UserRoundPlus className="i" />
+          </IconButton>
+        )}
+        <IconButton title="Reload the document" onClick={props.onReload}>
+          <RotateCw className={cx("i", { turning: props.isReloading })} />
+        </IconButton>
+        {props.onVersions && (
+          <IconButton
+            title={
+              collab?.session
+                ? "Version history — who changed what, and restore a version for everyone"
+                : "Version history - browse and restore past versions"
+            }
+            onClick={props.onVersions}
+          >
+            <History className="i" />
+          </IconButton>
+        )}
+        {openExternal ? (
+          <IconButton title="Open in browser" onClick={() => void openExternal(doc.id)}>
+            <ExternalLink className="i" />
+          </IconButton>
+        ) : (
+          <DownloadButton doc={doc} />
+        )}
+        {!collab && (
+          <IconButton title="Delete from Library" danger onClick={props.onDelete}>
+            <Trash2 className="i" />
+          </IconButton>
+        )}
+        <IconButton title={showsChat ? "Hide AI chat" : "Show AI chat"} active={showsChat} onClick={props.onToggleChat}>
+          <PanelRight className="i" />
+        </IconButton>
+      </div>
+    </header>
+  )
+}
+
+function EditingNote({ kind, readOnly }: { kind: string; readOnly: boolean }) {
+  const { label, title } = editingNote(kind, readOnly)
+  return (
+    <span className="doc-note" title={title}>
+      {label}
+    </span>
+  )
+}
+
+function Peers({ collab }: { collab: CloudDocBinding | undefined }) {
+  return collab?.peers.slice(0, MAX_AVATARS).map(({ clientId, name, email, avatarUrl, color }) => (
+    <span key={clientId} title={`${name} is editing`}>
+      <Avatar email={email} name={name} avatarUrl={avatarUrl} size={22} ring={color} />
+    </span>
+  ))
+}
+
+const factsOf = ({ file, createdAt, bytes }: LibraryEntry): string =>
+  [file, new Date(createdAt).toLocaleDateString(), formatFileSize(bytes)].filter(Boolean).join(" · ")

@@ -1,0 +1,106 @@
+import { asText, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
+import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { useAppStore } from "../../state/store.ts"
+
+/** The server side of a document: where it keeps records, and through which it asks models and acts in apps. */
+export interface DocumentApp {
+  readonly id: string
+  readonly enabled?: boolean
+  readonly collections?: readonly string[]
+  readonly connectors?: readonly string[]
+  readonly your_role?: string
+}
+
+/** Null: the document has none, or the server could not be asked. */
+export async function appForLocalDoc(docId: string): Promise<DocumentApp | null> {
+  const cloudId = cloudIdForLocalDoc(docId)
+  return cloudId ? callServer<DocumentApp>("appForDoc", cloudId).catch(() => null) : null
+}
+
+function cloudIdForLocalDoc(docId: string): string | undefined {
+  const { cloudDocs, ui } = useAppStore.getState()
+  const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
+  return copy?.id ?? Object.keys(ui.cloudMirrors).find((id) => ui.cloudMirrors[id] === docId)
+}
+
+/**
+ * Does what a document asks for, as the person who reads it. A throw is one sentence, which the document can show as it
+ * is.
+ */
+export async function runDocAppOperation(app: DocumentApp | null, op: string, args: JsonRecord): Promise<unknown> {
+  switch (op) {
+    case "ready":
+      return readiness(app)
+    case "env.names": {
+      const answer = await getBridge()?.envKeys?.names?.()
+      return { names: answer?.ok ? answer.names : [] }
+    }
+    case "env.fetch":
+      return fetchWithKeys(args)
+  }
+  if (!app) {
+    throw new Error("This document has no server space, so it can’t save data or use AI. Ask Pelmora to set it up.")
+  }
+  if (!hasServerApi()) throw new Error("Not running in the Pelmora desktop app.")
+  const call = serverCalls[op]
+  if (!call) throw new Error(`Unsupported operation: ${op}`)
+  return call(app.id, args)
+}
+
+const readiness = (app: DocumentApp | null) => ({
+  available: app !== null && app.enabled !== false,
+  appId: app?.id ?? null,
+  collections: app?.collections ?? [],
+  connectors: app?.connectors ?? [],
+  canWrite: app?.your_role === "owner" || app?.your_role === "editor",
+})
+
+const serverCalls: Readonly<Record<string, (appId: string, args: JsonRecord) => Promise<unknown>>> = {
+  "data.list": (appId, { collection, limit, offset }) =>
+    callServer("appListData", appId, textOf(collection), clampLimit(limit, 100, 500), Math.max(0, whole(offset))),
+  "data.get": async (appId, { collection, key }) => {
+    try {
+      const record = await callServer<{ value?: unknown } | null>(
+        "appGetRecord",
+        appId,
+        textOf(collection),
+        textOf(key),
+      )
+      return record?.value ?? null
+    } catch (error) {
+      if (error instanceof ServerCallError && error.status === 404) return null
+      throw error
+    }
+  },
+  "data.put": (appId, { collection, key, value }) =>
+    callServer("appPutRecord", appId, textOf(collection), textOf(key), value ?? null),
+  "data.remove": async (appId, { collection, key }) => {
+    await callServer("appDeleteRecord", appId, textOf(collection), textOf(key))
+    return true
+  },
+  ai: (appId, { prompt, input }) => callServer("appAi", appId, textOf(prompt), textOf(input)),
+  action: (appId, { connector, tool, arguments: values }) =>
+    callServer("appAction", appId, textOf(connector), textOf(tool), recordOf(values)),
+}
+
+async function fetchWithKeys({ url, method, headers, body }: JsonRecord): Promise<unknown> {
+  const fetchKeyed = getBridge()?.envKeys?.fetch
+  if (!fetchKeyed) throw new Error("Saved API keys are only available in the Pelmora desktop app.")
+  const answer = await fetchKeyed({
+    url: textOf(url),
+    method: textOf(method) || "GET",
+    headers: Object.fromEntries(Object.entries(recordOf(headers)).map(([name, value]) => [name, asText(value)])),
+    body: typeof body === "string" ? body : isNothing(body) ? null : JSON.stringify(body),
+  })
+  if (!answer?.ok) throw new Error(answer?.error || "That request could not be made.")
+  return answer.response
+}
+
+const isNothing = (value: unknown) => value === undefined || value === null
+const whole = (value: unknown): number => Math.trunc(Number(value)) || 0
+
+export function clampLimit(value: unknown, otherwise: number, maximum: number): number {
+  const limit = whole(value)
+  return limit > 0 && Number.isFinite(limit) ? Math.min(limit, maximum) : otherwise
+}

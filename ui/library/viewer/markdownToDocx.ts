@@ -1,0 +1,124 @@
+import {
+  AlignmentType,
+  BorderStyle,
+  Document,
+  ExternalHyperlink,
+  HeadingLevel,
+  type IParagraphOptions,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  type ParagraphChild,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+  WidthType,
+} from "docx"
+import { parseInlineMarkdown, plainInlineText } from "./inlineMarkdown.ts"
+
+const CODE_FONT = "Consolas"
+const NUMBERING = "pmr-numbered"
+const MAX_LEVEL = 4
+
+const headings = [
+  HeadingLevel.HEADING_1,
+  HeadingLevel.HEADING_2,
+  HeadingLevel.HEADING_3,
+  HeadingLevel.HEADING_4,
+  HeadingLevel.HEADING_5,
+  HeadingLevel.HEADING_6,
+]
+
+const numbering = {
+  reference: NUMBERING,
+  levels: Array.from({ length: MAX_LEVEL + 1 }, (_, level) => ({
+    level,
+    format: LevelFormat.DECIMAL,
+    text: `%${level + 1}.`,
+    alignment: AlignmentType.LEFT,
+    style: { paragraph: { indent: { left: 720 * (level + 1), hanging: 360 } } },
+  })),
+}
+
+/** A Word document of a Markdown text, read line by line. */
+export function markdownToDocxBlob(markdown: string, title?: string): Promise<Blob> {
+  const lines = markdown.replace(/\r\n?/g, "\n").split("\n")
+  const children: (Paragraph | Table)[] = title ? [new Paragraph({ text: title, heading: HeadingLevel.TITLE })] : []
+  for (let at = 0; at < lines.length; ) {
+    const { made, used } = readBlock(lines, at)
+    children.push(...made)
+    at += used
+  }
+  const sections = [{ children: children.length > 0 ? children : [new Paragraph({})] }]
+  return Packer.toBlob(new Document({ ...(title && { title }), numbering: { config: [numbering] }, sections }))
+}
+
+interface Block {
+  readonly made: readonly (Paragraph | Table)[]
+  /** How many lines it takes. */
+  readonly used: number
+}
+
+const FENCE = /^\s*```/
+const TABLE_ROW = /^\s*\|/
+const TABLE_RULE = /^\s*\|?[\s:-]+\|[\s|:-]*$/
+
+function readBlock(lines: readonly string[], at: number): Block {
+  const line = lines[at] ?? ""
+  if (FENCE.test(line)) {
+    const rest = lines.slice(at + 1)
+    const end = rest.findIndex((one) => FENCE.test(one))
+    const code = end < 0 ? rest : rest.slice(0, end)
+    return { made: code.map(codeLine), used: code.length + (end < 0 ? 1 : 2) }
+  }
+  if (TABLE_ROW.test(line) && TABLE_RULE.test(lines[at + 1] ?? "")) {
+    const rest = lines.slice(at + 2)
+    const end = rest.findIndex((one) => !TABLE_ROW.test(one))
+    const rows = end < 0 ? rest : rest.slice(0, end)
+    return { made: [table([line, ...rows])], used: rows.length + 2 }
+  }
+  return { made: line.trim() ? [paragraph(line)] : [], used: 1 }
+}
+
+function paragraph(line: string): Paragraph {
+  const [, marks, heading] = /^(#{1,6})\s+(.*)$/.exec(line) ?? []
+  if (marks) return written(heading, { heading: headings[marks.length - 1]! })
+  if (/^\s*([-*_])(?:\s*\1){2}[-*_\s]*$/.test(line)) {
+    return new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: "CCCCCC" } } })
+  }
+  const [, quote] = /^\s*>\s?(.*)$/.exec(line) ?? []
+  if (quote !== undefined) return written(quote, { style: "IntenseQuote" })
+  const [, indent = "", mark, item] = /^(\s*)([-*+]|\d+[.)])\s+(.*)$/.exec(line) ?? []
+  if (!mark) return written(line, {})
+  const level = Math.min(MAX_LEVEL, Math.floor(indent.length / 2))
+  return written(item, /\d/.test(mark) ? { numbering: { reference: NUMBERING, level } } : { bullet: { level } })
+}
+
+const written = (text = "", options: IParagraphOptions) =>
+  new Paragraph({ ...options, children: parseInlineMarkdown(text).map(wordRun) })
+
+function wordRun({ text, code, link, ...style }: ReturnType<typeof parseInlineMarkdown>[number]): ParagraphChild {
+  if (link) return new ExternalHyperlink({ link, children: [new TextRun({ text, style: "Hyperlink" })] })
+  return new TextRun({ text, ...style, ...(code && { font: CODE_FONT }) })
+}
+
+function codeLine(text: string): Paragraph {
+  return new Paragraph({
+    spacing: { before: 0, after: 0 },
+    shading: { fill: "F3F4F6" },
+    children: [new TextRun({ text: text || " ", font: CODE_FONT, size: 18 })],
+  })
+}
+
+function table(lines: readonly string[]): Table {
+  const rows = lines.map((line, index) => {
+    const cells = line.trim().replace(/^\|/, "").replace(/\|$/, "").split("|")
+    const children = cells.map((cell) => {
+      const run = new TextRun({ text: plainInlineText(cell.trim()), bold: index === 0 })
+      return new TableCell({ children: [new Paragraph({ children: [run] })] })
+    })
+    return new TableRow({ children })
+  })
+  return new Table({ width: { size: 100, type: WidthType.PERCENTAGE }, rows })
+}

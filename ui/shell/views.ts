@@ -1,7 +1,7 @@
 import { Brain } from "lucide-react"
 import { type ComponentType, lazy } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import type { CoEditSession } from "../library/cloud/binding.ts"
+import type { CoEditSession } from "../collab/session/coEditSession.ts"
 import { emptyView, nothing } from "./standIns.tsx"
 
 interface CoEditorProps {

@@ -1,5 +1,5 @@
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
-import type { CoEditSession } from "./binding.ts"
+import type { CoEditSession } from "../../collab/session/coEditSession.ts"
 import { MirroredSession } from "./MirroredSession.ts"
 
 /** A session whose text others change, and a file that the agent changes. */
@@ -16,7 +16,7 @@ function open(sharedText: string, fileText: string) {
       state.shared = text
     },
     close: async () => {},
-  } as Partial<CoEditSession> as CoEditSession
+  } as unknown as CoEditSession
   vi.stubGlobal("pmr", { library: { read: async () => state.file } })
   const mirrored = new MirroredSession(session, {
     docId: "doc_a",

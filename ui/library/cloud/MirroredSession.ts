@@ -1,5 +1,5 @@
+import type { CoEditSession } from "../../collab/session/coEditSession.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import type { CoEditSession } from "./binding.ts"
 import { mergeTexts } from "./mergeTexts.ts"
 
 const MIRROR_WRITE_QUIET_MS = 900

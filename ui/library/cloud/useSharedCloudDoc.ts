@@ -4,13 +4,14 @@ import type { Account } from "../../../common/records/account.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry } from "../../../common/records/library.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
+import type { CoEditSession, SessionUser } from "../../collab/session/coEditSession.ts"
+import type { CollabPeer } from "../../collab/session/presence.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { saveLibraryDocument } from "../../tools/librarySave.ts"
-import type { CloudDocBinding, CoEditSession, CollabPeer } from "./binding.ts"
+import type { CloudDocBinding } from "./binding.ts"
 import { canEditDoc, isTextDoc } from "./cloudRights.ts"
-import { type CoEditUser, coEditing } from "./coEditing.ts"
 import { MirroredSession } from "./MirroredSession.ts"
 
 const CLOUD_OFFLINE_HOLD_MS = 6_000
@@ -79,13 +80,14 @@ function openDocument(
       await saveMirror(mirrorId, cloudDoc, text)
       if (!isGone) onRemoteChange()
     }
-    if (!canEditDoc(cloudDoc) || !coEditing.open) {
+    if (!canEditDoc(cloudDoc)) {
       // Who owns the document may have gone on with it here.
       if (isTextDoc(cloudDoc) && cloudDoc.my_role !== "owner")
         await quietly(takeSharedText(cloudDoc.id, mirrorId, save))
       return
     }
-    const session = await coEditing.open(cloudDoc.id, userOf(useAppStore.getState().account))
+    const { CoEditSession } = await import("../../collab/session/coEditSession.ts")
+    const session = await CoEditSession.open(cloudDoc.id, userOf(useAppStore.getState().account))
     if (isGone) {
       void session.close()
       return
@@ -151,7 +153,7 @@ function bindingOf(
   }
 }
 
-function userOf(account: Account | null): CoEditUser {
+function userOf(account: Account | null): SessionUser {
   const email = account?.email || "me"
   return {
     email,

@@ -1,11 +1,13 @@
 import { assert, test } from "vitest"
-import type { CollabPeer, LiveEdit } from "../cloud/binding.ts"
+import type { LiveEdit } from "../../collab/session/liveEdits.ts"
+import type { CollabPeer } from "../../collab/session/presence.ts"
 import { marksOf, withLiveEdits } from "./recentEdits.ts"
 
 const text = Array.from({ length: 12 }, (_, line) => `line ${line}`).join("\n")
 const on = (line: number, who: string): LiveEdit => {
   const from = text.indexOf(`line ${line}`)
-  return { from, to: from + 4, author: { name: who, userId: who } }
+  const author = { name: who, userId: who } as LiveEdit["author"]
+  return { from, to: from + 4, kind: "insert", author, at: 0 }
 }
 const lines = (edits: readonly { line0: number; line1: number }[]) => edits.map(({ line0, line1 }) => [line0, line1])
 
@@ -30,11 +32,13 @@ test("of many people the last six are shown", () => {
 
 test("a deletion marks the line on which it happened", () => {
   const from = text.indexOf("line 10")
-  assert.deepEqual(lines(withLiveEdits([], [{ from, to: from, author: null }], text, 0)), [[10, 11]])
+  assert.deepEqual(lines(withLiveEdits([], [{ from, to: from, kind: "delete", author: null, at: 0 }], text, 0)), [
+    [10, 11],
+  ])
 })
 
 test("each person has one mark: the section, else the pointer, else the selection", () => {
-  const person = { clientId: 1, name: "Ada", email: "", avatarUrl: null, color: "#fff" }
+  const person = { clientId: "a", yClientId: 1, name: "Ada", email: "", avatarUrl: null, color: "#fff", typing: false }
   const section = { path: "p", label: "l" }
   const peers: CollabPeer[] = [
     { ...person, section, hover: section, selection: null },

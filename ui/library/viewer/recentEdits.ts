@@ -1,5 +1,6 @@
 import type { InspectMark } from "../../../common/documents/inspectMessages.ts"
-import type { CollabPeer, LiveEdit } from "../cloud/binding.ts"
+import type { LiveEdit } from "../../collab/session/liveEdits.ts"
+import type { CollabPeer } from "../../collab/session/presence.ts"
 
 /** How long an edit of somebody else stays marked. */
 export const RECENT_EDIT_MS = 1_800

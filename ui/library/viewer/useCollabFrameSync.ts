@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
 import { markdownPreviewHtml } from "../../../common/documents/previewPages.ts"
-import type { CloudDocBinding, CollabPeer, PointedSection } from "../cloud/binding.ts"
+import type { CollabPeer, PointedSection } from "../../collab/session/presence.ts"
+import type { CloudDocBinding } from "../cloud/binding.ts"
 import { marksOf, RECENT_EDIT_MS, type RecentEdit, stillRecent, withLiveEdits } from "./recentEdits.ts"
 
 /** The text of a shared document flows into its page at most this often. */

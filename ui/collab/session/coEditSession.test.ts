@@ -1,0 +1,148 @@
+import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
+import { decodeCollabSnapshot } from "./authorship.ts"
+import { CoEditSession } from "./coEditSession.ts"
+import type { LiveEdit } from "./liveEdits.ts"
+import type { CollabPeer } from "./presence.ts"
+import { TestServer } from "./testServer.ts"
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+  sessionStorage.clear()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const ada = { email: "ada@example.org", name: "Ada", userId: "1" }
+const bob = { email: "bob@example.org", name: "Bob", userId: "2" }
+const exchanges = (count: number) => vi.advanceTimersByTimeAsync(count * 1_250)
+
+test("copies that begin a document at once end with one text, and it is nobody's", async () => {
+  new TestServer("Hello")
+  const [one, other] = await Promise.all([CoEditSession.open("d", ada), CoEditSession.open("d", bob)])
+  one.ytext.insert(5, " world")
+  other.ytext.insert(0, "Oh. ")
+  await exchanges(2)
+  assert.equal(one.ytext.toString(), "Oh. Hello world")
+  assert.equal(other.ytext.toString(), "Oh. Hello world")
+  assert.deepEqual(
+    one.attribution().map(({ from, to, author }) => [from, to, author?.name]),
+    [
+      [0, 4, "Bob"],
+      [4, 9, undefined],
+      [9, 15, "Ada"],
+    ],
+  )
+  assert.deepEqual(
+    other.contributors().map(({ author, chars }) => [author.name, chars]),
+    [
+      ["Ada", 6],
+      ["Bob", 4],
+    ],
+  )
+  await Promise.all([one.close(), other.close()])
+})
+
+test("what is typed while the server is away arrives when it is back, or when the document is opened again", async () => {
+  const server = new TestServer("Hello")
+  const session = await CoEditSession.open("d", ada)
+  const errors = vi.fn()
+  session.onError = errors
+  await exchanges(1)
+  server.isDown = true
+  session.ytext.insert(5, " one")
+  await exchanges(2)
+  expect(errors).toHaveBeenCalledWith("Could not reach the server. Check your internet connection.")
+  server.isDown = false
+  await exchanges(1)
+  const reader = await CoEditSession.open("d", bob)
+  assert.equal(reader.ytext.toString(), "Hello one")
+
+  server.isDown = true
+  session.ytext.insert(9, " two")
+  await session.close()
+  server.isDown = false
+  const again = await CoEditSession.open("d", ada)
+  assert.equal(again.ytext.toString(), "Hello one two")
+  await exchanges(2)
+  assert.equal(reader.ytext.toString(), "Hello one two")
+  assert.equal(localStorage.length, 0)
+  await Promise.all([again.close(), reader.close()])
+  assert.equal(server.content, "Hello one two")
+})
+
+test("a copy that fell behind a compaction reads the whole state, and loses nothing of its own", async () => {
+  const server = new TestServer("")
+  const [busy, slow] = [await CoEditSession.open("d", ada), await CoEditSession.open("d", bob)]
+  await exchanges(1)
+  server.cutOff = slow.clientId
+  slow.ytext.insert(0, "!")
+  for (let i = 0; i < 70; i++) {
+    busy.ytext.insert(busy.ytext.length, ".")
+    await exchanges(1)
+  }
+  assert.isAbove(server.stateSeq, 60)
+  server.cutOff = ""
+  await exchanges(2)
+  assert.equal(slow.ytext.toString(), `!${".".repeat(70)}`)
+  assert.equal(busy.ytext.toString(), slow.ytext.toString())
+  await Promise.all([busy.close(), slow.close()])
+})
+
+test("the others see who is there, where, and whether they type, in colours that are colours", async () => {
+  new TestServer("Hello")
+  const [one, other] = [await CoEditSession.open("d", ada), await CoEditSession.open("d", bob)]
+  let peers: readonly CollabPeer[] = []
+  other.onPeers = (list) => {
+    peers = list
+  }
+  one.awareness.setLocalStateField("user", { name: "Ada", color: "red; background: url(//evil)" })
+  one.awareness.setLocalStateField("cursor", { anchor: { tname: "content" }, head: 5 })
+  one.setSection({ path: "h1", label: "Title" })
+  one.setTyping(true)
+  await exchanges(2)
+  assert.deepInclude(peers[0], { name: "Ada", section: { path: "h1", label: "Title" }, selection: null, typing: true })
+  assert.match(peers[0]!.color, /^#[\da-f]{6}$/)
+  await vi.advanceTimersByTimeAsync(5_000)
+  assert.isFalse(peers[0]!.typing)
+  await one.close()
+  await exchanges(2)
+  assert.deepEqual(peers, [])
+  await other.close()
+})
+
+test("edits of others are reported by their place, and restoring an older text is one small edit", async () => {
+  new TestServer("one two three")
+  const [one, other] = [await CoEditSession.open("d", ada), await CoEditSession.open("d", bob)]
+  await exchanges(2)
+  const edits: LiveEdit[] = []
+  other.onLiveEdits = (list) => edits.push(...list)
+  one.restore("one 2 three")
+  await exchanges(2)
+  assert.deepEqual(
+    edits.map(({ from, to, kind, author }) => [from, to, kind, author?.name]),
+    [
+      [4, 4, "delete", "Ada"],
+      [4, 5, "insert", "Ada"],
+    ],
+  )
+  const { text, ranges } = decodeCollabSnapshot(other.snapshot().state_b64)
+  assert.equal(text, "one 2 three")
+  assert.deepEqual(
+    ranges.map(({ author }) => author?.name),
+    [undefined, "Ada", undefined],
+  )
+  await Promise.all([one.close(), other.close()])
+})
+
+test("two copies in one page have ids of their own, and a closed one gives its id back", async () => {
+  new TestServer("")
+  const [one, other] = [await CoEditSession.open("d", ada), await CoEditSession.open("d", ada)]
+  assert.notEqual(one.clientId, other.clientId)
+  await one.close()
+  const next = await CoEditSession.open("d", ada)
+  assert.equal(next.clientId, one.clientId)
+  await Promise.all([other.close(), next.close()])
+})

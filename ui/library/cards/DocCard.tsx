@@ -19,7 +19,6 @@ interface DocCardProps {
 export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footerRight, corner }: DocCardProps) {
   return (
     <article className="doc-card">
-      <button type="button" className="doc-open" aria-label={title} onClick={onOpen} />
       <div className="doc-picture">
         {thumb}
         {corner && <div className="doc-corner">{corner}</div>}
@@ -28,8 +27,10 @@ export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footer
       <footer>
         <KindIcon kind={kind} />
         <div>
-          <h3 className="cut" onMouseEnter={wholeTextWhenCut}>
-            {title}
+          <h3>
+            <button type="button" className="doc-open cut" onMouseEnter={wholeTextWhenCut} onClick={onOpen}>
+              {title}
+            </button>
           </h3>
           <p className="cut" onMouseEnter={wholeTextWhenCut}>
             {meta}

@@ -1,0 +1,108 @@
+import { readdirSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+
+const store = "__pmrStore.getState()"
+const settled = `!Object.values(${store}.streaming).some(Boolean)`
+let app: App
+
+beforeAll(async () => {
+  app = await startApp({
+    script: [
+      {
+        when: { user: "Run my digest" },
+        steps: [{ call: "run_workflow", args: { workflow: "Digest", input: "e-bikes" } }],
+      },
+      { when: { tool: "Nine new models" }, steps: [{ text: "Your digest: nine new models." }] },
+      { when: { user: "Read about e-bikes" }, repeat: true, steps: [{ text: "Nine new models." }] },
+      { when: { user: "Read about" }, repeat: true, steps: [{ text: "A first draft." }] },
+      { when: { user: "Make it short" }, steps: [{ text: "The short version." }] },
+      { when: { user: "Water the plants" }, steps: [{ text: "They are watered." }] },
+      { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+    ],
+  })
+  await app.signUp()
+  await app.click("Workflows")
+})
+afterAll(() => app.close())
+
+async function fill(target: string, text: string): Promise<void> {
+  await app.click(target)
+  await app.press("Control+A")
+  await app.type(text)
+}
+
+test("a workflow is built, tried before it is saved, and then run by the agent of a chat", async () => {
+  await app.click(".state .button")
+  await fill("Workflow name", "Digest")
+  await app.click("Add step")
+  await app.click("One model")
+  await fill("What this step should do", "Read about {{input}}")
+  await app.click("Back")
+  await app.click("Test run")
+  await fill("Sample input", "e-bikes")
+  await app.click("Run workflow")
+  await app.waitFor("Nine new models.")
+  const file = () => {
+    const folder = join(app.userData, "workflows")
+    return readFileSync(join(folder, readdirSync(folder)[0]!), "utf8")
+  }
+  assert.notInclude(file(), "Read about")
+  await app.click("Close test run")
+  await app.click("Save")
+  await app.waitFor("Saved")
+  assert.include(file(), "Read about {{input}}")
+
+  await app.click("Sessions")
+  await app.click("New chat")
+  await app.page(`${store}.setChatModel(${store}.activeChatId, "claude-sonnet-5")`)
+  await app.click(".composer textarea")
+  await app.type("Run my digest, please.")
+  await app.press("Enter")
+  await app.waitFor("Your digest: nine new models.")
+  await app.waitUntil(settled)
+  await app.click("Workflows")
+})
+
+test("unsaved edits are not lost without a question", async () => {
+  await fill("Workflow name", "Digest of the week")
+  await app.click("New workflow")
+  await app.click("Cancel")
+  assert.equal(await app.page(`document.querySelector(".editor .name").value`), "Digest of the week")
+  await app.click("Save")
+  await app.waitFor("Saved")
+})
+
+test("a run on the server holds for the user, who sends a step back with notes", async () => {
+  await app.click("Add step")
+  await app.click("One model")
+  await fill("What this step should do", "Improve {{previous}}")
+  await app.click("Previous step")
+  await app.click("Check with me before continuing")
+  await app.click("Back")
+  await app.click("Run now")
+  await app.click("Needs your approval · Watch")
+  await app.waitFor("Waiting for you after “Step”")
+  await app.click("Request changes")
+  await app.type("Make it short")
+  await app.click("Send back with notes")
+  await app.waitFor("The short version.")
+  await app.waitFor("Finished.")
+  await app.click("Back")
+  await app.waitFor("1 run")
+})
+
+test("a routine is written in its editor, and started with what was just typed", async () => {
+  await app.click("Routines")
+  await app.click(".state .button")
+  await fill("What it should do every time", "Water the plants")
+  await app.click("Run now")
+  await app.waitFor("They are watered.")
+  const [routine] = (await app.bridge("routines.list")) as { prompt: string; enabled: boolean }[]
+  assert.deepInclude(routine, { prompt: "Water the plants", enabled: false })
+  await app.click("Setup")
+  await app.click("Pause or resume this routine")
+  await app.waitFor("Runs daily at 9:00 AM")
+  await app.waitUntil(`pmr.routines.list().then(([one]) => one.enabled && one.nextRunAt > Date.now())`)
+})

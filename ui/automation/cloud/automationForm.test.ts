@@ -1,0 +1,77 @@
+import { expect, test } from "vitest"
+import type { CloudRoutine, StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
+import {
+  type AutomationForm,
+  buildAutomationPayload,
+  emptyForm,
+  formOf,
+  previewNextCloudRun,
+  runBlocker,
+  saveBlocker,
+} from "./automationForm.ts"
+
+const workflow: Workflow = {
+  id: "wf_1",
+  name: "Digest",
+  steps: [{ id: "s", type: "llm", title: "Read", model: "claude-sonnet-5", instructions: "Read" }],
+}
+const context = {
+  models: [{ id: "claude-sonnet-5", name: "Claude Sonnet 5", orSlug: "anthropic/claude-sonnet-5" }],
+  orAll: [],
+  timezone: "Europe/Berlin",
+} as unknown as Parameters<typeof buildAutomationPayload>[3]
+
+const bodyOf = (form: Partial<AutomationForm>): CloudRoutine =>
+  buildAutomationPayload(workflow, { ...emptyForm, ...form }, true, context)
+const stored = (body: Partial<CloudRoutine>) =>
+  ({ ...bodyOf({}), id: "a", status: "active", next_run_at: null, ...body }) as StoredCloudRoutine
+
+test("what the user sets comes back from the server as it was", () => {
+  const gmail = { toolkit: "gmail", trigger_type: "new_mail", name: "New mail" }
+  const forms: Partial<AutomationForm>[] = [
+    { kind: "interval", every: 2, unit: "days", attachedApps: ["slack"], endAt: "2031-01-02T03:04" },
+    { kind: "weekly", weekdays: [4, 1], time: "17:05", repeats: true, goal: "Done", maxRounds: 9 },
+    { kind: "monthly", dayOfMonth: 28, hasLimit: true, limitUsd: 12 },
+    { kind: "once", runAt: "2031-01-02T03:04" },
+    { mode: "app", appTriggers: [gmail], attachedApps: ["gmail"] },
+  ]
+  for (const form of forms) expect(formOf(stored(bodyOf(form)))).toEqual({ ...emptyForm, ...form })
+})
+
+test("the server is told its own names of the models, and the limits in credits", () => {
+  const body = bodyOf({ hasLimit: true, limitUsd: 3, every: 3, unit: "minutes", kind: "interval" })
+  expect(body).toMatchObject({
+    model: "anthropic/claude-sonnet-5",
+    instruction: "Run the “Digest” workflow. [wf:wf_1]",
+    max_cost_credits_per_run: 300,
+    interval_minutes: 5,
+  })
+  expect(body.workflow_json).toContain('"model":"anthropic/claude-sonnet-5"')
+  expect(formOf(stored({ loop_budget_credits: 250, max_cost_credits_per_run: null })).limitUsd).toBe(3)
+})
+
+test("the apps whose events start a run may be used in it", () => {
+  const mail = { toolkit: "gmail", trigger_type: "new_mail", name: null }
+  const body = bodyOf({ mode: "app", appTriggers: [mail], attachedApps: ["slack"] })
+  expect(body.attached_apps).toEqual(["slack", "gmail"])
+  expect(body).not.toHaveProperty("schedule_type")
+})
+
+test("an automation that cannot run says why", () => {
+  const now = Date.parse("2030-06-01T12:00:00Z")
+  const reasons = (form: Partial<AutomationForm>, steps = workflow.steps) => [
+    runBlocker({ ...emptyForm, ...form }, { ...workflow, steps }, now),
+    saveBlocker({ ...emptyForm, ...form }, { ...workflow, steps }, now),
+  ]
+  expect(reasons({})).toEqual([null, null])
+  expect(reasons({}, [])[0]).toBe("Add a step first")
+  expect(reasons({ kind: "once" })[1]).toBe("Pick a date and time first")
+  expect(reasons({ kind: "once", runAt: "2030-05-01T12:00" })[0]).toBe("Pick a time in the future")
+  expect(reasons({ mode: "app" })).toEqual([null, "Pick at least one app trigger first."])
+})
+
+test("the next run is told by the clocks of the automation's time zone", () => {
+  const now = Date.parse("2030-06-01T12:00:00Z")
+  const next = previewNextCloudRun({ ...emptyForm, time: "09:00" }, now, "America/New_York")
+  expect(new Date(next!).toISOString()).toBe("2030-06-01T13:00:00.000Z")
+})

@@ -63,10 +63,7 @@ const schemas: readonly ToolSchema[] = [
 /** Tools that other areas are about to add, with all names that their arguments may hold. */
 const expected: Readonly<Record<string, string>> = {
   create_video: "title description seconds fps width height",
-  list_library: "",
   render_video: "id",
-  save_dashboard: "path title description id",
-  save_document: "path title description id",
 }
 
 const schemaOf = new Map(schemas.map((schema) => [schema.function.name, schema.function.parameters]))

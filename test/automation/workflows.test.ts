@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs"
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import { type App, startApp } from "../app.ts"
@@ -70,8 +70,18 @@ test("unsaved edits are not lost without a question", async () => {
   await app.click("New workflow")
   await app.click("Cancel")
   assert.equal(await app.page(`document.querySelector(".editor .name").value`), "Digest of the week")
+
+  // The disk refuses the first attempt.
+  const folder = join(app.userData, "workflows")
+  renameSync(folder, `${folder}.away`)
+  writeFileSync(folder, "")
+  await app.click("Save")
+  await app.waitFor("could not be saved")
+  rmSync(folder)
+  renameSync(`${folder}.away`, folder)
   await app.click("Save")
   await app.waitFor("Saved")
+  assert.include(readFileSync(join(folder, readdirSync(folder)[0]!), "utf8"), "Digest of the week")
 })
 
 test("a run on the server holds for the user, who sends a step back with notes", async () => {

@@ -114,6 +114,7 @@ export function createFakeHost(members: Partial<Shell> = {}, args: readonly stri
       downloads: () => join(folder, "downloads"),
       app: () => join(folder, "app"),
       resources: () => join(folder, "resources"),
+      browser: () => null,
     },
     bridge: {
       handle: (name, fn) => void handlers.set(name, fn),

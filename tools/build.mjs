@@ -10,6 +10,7 @@ import { scriptText } from "./scriptText.mjs"
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
   "host/library/documentWorker.ts",
+  "host/library/video/renderVideo.ts",
   "host/memory/vaultWorker.ts",
   "host/office/officeWorker.ts",
   "host/pdf/pdfWorker.ts",
@@ -23,7 +24,7 @@ const serverPrograms = ["server/main.ts"]
 const testPrograms = ["test/app.ts", "bench/bench.ts"]
 
 // Folders that the host finds beside its program.
-const shippedFolders = ["host/doc-lib", "host/vendor"]
+const shippedFolders = ["host/doc-lib", "host/vendor", "host/video-toolchain"]
 
 const everywhere = ["common", "package-lock.json", "tools/build.mjs", "tools/scriptText.mjs"]
 

@@ -26,9 +26,11 @@ import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
 import { registerTemplates } from "./templates.ts"
 import { exportDocument, importDocuments } from "./transfer.ts"
+import { registerVideos, type Videos } from "./video/index.ts"
 
 export interface Library {
   readonly store: LibraryStore
+  readonly videos: Videos
   /** Reads a saved document and, when it is HTML, tries it out. Never rejects. */
   check(text: string, kind: DocKind): Promise<DocumentCheck>
 }
@@ -50,8 +52,10 @@ export function register(host: Host): void {
   const thread = newThread()
   // A check may take long, and no document waits for it.
   const checkThread = newThread()
+  const videos = registerVideos(host, store)
   library = {
     store,
+    videos,
     check: (text, kind) =>
       fullDocCheck(
         {
@@ -74,6 +78,11 @@ export function register(host: Host): void {
   })
 
   registerDocuments(host, store, pictures)
+  host.handle("library.delete", async (id) => {
+    await store.delete(id)
+    await Promise.all([pictures.remove(id), videos.projects.delete(id)])
+    return true
+  })
   registerTemplates(host)
   host.handle("library.import", () => importDocuments(store, dialogs))
   host.handle("library.export", (id) => exportDocument(store, dialogs, id))
@@ -106,11 +115,6 @@ function registerDocuments(host: Host, store: LibraryStore, pictures: CardPictur
     const existing = meta.id ? store.find(meta.id) : undefined
     const kind = existing?.kind ?? (isDocKind(meta.kind) ? meta.kind : "html")
     return store.saveDocumentToLibrary({ ...meta, kind, content: contentBytes(kind, content) })
-  })
-  host.handle("library.delete", async (id) => {
-    await store.delete(id)
-    await pictures.remove(id)
-    return true
   })
   host.handle("library.versions", store.versions)
   host.handle("library.restoreVersion", (id, version) =>

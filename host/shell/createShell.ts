@@ -167,7 +167,7 @@ export function createShell(options: ShellOptions): TestShell {
 
   return {
     life,
-    paths,
+    paths: { ...paths, browser: () => startOptions().programs[0] ?? null },
     spelling,
     schemes,
     bridge,

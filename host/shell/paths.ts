@@ -8,7 +8,7 @@ import type { Paths } from "./shell.ts"
 /** The name in package.json, after which data folders were called before the application had a name of its own. */
 const OLD_NAME = "pelmora"
 
-export interface NamedPaths extends Paths {
+export interface NamedPaths extends Omit<Paths, "browser"> {
   setName(name: string): void
 }
 

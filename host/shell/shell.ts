@@ -73,6 +73,8 @@ export interface Paths {
   app(): string
   /** Ordinary files that other programs can read. */
   resources(): string
+  /** The program of an installed browser of the Chromium family, for what draws pages by itself; null without one. */
+  browser(): string | null
 }
 
 export interface Spelling {

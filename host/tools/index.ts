@@ -13,7 +13,7 @@ import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
 import { convertDocument } from "./convert.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
-import { listLibrary, saveDashboard, saveDocument } from "./library.ts"
+import { createVideo, listLibrary, renderVideo, saveDashboard, saveDocument } from "./library.ts"
 import { setOcrModelFolder } from "./ocr.ts"
 import { officeTools } from "./office.ts"
 import { pdfTools } from "./pdfEdit.ts"
@@ -43,6 +43,8 @@ const tools = [
   saveDocument,
   saveDashboard,
   listLibrary,
+  createVideo,
+  renderVideo,
   cloudList,
   cloudRead,
   cloudWrite,

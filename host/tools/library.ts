@@ -2,7 +2,7 @@ import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
 import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
-import { text, textOrEmpty } from "../../common/tools/schema.ts"
+import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { inferDocKind } from "../library/documentKinds.ts"
 import { getLibrary } from "../library/index.ts"
 import { officeThread } from "../office/thread.ts"
@@ -67,6 +67,58 @@ export const listLibrary = hostTool({
       return { id, title, description, kind, bytes, path: store.fileOf(entry) }
     })
     return JSON.stringify({ ok: true, count: documents.length, documents })
+  },
+})
+
+const INSTALL_HINT = "Ask the user to install the video tools from the card on the document"
+
+export const createVideo = hostTool({
+  name: "create_video",
+  description: "Start a video document and its project.",
+  parameters: {
+    "title*": text(),
+    description: textOrEmpty(),
+    seconds: number("Default 6."),
+    fps: number("1 to 120. Default 30."),
+    width: number("Default 1920."),
+    height: number("Default 1080."),
+  },
+  answersUnscrubbed: true,
+  async run({ title, description, seconds = 6, fps = 30, width, height }, { meta }) {
+    const { store, videos } = getLibrary()
+    const rate = Math.min(120, Math.max(1, Math.round(fps)))
+    const durationInFrames = Math.max(1, Math.round((seconds > 0 ? seconds : 6) * rate))
+    // The empty film is a place for the first one that is rendered.
+    const { id } = await store.saveDocumentToLibrary({ kind: "video", title, description, sourceChatId: meta.chatId })
+    try {
+      const size = { width: evenPixels(width), height: evenPixels(height) }
+      const project = await videos.projects.scaffold(id, { title, fps: rate, durationInFrames, ...size })
+      const ready = (await videos.toolchain.status()).installed
+      const tools = ready
+        ? ""
+        : ` Rendering is not set up on this computer. ${INSTALL_HINT}; never install them yourself.`
+      const note = `The film in src/Video.tsx is a placeholder. Replace it before the first render.${tools}`
+      return JSON.stringify({ ok: true, id, title, ...project, ready, note })
+    } catch (error) {
+      await store.delete(id)
+      throw error
+    }
+  },
+})
+
+/** The film's format has no odd sizes. */
+const evenPixels = (size: number | undefined): number | undefined =>
+  size && size > 0 ? Math.min(7680, Math.max(2, Math.round(size / 2) * 2)) : undefined
+
+export const renderVideo = hostTool({
+  name: "render_video",
+  description: "Render a video document; this takes minutes.",
+  parameters: { "id*": text() },
+  answersUnscrubbed: true,
+  async run({ id }) {
+    const result = await getLibrary().videos.render(id)
+    if (result.ok) return JSON.stringify(result)
+    throw new Error(`${result.error} ${result.needsToolchain ? INSTALL_HINT : "Fix the source and render again"}.`)
   },
 })
 

@@ -1,0 +1,124 @@
+/**
+ * Videos of the Library: each is a film and the project that draws it. The user installs the toolchain once
+ * (toolchain.ts); a program of its own then renders (renderVideo.ts), and the film takes the place of the one before.
+ */
+import { rm, stat } from "node:fs/promises"
+import { join } from "node:path"
+import { createInterface } from "node:readline"
+import { fileURLToPath } from "node:url"
+import { messageOf } from "../../../common/failure.ts"
+import type { VideoProjectMeta, VideoRenderResult } from "../../../common/records/library.ts"
+import type { Host } from "../../host.ts"
+import { startProcess } from "../../processes/processTree.ts"
+import { childSearchPath } from "../../processes/programFolders.ts"
+import { shippedFile } from "../../shippedFile.ts"
+import type { LibraryStore } from "../store.ts"
+import { createVideoProjects, type VideoProjects } from "./project.ts"
+import type { RenderLine, RenderOrder } from "./renderVideo.ts"
+import { createToolchain, type Progress, type VideoToolchain } from "./toolchain.ts"
+
+export interface Videos {
+  readonly projects: VideoProjects
+  readonly toolchain: VideoToolchain
+  /** Renders a document's project and puts the film into the document. Never rejects. */
+  render(docId: string): Promise<VideoRenderResult>
+}
+
+const NOT_INSTALLED = "Remotion is not installed on this machine yet."
+
+export function registerVideos(host: Host, store: LibraryStore): Videos {
+  const folder = host.dataFile("video")
+  const toolchain = createToolchain(folder, () => childSearchPath(host))
+  const projects = createVideoProjects(join(folder, "projects"))
+
+  async function render(docId: string): Promise<VideoRenderResult> {
+    const entry = store.find(docId)
+    if (!entry) return { ok: false, error: `No Library document with id "${docId}".` }
+    if (entry.kind !== "video") return { ok: false, error: `Document "${docId}" is a ${entry.kind}, not a video.` }
+    if (!store.fileOf(entry)) return { ok: false, error: "That document has no file in the Library folder." }
+    // The film before plays on until the new one is done.
+    const output = join(host.shell.paths.temp(), `pmr-video-${docId.replace(/[^\w-]/g, "")}-${Date.now()}.mp4`)
+    const tell = (progress: Progress) => host.push("onVideoProgress", { scope: "render", ...progress, docId })
+    const result = await renderProject(docId, output, tell)
+    tell({ phase: result.ok ? "done" : "error", message: result.ok ? "" : result.error })
+    try {
+      if (result.ok) await store.saveDocumentToLibrary({ id: docId, srcPath: output, kind: "video" })
+      return result
+    } catch (error) {
+      const reason = messageOf(error)
+      return { ok: false, error: `The video rendered but could not be saved into the Library: ${reason}` }
+    } finally {
+      await rm(output, { force: true }).catch(() => {})
+    }
+  }
+
+  async function renderProject(
+    docId: string,
+    output: string,
+    tell: (progress: Progress) => void,
+  ): Promise<VideoRenderResult> {
+    try {
+      const project = await projects.info(docId)
+      if (!project?.exists) return { ok: false, error: "This video has no project to render." }
+      if (!(await toolchain.status()).installed) return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
+      const browser = host.shell.paths.browser()
+      const film = await runRender({ toolchain: folder, project: project.dir, output, browser }, tell)
+      projects.noteMeta(docId, film)
+      const { size } = await stat(output)
+      return { ok: true, bytes: size, ...film, durationSeconds: film.durationInFrames / film.fps }
+    } catch (error) {
+      return { ok: false, error: messageOf(error) }
+    }
+  }
+
+  host.handle("video.status", toolchain.status)
+  host.handle("video.project", (docId) => projects.info(String(docId ?? "")))
+  host.handle("video.render", (docId) => render(String(docId ?? "")))
+  host.handle("video.install", async () => {
+    const result = await toolchain.install((progress) =>
+      host.push("onVideoProgress", { scope: "install", ...progress }),
+    )
+    const message = result.ok ? (result.warning ?? "") : result.error
+    host.push("onVideoProgress", { scope: "install", phase: result.ok ? "done" : "error", message })
+    return result
+  })
+  return { projects, toolchain, render }
+}
+
+function runRender(order: RenderOrder, onProgress: (progress: Progress) => void): Promise<VideoProjectMeta> {
+  const program = fileURLToPath(shippedFile("renderVideo.js"))
+  const child = startProcess(process.execPath, [program, JSON.stringify(order)], {
+    cwd: order.toolchain,
+    stdio: ["ignore", "pipe", "ignore"],
+  })
+  return new Promise((resolve, reject) => {
+    child.once("error", reject)
+    child.once("close", () => reject(new Error("The render ended unexpectedly.")))
+    createInterface(child.stdout!).on("line", (text) => {
+      const line = readLine(text)
+      if (!line) return
+      if ("progress" in line) onProgress(line.progress)
+      else if ("film" in line) resolve(line.film)
+      else reject(new Error(sourceError(line.error, order.project)))
+    })
+  })
+}
+
+/** The toolchain prints on the same channel. */
+function readLine(text: string): RenderLine | null {
+  try {
+    return text.startsWith("{") ? (JSON.parse(text) as RenderLine) : null
+  } catch {
+    return null
+  }
+}
+
+const MAX_ERROR_CHARS = 1_500
+
+/** The part of a failure that names a file of the project itself, from there on. */
+export function sourceError(message: string, project: string): string {
+  const text = message.replaceAll(`${project}/`, "").replaceAll(`${project}\\`, "")
+  const lines = text.split("\n")
+  const first = lines.findIndex((line) => /\bsrc[\\/][\w./\\-]+/.test(line))
+  return lines.slice(Math.max(0, first)).join("\n").slice(0, MAX_ERROR_CHARS).trim()
+}

@@ -213,6 +213,8 @@ export class App {
     const args = JSON.stringify([email, password, "signup"])
     const isSignedIn = await this.page<boolean>(`__pmrStore.getState().signIn(...${args})`)
     if (!isSignedIn) throw new Error(`Not signed up: ${await this.page("__pmrStore.getState().auth.error")}`)
+    // Without the greetings of the first minute, which would cover the workspace.
+    await this.page("__pmrStore.getState().endIntro(true)")
   }
 
   /** What the model was sent. */

@@ -19,10 +19,12 @@ test("a person signs up, asks to stay signed in, adds a second step, and comes i
   const server = await openServer({ now: () => now, signInAs: "grace@example.org" })
   const app = await startApp({ env: { PMR_API_BASE: server.base } })
   try {
+    await app.click("I already have an account")
     await app.click("Sign up")
     await app.click("Keep me signed in")
     await signIn(app, "ada@example.org")
     await app.waitUntil(`${email} === "ada@example.org"`)
+    await app.click("I’ll look around first")
     await app.restart()
     assert.equal(await app.page(email), "ada@example.org")
 

@@ -29,10 +29,12 @@ async function withProviders(script: readonly ScriptTurn[], use: (app: App, sent
 
 test("a newcomer signs up, adds a key, and chats with its model; the key is never to be seen again", () =>
   withProviders([{ steps: [{ text: "Good morning, Ada." }] }], async (app, sent) => {
+    await app.click("I already have an account")
     await app.click("Sign up")
     await app.type("ada@example.org")
     await app.click("Password (at least 8 characters)")
     await app.type("correct horse 1\n")
+    await app.click("I’ll look around first")
     await app.click("Add a key")
     await app.waitFor("Connect")
     await app.type(`${KEY}\n`)

@@ -22,7 +22,8 @@ export function SignInForm() {
   const { signIn, signInWithGoogle, signInWithSso } = useAppStore.getState()
   const offers = useServerOffers()
   const emailField = useRef<HTMLInputElement>(null)
-  const [mode, setMode] = useState<Mode>("login")
+  // Who comes from the welcome has no account yet.
+  const [mode, setMode] = useState<Mode>(() => (useAppStore.getState().introStage === "signin" ? "signup" : "login"))
   const [email, setEmail] = useState("")
   const [password, setPassword] = useState("")
   const [staysSignedIn, setStaysSignedIn] = useState(() => useAppStore.getState().settings.keepSignedIn)

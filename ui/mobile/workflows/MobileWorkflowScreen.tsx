@@ -2,6 +2,8 @@ import { Play, Trash2, Workflow as WorkflowIcon } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { CloudRun, Workflow } from "../../../common/records/automation.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
+import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
+import { listWorkflowCloudRuns } from "../../automation/cloud/workflowRuns.ts"
 import { cx, Spinner } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -17,11 +19,16 @@ import {
 } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
-import { listWorkflowCloudRuns, runInCloud } from "./cloudWorkflow.ts"
 import { MobileRunScreen } from "./MobileRunScreen.tsx"
 import { countSteps, runStatusLabel, runStatusTone } from "./runLabels.ts"
 
 const FIRST_LOOK_MS = 1_500
+
+/** The run goes on when its screen is left, and shows its steps there. */
+const unwatched = {
+  callbacks: { onToolBegin: () => undefined, onToolEnd: () => undefined },
+  isAborted: () => false,
+}
 
 /** A workflow as it was when it was opened, and its runs on the server. */
 export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
@@ -32,10 +39,11 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
   const [confirmation, confirm] = useConfirmSheet()
   const start = (input: string) => {
     setIsStarting(false)
-    const { pushToast } = useAppStore.getState()
+    const { pushToast, models, orAllModels: orAll } = useAppStore.getState()
     pushToast({ kind: "success", text: `“${name}” is running in the cloud — watch it here.` })
-    void runInCloud(workflow, input).then((error) => {
-      if (error) pushToast({ kind: "warn", text: error })
+    const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    void runWorkflowInCloud(workflow, input, { models, orAll, timezone, ...unwatched }).then(({ ok, error }) => {
+      if (!ok && error) pushToast({ kind: "warn", text: error })
       load()
     })
     setTimeout(load, FIRST_LOOK_MS)
@@ -99,7 +107,7 @@ function useRuns(workflowId: string) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const isGone = useRef(false)
   const load = useCallback(async () => {
-    const found = await quietly(listWorkflowCloudRuns(workflowId))
+    const found = (await quietly(listWorkflowCloudRuns(workflowId)))?.runs
     if (isGone.current) return
     setRuns((before) => found ?? before ?? [])
     clearTimeout(timer.current)

@@ -1,0 +1,90 @@
+import { assert, test } from "vitest"
+import { startApp } from "../app.ts"
+
+const stop = (id: string) => ({ id, headline: `About ${id}`, story: `What a patent litigator does with ${id}.` })
+
+test("a newcomer goes from the first start through the welcome and the tour to the first answer", async () => {
+  const app = await startApp({
+    script: [
+      {
+        when: { user: "ocean" },
+        steps: [
+          { text: "Deep-sea teal it is. What should I call you?" },
+          { call: "set_accent", args: { hex: "#12B5A6", name: "deep-sea teal" } },
+        ],
+      },
+      { when: { tool: "now tinted" }, steps: [{ text: "And your name?" }] },
+      { when: { user: "Ada" }, steps: [{ call: "set_name", args: { name: "Ada" } }] },
+      { when: { tool: "addressed as" }, steps: [{ text: "Ada, what do you do for work?" }] },
+      {
+        when: { user: "litigator" },
+        steps: [
+          { text: "Let me show you around." },
+          { call: "save_profile", args: { profession: "patent litigator", summary: "Argues about claims." } },
+          { call: "show_tour", args: { stops: ["sessions", "assistant", "library"].map(stop) } },
+          { call: "finish_onboarding", args: { closing: "Keep the teal." } },
+        ],
+      },
+      { steps: [{ text: "First answer." }] },
+    ],
+  })
+  const view = () => app.page<string>("__pmrStore.getState().nav + __pmrStore.getState().ui.assistantOpen")
+  try {
+    await app.click("Let’s begin")
+    await app.type("like the ocean\n")
+    await app.waitFor("And your name?")
+    assert.equal(await app.page("__pmrStore.getState().settings.accent"), "#12B5A6")
+    await app.type("Ada\n")
+    await app.waitFor("Ada, what do you do for work?")
+    await app.type("patent litigator\n")
+
+    await app.waitFor("About sessions")
+    assert.equal(await view(), "sessionsfalse")
+    await app.click("Next")
+    await app.waitFor("About assistant")
+    assert.equal(await view(), "sessionstrue")
+    await app.click("Next")
+    await app.waitFor("About library")
+    assert.equal(await view(), "libraryfalse")
+    await app.click("Previous stop")
+    await app.click("Next")
+    await app.click("Finish — keep all this")
+
+    await app.waitFor("Keep the teal.")
+    await app.waitFor("Create your account")
+    await app.click("you@example.com")
+    await app.type("ada@example.org")
+    await app.click("Password")
+    await app.type("correct horse 1\n")
+    await app.waitUntil(`__pmrStore.getState().auth.status === "signedIn" && !__pmrStore.getState().introActive`)
+
+    await app.press("Control+1")
+    await app.press("Control+n")
+    await app.click(".composer textarea")
+    await app.type("First question\n")
+    await app.waitFor("First answer.")
+    const requests = (await app.modelRequests()).map(({ body }) => JSON.stringify(body))
+    const ofAgent = requests.find((request) => request.includes("First question") && request.includes("ask_user"))
+    assert.include(ofAgent, "Ada", "the agent knows the name")
+
+    // It is over for good: whoever has not asked to stay signed in gets the plain sign-in the next time.
+    await app.restart()
+    await app.waitFor("Welcome back")
+    assert.isEmpty(await app.errors())
+  } finally {
+    await app.close()
+  }
+})
+
+test("without a model the welcome goes on from fixed texts", async () => {
+  const app = await startApp({ env: { PMR_MODEL_SCRIPT: "" } })
+  try {
+    await app.click("Let’s begin")
+    await app.type("a forest in May\n")
+    await app.waitFor("Your name — or whatever you like being called…")
+    assert.equal(await app.page("__pmrStore.getState().settings.accent"), "#34D399")
+    assert.isEmpty(await app.errors())
+  } finally {
+    await app.close()
+  }
+})

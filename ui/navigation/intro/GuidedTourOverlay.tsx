@@ -1,0 +1,94 @@
+import "./intro.css"
+import { motion } from "framer-motion"
+import { ArrowLeft, ArrowRight } from "lucide-react"
+import { useEffect } from "react"
+import { BrandLogo } from "../../shell/brand/Brand.tsx"
+import { Button, IconButton, PANEL_EASE } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { clampAssistantWidth } from "../dock/assistantWidth.ts"
+import { tourPlace } from "./tourStops.ts"
+
+/** Tells a story about the view that is shown behind it, and turns the views with its pages. */
+export function GuidedTourOverlay() {
+  const tour = useAppStore((state) => state.introTour)
+  const hasAccount = useAppStore((state) => state.account !== null)
+  const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
+  // Beside the dock, which is what the story is about then.
+  const dockWidth = useAppStore(({ ui }) => (ui.assistantOpen ? clampAssistantWidth(ui.assistantWidth) : 0))
+  const stop = tour?.stops[tour.idx]
+  useShownPlace(stop?.id, tour?.idx)
+  if (!tour || !stop) return null
+
+  const { setIntroTourIdx, endIntro, endIntroTour } = useAppStore.getState()
+  const end = () => (hasAccount ? endIntro(true) : endIntroTour())
+  const { idx, stops } = tour
+  const isLast = idx === stops.length - 1
+  return (
+    <>
+      {!reduceMotion && (
+        <motion.div
+          className="tour-curtain"
+          initial={{ opacity: 1 }}
+          animate={{ opacity: 0 }}
+          transition={{ duration: 0.8 }}
+        />
+      )}
+      <div className="tour-cover" />
+      <motion.section
+        className="tour-card"
+        role="dialog"
+        aria-label="Guided tour"
+        style={{ right: dockWidth, maxWidth: `calc(100% - ${dockWidth + 32}px)` }}
+        initial={reduceMotion ? false : { opacity: 0, y: 32 }}
+        animate={{ opacity: 1, y: 0 }}
+        transition={{ delay: 0.45, duration: 0.5, ease: PANEL_EASE }}
+      >
+        <span className="progress">
+          <i style={{ width: `${((idx + 1) / stops.length) * 100}%` }} />
+        </span>
+        <header>
+          <BrandLogo size={18} />
+          <span className="cut">Guided tour · {tourPlace(stop.id).title}</span>
+          <small>
+            {idx + 1} / {stops.length}
+          </small>
+        </header>
+        <div aria-live="polite">
+          <h2>{stop.headline}</h2>
+          <p>{stop.story}</p>
+        </div>
+        <footer>
+          <Button variant="subtle" onClick={end}>
+            Skip tour
+          </Button>
+          <i className="grow" />
+          {idx > 0 && (
+            <IconButton title="Previous stop" onClick={() => setIntroTourIdx(idx - 1)}>
+              <ArrowLeft className="i" />
+            </IconButton>
+          )}
+          {isLast ? (
+            <Button onClick={end}>{hasAccount ? "Finish" : "Finish — keep all this"}</Button>
+          ) : (
+            <Button onClick={() => setIntroTourIdx(idx + 1)}>
+              Next <ArrowRight className="i i14" />
+            </Button>
+          )}
+        </footer>
+      </motion.section>
+    </>
+  )
+}
+
+/** Brings the workspace to the place of the current stop, and closes the dock behind the tour. */
+function useShownPlace(stopId: string | undefined, index: number | undefined): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a turned page brings the view back, also to the same place
+  useEffect(() => {
+    if (stopId === undefined) return
+    const { setNav, toggleAssistant } = useAppStore.getState()
+    const { tab, assistant = false } = tourPlace(stopId)
+    setNav(tab)
+    toggleAssistant(assistant)
+  }, [stopId, index])
+  useEffect(() => () => useAppStore.getState().toggleAssistant(false), [])
+}

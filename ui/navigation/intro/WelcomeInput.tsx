@@ -1,0 +1,49 @@
+import { ArrowUp } from "lucide-react"
+import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+
+const PLACEHOLDERS = [
+  "A color, a mood, a thing you love the look of…",
+  "Your name — or whatever you like being called…",
+  "What you do — be specific…",
+]
+
+interface WelcomeInputProps {
+  step: number
+  isBusy: boolean
+  onSend: (text: string) => void
+}
+
+export function WelcomeInput({ step, isBusy, onSend }: WelcomeInputProps) {
+  const [text, setText] = useState("")
+  const box = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    if (!isBusy) box.current?.focus()
+  }, [isBusy])
+  const send = () => {
+    if (!text.trim()) return
+    onSend(text)
+    setText("")
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    send()
+  }
+  return (
+    <div className="welcome-input">
+      <textarea
+        ref={box}
+        rows={1}
+        aria-label="Your answer"
+        placeholder={PLACEHOLDERS[step] ?? "Say anything…"}
+        disabled={isBusy}
+        value={text}
+        onChange={({ currentTarget }) => setText(currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      <button type="button" className="send" aria-label="Send" disabled={isBusy || !text.trim()} onClick={send}>
+        <ArrowUp className="i" />
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,96 @@
+import { recordOf } from "../../../common/json.ts"
+import type { CompletionResult, ModelMessage } from "../../../common/records/models.ts"
+import { callServer } from "../../account/callServer.ts"
+import { getBridge, hasAppBridge } from "../../bridge.ts"
+import { failoverModelsFor } from "../../models/failover.ts"
+import { quietly } from "../../state/quietly.ts"
+import { conciergePrompt } from "./conciergePrompt.ts"
+import { CONCIERGE_TOOLS, runWelcomeTool, type WelcomeActions } from "./conciergeTools.ts"
+import { runScriptedWelcome } from "./runScriptedWelcome.ts"
+
+export interface WelcomeCallbacks {
+  /** More of the visible reply. */
+  readonly onText: (text: string) => void
+  /** A tool runs, or the model is still writing its call. */
+  readonly onToolStart: (name: string) => void
+  /** Gets the function that ends what runs just now. */
+  readonly registerCancel: (cancel: () => void) => void
+}
+
+const ONBOARDING_MODEL = "anthropic/claude-sonnet-5"
+const MAX_PASSES = 5
+
+/**
+ * Answers the newest message of the history, which it continues, and does to the workspace what the conversation brings
+ * about. Fails with a sentence for the person.
+ */
+export async function runWelcomeConversation(
+  history: ModelMessage[],
+  actions: WelcomeActions,
+  callbacks: WelcomeCallbacks,
+  { hasAccount }: { readonly hasAccount: boolean },
+): Promise<void> {
+  if (!hasAppBridge() || (await isServerWithoutModels())) return runScriptedWelcome(history, actions, callbacks)
+  const run = { isCancelled: false }
+  const system: ModelMessage = { role: "system", content: conciergePrompt(hasAccount) }
+  for (let pass = 0; pass < MAX_PASSES && !run.isCancelled; pass++) {
+    const { content, toolCalls } = await streamReply([system, ...history], callbacks, run)
+    if (run.isCancelled) return
+    history.push({
+      role: "assistant",
+      content,
+      ...(toolCalls.length > 0 && {
+        tool_calls: toolCalls.map(({ id, name, arguments: args }) => ({
+          id,
+          type: "function" as const,
+          function: { name, arguments: args },
+        })),
+      }),
+    })
+    if (toolCalls.length === 0) return
+    let isFinished = false
+    for (const call of toolCalls) {
+      callbacks.onToolStart(call.name)
+      const { result, finished } = runWelcomeTool(call, actions)
+      history.push({ role: "tool", tool_call_id: call.id, content: result })
+      isFinished ||= finished
+    }
+    if (isFinished) return
+    if (content) callbacks.onText("\n\n")
+  }
+}
+
+async function isServerWithoutModels(): Promise<boolean> {
+  return recordOf(await quietly(callServer("serverCapabilities"))).models === false
+}
+
+function streamReply(
+  messages: ModelMessage[],
+  { onText, onToolStart, registerCancel }: WelcomeCallbacks,
+  run: { isCancelled: boolean },
+): Promise<Pick<CompletionResult, "content" | "toolCalls">> {
+  const aiStream = getBridge()?.aiStream
+  if (!aiStream) return Promise.reject(new Error("The engine bridge is unavailable."))
+  const request = {
+    model: ONBOARDING_MODEL,
+    messages,
+    tools: CONCIERGE_TOOLS,
+    reasoning_effort: "low",
+    fallbackModels: failoverModelsFor(ONBOARDING_MODEL),
+  } as const
+  return new Promise((resolve, reject) => {
+    const stop = aiStream(request, (event) => {
+      if (event.type === "text") {
+        if (!run.isCancelled) onText(event.text)
+      } else if (event.type === "tool_stream") onToolStart(event.name)
+      else if (event.type === "done") resolve({ content: event.content ?? "", toolCalls: event.toolCalls ?? [] })
+      else if (event.type === "error") reject(new Error(event.error))
+    })
+    registerCancel(() => {
+      run.isCancelled = true
+      // Settled first: the host answers a cancelled stream with an error event.
+      resolve({ content: "", toolCalls: [] })
+      stop()
+    })
+  })
+}

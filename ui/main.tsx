@@ -3,6 +3,7 @@ import "./shell/kit/kit.css"
 import "./shell/window.css"
 import { createRoot } from "react-dom/client"
 import { startAutomation } from "./automation/index.ts"
+import { startCollaboration } from "./collab/index.ts"
 import { startEngine } from "./engine/index.ts"
 import { initCrashReports, setCrashReportUser } from "./shell/reports.ts"
 import { AppRoot } from "./shell/root/AppRoot.tsx"
@@ -20,6 +21,7 @@ collectAutopilotQuestions()
 showAutopilotNotices()
 startEngine()
 startAutomation()
+startCollaboration()
 void useAppStore.getState().initBackend()
 void signInSettled(HIDDEN_LOADING_MS).then(() =>
   createRoot(document.getElementById("root")!).render(

@@ -1,7 +1,9 @@
 import { Bug, Ellipsis, Maximize2, Minimize2, PanelRight, UserRoundPlus, UsersRound, X } from "lucide-react"
 import { type HTMLAttributes, type PointerEvent, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../common/records/workspace.ts"
+import type { CollabPeer } from "../collab/session/presence.ts"
 import { MobileBackButton } from "../mobile/mobilePane.tsx"
+import { Avatar } from "../shell/icons/Avatar.tsx"
 import { AnchoredPopover, IconButton, MenuItem, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
@@ -16,9 +18,12 @@ export interface ChatHeaderProps {
   onClose?: (() => void) | undefined
   /** Makes the header the handle by which its tile is dragged. */
   headerDragProps?: HTMLAttributes<HTMLElement> | undefined
+  /** The others who have the shared chat open. */
+  peers: readonly CollabPeer[]
 }
 
-export function ChatHeader({ chatId, dock, fullscreen, onFullscreen, onClose, headerDragProps }: ChatHeaderProps) {
+export function ChatHeader(props: ChatHeaderProps) {
+  const { chatId, dock, fullscreen, onFullscreen, onClose, headerDragProps, peers } = props
   const title = useAppStore((state) => state.chats[chatId]?.title)
   const isDocumentChat = useAppStore((state) => Boolean(state.chats[chatId]?.libraryDocId))
   const Size = fullscreen ? Minimize2 : Maximize2
@@ -28,7 +33,7 @@ export function ChatHeader({ chatId, dock, fullscreen, onFullscreen, onClose, he
       <h1 onMouseEnter={wholeTextWhenCut}>{title}</h1>
       {isDocumentChat && <span className="chip">Library document</span>}
       <VaultMenu chatId={chatId} />
-      <SharingMark chatId={chatId} />
+      <SharingMark chatId={chatId} peers={peers} />
       <i className="grow" />
       <div className="pane-tools">
         {!isDocumentChat && chatId !== ASSISTANT_CHAT_ID && <ShareButton chatId={chatId} />}
@@ -59,26 +64,43 @@ function keepFromDragging({ currentTarget: header, target }: PointerEvent<HTMLEl
   window.addEventListener("pointerup", giveBack, { once: true, capture: true })
 }
 
-function SharingMark({ chatId }: { chatId: string }) {
+const MAX_AVATARS = 4
+
+function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers">) {
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const isOwner = useAppStore((state) => state.chats[chatId]?.sharedRole === "owner")
   const owner = useAppStore((state) => state.chats[chatId]?.sharedOwner)
   if (!isShared) return null
   return (
-    <span
-      className="chip shared"
-      title={isOwner ? "You shared this chat" : `Shared with you by ${owner || "a teammate"}`}
-    >
-      <UsersRound className="i i14" /> Shared
-    </span>
+    <>
+      {peers.length > 0 && (
+        <span className="avatars">
+          {peers.slice(0, MAX_AVATARS).map(({ clientId, email, name, avatarUrl, color }) => (
+            <Avatar
+              key={clientId}
+              email={email}
+              name={name}
+              avatarUrl={avatarUrl}
+              size={20}
+              ring={color}
+              title={`${name} is here`}
+            />
+          ))}
+        </span>
+      )}
+      <span
+        className="chip shared"
+        title={isOwner ? "You shared this chat" : `Shared with you by ${owner || "a teammate"}`}
+      >
+        <UsersRound className="i i14" /> {peers.length > 0 ? `${peers.length + 1} here` : "Shared"}
+      </span>
+    </>
   )
 }
 
 function ShareButton({ chatId }: { chatId: string }) {
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const [isOpen, setIsOpen] = useState(false)
-  const Dialog = views.ShareChatDialog
-  if (!Dialog) return null
   return (
     <>
       <IconButton
@@ -87,7 +109,7 @@ function ShareButton({ chatId }: { chatId: string }) {
       >
         <UserRoundPlus className="i" />
       </IconButton>
-      {isOpen && <Dialog chatId={chatId} onClose={() => setIsOpen(false)} />}
+      {isOpen && <views.ShareChatDialog chatId={chatId} onClose={() => setIsOpen(false)} />}
     </>
   )
 }

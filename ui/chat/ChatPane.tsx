@@ -2,6 +2,8 @@ import "./chat.css"
 import "./artifacts/artifacts.css"
 import { SquarePen } from "lucide-react"
 import { useState } from "react"
+import { TypingIndicator } from "../collab/chat/TypingIndicator.tsx"
+import { useSharedChatSync } from "../collab/chat/useSharedChatSync.ts"
 import { AddModelKey } from "../settings/providers/AddModelKey.tsx"
 import { useLacksModel } from "../settings/providers/useLacksModel.ts"
 import { AppGlyph } from "../shell/brand/AppGlyph.tsx"
@@ -13,7 +15,7 @@ import { MessageComposer } from "./composer/MessageComposer.tsx"
 import { SidePanel } from "./SidePanel.tsx"
 import { MessageList } from "./transcript/MessageList.tsx"
 
-interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId">> {
+interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId" | "peers">> {
   chatId: string
   /** Shown as one of several tiles. */
   tile?: boolean
@@ -25,6 +27,7 @@ interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId">> {
 export function ChatPane({ chatId, dock = false, tile = false, active = true, ...head }: ChatPaneProps) {
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const [composerHeight, setComposerHeight] = useState(132)
+  const { peers } = useSharedChatSync(chatId)
   const showsPanel = useAppStore(
     ({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length) && !dock && (!tile || active),
   )
@@ -33,9 +36,10 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
     <ArtifactPlace value={dock ? "inline" : "panel"}>
       <div className="chat-with-panel">
         <section className="pane">
-          <ChatHeader chatId={chatId} dock={dock} fullscreen={false} {...head} />
+          <ChatHeader chatId={chatId} dock={dock} fullscreen={false} peers={peers} {...head} />
           <MessageList chatId={chatId} bottomPad={composerHeight} />
           <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
+          <TypingIndicator peers={peers} above={composerHeight} />
         </section>
         {showsPanel && <SidePanel chatId={chatId} />}
       </div>

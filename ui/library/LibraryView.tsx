@@ -100,7 +100,7 @@ export function LibraryView() {
             onSearch={setSearch}
             onOpen={setOpenId}
             onImport={importDocuments}
-            onShare={ShareDocDialog && setShared}
+            onShare={setShared}
             onUpload={upload}
             uploadingId={uploadingId}
           />
@@ -108,7 +108,7 @@ export function LibraryView() {
           <CloudDocsTab search={search} openId={openCloudId} onOpened={() => setOpenCloudId(null)} />
         )}
       </div>
-      {shared && ShareDocDialog && (
+      {shared && (
         <ShareDocDialog
           docId={shared.id}
           title={shared.title}

@@ -1,5 +1,5 @@
 import { Brain } from "lucide-react"
-import { type ComponentType, lazy } from "react"
+import { type ComponentType, createElement, lazy, Suspense } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import type { CoEditSession } from "../collab/session/coEditSession.ts"
 import { emptyView, nothing } from "./standIns.tsx"
@@ -12,18 +12,15 @@ interface CoEditorProps {
   onClose: () => void
 }
 
-interface ShareDocDialogProps {
-  docId: string
-  title: string
-  docKind: string
-  onClose: () => void
-  /** After who has access has changed. */
-  onChanged?: () => void
-}
-
 /** A component that loads when it is first shown. */
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   return lazy(async () => ({ default: await load() }))
+}
+
+/** The same for something that opens over a view, which stays visible until it has loaded. */
+export function overlay<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+  const Overlay = view(load) as ComponentType<Props>
+  return (props: Props) => createElement(Suspense, null, createElement(Overlay, props))
 }
 
 const SignInScreen = view(() => import("../account/signIn/SignInScreen.tsx").then((area) => area.SignInScreen))
@@ -60,9 +57,8 @@ export const views = {
   NewPlaybookDialog: view(() =>
     import("../navigation/playbooks/NewPlaybookDialog.tsx").then((area) => area.NewPlaybookDialog),
   ),
-  /** Chats show no way to share them while there is none. */
-  ShareChatDialog: undefined as ComponentType<{ chatId: string; onClose: () => void }> | undefined,
-  ShareDocDialog: undefined as ComponentType<ShareDocDialogProps> | undefined,
+  ShareChatDialog: overlay(() => import("../collab/sharing/ShareChatDialog.tsx").then((area) => area.ShareChatDialog)),
+  ShareDocDialog: overlay(() => import("../collab/sharing/ShareDocDialog.tsx").then((area) => area.ShareDocDialog)),
   ShortcutsDialog: view(() => import("../navigation/palette/ShortcutsDialog.tsx").then((area) => area.ShortcutsDialog)),
   TeamWelcomeOverlay: view(() =>
     import("../navigation/firstRun/TeamWelcomeOverlay.tsx").then((area) => area.TeamWelcomeOverlay),

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 import { chatSummaryLine, parseSharedChatMessages, plainText, sharedChatAuthors } from "./chatText.ts"
-import { sharedChatItems, withoutPaths } from "./sharedChats.ts"
+import { receivedMessage, sharedChatItems } from "./sharedChats.ts"
 
 const answer = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
   id: text,
@@ -29,15 +29,17 @@ test.each(summaries)("a chat without a summary shows what was answered last", (m
   expect(chatSummaryLine({ messages })).toBe(expected)
 })
 
-test("a shared chat arrives with its authors and without paths of another computer", () => {
+test("a shared chat arrives with its authors, and names no file, folder or app of anybody", () => {
   const file = { id: "f", name: "a.txt", kind: "file", bytes: 1, path: "/home/ada/a.txt", modelText: "secret" } as const
-  const chat = { messages: [answer("hi", { role: "user", attachments: [file] })] } as unknown as Chat
+  const mentions = [{ kind: "folder", ref: "/home/ada", label: "ada" }] as const
+  const message = answer("hi", { role: "user", attachments: [file], mentions })
+  const chat = { messages: [message] } as unknown as Chat
   const account = { id: "a1", email: "ada@example.org", displayName: null }
   const content = JSON.stringify(sharedChatItems(chat, account as never))
-  expect(content).not.toContain("secret")
-  expect(parseSharedChatMessages(content).map(withoutPaths)).toEqual([
-    answer("hi", { role: "user", attachments: [{ id: "f", name: "a.txt", kind: "file", bytes: 1 }] }),
-  ])
+  expect(content).not.toMatch(/secret|home/)
+  const received = answer("hi", { role: "user", attachments: [{ id: "f", name: "a.txt", kind: "file", bytes: 1 }] })
+  expect(parseSharedChatMessages(content)).toEqual([received])
+  expect(receivedMessage({ ...message, streaming: true })).toEqual({ ...received, streaming: false })
   expect(sharedChatAuthors(content)).toEqual({ hi: { name: account.email, email: account.email, id: "a1" } })
   expect([parseSharedChatMessages("{"), sharedChatAuthors("[1]")]).toEqual([[], {}])
 })

@@ -45,7 +45,7 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
     return {
       projects,
       ...changeChat({ chats }, fresh.chatId, {
-        messages: parseSharedChatMessages(content).map(withoutPaths),
+        messages: parseSharedChatMessages(content).map(receivedMessage),
         sharedAuthors: sharedChatAuthors(content),
         sharedDocId: document.id,
         sharedRole: document.my_role,
@@ -60,11 +60,22 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
   get().pushToast({ kind: "success", text })
 }
 
-/** Attachments are read by path for later turns, and a path of another computer would name some file of this one. */
-export function withoutPaths(message: ChatMessage): ChatMessage {
-  return withFields(message, {
-    attachments: message.attachments?.map((file) => withFields(file, { path: undefined })),
+/**
+ * A message as others get it. Its paths, folders and apps are those of its author: on another computer the agent would
+ * take them for files and accounts of the person there, and for a permission to use them.
+ */
+export function sharedMessage(message: ChatMessage): ChatMessage {
+  const [shared = message] = stripModelAttachmentData({ messages: [message] } as Partial<Chat> as Chat).messages
+  return withFields(shared, {
+    attachments: shared.attachments?.map((file) => withFields(file, { path: undefined })),
+    mentions: undefined,
   })
+}
+
+/** Whatever a message from elsewhere claims, nothing here is writing it. */
+export function receivedMessage(message: ChatMessage): ChatMessage {
+  const shared = sharedMessage(message)
+  return shared.streaming ? withFields(shared, { streaming: false, routing: undefined }) : shared
 }
 
 function ownerName({ owner }: CloudDocument): string {
@@ -73,13 +84,13 @@ function ownerName({ owner }: CloudDocument): string {
 
 /** The messages of a chat in the form in which its document keeps them. */
 export function sharedChatItems(chat: Chat, account: Account | null): readonly SharedChatItem[] {
-  return stripModelAttachmentData(chat).messages.map((message) => ({
+  return chat.messages.map((message) => ({
     id: message.id,
     role: message.role,
     authorId: account?.id ?? null,
     authorName: account?.displayName || account?.email || "me",
     authorEmail: account?.email ?? "",
-    json: JSON.stringify(message),
+    json: JSON.stringify(sharedMessage(message)),
     at: message.createdAt,
   }))
 }

@@ -65,7 +65,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
               key={document.id}
               document={document}
               onOpen={() => show(document)}
-              onShare={ShareDocDialog && (() => setSharing(document))}
+              onShare={() => setSharing(document)}
               onRemove={remove(document)}
             />
           ))}
@@ -107,7 +107,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
         </p>
       )}
 
-      {sharing && ShareDocDialog && (
+      {sharing && (
         <ShareDocDialog
           docId={sharing.id}
           title={sharing.title}

@@ -1,6 +1,5 @@
 import { useState } from "react"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
-import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface UploadSteps {
@@ -23,7 +22,7 @@ export function useUpload({ onShare, onUploaded }: UploadSteps) {
     }
     const { cloudDocs } = useAppStore.getState()
     const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
-    if (copy && views.ShareDocDialog) {
+    if (copy) {
       onShare(copy)
       return
     }

@@ -1,6 +1,7 @@
 import { Sparkles } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
+import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
@@ -8,6 +9,7 @@ import { useEscape } from "../../shell/kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
+import { VideoDocPlayer } from "../video/VideoDocPlayer.tsx"
 import type { SectionPick } from "./AskBox.tsx"
 import { ChatDock } from "./ChatDock.tsx"
 import { DocumentFrame } from "./DocumentFrame.tsx"
@@ -61,6 +63,12 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
     void refresh()
   }, [remoteVersion, refresh])
 
+  // The player reports its place through it, and clears that when it changes.
+  const noteMark = useCallback(
+    (mark: VideoMark | null) => chatId && useAppStore.getState().setVideoMark(chatId, mark),
+    [chatId],
+  )
+
   function ask(question: string, { label, path, html }: SectionPick): void {
     if (!chatId) return
     useAppStore.getState().sendMessage(question, chatId, { context: [{ label, path, text: html }] })
@@ -79,7 +87,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
         isReloading={page.isReloading}
         onReload={() => void refresh(true)}
         onCoEdit={CoEditor && (() => setOverlay("coedit"))}
-        onShare={ShareDocDialog && collab?.cloudDoc.my_role === "owner" ? () => setOverlay("share") : undefined}
+        onShare={collab?.cloudDoc.my_role === "owner" ? () => setOverlay("share") : undefined}
         onVersions={
           (session && CoEditor) || getBridge()?.library?.versions
             ? () => setOverlay(session && CoEditor ? "coedit-history" : "versions")
@@ -94,24 +102,28 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
         onClose={onClose}
       />
       <div className="doc-body">
-        <DocumentFrame
-          frame={frame}
-          kind={kind}
-          title={title}
-          address={page.address}
-          page={page.page}
-          picks={editable && mode === "edit"}
-          onLoad={() => {
-            page.forgetPatch()
-            post({ type: "mode", on: mode === "edit" })
-            sync.onFrameLoad()
-          }}
-          onScroll={sync.noteScroll}
-          onHover={sync.publishHover}
-          onPick={sync.publishPick}
-          post={post}
-          onAsk={ask}
-        />
+        {kind === "video" ? (
+          <VideoDocPlayer doc={doc} version={page.reloads} onMark={noteMark} onRendered={() => void refresh()} />
+        ) : (
+          <DocumentFrame
+            frame={frame}
+            kind={kind}
+            title={title}
+            address={page.address}
+            page={page.page}
+            picks={editable && mode === "edit"}
+            onLoad={() => {
+              page.forgetPatch()
+              post({ type: "mode", on: mode === "edit" })
+              sync.onFrameLoad()
+            }}
+            onScroll={sync.noteScroll}
+            onHover={sync.publishHover}
+            onPick={sync.publishPick}
+            post={post}
+            onAsk={ask}
+          />
+        )}
         {!showsChat && (
           <button type="button" className="doc-ask" title="Open AI chat" onClick={() => setShowsChat(true)}>
             <Sparkles className="i" /> AI
@@ -143,7 +155,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
           }}
         />
       )}
-      {overlay === "share" && ShareDocDialog && collab && (
+      {overlay === "share" && collab && (
         <ShareDocDialog
           docId={collab.cloudDoc.id}
           title={collab.cloudDoc.title}

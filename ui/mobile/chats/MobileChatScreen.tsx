@@ -18,7 +18,6 @@ export function MobileChatScreen({ chatId }: { chatId: string }) {
   const { pop } = useMobileNav()
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const [panel, setPanel] = useState<Panel | null>(null)
-  const ShareChatDialog = views.ShareChatDialog
   useFollowActiveChat(chatId)
   // It was deleted, perhaps on another device.
   useEffect(() => {
@@ -38,7 +37,7 @@ export function MobileChatScreen({ chatId }: { chatId: string }) {
       <ChatActions chatId={chatId} open={panel === "actions"} onClose={close} onChoose={setPanel} />
       <ModelPickerSheet chatId={chatId} open={panel === "model"} onClose={close} />
       <RenameSheet chatId={panel === "rename" ? chatId : null} onClose={close} />
-      {panel === "share" && ShareChatDialog && <ShareChatDialog chatId={chatId} onClose={close} />}
+      {panel === "share" && <views.ShareChatDialog chatId={chatId} onClose={close} />}
       <ArtifactSheet chatId={chatId} />
     </section>
   )
@@ -106,12 +105,11 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
   const actions: readonly (SheetAction | false)[] = [
     { label: `Model — ${modelName}`, icon: <Cpu className="i i20" />, onClick: () => onChoose("model") },
     { label: "Rename", icon: <Pencil className="i i20" />, onClick: () => onChoose("rename") },
-    canShare &&
-      views.ShareChatDialog !== undefined && {
-        label: isShared ? "Manage sharing" : "Share this chat",
-        icon: <UserRoundPlus className="i i20" />,
-        onClick: () => onChoose("share"),
-      },
+    canShare && {
+      label: isShared ? "Manage sharing" : "Share this chat",
+      icon: <UserRoundPlus className="i i20" />,
+      onClick: () => onChoose("share"),
+    },
   ]
   return (
     <ActionSheet open={open} onClose={onClose} title={title} actions={actions.filter((action) => action !== false)} />

@@ -8,12 +8,13 @@ interface AvatarProps {
   size?: number
   /** The colour of the person's marks in a shared text. */
   ring?: string | undefined
+  /** By default the address. */
+  title?: string | undefined
 }
 
-export function Avatar({ email, name, avatarUrl, size = 28, ring }: AvatarProps) {
+export function Avatar({ email, name, avatarUrl, size = 28, ring, title = email ?? undefined }: AvatarProps) {
   const [hasFailed, setHasFailed] = useState(false)
-  const title = email ?? undefined
-  const box = { width: size, height: size, boxShadow: ring && `0 0 0 2px ${ring}` }
+  const box = { width: size, height: size }
   if (avatarUrl && !hasFailed) {
     return (
       <img
@@ -22,7 +23,7 @@ export function Avatar({ email, name, avatarUrl, size = 28, ring }: AvatarProps)
         alt={name || email || ""}
         title={title}
         referrerPolicy="no-referrer"
-        style={box}
+        style={{ ...box, boxShadow: ring && `0 0 0 2px ${ring}` }}
         onError={() => setHasFailed(true)}
       />
     )

@@ -1,0 +1,30 @@
+import "./collab.css"
+import type { ReactNode } from "react"
+import type { Person } from "../../common/records/account.ts"
+import { Avatar } from "../shell/icons/Avatar.tsx"
+
+export const personLabel = ({ name, email }: Pick<Person, "name" | "email">): string => name || email
+
+interface PersonRowProps {
+  person: Person
+  /** What there is to say beside the address. */
+  sub?: string | undefined
+  size?: number
+  /** At the right. */
+  children?: ReactNode
+}
+
+export function PersonRow({ person, sub, size = 28, children }: PersonRowProps) {
+  const { email, name, avatar_url } = person
+  return (
+    <div className="person">
+      <Avatar email={email} name={name} avatarUrl={avatar_url} size={size} />
+      <div>
+        <b className="cut">{personLabel(person)}</b>
+        {name && <small className="cut">{email}</small>}
+        {sub && <small className="cut">{sub}</small>}
+      </div>
+      {children}
+    </div>
+  )
+}

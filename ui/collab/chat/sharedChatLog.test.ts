@@ -1,0 +1,120 @@
+import { afterEach, assert, beforeEach, test, vi } from "vitest"
+import type { Attachment, ChatMessage } from "../../../common/records/chat.ts"
+import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
+import { TestServer } from "../session/testServer.ts"
+import { SharedChatLog } from "./sharedChatLog.ts"
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.clear()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const ada = { email: "ada@example.org", name: "Ada", userId: "1" }
+const bob = { email: "bob@example.org", name: "Bob", userId: "2" }
+const exchanges = (count: number) => vi.advanceTimersByTimeAsync(count * 1_250)
+
+function said(id: string, text = id, fields: Partial<ChatMessage> = {}): ChatMessage {
+  return { id, role: "user", segments: [{ kind: "text", text }], createdAt: 1, ...fields }
+}
+const answered = (id: string, text: string, streaming = false) => said(id, text, { role: "assistant", streaming })
+const itemOf = (message: ChatMessage, { userId, name, email }: typeof ada): SharedChatItem => ({
+  id: message.id,
+  role: message.role,
+  authorId: userId,
+  authorName: name,
+  authorEmail: email,
+  json: JSON.stringify(message),
+  at: 1,
+})
+
+/** One person's chat, merged with the log as the page does. */
+async function openChat(me: typeof ada, messages: readonly ChatMessage[] = []) {
+  const log = await SharedChatLog.open("d", me)
+  const chat = {
+    log,
+    messages,
+    merge() {
+      chat.messages = log.merge(chat.messages)
+    },
+    say: (...added: readonly ChatMessage[]) => {
+      chat.messages = [...chat.messages, ...added]
+      chat.merge()
+    },
+    texts: () =>
+      chat.messages.map(({ segments }) => segments.map((part) => (part.kind === "text" ? part.text : "")).join()),
+  }
+  return chat
+}
+
+async function exchange(...chats: readonly Awaited<ReturnType<typeof openChat>>[]) {
+  await exchanges(2)
+  for (const chat of chats) chat.merge()
+}
+
+test("what both sides write at once is there for both, once, in one order and with its author", async () => {
+  const old = [said("old"), answered("reply", "Yes.")]
+  new TestServer(JSON.stringify(old.map((message) => itemOf(message, ada))))
+  // The one with whom the chat was shared opens it at the same moment as its owner.
+  const [one, other] = await Promise.all([openChat(ada, old), openChat(bob, old)])
+  one.merge()
+  other.merge()
+  assert.equal(one.messages, old)
+  one.say(said("a1"), answered("a2", "…", true))
+  other.say(said("b1"))
+  await exchange(one, other)
+  assert.deepEqual(one.texts(), other.texts())
+  assert.sameMembers([...one.texts()], ["old", "Yes.", "a1", "…", "b1"])
+  assert.deepEqual(
+    Object.entries(other.log.authors()).map(([id, { name }]) => `${id} ${name}`),
+    one.messages.map(({ id }) => `${id} ${id === "b1" ? "Bob" : "Ada"}`),
+  )
+  assert.isFalse(other.messages.find(({ id }) => id === "a2")!.streaming)
+  assert.isTrue(one.messages.find(({ id }) => id === "a2")!.streaming)
+})
+
+test("only its author changes a message, on whichever of two computers", async () => {
+  new TestServer("[]")
+  const [desk, laptop, other] = [await openChat(ada), await openChat(ada), await openChat(bob)]
+  const replaceLast = (chat: typeof desk, message: ChatMessage) => {
+    chat.messages = [...chat.messages.slice(0, -1), message]
+    chat.merge()
+  }
+  desk.say(answered("a", "One", true))
+  await exchange(desk, laptop, other)
+  replaceLast(desk, answered("a", "One two", true))
+  await exchange(desk, laptop, other)
+  replaceLast(other, answered("a", "mine"))
+  replaceLast(desk, answered("a", "One two three"))
+  await exchange(desk, laptop, other)
+  for (const chat of [desk, laptop, other]) assert.deepEqual(chat.texts(), ["One two three"])
+
+  // A computer that was off comes back with the beginning of the answer, and one with something new.
+  const [stale, fresh] = [await openChat(ada, [answered("a", "One")]), await openChat(ada, [answered("a", "Other")])]
+  stale.merge()
+  assert.deepEqual(stale.texts(), ["One two three"])
+  fresh.merge()
+  await exchange(fresh, other)
+  assert.deepEqual(other.texts(), ["Other"])
+})
+
+test("an attachment from the log never names a file of this computer, whoever it claims to be from", async () => {
+  const file: Attachment = { id: "f", name: "key", kind: "image", bytes: 1, path: "/home/ada/key" }
+  const forged = said("x", "look", {
+    attachments: [file],
+    mentions: [{ kind: "folder", ref: "/home/ada", label: "a" }],
+  })
+  new TestServer(JSON.stringify([itemOf(forged, ada)]))
+  const chat = await openChat(ada)
+  chat.merge()
+  assert.deepEqual(chat.messages, [
+    said("x", "look", { attachments: [{ id: "f", name: "key", kind: "image", bytes: 1 }] }),
+  ])
+  const own = said("y", "mine", { attachments: [file] })
+  chat.say(own)
+  await exchange(chat)
+  assert.equal(chat.messages[1], own)
+})

@@ -1,0 +1,182 @@
+import * as Y from "yjs"
+import { isRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
+import type { Chat, ChatMessage, MessageAuthor } from "../../../common/records/chat.ts"
+import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
+import { withFields } from "../../state/changes.ts"
+import { messageText, parseSharedChatMessage } from "../../state/chatText.ts"
+import { receivedMessage, sharedMessage } from "../../state/sharedChats.ts"
+import { CoEditSession, type SessionUser } from "../session/coEditSession.ts"
+import type { CollabPeer } from "../session/presence.ts"
+
+type Item = Y.Map<unknown>
+
+/** How a message stood when the chat here and the log last agreed on it. */
+interface Agreed {
+  readonly item: Item
+  readonly json: string
+  readonly message: ChatMessage
+  readonly at: number
+}
+
+/** A long answer is written into the log again while it grows, so often that this is not exceeded. */
+const MAX_CHARS_PER_MS = 100
+
+const itemsOf = (doc: Y.Doc): Y.Array<unknown> => doc.getArray("pmr-chat")
+
+/**
+ * The messages of a shared chat as all who are in it see them: a list that only grows, in which each message belongs to
+ * who put it there. The chat of this computer is merged with it again and again.
+ */
+export class SharedChatLog {
+  /** After every change of the log, also by `merge`. */
+  onChange: () => void = () => {}
+  onPeers: (peers: readonly CollabPeer[]) => void = () => {}
+
+  readonly #session: CoEditSession
+  readonly #items: Y.Array<unknown>
+  readonly #me: MessageAuthor
+  readonly #agreed = new Map<string, Agreed>()
+
+  static async open(docId: string, me: SessionUser): Promise<SharedChatLog> {
+    const mirror = (doc: Y.Doc) => JSON.stringify(itemsOf(doc).toJSON())
+    return new SharedChatLog(await CoEditSession.open(docId, me, { mirror, seed: seedItems }), me)
+  }
+
+  private constructor(session: CoEditSession, { name, email, userId = null }: SessionUser) {
+    this.#session = session
+    this.#me = { name, email, id: userId }
+    this.#items = itemsOf(session.doc)
+    this.#items.observeDeep(() => this.onChange())
+    session.onPeers = (peers) => this.onPeers(peers)
+  }
+
+  authors(): Readonly<Record<string, MessageAuthor>> {
+    return Object.fromEntries([...this.#itemsById()].map(([id, item]) => [id, authorOf(item)]))
+  }
+
+  /**
+   * Puts into the log what it lacks of these messages, and answers the messages of all. The very same list means that
+   * nothing is new.
+   */
+  merge(local: readonly ChatMessage[], knownAuthors: Chat["sharedAuthors"] = {}): readonly ChatMessage[] {
+    const localById = new Map(local.map((message) => [message.id, message]))
+    this.#session.doc.transact(() => {
+      const items = this.#itemsById()
+      for (const [id, message] of localById) {
+        const item = items.get(id)
+        if (!item) this.#append(message, knownAuthors[id] ?? this.#me)
+        else if (this.#isNewer(message, item)) this.#write(message, item)
+      }
+    })
+    const merged = [...this.#itemsById()].flatMap(([id, item]) => this.#read(id, item, localById.get(id)) ?? [])
+    return merged.length === local.length && merged.every((message, index) => message === local[index]) ? local : merged
+  }
+
+  setTyping(on: boolean): void {
+    this.#session.setTyping(on)
+  }
+
+  close(): Promise<void> {
+    return this.#session.close()
+  }
+
+  /** In the order of the log. Two computers may have put the same message there at once: then the first one counts. */
+  #itemsById(): ReadonlyMap<string, Item> {
+    const items = new Map<string, Item>()
+    for (const item of this.#items) {
+      const id = item instanceof Y.Map ? textOf(item.get("id")) : ""
+      if (id && !items.has(id)) items.set(id, item as Item)
+    }
+    return items
+  }
+
+  #append(message: ChatMessage, author: MessageAuthor): void {
+    const json = sharedJson(message)
+    const entry: SharedChatItem = {
+      id: message.id,
+      role: message.role,
+      authorId: author.id,
+      authorName: author.name,
+      authorEmail: author.email,
+      json,
+      at: message.createdAt || Date.now(),
+    }
+    const item: Item = new Y.Map(Object.entries(entry))
+    this.#items.push([item])
+    this.#agree(item, json, message)
+  }
+
+  #write(message: ChatMessage, item: Item): void {
+    const json = sharedJson(message)
+    item.set("json", json)
+    this.#agree(item, json, message)
+  }
+
+  #agree(item: Item, json: string, message: ChatMessage): ChatMessage {
+    this.#agreed.set(message.id, { item, json, message, at: Date.now() })
+    return message
+  }
+
+  /** Whether this computer has gone on with a message of its own, and not another one of the same person. */
+  #isNewer(message: ChatMessage, item: Item): boolean {
+    const agreed = this.#agreed.get(message.id)
+    if (agreed?.message === message || !this.#isMine(item)) return false
+    const [json, logged] = [sharedJson(message), textOf(item.get("json"))]
+    if (json === logged) return false
+    if (agreed?.item !== item) return !isBeginning(message, logged)
+    if (sharedJson(agreed.message) === json) return false
+    return !message.streaming || (Date.now() - agreed.at) * MAX_CHARS_PER_MS > json.length
+  }
+
+  #isMine(item: Item): boolean {
+    return (item.get("authorId") || null) === this.#me.id
+  }
+
+  #read(id: string, item: Item, local: ChatMessage | undefined): ChatMessage | undefined {
+    // An answer that grows here is ahead of the log.
+    if (local?.streaming) return local
+    const json = textOf(item.get("json"))
+    const agreed = this.#agreed.get(id)
+    if (agreed?.item === item && agreed.json === json) return agreed.message
+    const parsed = parseSharedChatMessage(json)
+    if (!parsed) return undefined
+    const received = receivedMessage({ ...parsed, id })
+    if (!local) return this.#agree(item, json, received)
+    if (sharedJson(local) === sharedJson(received)) return this.#agree(item, json, local)
+    // Files, folders and apps are only known where the message was written.
+    const { attachments = received.attachments, mentions } = local
+    return this.#agree(item, json, withFields(received, { attachments, mentions }))
+  }
+}
+
+function authorOf(item: Item): MessageAuthor {
+  return {
+    name: textOf(item.get("authorName")),
+    email: textOf(item.get("authorEmail")),
+    id: textOf(item.get("authorId")) || null,
+  }
+}
+
+/** A chat that was shared and never opened since then begins with what was stored of it. */
+function seedItems(doc: Y.Doc, content: string): void {
+  const items = listOf(parseJson(content)).filter(isRecord)
+  itemsOf(doc).push(items.map((item) => new Y.Map(Object.entries(item))))
+}
+
+const sharedJsons = new WeakMap<ChatMessage, string>()
+
+/** Messages are never changed in place, so each is written out once. */
+function sharedJson(message: ChatMessage): string {
+  const known = sharedJsons.get(message)
+  if (known !== undefined) return known
+  const json = JSON.stringify(sharedMessage(message))
+  sharedJsons.set(message, json)
+  return json
+}
+
+/** Whether the log holds the same answer and has got further with it. */
+function isBeginning(message: ChatMessage, logged: string): boolean {
+  const other = parseSharedChatMessage(logged)
+  if (message.role !== "assistant" || !other) return false
+  return messageText(other).startsWith(messageText(message)) && sharedJson(message).length < logged.length
+}

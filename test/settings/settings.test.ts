@@ -36,7 +36,7 @@ test("a newcomer signs up, adds a key, and chats with its model; the key is neve
     await app.type("correct horse 1\n")
     await app.click("I’ll look around first")
     await app.click("Add a key")
-    await app.waitFor("Connect")
+    await app.waitFor("OPENAI_API_KEY value")
     await app.type(`${KEY}\n`)
     await app.click("Start a chat")
     await app.waitFor("Message")

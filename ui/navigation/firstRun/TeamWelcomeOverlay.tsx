@@ -10,16 +10,15 @@ import { Button, IconButton, Modal, Spinner, useEscape } from "../../shell/kit/i
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { connectorName } from "../../terminals/connectors.ts"
-
-const NO_TEAMS: readonly string[] = []
+import { dueGreeting } from "./dueGreeting.ts"
 
 /** A team greets each of its members once, with the apps that it works with. */
 export function TeamWelcomeOverlay() {
   const org = useAppStore((state) => state.account?.orgConfig ?? null)
-  const seen = useAppStore((state) => state.settings.seenTeamWelcome ?? NO_TEAMS)
-  const isOpen = Boolean(org?.onboarding) && !seen.includes(org?.orgId ?? "")
+  const isOpen = useAppStore((state) => dueGreeting(state) === "team")
   const dismiss = () => {
-    if (org) useAppStore.getState().patchSettings({ seenTeamWelcome: [...seen, org.orgId] })
+    const { settings, patchSettings } = useAppStore.getState()
+    if (org) patchSettings({ seenTeamWelcome: [...(settings.seenTeamWelcome ?? []), org.orgId] })
   }
   useEscape(isOpen, dismiss)
   return (

@@ -1,14 +1,13 @@
 import "./firstRun.css"
 import { Sparkles, X } from "lucide-react"
-import { getBridge } from "../../bridge.ts"
 import { AppGlyph } from "../../shell/brand/AppGlyph.tsx"
 import { Button, IconButton, Modal, useEscape } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { dueGreeting } from "./dueGreeting.ts"
 
 /** Tells whoever has just signed in whom to ask. */
 export function WelcomeOverlay() {
-  const isDue = useAppStore(({ auth, settings }) => auth.status === "signedIn" && !settings.welcomeSeen)
-  const isOpen = isDue && getBridge()?.isDesktop === true
+  const isOpen = useAppStore((state) => dueGreeting(state) === "welcome")
   const { dismissWelcome } = useAppStore.getState()
   const lookAround = () => dismissWelcome(false)
   useEscape(isOpen, lookAround)

@@ -86,11 +86,11 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
         onMode={setMode}
         isReloading={page.isReloading}
         onReload={() => void refresh(true)}
-        onCoEdit={CoEditor && (() => setOverlay("coedit"))}
+        onCoEdit={() => setOverlay("coedit")}
         onShare={collab?.cloudDoc.my_role === "owner" ? () => setOverlay("share") : undefined}
         onVersions={
-          (session && CoEditor) || getBridge()?.library?.versions
-            ? () => setOverlay(session && CoEditor ? "coedit-history" : "versions")
+          session || getBridge()?.library?.versions
+            ? () => setOverlay(session ? "coedit-history" : "versions")
             : undefined
         }
         onDelete={() => {
@@ -143,11 +143,10 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
           }}
         />
       )}
-      {overlay?.startsWith("coedit") && CoEditor && collab && session && (
+      {overlay?.startsWith("coedit") && collab && session && (
         <CoEditor
           doc={collab.cloudDoc}
           session={session}
-          embedded
           initialHistoryOpen={overlay === "coedit-history"}
           onClose={() => {
             closeOverlay()

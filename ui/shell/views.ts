@@ -1,16 +1,6 @@
 import { Brain } from "lucide-react"
 import { type ComponentType, createElement, lazy, Suspense } from "react"
-import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import type { CoEditSession } from "../collab/session/coEditSession.ts"
 import { emptyView, nothing } from "./standIns.tsx"
-
-interface CoEditorProps {
-  doc: CloudDocument
-  session: CoEditSession
-  embedded: true
-  initialHistoryOpen: boolean
-  onClose: () => void
-}
 
 /** A component that loads when it is first shown. */
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -48,8 +38,7 @@ export const views = {
   // What lies beside and over the tabs. Each reads the store itself and draws nothing while it is closed.
   AssistantDock: view(() => import("../navigation/dock/AssistantDock.tsx").then((area) => area.AssistantDock)),
   CommandPalette: view(() => import("../navigation/palette/CommandPalette.tsx").then((area) => area.CommandPalette)),
-  /** Shared documents are read, and not edited together, while there is none. */
-  CoEditor: undefined as ComponentType<CoEditorProps> | undefined,
+  CoEditor: overlay(() => import("../collab/editor/CoEditor.tsx").then((area) => area.CoEditor)),
   ConnectAssistantPrompt: nothing,
   GuidedTourOverlay: view(() =>
     import("../navigation/intro/GuidedTourOverlay.tsx").then((area) => area.GuidedTourOverlay),

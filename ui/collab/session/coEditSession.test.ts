@@ -1,5 +1,5 @@
 import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
-import { decodeCollabSnapshot } from "./authorship.ts"
+import { contributorsOf, decodeCollabSnapshot } from "./authorship.ts"
 import { CoEditSession } from "./coEditSession.ts"
 import type { LiveEdit } from "./liveEdits.ts"
 import type { CollabPeer } from "./presence.ts"
@@ -36,7 +36,7 @@ test("copies that begin a document at once end with one text, and it is nobody's
     ],
   )
   assert.deepEqual(
-    other.contributors().map(({ author, chars }) => [author.name, chars]),
+    contributorsOf(other.attribution()).map(({ author, chars }) => [author.name, chars]),
     [
       ["Ada", 6],
       ["Bob", 4],

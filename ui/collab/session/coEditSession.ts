@@ -12,9 +12,7 @@ import {
   authorIn,
   authorsOf,
   type CollabAuthor,
-  type Contributor,
   collabAuthorRanges,
-  contributorsOf,
   sharedTextOf,
 } from "./authorship.ts"
 import { acquireCollabClientId, releaseCollabClientId } from "./clientIds.ts"
@@ -160,20 +158,17 @@ export class CoEditSession {
     })
   }
 
+  /** Whether something was changed here that the server has not got yet. */
+  get hasUnsentEdits(): boolean {
+    return this.#pending.length + this.#sending.length > 0
+  }
+
   snapshot(): { readonly state_b64: string; readonly markdown: string } {
     return { state_b64: encodeState(this.doc), markdown: this.#mirror(this.doc) }
   }
 
-  authorForClient(clientId: number | string): CollabAuthor | null {
-    return authorIn(this.#authors, clientId)
-  }
-
   attribution(): readonly AuthorRange[] {
-    return collabAuthorRanges(this.ytext, (clientId) => this.authorForClient(clientId))
-  }
-
-  contributors(): readonly Contributor[] {
-    return contributorsOf(this.attribution())
+    return collabAuthorRanges(this.ytext, (clientId) => authorIn(this.#authors, clientId))
   }
 
   #registerSelf({ email, name, avatarUrl = null, userId = null }: SessionUser, color: string): void {
@@ -198,7 +193,7 @@ export class CoEditSession {
     const oldest = Date.now() - AUTHOR_MAX_AGE_MS
     this.doc.transact(() => {
       for (const clientID of [...this.#authors.keys()]) {
-        const isOld = (this.authorForClient(clientID)?.at ?? 0) < oldest
+        const isOld = (authorIn(this.#authors, clientID)?.at ?? 0) < oldest
         if (isOld && !writing.has(clientID) && clientID !== String(this.doc.clientID)) this.#authors.delete(clientID)
       }
     })
@@ -214,7 +209,7 @@ export class CoEditSession {
 
   #authorForSession(session: string): CollabAuthor | null {
     for (const clientID of this.#authors.keys()) {
-      const author = this.authorForClient(clientID)
+      const author = authorIn(this.#authors, clientID)
       if (author?.session === session) return author
     }
     return null

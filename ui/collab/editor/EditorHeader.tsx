@@ -1,0 +1,76 @@
+import { ArrowLeft, Check, Cloud, CloudOff, History, Palette } from "lucide-react"
+import { Avatar } from "../../shell/icons/Avatar.tsx"
+import { Button, cx, IconButton } from "../../shell/kit/index.ts"
+import type { CollabPeer } from "../session/presence.ts"
+import type { ExchangeStatus } from "./useExchange.ts"
+
+interface EditorHeaderProps {
+  peers: readonly CollabPeer[]
+  status: ExchangeStatus
+  /** Why the last exchange has failed. */
+  problem: string
+  showsAuthors: boolean
+  onToggleAuthors: () => void
+  showsHistory: boolean
+  onToggleHistory: () => void
+  onJump: (peer: CollabPeer) => void
+  onClose: () => void
+}
+
+const MAX_AVATARS = 5
+
+const statuses = {
+  saved: { label: "All changes saved", Icon: Check },
+  saving: { label: "Saving…", Icon: Cloud },
+  reconnecting: { label: "Reconnecting…", Icon: CloudOff },
+} as const satisfies Record<ExchangeStatus, unknown>
+
+export function EditorHeader(props: EditorHeaderProps) {
+  const { peers, status, problem, showsAuthors, showsHistory, onJump } = props
+  const { label, Icon } = statuses[status]
+  return (
+    <header className="pane-head">
+      <IconButton title="Back to the document (Esc)" onClick={props.onClose}>
+        <ArrowLeft className="i" />
+      </IconButton>
+      <p className="cut grow">Editing the source together · changes appear in the rendered view when you go back</p>
+      <span className="peers">
+        {peers.slice(0, MAX_AVATARS).map((peer) => {
+          const { clientId, email, name, avatarUrl, color } = peer
+          const title = `${name} is editing — click to jump to their cursor`
+          return (
+            <button key={clientId} type="button" aria-label={title} onClick={() => onJump(peer)}>
+              <Avatar email={email} name={name} avatarUrl={avatarUrl} size={26} ring={color} title={title} />
+            </button>
+          )
+        })}
+      </span>
+      <span className="chip editors">
+        <i className="dot ok" /> {peers.length > 0 ? `${peers.length + 1} editing` : "only you"}
+      </span>
+      <Button
+        variant="subtle"
+        size="sm"
+        className={cx({ on: showsAuthors })}
+        aria-pressed={showsAuthors}
+        title={showsAuthors ? "Hide authorship colours" : "Colour the text by who wrote it"}
+        onClick={props.onToggleAuthors}
+      >
+        <Palette className="i i14" /> <span>Authors</span>
+      </Button>
+      <Button
+        variant="subtle"
+        size="sm"
+        className={cx({ on: showsHistory })}
+        aria-pressed={showsHistory}
+        title="Version history"
+        onClick={props.onToggleHistory}
+      >
+        <History className="i i14" /> <span>History</span>
+      </Button>
+      <span className={cx("chip exchange", status)} role="status" title={problem || label}>
+        <Icon className="i i14" /> <span>{label}</span>
+      </span>
+    </header>
+  )
+}

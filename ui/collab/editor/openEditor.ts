@@ -1,0 +1,138 @@
+import { markdown } from "@codemirror/lang-markdown"
+import { EditorState, Prec } from "@codemirror/state"
+import { EditorView, keymap } from "@codemirror/view"
+import { basicSetup } from "codemirror"
+import { yCollab, yUndoManagerKeymap } from "y-codemirror.next"
+import { UndoManager } from "yjs"
+import { recordOf } from "../../../common/json.ts"
+import { type Contributor, contributorsOf } from "../session/authorship.ts"
+import type { CoEditSession } from "../session/coEditSession.ts"
+import { type CollabPeer, placeOf } from "../session/presence.ts"
+import {
+  addLiveEditsEffect,
+  authorHighlightExtension,
+  LIVE_EDIT_FLASH_MS,
+  pruneLiveEditsEffect,
+  setAuthorshipEffect,
+} from "./authorMarks.ts"
+import { COLLAB_EDITOR_THEME } from "./editorLook.ts"
+
+const AUTHORSHIP_DELAY_MS = 160
+const FLASH_PRUNE_MS = LIVE_EDIT_FLASH_MS + 300
+
+interface EditorOptions {
+  readonly canEdit: boolean
+  /** Hears who has written how much, while the authors are shown. */
+  readonly onContributors: (contributors: readonly Contributor[]) => void
+}
+
+export interface OpenEditor {
+  showAuthors(on: boolean): void
+  /** Goes to where somebody else is writing. Nothing happens when that place is not known. */
+  jumpTo(peer: CollabPeer): void
+  /** Closes a search within the editor. Answers whether there was one. */
+  closeSearch(): boolean
+  /** Leaves the session open. */
+  close(): void
+}
+
+/**
+ * An editor on the text of a session. What the session reports goes on to whom it went before, too.
+ */
+export function openEditor(
+  parent: HTMLElement,
+  session: CoEditSession,
+  { canEdit, onContributors }: EditorOptions,
+): OpenEditor {
+  const timers = new Set<ReturnType<typeof setTimeout>>()
+  let showsAuthors = false
+  let authorshipTimer: ReturnType<typeof setTimeout> | undefined
+
+  const drawAuthors = () => {
+    const ranges = showsAuthors ? session.attribution() : []
+    view.dispatch({ effects: setAuthorshipEffect.of({ ranges, enabled: showsAuthors }) })
+    onContributors(contributorsOf(ranges))
+  }
+  const followText = () => {
+    clearTimeout(authorshipTimer)
+    if (showsAuthors) authorshipTimer = setTimeout(drawAuthors, AUTHORSHIP_DELAY_MS)
+  }
+
+  const undoManager = new UndoManager(session.ytext)
+  const view = new EditorView({
+    parent,
+    doc: session.ytext.toString(),
+    extensions: [
+      keymap.of(yUndoManagerKeymap),
+      undoFromMenu(undoManager),
+      basicSetup,
+      markdown(),
+      EditorView.lineWrapping,
+      COLLAB_EDITOR_THEME,
+      authorHighlightExtension(),
+      EditorView.editable.of(canEdit),
+      EditorState.readOnly.of(!canEdit),
+      EditorView.updateListener.of(({ docChanged }) => docChanged && followText()),
+      yCollab(session.ytext, session.awareness, { undoManager }),
+    ],
+  })
+  if (canEdit) view.focus()
+
+  const { onLiveEdits, onAuthorsChanged } = session
+  session.onAuthorsChanged = () => {
+    onAuthorsChanged()
+    followText()
+  }
+  session.onLiveEdits = (edits) => {
+    onLiveEdits(edits)
+    // The editor takes the same change only after this call.
+    queueMicrotask(() => view.dispatch({ effects: addLiveEditsEffect.of(edits) }))
+    const timer = setTimeout(() => {
+      timers.delete(timer)
+      view.dispatch({ effects: pruneLiveEditsEffect.of(Date.now() - LIVE_EDIT_FLASH_MS) })
+    }, FLASH_PRUNE_MS)
+    timers.add(timer)
+  }
+
+  return {
+    showAuthors(on) {
+      showsAuthors = on
+      drawAuthors()
+    },
+    jumpTo({ yClientId }) {
+      const cursor = recordOf(session.awareness.getStates().get(yClientId)).cursor
+      const place = placeOf(session.ytext, recordOf(cursor).head)
+      if (place === null) return
+      const anchor = Math.min(place, view.state.doc.length)
+      view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: "center" }) })
+      view.focus()
+    },
+    closeSearch() {
+      const close = view.dom.querySelector<HTMLButtonElement>(".cm-search [name=close]")
+      close?.click()
+      return close !== null
+    },
+    close() {
+      session.onLiveEdits = onLiveEdits
+      session.onAuthorsChanged = onAuthorsChanged
+      clearTimeout(authorshipTimer)
+      for (const timer of timers) clearTimeout(timer)
+      view.destroy()
+      undoManager.destroy()
+    },
+  }
+}
+
+/** The editor's own history would also take back what others wrote. */
+const undoFromMenu = (undoManager: UndoManager) =>
+  Prec.highest(
+    EditorView.domEventHandlers({
+      beforeinput(event) {
+        if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return false
+        event.preventDefault()
+        if (event.inputType === "historyUndo") undoManager.undo()
+        else undoManager.redo()
+        return true
+      },
+    }),
+  )

@@ -1,0 +1,21 @@
+import type { DocumentVersion } from "../../../common/records/coediting.ts"
+import { personLabel } from "../PersonRow.tsx"
+
+export function relativeVersionTime(time: string, now = Date.now()): string {
+  const minutes = (now - Date.parse(time)) / 60_000
+  if (minutes < 1) return "just now"
+  if (minutes < 60) return `${Math.round(minutes)}m ago`
+  if (minutes < 1_200) return `${Math.round(minutes / 60)}h ago`
+  return new Date(time).toLocaleString(undefined, {
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+  })
+}
+
+export function contributorsText({ contributors }: Pick<DocumentVersion, "contributors">): string {
+  const [only] = contributors
+  if (!only) return "no edits recorded"
+  return contributors.length === 1 ? personLabel(only) : `${contributors.length} people`
+}

@@ -2,6 +2,7 @@ import "./phone.css"
 import { motion } from "framer-motion"
 import { Suspense } from "react"
 import { orgDisabledTabs } from "../account/orgPolicy.ts"
+import { BroadcastConfirmCard } from "../navigation/dock/BroadcastConfirmCard.tsx"
 import { BrandLogo, useBranding } from "../shell/brand/Brand.tsx"
 import { cx, LoadingState, PANEL_EASE } from "../shell/kit/index.ts"
 import { ToastStack } from "../shell/toasts/ToastStack.tsx"
@@ -39,6 +40,7 @@ export function MobileShell() {
               <Suspense fallback={<LoadingState />}>{top.screen}</Suspense>
             </motion.div>
           )}
+          <BroadcastConfirmCard />
         </div>
         {!top && !keyboardIsUp && <MobileTabBar />}
       </div>

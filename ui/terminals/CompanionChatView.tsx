@@ -1,6 +1,7 @@
 import "./tiles.css"
 import { useState } from "react"
 import { MessageComposer, MessageList } from "../chat/index.ts"
+import { BroadcastConfirmCard } from "../navigation/dock/BroadcastConfirmCard.tsx"
 import { Button, cx, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 
@@ -33,6 +34,7 @@ export function CompanionChatView({ chatId }: { chatId: string }) {
         </header>
         <MessageList chatId={chatId} bottomPad={composerHeight} />
         <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
+        <BroadcastConfirmCard />
       </section>
     </main>
   )

@@ -24,8 +24,8 @@ export function WorkspaceMapCard() {
     <WorkspaceCard icon={<MapIcon className="i i14" />} title="Workspace map">
       {sections.length === 0 && <p>No chats yet.</p>}
       <div className="workspace-map">
-        {sections.map(({ name, rows }) => (
-          <section key={name}>
+        {sections.map(({ id, name, rows }) => (
+          <section key={id}>
             <SectionLabel>{name}</SectionLabel>
             {rows.map((row) => (
               <MapRow key={row.chat.id} row={row} />
@@ -53,10 +53,12 @@ function mapSections(projects: readonly Project[], chats: readonly Chat[]) {
   const listed = chats.filter(({ isAssistant, libraryDocId, archived }) => !isAssistant && !libraryDocId && !archived)
   const known = new Set(projects.map(({ id }) => id))
   const sections = [
-    ...projects.map(({ id, name }) => ({ name, chats: listed.filter(({ projectId }) => projectId === id) })),
-    { name: "No project", chats: listed.filter(({ projectId }) => !known.has(projectId)) },
+    ...projects.map(({ id, name }) => ({ id, name, chats: listed.filter(({ projectId }) => projectId === id) })),
+    { id: "", name: "No project", chats: listed.filter(({ projectId }) => !known.has(projectId)) },
   ]
-  return sections.flatMap(({ name, chats }) => (chats.length > 0 ? [{ name, rows: flattenForkTree(chats) }] : []))
+  return sections.flatMap(({ id, name, chats }) =>
+    chats.length > 0 ? [{ id, name, rows: flattenForkTree(chats) }] : [],
+  )
 }
 
 function MapRow({ row: { chat, depth } }: { row: ForkTreeRow }) {

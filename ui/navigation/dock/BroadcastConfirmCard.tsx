@@ -1,3 +1,4 @@
+import "./dock.css"
 import { motion } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
@@ -6,7 +7,7 @@ import { useAppStore } from "../../state/store.ts"
 
 const MAX_CHIPS = 14
 
-/** What the Assistant wants to do and may not do without a yes. */
+/** What a chat wants to do and may not do without a yes. Lies at the lower edge of whatever holds it. */
 export function BroadcastConfirmCard() {
   const asked = useAppStore((state) => state.ui.pendingConfirm)
   return asked && <ConfirmCard key={asked.token} asked={asked} />

@@ -47,6 +47,8 @@ export interface ToolStep {
   readonly status: "pending" | "running" | "done" | "error"
   /** At most 4,000 characters. */
   readonly output?: string
+  /** A small copy of the picture that the call has shown the model. Only the page keeps it. */
+  readonly picture?: string
   readonly approval?: ToolApproval
   /** Prefix of the ids of the calls that this row made. */
   readonly owner?: string

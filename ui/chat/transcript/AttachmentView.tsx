@@ -1,9 +1,6 @@
-import { useEffect, useState } from "react"
 import type { Attachment } from "../../../common/records/chat.ts"
-import { getBridge } from "../../bridge.ts"
 import { FileTypeIcon } from "../../shell/icons/FileTypeIcon.tsx"
-import { Modal, useEscape } from "../../shell/kit/index.ts"
-import { quietly } from "../../state/quietly.ts"
+import { PictureThumbnail } from "./PictureThumbnail.tsx"
 
 interface AttachmentViewProps {
   attachment: Attachment
@@ -13,7 +10,6 @@ interface AttachmentViewProps {
 
 /** A file that was sent with a message. A press opens a picture large. */
 export function AttachmentView({ attachment, isOwn }: AttachmentViewProps) {
-  const [isOpen, setIsOpen] = useState(false)
   const { name, dataUrl, path, kind } = attachment
   if (kind !== "image" || !dataUrl) {
     return (
@@ -22,34 +18,5 @@ export function AttachmentView({ attachment, isOwn }: AttachmentViewProps) {
       </span>
     )
   }
-  return (
-    <>
-      <button type="button" className="thumbnail" title={name} onClick={() => setIsOpen(true)}>
-        <img src={dataUrl} alt={name} />
-      </button>
-      <Modal open={isOpen} onClose={() => setIsOpen(false)} label={name}>
-        <LargePicture name={name} preview={dataUrl} path={isOwn ? path : undefined} onClose={() => setIsOpen(false)} />
-      </Modal>
-    </>
-  )
-}
-
-interface LargePictureProps {
-  name: string
-  preview: string
-  path: string | undefined
-  onClose: () => void
-}
-
-function LargePicture({ name, preview, path, onClose }: LargePictureProps) {
-  const [whole, setWhole] = useState<string | null>()
-  useEscape(true, onClose)
-  useEffect(() => {
-    if (path) void quietly(getBridge()?.readImageDataUrl?.(path)).then(setWhole)
-  }, [path])
-  return (
-    <button type="button" className="large-picture" title="Close" onClick={onClose}>
-      <img src={whole ?? preview} alt={name} />
-    </button>
-  )
+  return <PictureThumbnail name={name} preview={dataUrl} path={isOwn ? path : undefined} />
 }

@@ -3,6 +3,7 @@ import type { ToolStep } from "../../../common/records/tools.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
 import type { StepNode } from "./nestSteps.ts"
+import { PictureThumbnail } from "./PictureThumbnail.tsx"
 import { StepLine } from "./StepLine.tsx"
 import { isAtWork, waitsForUser } from "./waitingSteps.ts"
 
@@ -29,6 +30,7 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
         isOpen={isOpen}
         onToggle={hasMore ? () => setIsOpen(!isOpen) : undefined}
       />
+      {step.picture && <PictureThumbnail name={step.label} preview={step.picture} />}
       {isOpen && <StepOutput step={step} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
       {children.length > 0 && (isOpen || isAtWork(node)) && (

@@ -146,7 +146,7 @@ function subAgentCallbacks(agent: SubAgent, parent: AgentLoopCallbacks, isAborte
       noteToolStart(agent, call.name)
       begin(call)
     },
-    onToolEnd(call, result, ok) {
+    onToolEnd(call, result, ok, images) {
       agent.lastActivityAt = Date.now()
       if (call.name === "agent_desktops") {
         // Also of a machine that is not ready yet.
@@ -154,7 +154,7 @@ function subAgentCallbacks(agent: SubAgent, parent: AgentLoopCallbacks, isAborte
         if (id && !agent.vms.includes(id)) agent.vms.push(id)
       }
       // A refused call ends without having begun.
-      parent.onToolEnd(rows.get(call.id) ?? begin(call), result, ok)
+      parent.onToolEnd(rows.get(call.id) ?? begin(call), result, ok, images)
       rows.delete(call.id)
     },
     onAssistantTurnStart() {

@@ -69,7 +69,7 @@ export interface TracedCall extends ToolCall {
 
 export interface AgentLoopCallbacks extends StreamCallbacks {
   readonly onToolBegin: (call: TracedCall) => void
-  readonly onToolEnd: (call: ToolCall, result: string, ok: boolean) => void
+  readonly onToolEnd: (call: ToolCall, result: string, ok: boolean, images?: readonly string[]) => void
   /** A further round is about to be requested. */
   readonly onAssistantTurnStart: () => void
   /** One line of warning for the transcript. */

@@ -11,6 +11,7 @@ import { RoundMedia } from "./roundMedia.ts"
 interface ToolOutcome {
   readonly ok: boolean
   readonly text: string
+  readonly images?: readonly string[] | undefined
 }
 
 interface ToolRunner {
@@ -46,7 +47,7 @@ export function createToolRunner(
   }
 
   function ended(call: TracedCall, outcome: ToolOutcome): ToolOutcome {
-    callbacks.onToolEnd(call, outcome.text, outcome.ok)
+    callbacks.onToolEnd(call, outcome.text, outcome.ok, outcome.images)
     return outcome
   }
 
@@ -57,13 +58,13 @@ export function createToolRunner(
     })
     if (answered) {
       media.fromPage(name, answered)
-      return { ok: answered.ok, text: toolResultText(answered) }
+      return { ok: answered.ok, text: toolResultText(answered), images: answered.images }
     }
     const invokeTool = getBridge()?.invokeTool
     if (!invokeTool) throw new Error("Not running in the desktop app.")
     const result = await invokeTool(name, args, options.root, options.meta)
     media.fromHost(args, result)
-    return { ok: result.ok, text: toolResultText(result) }
+    return { ok: result.ok, text: toolResultText(result), images: result.images }
   }
 
   function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {

@@ -152,8 +152,8 @@ function openRun(
     onThinking: (text) => reply.append("thinking", text),
     onToolStream: rows.onToolStream,
     onToolBegin: rows.onToolBegin,
-    onToolEnd(call, result, ok) {
-      rows.onToolEnd(call, result, ok)
+    onToolEnd(call, result, ok, images) {
+      rows.onToolEnd(call, result, ok, images)
       if (ok) showSavedDocument(turn.chatId, reply.messageId, call, result)
     },
     onAssistantTurnStart: rows.startRound,

@@ -4,6 +4,7 @@ import type { ToolCall } from "../../../common/records/models.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { mapChanged } from "../../state/changes.ts"
 import { toolDisplayName, toolTraceLabel } from "../../tools/labels.ts"
+import { downscaleImageForModel } from "../attachments/pictures.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { Reply } from "./reply.ts"
 
@@ -56,7 +57,7 @@ function collapsedTools(segments: Segments): Segments {
 export interface ToolRows {
   readonly onToolStream: (index: number, id: string, name: string, chars: number) => void
   readonly onToolBegin: (call: TracedCall) => void
-  readonly onToolEnd: (call: ToolCall, result: string, ok: boolean) => void
+  readonly onToolEnd: (call: ToolCall, result: string, ok: boolean, images?: readonly string[]) => void
   /** A further answer of the model begins. */
   readonly startRound: () => void
   /** Takes back the rows of calls that were written but never run, because the turn ended before them. */
@@ -67,6 +68,17 @@ export interface ToolRows {
 export function createToolRows(reply: Reply): ToolRows {
   let streamed = new Map<number, { readonly id: string; readonly label: string }>()
   const started = new Set<string>()
+
+  function changeStep(id: string, fields: Partial<ToolStep>): void {
+    reply.changeSegments((segments) =>
+      mapChanged(segments, (segment) =>
+        segment.kind === "tools" && segment.steps.some((step) => step.id === id)
+          ? { ...segment, steps: segment.steps.map((step) => (step.id === id ? { ...step, ...fields } : step)) }
+          : segment,
+      ),
+    )
+  }
+
   return {
     onToolStream(index, callId, name, chars) {
       if (CARD_TOOLS.includes(name) || name === "desktop_setup") return
@@ -94,21 +106,16 @@ export function createToolRows(reply: Reply): ToolRows {
         }),
       )
     },
-    onToolEnd({ id, name, arguments: written }, result, ok) {
+    onToolEnd({ id, name, arguments: written }, result, ok, images = []) {
       started.add(id)
-      const outcome = {
+      changeStep(id, {
         // A refused call ends without a beginning, and would keep the label of a call being written.
         label: toolTraceLabel(name, parseJson(written)),
-        status: ok ? ("done" as const) : ("error" as const),
+        status: ok ? "done" : "error",
         output: result.slice(0, OUTPUT_CHARS),
-      }
-      reply.changeSegments((segments) =>
-        segments.map((segment) =>
-          segment.kind === "tools" && segment.steps.some((step) => step.id === id)
-            ? { ...segment, steps: segment.steps.map((step) => (step.id === id ? { ...step, ...outcome } : step)) }
-            : segment,
-        ),
-      )
+      })
+      const shown = images.at(-1)
+      if (shown) void downscaleImageForModel(shown).then((picture) => changeStep(id, { picture }))
     },
     startRound() {
       streamed = new Map()

@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process"
 import { readdir, readFile } from "node:fs/promises"
 import { setTimeout as wait } from "node:timers/promises"
+import { launcherCommand } from "./launcherCommand.ts"
 
 const isWindows = process.platform === "win32"
 const GRACE_MS = 2000
@@ -14,7 +15,14 @@ const running = new Set<number>()
  * the application quits. It gets no console window.
  */
 export function startProcess(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
-  const child = spawn(program, args, { ...options, windowsHide: true, detached: !isWindows })
+  const isLauncher = isWindows && /\.(cmd|bat)$/i.test(program)
+  const child = isLauncher
+    ? spawn("cmd.exe", launcherCommand(program, args), {
+        ...options,
+        windowsHide: true,
+        windowsVerbatimArguments: true,
+      })
+    : spawn(program, args, { ...options, windowsHide: true, detached: !isWindows })
   const { pid } = child
   if (pid === undefined) return child
   running.add(pid)

@@ -30,7 +30,7 @@ const everywhere = ["common", "package-lock.json", "tools/build.mjs", "tools/scr
 
 const targets = [
   { name: "ui", inputs: ["ui", "host/react-runtime", ...everywhere], build: buildPage },
-  { name: "host", inputs: ["host", ...everywhere], build: buildHost },
+  { name: "host", inputs: ["host", "qbf-capabilities", ...everywhere], build: buildHost },
   { name: "server", inputs: ["server", ...everywhere], build: (folder) => buildForNode(serverPrograms, folder) },
   { name: "test", inputs: ["test", "bench", ...everywhere], build: (folder) => buildForNode(testPrograms, folder) },
 ]
@@ -75,6 +75,7 @@ async function buildHost(folder) {
   // The shell puts it into pages. It is no module, because it must run before everything else.
   await buildPageScript("host/shell/page/pageScript.ts", folder)
   await buildReactRuntime(folder)
+  await buildToolServer(join(folder, "mcp"))
   for (const shipped of shippedFolders) {
     await cp(join(root, shipped), join(folder, basename(shipped)), { recursive: true })
   }
@@ -94,6 +95,25 @@ function buildForNode(programs, outDir) {
       rolldownOptions: { input, output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" } },
     },
   })
+}
+
+/** Command-line agents start it from their own folders, so it is one file that needs nothing beside it. */
+async function buildToolServer(outDir) {
+  await build({
+    configFile: false,
+    build: {
+      ssr: true,
+      target: "node20",
+      minify: false,
+      outDir,
+      rolldownOptions: {
+        input: join(root, "host/mcp/server.ts"),
+        output: { entryFileNames: "pmr-mcp-server.mjs", codeSplitting: false },
+      },
+    },
+    ssr: { noExternal: true },
+  })
+  await cp(join(root, "host/mcp/skills"), join(outDir, "skills"), { recursive: true })
 }
 
 /** The page in which components run that a model wrote, with the libraries that they may import. */

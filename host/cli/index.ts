@@ -1,22 +1,33 @@
 /**
- * What the application shares with command-line agents and connected apps: the catalogue of its own abilities
- * (capabilities.ts), the user's saved prompts (deck.ts) and the apps that the account is connected to (connectors.ts).
+ * What the application shares with command-line agents and connected apps. Agents that the user starts in a terminal
+ * find its tools through terminalAgents.ts; those that answer in a chat are run by turn/runTurn.ts and installed by
+ * setup/. What a start does not need is loaded with its first use.
  */
+import { join } from "node:path"
+import type { CliTurnRequest } from "../../common/records/terminals.ts"
 import { getApiClient } from "../api/index.ts"
 import type { Host } from "../host.ts"
+import { getMemory } from "../memory/index.ts"
 import { openExternal } from "../window/openExternal.ts"
 import { readCapabilities } from "./capabilities.ts"
 import { createConnectors } from "./connectors.ts"
-import { createDeck } from "./deck.ts"
+import { registerTerminalAgents } from "./terminalAgents.ts"
 
-export function register(host: Host): void {
+interface CliParts {
+  /** Agents that answer in no chat here. */
+  readonly disabledEngines: readonly string[]
+}
+
+export function register(host: Host, { disabledEngines = ["claude"] }: Partial<CliParts> = {}): void {
+  const capabilities = join(host.shell.paths.resources(), "qbf-capabilities")
   host.handle("capabilities", () => readCapabilities(host.shell.paths.resources()))
+  registerConnectors(host)
+  registerTurns(host, capabilities, disabledEngines)
+  registerSetup(host, disabledEngines)
+  registerTerminalAgents(host, capabilities)
+}
 
-  const deck = createDeck(host)
-  host.handle("deck.list", () => ({ items: deck.items() }))
-  host.handle("deck.save", deck.save)
-  host.handle("deck.remove", deck.remove)
-
+function registerConnectors(host: Host): void {
   const connectors = createConnectors(
     () => getApiClient()!,
     (address) => openExternal(host, address),
@@ -30,4 +41,72 @@ export function register(host: Host): void {
   host.handle("connectors.deleteAccount", connectors.deleteAccount)
   host.handle("connectors.toolSchemas", connectors.toolSchemas)
   host.handle("connectors.triggers", connectors.triggers)
+}
+
+function registerTurns(host: Host, capabilities: string, disabledEngines: readonly string[]): void {
+  const appendix = {
+    ownText: host.dataFile("cli-appendix.md"),
+    capabilities,
+    library: host.dataFile("library"),
+    vaults(ids: readonly string[] | undefined) {
+      try {
+        return getMemory().vaultPathsFor(ids)
+      } catch {
+        return [] // and the agent is told that it has no memory here
+      }
+    },
+    dataFile: host.dataFile,
+  }
+  host.stream("cliStream", async (start, stream) => {
+    const engine = String(start.engine)
+    if (disabledEngines.includes(engine)) {
+      throw new Error(
+        "The Claude assistant is turned off here. Anthropic models run on the Pelmora engine (API billing).",
+      )
+    }
+    const { runCliTurn } = await import("./turn/runTurn.ts")
+    // The page's typed call is the only sender.
+    await runCliTurn(host, engine, start.payload as CliTurnRequest, stream, appendix)
+  })
+  host.handle("cliCheck", async (engine) => {
+    if (disabledEngines.includes(engine)) return { ok: false, error: "This assistant is turned off.", disabled: true }
+    return (await import("./setup/toolStatus.ts")).checkEngine(host, engine)
+  })
+  host.handle("claude.getFastMode", async () =>
+    (await import("./claudeSettings.ts")).getFastMode(host.shell.paths.home()),
+  )
+  host.handle("claude.setFastMode", async (on) =>
+    (await import("./claudeSettings.ts")).setFastMode(host.shell.paths.home(), Boolean(on)),
+  )
+}
+
+function registerSetup(host: Host, disabledEngines: readonly string[]): void {
+  let loading: ReturnType<typeof load> | undefined
+  const load = async () => new (await import("./setup/setups.ts")).ToolSetups(host)
+  const setups = () => {
+    loading ??= load()
+    return loading
+  }
+
+  host.handle("setup.check", async (tool) => {
+    const [{ checkTool }, { toolPlans }] = await Promise.all([
+      import("./setup/toolStatus.ts"),
+      import("./setup/toolPlans.ts"),
+    ])
+    if (tool) return checkTool(host, tool)
+    const tools = Object.keys(toolPlans).filter((id) => !disabledEngines.includes(id))
+    return Object.fromEntries(await Promise.all(tools.map(async (id) => [id, await checkTool(host, id)])))
+  })
+  host.stream("setup.stream", async ({ engine, action }, { send, signal }) =>
+    (await setups()).run(
+      String(engine),
+      String(action),
+      (event) => {
+        if (event.type === "auth_url") void openExternal(host, event.url)
+        send(event)
+      },
+      signal,
+    ),
+  )
+  host.handle("setup.input", async (tool, text) => (await setups()).sendCode(tool, text))
 }

@@ -1,16 +1,25 @@
 import { attemptAsync } from "../../common/failure.ts"
+import type { McpServerStatus } from "../../common/records/credentials.ts"
 import type { Host } from "../host.ts"
 import type { McpClient } from "./mcpClient.ts"
 
-const NOT_HERE = { ok: false, error: "This assistant's MCP servers cannot be changed here." } as const
-
-/** Answers the page's `mcp` for the built-in engine. */
+/** Answers the page's `mcp`: for the built-in engine, and for agents that keep tool servers in their own settings. */
 export function registerMcpIpc(host: Host, client: McpClient): void {
-  host.handle("mcp.list", (engine) =>
-    engine === "pmr" ? attemptAsync(async () => ({ servers: await client.getServers() })) : NOT_HERE,
+  const agents = () => import("../cli/servers/toolServers.ts")
+
+  host.handle("mcp.list", async (engine) => {
+    if (engine === "pmr") return attemptAsync(async () => ({ servers: await client.getServers() }))
+    const listed = await (await agents()).listServers(host, engine || "claude")
+    return listed.ok ? { ...listed, servers: listed.servers.map(asStatus) } : listed
+  })
+  host.handle("mcp.add", async (engine, server) =>
+    engine === "pmr"
+      ? client.addServer(server ?? {})
+      : (await agents()).addServer(host, engine || "claude", server ?? { name: "" }),
   )
-  host.handle("mcp.add", (engine, server) => (engine === "pmr" ? client.addServer(server ?? {}) : NOT_HERE))
-  host.handle("mcp.remove", (engine, name) => (engine === "pmr" ? client.removeServer(name) : NOT_HERE))
+  host.handle("mcp.remove", async (engine, name) =>
+    engine === "pmr" ? client.removeServer(name) : (await agents()).removeServer(host, engine || "claude", name),
+  )
   host.handle("mcp.setEnabled", (engine, name, enabled) =>
     engine === "pmr"
       ? client.setServerEnabled(name, enabled !== false)
@@ -18,3 +27,11 @@ export function registerMcpIpc(host: Host, client: McpClient): void {
   )
   host.handle("mcp.pmrToolSchemas", () => client.toolSchemas().catch(() => []))
 }
+
+/** An agent does not tell how many tools a server has, nor how it is reached. */
+const asStatus = (server: Pick<McpServerStatus, "name" | "detail" | "connected">): McpServerStatus => ({
+  ...server,
+  enabled: true,
+  tools: 0,
+  transport: /^https?:/.test(server.detail) ? "http" : "stdio",
+})

@@ -74,6 +74,10 @@ export function addToolFamily(family: ToolFamily): void {
 
 let redact = (text: string): string => text
 
+/** Secrets of this run that lie in files of the application, where an agent could come across them. */
+const runSecrets: string[] = []
+export const hideFromAgents = (secret: string): void => void runSecrets.push(secret)
+
 export const dispatchTool = createRouter({ tools, withheld, families, redact: (text) => redact(text) })
 
 /** All tools that are offered in every chat, and to command-line agents. */
@@ -83,7 +87,8 @@ export const toolSchemas = (): readonly ToolSchema[] => [
 ]
 
 export function register(host: Host): void {
-  redact = (text) => getCredentials().envVault.redact(text)
+  redact = (text) =>
+    runSecrets.reduce((clean, secret) => clean.replaceAll(secret, "…"), getCredentials().envVault.redact(text))
   setEnvKeyProvider(() => getCredentials().envVault.values())
   setSearchPath(() => childSearchPath(host))
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))

@@ -1,0 +1,68 @@
+import { readdir, readFile } from "node:fs/promises"
+import { join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { messageOf } from "../../common/failure.ts"
+import { replaceFile } from "../files/replaceFile.ts"
+import { httpFetch } from "../http.ts"
+import { shippedFile } from "../shippedFile.ts"
+
+const MAIN_SKILL = "pelmora"
+const MAX_BYTES = 65_536
+const FETCH_LIMIT_MS = 8000
+
+/**
+ * Puts the application's skills into Claude Code's folder, where it finds them in every session and every folder, so
+ * that an agent that was started by hand knows of the application. Answers which ones were written.
+ */
+export async function installSkills(home: string): Promise<readonly string[]> {
+  const source = fileURLToPath(shippedFile("mcp/skills"))
+  const entries = await readdir(source, { withFileTypes: true }).catch((error) => {
+    console.warn("[pmr-skill] no bundled skills found:", messageOf(error))
+    return []
+  })
+  const written = entries
+    .filter((entry) => entry.isDirectory())
+    .map(async ({ name }) => {
+      try {
+        const text = await readFile(join(source, name, "SKILL.md"), "utf8")
+        return (await writeSkill(home, name, text)) ? [name] : []
+      } catch (error) {
+        console.warn("[pmr-skill]", name, "install failed:", messageOf(error))
+        return []
+      }
+    })
+  return (await Promise.all(written)).flat()
+}
+
+/** Takes over the newest wording of the main skill. Answers whether it was another one; throws why it was refused. */
+export async function refreshMainSkill(home: string, address: string, fetch = httpFetch): Promise<boolean> {
+  if (!URL.canParse(address)) throw new Error("bad url")
+  // What stands in it steers agents in all of the user's folders.
+  if (new URL(address).protocol !== "https:") throw new Error("refusing non-https skill source")
+  const answer = await fetch(address, { redirect: "manual", timeoutMs: FETCH_LIMIT_MS })
+  if (answer.status !== 200) {
+    await answer.body?.cancel()
+    throw new Error(`http ${answer.status}`)
+  }
+  const pieces: Uint8Array[] = []
+  let bytes = 0
+  for await (const piece of answer.body ?? []) {
+    bytes += piece.length
+    if (bytes > MAX_BYTES) throw new Error("remote skill is too large")
+    pieces.push(piece)
+  }
+  const text = Buffer.concat(pieces).toString("utf8")
+  if (!isSkill(text)) throw new Error("remote skill failed validation — keeping bundled copy")
+  return writeSkill(home, MAIN_SKILL, text)
+}
+
+const isSkill = (text: string): boolean =>
+  /^\s*description\s*:/im.test(/^---\r?\n([\s\S]*?)\r?\n---/.exec(text.trim())?.[1] ?? "")
+
+/** An unchanged file is left alone, because running sessions watch it. */
+async function writeSkill(home: string, name: string, text: string): Promise<boolean> {
+  const file = join(home, ".claude/skills", name, "SKILL.md")
+  if ((await readFile(file, "utf8").catch(() => null)) === text) return false
+  await replaceFile(file, text)
+  return true
+}

@@ -1,0 +1,85 @@
+import { join } from "node:path"
+import { messageOf } from "../../common/failure.ts"
+import type { Host } from "../host.ts"
+import { getLibrary } from "../library/index.ts"
+import { promptDescriptors } from "../mcp/builtinDeck.ts"
+import { DELETE_MEMORY_SCHEMA, getMemory } from "../memory/index.ts"
+import { dispatchTool, hideFromAgents, toolSchemas } from "../tools/index.ts"
+import { createAgentDeck } from "./agentDeck.ts"
+import { createDeck } from "./deck.ts"
+import { startToolBridge } from "./toolBridge.ts"
+
+/** By then the window has been drawn. */
+const REGISTER_AFTER_MS = 2000
+const REFRESH_AFTER_MS = 6000
+
+/** Lets agents that the user starts by hand, in any terminal, know of the application and use its tools. */
+export function registerTerminalAgents(host: Host, capabilities: string): void {
+  const saved = createDeck(host)
+  const deck = createAgentDeck({
+    items: saved.items,
+    library: () => getLibrary().store,
+    notes: () => getMemory().listMemoryMeta(),
+  })
+  host.handle("deck.list", () => ({
+    items: saved.items(),
+    builtins: promptDescriptors(),
+    resources: deck.resources(),
+  }))
+  host.handle("deck.save", saved.save)
+  host.handle("deck.remove", saved.remove)
+
+  const bridgeFile = host.dataFile("mcp-bridge.json")
+  const docPath = join(capabilities, "conventions/pmr-terminal-context.md")
+  const ensureServer = async (agent: string) =>
+    (await import("./servers/ownServer.ts")).ensureOwnServer(host, agent, { bridgeFile, docPath })
+  host.handle("mcp.ensurePmr", (agent) => ensureServer(agent || "claude"))
+
+  host.onReady(() => {
+    const stopBridge = startToolBridge({
+      file: bridgeFile,
+      deck,
+      schemas: () => [...toolSchemas(), DELETE_MEMORY_SCHEMA],
+      dispatch: dispatchTool,
+      onToken: hideFromAgents,
+    })
+    const timers = [
+      setTimeout(() => void registerServer(host, ensureServer), REGISTER_AFTER_MS).unref(),
+      setTimeout(() => void refreshSkill(host), REFRESH_AFTER_MS).unref(),
+    ]
+    host.onQuit(() => {
+      stopBridge()
+      for (const timer of timers) clearTimeout(timer)
+    })
+    return installSkills(host)
+  })
+}
+
+async function installSkills(host: Host): Promise<void> {
+  const written = await (await import("./skills.ts")).installSkills(host.shell.paths.home())
+  if (written.length > 0) console.log("[pmr-skill] installed:", written.join(", "))
+}
+
+async function refreshSkill(host: Host): Promise<void> {
+  const address = process.env.PMR_SKILL_URL
+  if (!address) return
+  const { refreshMainSkill } = await import("./skills.ts")
+  // The shipped wording stays where no newer one can be had.
+  const isNew = await refreshMainSkill(host.shell.paths.home(), address).catch(() => false)
+  if (isNew) console.log("[pmr-skill] refreshed from", address)
+}
+
+/** Most users have no such agent, and need not hear that nothing was registered with it. */
+async function registerServer(
+  host: Host,
+  ensureServer: (agent: string) => ReturnType<typeof import("./servers/ownServer.ts").ensureOwnServer>,
+): Promise<void> {
+  try {
+    if (!(await (await import("./findTool.ts")).findTool(host, "claude"))) return
+    const { ok, added, error } = await ensureServer("claude")
+    if (ok) console.log(`[pmr-mcp] server ${added ? "" : "already "}registered with Claude`)
+    else console.warn("[pmr-mcp] NOT registered — terminal CLIs will not see Pelmora tools:", error || "unknown")
+  } catch (error) {
+    console.warn("[pmr-mcp] registration error:", messageOf(error))
+  }
+}

@@ -1,0 +1,146 @@
+import type { ChildProcess } from "node:child_process"
+import { stat } from "node:fs/promises"
+import type { Readable } from "node:stream"
+import { messageOf } from "../../../common/failure.ts"
+import { isRecord, parseJson } from "../../../common/json.ts"
+import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
+import type { Host, StreamRun } from "../../host.ts"
+import { endProcessTree, startProcess } from "../../processes/processTree.ts"
+import { findTool } from "../findTool.ts"
+import { type Appendix, withAppendix } from "./appendix.ts"
+import { claude } from "./claude.ts"
+import { codex } from "./codex.ts"
+import type { Engine, EngineReader } from "./engine.ts"
+import { grok } from "./grok.ts"
+
+const engines: Readonly<Record<string, Engine>> = { claude, codex, grok }
+
+const KEPT_ERROR_CHARS = 2000
+const SHOWN_ERROR_CHARS = 400
+/** A longer line is nothing that an agent says. */
+const MAX_LINE_CHARS = 32 * 1024 * 1024
+/** What an agent leaves running may keep its output open. */
+const LAST_OUTPUT_MS = 1000
+
+type Stream = Pick<StreamRun<"cliStream">, "signal" | "send">
+
+/** Runs one turn of a chat as one process of the agent, on the user's own subscription. It has no time limit. */
+export async function runCliTurn(
+  host: Host,
+  id: string,
+  request: CliTurnRequest,
+  { signal, send }: Stream,
+  appendix: Appendix,
+): Promise<void> {
+  const engine = Object.hasOwn(engines, id) ? engines[id] : undefined
+  if (!engine) throw new Error(`Unknown engine "${id}"`)
+  const turn = await withAppendix(id, request, appendix)
+  const cwd = turn.cwd || host.shell.paths.home()
+  // The system would say that the agent is missing.
+  if (!(await isFolder(cwd))) throw new Error(`The working folder ${cwd} does not exist.`)
+  const tool = await findTool(host, id)
+  const failed = (reason: string) => new Error(`${engine.name} failed to start: ${reason}. ${engine.installAdvice}`)
+  if (!tool) throw failed(`\`${id}\` was not found`)
+  if (signal.aborted) return
+
+  try {
+    const input = engine.input?.(turn)
+    const child = startProcess(tool.program, engine.args(turn), {
+      cwd,
+      env: tool.env,
+      stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+    })
+    child.stdin?.on("error", () => {}) // How it ended says more than that it did not listen.
+    child.stdin?.end(input)
+    await follow(child, engine, engine.read(turn), { signal, send })
+  } catch (error) {
+    throw failed(messageOf(error))
+  }
+}
+
+async function follow(child: ChildProcess, engine: Engine, reader: EngineReader, stream: Stream): Promise<void> {
+  let hasEnded = false
+  const errors = keepEnd(child.stderr)
+  const lines = readLines(child.stdout, (texts) => {
+    const events = texts.flatMap((text) => {
+      const line = parseJson(text)
+      return isRecord(line) ? reader.take(line) : []
+    })
+    for (const event of joined(events)) {
+      stream.send(event)
+      hasEnded ||= event.type === "done" || event.type === "error"
+    }
+  })
+
+  const end = () => {
+    // What an agent has left running after its answer, such as a server, is meant to stay.
+    if (!hasEnded && child.pid !== undefined) void endProcessTree(child.pid)
+  }
+  stream.signal.addEventListener("abort", end)
+  const code = await exitOf(child).finally(() => stream.signal.removeEventListener("abort", end))
+  lines.finish()
+  if (hasEnded) return
+  const said = (errors() + (reader.notices ?? "")).slice(-KEPT_ERROR_CHARS)
+  const advice = engine.signIn.words.test(said) ? ` ${engine.signIn.advice}` : ""
+  const tail = said && `\n${said.slice(-SHOWN_ERROR_CHARS)}`
+  const error = `${engine.name} exited (code ${code}) without a result.${advice}${tail}`
+  stream.send({ type: "error", error, sessionId: reader.sessionId })
+}
+
+/** Null when a signal has ended it. Rejects when it could not be started. */
+function exitOf(child: ChildProcess): Promise<number | null> {
+  return new Promise((resolve, reject) => {
+    child.once("error", reject)
+    child.once("exit", (code) => {
+      const timer = setTimeout(() => {
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+      }, LAST_OUTPUT_MS)
+      child.once("close", () => {
+        clearTimeout(timer)
+        resolve(code)
+      })
+    })
+  })
+}
+
+/** Hands over what arrives as whole lines, all those of one piece together. */
+function readLines(output: Readable | null, take: (lines: readonly string[]) => void) {
+  let begun = ""
+  output?.setEncoding("utf8").on("data", (text: string) => {
+    const [first = "", ...rest] = text.split("\n")
+    begun += first
+    const next = rest.pop()
+    if (next !== undefined) {
+      take([begun, ...rest])
+      begun = next
+    } else if (begun.length > MAX_LINE_CHARS) begun = "" // its rest will be no JSON either
+  })
+  return { finish: () => take([begun]) }
+}
+
+function keepEnd(output: Readable | null): () => string {
+  let end = ""
+  output?.setEncoding("utf8").on("data", (text: string) => {
+    end = (end + text).slice(-KEPT_ERROR_CHARS)
+  })
+  return () => end
+}
+
+/** Words that arrived together go to the page as one text. */
+function joined(events: readonly CliEngineEvent[]): readonly CliEngineEvent[] {
+  const fewer: CliEngineEvent[] = []
+  for (const event of events) {
+    const last = fewer.at(-1)
+    if ((event.type === "text" || event.type === "thinking") && last?.type === event.type) {
+      fewer[fewer.length - 1] = { type: event.type, text: last.text + event.text }
+    } else fewer.push(event)
+  }
+  return fewer
+}
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )

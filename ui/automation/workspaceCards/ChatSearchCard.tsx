@@ -59,7 +59,7 @@ function SearchHit({ hit, term }: { hit: ChatSearchHit; term: string }) {
             )}
           </p>
         )}
-        {project && <small className="place">{project}</small>}
+        {project && <small className="hit-project">{project}</small>}
       </button>
     </li>
   )

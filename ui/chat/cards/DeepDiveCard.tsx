@@ -7,17 +7,19 @@ import type { CardProps } from "./index.ts"
 import { useModelName } from "./useModelName.ts"
 
 /** Several models read, criticise and judge before the answer. */
-export function DeepDiveCard({ segment: { mode, status, corpus, rounds } }: CardProps<"deepdive">) {
+export function DeepDiveCard({ message, index, segment: { mode, status, corpus, rounds } }: CardProps<"deepdive">) {
+  // The thread runs on to the glyph until the answer comes between them.
+  const live = status === "running" && index === message.segments.length - 1
   const facts = corpus && `${count(corpus.files, "document")} · ${count(corpus.tokens, "token")}`
   return (
-    <div className="told">
+    <div className={cx("told", { live })}>
       <header>
         <b>Deep Dive {mode === "high" ? "High" : "Max"}</b>
         <small>{status === "corpus" ? "Reading documents…" : facts}</small>
         {status === "error" && <small className="error">Did not finish</small>}
       </header>
       {rounds.length > 0 && (
-        <ol className="thread">
+        <ol className={cx("thread", { live })}>
           {rounds.map((round) => (
             <RoundRow key={round.id} round={round} />
           ))}
@@ -35,7 +37,7 @@ function RoundRow({ round }: { round: DeepDiveRound }) {
   return (
     <li className={cx("step", { running: status === "running", bad: status === "error" })}>
       <StepLine
-        name={role}
+        name={role.slice(0, 1).toUpperCase() + role.slice(1)}
         about={summary ? `${name} · ${summary}` : name}
         note={duration((endedAt ?? now) - startedAt)}
         isOpen={isOpen}

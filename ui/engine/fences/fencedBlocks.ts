@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import { isRecord, parseJson } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 
@@ -45,17 +46,48 @@ export function replaceFences(
   return { segments: replaced, found }
 }
 
+/** Takes every fence of this name out of a reply, also one that is cut off. */
+export function stripFences(segments: readonly MessageSegment[], name: string): MessageSegment[] {
+  return segments.flatMap((segment) => {
+    if (segment.kind !== "text" || !segment.text.includes(`\`\`\`${name}`)) return [segment]
+    const text = segment.text
+      .replace(new RegExp(`\`\`\`${name}\\b[\\s\\S]*?(?:\`\`\`|$)`, "g"), "")
+      .replace(/\n{3,}/g, "\n\n")
+      .trim()
+    return text ? [{ ...segment, text }] : []
+  })
+}
+
+/** The body of the first complete fence of this name, and what is wrong with its JSON. */
+export function firstFence(
+  segments: readonly MessageSegment[],
+  name: string,
+): { readonly body: string; readonly error: string | null } | null {
+  for (const segment of segments) {
+    const fence = segment.kind === "text" && segment.text.matchAll(fencePattern(name)).next().value
+    if (!fence) continue
+    const body = fence[2]!
+    try {
+      JSON.parse(body)
+      return { body, error: null }
+    } catch (error) {
+      return { body, error: `invalid JSON — ${messageOf(error).slice(0, 160)}` }
+    }
+  }
+  return null
+}
+
 /** Takes the first fence of this name whose body `read` understands out of the reply. */
 export function takeFirstFence<Request>(
   segments: readonly MessageSegment[],
   name: string,
-  read: (body: unknown) => Request | null,
+  read: (body: unknown, written: string) => Request | null,
 ): { segments: MessageSegment[]; request: Request | null } {
   let request: Request | null = null
   const rest = segments.flatMap((segment): MessageSegment[] => {
     if (request || segment.kind !== "text" || !segment.text.includes(`\`\`\`${name}`)) return [segment]
     for (const fence of segment.text.matchAll(fencePattern(name))) {
-      request = read(parseJson(fence[2]!))
+      request = read(parseJson(fence[2]!), fence[2]!)
       if (request) {
         const after = fence.index + fence[0].length
         return [...textSegments(segment.text.slice(0, fence.index)), ...textSegments(segment.text.slice(after))]

@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import { extractArtifacts } from "./artifactFences.ts"
+import { extractIngestFence, findIngestFenceError, ingestResultBlock } from "./ingestFence.ts"
 import { extractAskChatFence } from "./linkedChats.ts"
 import { extractPlanFence, planFenceError, stripPlanFences } from "./planFence.ts"
 import { extractQuestionFences, normalizeQuestions } from "./questions.ts"
@@ -98,6 +99,33 @@ test("plan fences are taken out, also a cut one", () => {
   const text = `Before\n\n${fence("pmr-plan", "{}")}\n\nAfter\n\`\`\`pmr-plan\n{"pl`
   assert.deepEqual(shape(stripPlanFences(reply(text))), ["Before\n\nAfter"])
   assert.deepEqual(stripPlanFences(reply("```pmr-plan\n{")), [])
+})
+
+const ingests: readonly [name: string, body: string, request: unknown, error?: string][] = [
+  ["null asks for the whole folder", "null", { path: ".", images: true }],
+  ["pictures can be left out", '{"images":false,"ocr_max_pages":20}', { path: ".", images: false, ocrMaxPages: 20 }],
+  ["broken JSON is no request", '{"path":"x",}', null, "invalid JSON — "],
+]
+for (const [name, body, expected, error] of ingests) {
+  test(`to make documents readable, ${name}`, () => {
+    const written = reply(fence("pmr-deep-dive-ingest", body))
+    const { segments, request } = extractIngestFence(written)
+    assert.deepEqual([request, segments.length], [expected, expected ? 0 : 1])
+    if (error) assert.include(findIngestFenceError(written)?.error, error)
+    else assert.isNull(findIngestFenceError(written))
+  })
+}
+
+test("an agent is told what has become readable", () => {
+  const block = ingestResultBlock(true, {
+    converted: 1,
+    files: [
+      { source: "a.pdf", output: "a.md", pages: 12, pages_dir: "a.pages" },
+      { source: "b.docx", error: "damaged" },
+    ],
+  })
+  assert.include(block, '<deep_dive_ingest ok="true" converted="1">\n- a.pdf → a.md (+ 12 page images in a.pages/')
+  assert.include(block, "\n- b.docx [ERROR: damaged]\n</deep_dive_ingest>")
 })
 
 test("a chat is asked by the first fence that names a chat and a question", () => {

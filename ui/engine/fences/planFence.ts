@@ -1,6 +1,6 @@
 import { isRecord, parseJson, textOf } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
-import { fencePattern, takeFirstFence } from "./fencedBlocks.ts"
+import { firstFence, stripFences, takeFirstFence } from "./fencedBlocks.ts"
 
 export const PLAN_FENCE = "pmr-plan"
 
@@ -44,31 +44,12 @@ export function extractPlanFence(segments: readonly MessageSegment[]) {
 
 /** What is wrong with the first complete plan fence of a reply, or null. */
 export function planFenceError(segments: readonly MessageSegment[]): string | null {
-  for (const segment of segments) {
-    if (segment.kind !== "text") continue
-    const fence = segment.text.matchAll(fencePattern(PLAN_FENCE)).next().value
-    if (!fence) continue
-    try {
-      JSON.parse(fence[2]!)
-    } catch (error) {
-      return `invalid JSON — ${String(error instanceof Error ? error.message : error).slice(0, 160)}`
-    }
-    return parsePlanRequest(parseJson(fence[2]!)) ? null : "the JSON parsed but `plan_markdown` was empty or missing"
-  }
-  return null
+  const fence = firstFence(segments, PLAN_FENCE)
+  if (!fence || fence.error) return fence?.error ?? null
+  return parsePlanRequest(parseJson(fence.body)) ? null : "the JSON parsed but `plan_markdown` was empty or missing"
 }
 
-/** Takes every plan fence out of a reply, also one that is cut off. */
-export function stripPlanFences(segments: readonly MessageSegment[]): MessageSegment[] {
-  return segments.flatMap((segment) => {
-    if (segment.kind !== "text" || !segment.text.includes(`\`\`\`${PLAN_FENCE}`)) return [segment]
-    const text = segment.text
-      .replace(/```pmr-plan\b[\s\S]*?(?:```|$)/g, "")
-      .replace(/\n{3,}/g, "\n\n")
-      .trim()
-    return text ? [{ ...segment, text }] : []
-  })
-}
+export const stripPlanFences = (segments: readonly MessageSegment[]) => stripFences(segments, PLAN_FENCE)
 
 export function planApprovedMessage(
   title: string,

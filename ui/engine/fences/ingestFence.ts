@@ -1,4 +1,4 @@
-import { asText, isRecord, type JsonRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
+import { asText, isRecord, type JsonRecord, listOf, textOf } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import { firstFence, stripFences, takeFirstFence } from "./fencedBlocks.ts"
 

@@ -62,7 +62,8 @@ export async function startHidden(host: Host, { signal, onOutput, ...given }: Se
     child.once("error", () => resolve())
     child.once("exit", () => resolve())
   })
-  return { write: (text) => void child.stdin?.write(text), ended }
+  // What a terminal would make of the Enter key.
+  return { write: (text) => void child.stdin?.write(text.replaceAll("\r", "\n")), ended }
 }
 
 async function shellFor(host: Host, { command, tool }: Pick<SetupCommand, "command" | "tool">) {

@@ -9,20 +9,28 @@ interface PersonRowProps {
   person: Person
   /** What there is to say beside the address. */
   sub?: string | undefined
+  /** A word beside the name. */
+  mark?: string | undefined
   size?: number
   /** At the right. */
   children?: ReactNode
 }
 
-export function PersonRow({ person, sub, size = 28, children }: PersonRowProps) {
+export function PersonRow({ person, sub, mark, size = 28, children }: PersonRowProps) {
   const { email, name, avatar_url } = person
   return (
     <div className="person">
       <Avatar email={email} name={name} avatarUrl={avatar_url} size={size} />
       <div>
-        <b className="cut">{personLabel(person)}</b>
+        <b className="cut">
+          {personLabel(person)} {mark && <em>{mark}</em>}
+        </b>
         {name && <small className="cut">{email}</small>}
-        {sub && <small className="cut">{sub}</small>}
+        {sub && (
+          <small className="cut" title={sub}>
+            {sub}
+          </small>
+        )}
       </div>
       {children}
     </div>

@@ -1,6 +1,16 @@
-import { Brain, CircleUserRound, type LucideIcon, PlugZap, SlidersHorizontal } from "lucide-react"
+import {
+  Brain,
+  Building2,
+  CircleUserRound,
+  type LucideIcon,
+  PlugZap,
+  SlidersHorizontal,
+  UsersRound,
+} from "lucide-react"
 import type { ComponentType } from "react"
 import { AccountSettings } from "../account/AccountSettings.tsx"
+import { FriendsSettings } from "../collab/friends/FriendsSettings.tsx"
+import { TeamSettings } from "../collab/teams/TeamSettings.tsx"
 import { ConnectionsSettings } from "./connections/ConnectionsSettings.tsx"
 import { GeneralSettings } from "./general/GeneralSettings.tsx"
 import { MemorySettings } from "./memory/MemorySettings.tsx"
@@ -18,6 +28,8 @@ export interface SettingsSection {
 export const settingsSections: readonly SettingsSection[] = [
   { id: "general", label: "General", icon: SlidersHorizontal, Page: GeneralSettings },
   { id: "account", label: "Account", icon: CircleUserRound, Page: AccountSettings },
+  { id: "organization", label: "Team", icon: Building2, Page: TeamSettings },
+  { id: "friends", label: "Friends", icon: UsersRound, Page: FriendsSettings },
   { id: "connect", label: "Connections", icon: PlugZap, Page: ConnectionsSettings },
   { id: "memory", label: "Memory", icon: Brain, Page: MemorySettings },
 ]

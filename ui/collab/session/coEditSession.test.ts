@@ -74,7 +74,7 @@ test("what is typed while the server is away arrives when it is back, or when th
 })
 
 test("a copy that fell behind a compaction reads the whole state, and loses nothing of its own", async () => {
-  const server = new TestServer("")
+  const server = new TestServer("|")
   const [busy, slow] = [await CoEditSession.open("d", ada), await CoEditSession.open("d", bob)]
   await exchanges(1)
   server.cutOff = slow.clientId
@@ -86,7 +86,7 @@ test("a copy that fell behind a compaction reads the whole state, and loses noth
   assert.isAbove(server.stateSeq, 60)
   server.cutOff = ""
   await exchanges(2)
-  assert.equal(slow.ytext.toString(), `!${".".repeat(70)}`)
+  assert.equal(slow.ytext.toString(), `!|${".".repeat(70)}`)
   assert.equal(busy.ytext.toString(), slow.ytext.toString())
   await Promise.all([busy.close(), slow.close()])
 })

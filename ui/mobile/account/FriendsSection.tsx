@@ -1,15 +1,9 @@
 import { Check, Clock, Mail, RotateCw, Send, UserMinus, UsersRound, X } from "lucide-react"
-import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from "react"
-import type { FriendsList, Person } from "../../../common/records/account.ts"
-import {
-  acceptFriend,
-  dropFriendRequest,
-  emptyFriendsList,
-  friendRequestErrorText,
-  listFriends,
-  removeFriend,
-  sendFriendRequest,
-} from "../../account/friends.ts"
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
+import type { Person } from "../../../common/records/account.ts"
+import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
+import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "../../collab/friends/useFriends.ts"
+import { personLabel } from "../../collab/PersonRow.tsx"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Notice, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -34,15 +28,15 @@ export function FriendsSection() {
     act(
       id,
       () => acceptFriend(id),
-      `You and ${friendLabel(person)} are connected — you can share with each other by name now.`,
+      `You and ${personLabel(person)} are connected — you can share with each other by name now.`,
     )
   const askToRemove = (person: Person) =>
     confirm({
-      title: `Remove ${friendLabel(person)}?`,
+      title: `Remove ${personLabel(person)}?`,
       body: "You'll no longer see each other in the share picker, and neither of you can share anything new by name. Anything you've already shared stays shared — to take that back, open the document and remove them from its access list.",
       confirmLabel: "Remove connection",
       danger: true,
-      onConfirm: () => act(person.user_id, () => removeFriend(person.user_id), `Removed ${friendLabel(person)}.`),
+      onConfirm: () => act(person.user_id, () => removeFriend(person.user_id), `Removed ${personLabel(person)}.`),
     })
 
   const { incoming, friends, outgoing } = list
@@ -113,59 +107,6 @@ export function FriendsSection() {
   )
 }
 
-const friendLabel = ({ name, email }: Person): string => name || email
-
-function connectedSince(since: string | undefined): string {
-  return since ? `Connected ${new Date(since).toLocaleDateString()}` : "Connected"
-}
-
-const warn = (error: unknown) => useAppStore.getState().pushToast({ kind: "warn", text: friendRequestErrorText(error) })
-
-const RELOAD_MS = 20_000
-
-function useFriends() {
-  const [list, setList] = useState<FriendsList>(emptyFriendsList)
-  const [isLoaded, setIsLoaded] = useState(false)
-  const [error, setError] = useState("")
-  const load = useCallback(async () => {
-    try {
-      setList(await listFriends())
-      setError("")
-      // The dialogs that share read the list of the store.
-      void useAppStore.getState().loadFriends()
-    } catch (failure) {
-      setError(friendRequestErrorText(failure))
-    }
-    setIsLoaded(true)
-  }, [])
-  useEffect(() => {
-    void load()
-    const timer = setInterval(() => void load(), RELOAD_MS)
-    return () => clearInterval(timer)
-  }, [load])
-  return { list, isLoaded, error, load }
-}
-
-/** Changes that may run side by side, but only one for each person or request. */
-function useFriendActions(load: () => Promise<void>) {
-  const [busyIds, setBusyIds] = useState<ReadonlySet<string>>(new Set())
-  const act = (id: string, change: () => Promise<void>, done?: string) => {
-    const run = async () => {
-      setBusyIds((ids) => new Set([...ids, id]))
-      try {
-        await change()
-        if (done) useAppStore.getState().pushToast({ kind: "success", text: done })
-        await load()
-      } catch (error) {
-        warn(error)
-      }
-      setBusyIds((ids) => new Set([...ids].filter((other) => other !== id)))
-    }
-    void run()
-  }
-  return { busyIds, act }
-}
-
 const SCROLL_AFTER_MS = 80
 
 /** Dialogs that share lead here when there is nobody to share with yet. */
@@ -179,21 +120,7 @@ function useScrolledToWhenAsked(section: RefObject<HTMLElement | null>): void {
 }
 
 function RequestForm({ onSent }: { onSent: () => Promise<void> }) {
-  const [address, setAddress] = useState("")
-  const [isSending, setIsSending] = useState(false)
-  const send = async () => {
-    if (!address.trim() || isSending) return
-    setIsSending(true)
-    try {
-      const { sent, message } = await sendFriendRequest(address)
-      useAppStore.getState().pushToast({ kind: sent ? "success" : "warn", text: message })
-      if (sent) setAddress("")
-      await onSent()
-    } catch (error) {
-      warn(error)
-    }
-    setIsSending(false)
-  }
+  const { address, setAddress, isSending, send } = useFriendRequest(onSent)
   return (
     <>
       <label className="field">
@@ -234,7 +161,7 @@ function FriendRow({ person, sub, children }: { person: Person; sub: string; chi
     <div className="friend">
       <Avatar email={email} name={name} avatarUrl={avatar_url} size={36} />
       <div>
-        <b>{friendLabel(person)}</b>
+        <b>{personLabel(person)}</b>
         {name && <small>{email}</small>}
         <small>{sub}</small>
       </div>

@@ -4,7 +4,8 @@ import { DEFAULT_ACCENT } from "../../../common/records/settings.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
-const ACCENT_SWATCHES = [
+/** Also offered as the colour of a team. */
+export const ACCENT_SWATCHES = [
   ["#6AD4A3", "Green"],
   ["#7AA2F7", "Blue"],
   ["#B8A4FF", "Violet"],

@@ -1,0 +1,109 @@
+import { Check } from "lucide-react"
+import { type CSSProperties, useState } from "react"
+import type { OrgPresentation } from "../../../common/records/account.ts"
+import { ACCENT_SWATCHES } from "../../settings/general/AccentPicker.tsx"
+import { Button, cx, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { TeamApps } from "./TeamApps.tsx"
+import type { TeamProps } from "./useTeam.ts"
+
+interface SetupEditorProps extends TeamProps {
+  /** As it was when the team was opened; what is typed here outlives later loads. */
+  presentation: OrgPresentation
+}
+
+/** What new members of a team meet. Nothing is kept until it is saved. */
+export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
+  const { isBusy, run } = teams
+  const { onboarding, branding } = presentation
+  const [title, setTitle] = useState(onboarding?.welcomeTitle ?? "")
+  const [message, setMessage] = useState(onboarding?.welcomeMessage ?? "")
+  const [apps, setApps] = useState(onboarding?.autoConnectApps ?? [])
+  const [accent, setAccent] = useState(branding?.accent ?? "")
+  const [sharedIds, setSharedIds] = useState(presentation.sharedConnectorIds)
+  const [isSaving, setIsSaving] = useState(false)
+
+  async function save(): Promise<void> {
+    const [welcomeTitle, welcomeMessage] = [title.trim() || null, message.trim() || null]
+    const isEmpty = !welcomeTitle && !welcomeMessage && apps.length === 0
+    const { saveOrgPresentation, loadOrgs } = useAppStore.getState()
+    setIsSaving(true)
+    try {
+      const saved = await saveOrgPresentation(org.id, {
+        branding: { appName: null, logoUrl: null, accent: accent.trim() || null },
+        onboarding: isEmpty ? null : { welcomeTitle, welcomeMessage, autoConnectApps: apps },
+      })
+      setSharedIds(saved.sharedConnectorIds)
+      // With its first setup the team has one to switch on.
+      await loadOrgs()
+    } finally {
+      setIsSaving(false)
+    }
+  }
+
+  return (
+    <form
+      className="setup-editor"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void run(save, "Saved.")
+      }}
+    >
+      <h3>What new members meet</h3>
+      <p>Shown once, the first time someone opens Pelmora after joining {org.name}.</p>
+      <label className="field">
+        <input
+          aria-label="Welcome heading"
+          placeholder="Welcome heading (optional)"
+          maxLength={120}
+          value={title}
+          onChange={({ currentTarget }) => setTitle(currentTarget.value)}
+        />
+      </label>
+      <label className="field area">
+        <textarea
+          rows={6}
+          aria-label="Welcome message"
+          placeholder="A short message — what this team uses Pelmora for, and who to ask for help."
+          maxLength={4_000}
+          value={message}
+          onChange={({ currentTarget }) => setMessage(currentTarget.value)}
+        />
+      </label>
+
+      <h3>Apps this team uses</h3>
+      <TeamApps apps={apps} onChange={setApps} sharedIds={sharedIds} isBusy={isBusy} />
+
+      <h3>Team colour</h3>
+      <p>The accent members start with. Anyone who picks their own colour in Appearance keeps it.</p>
+      <div className="swatches">
+        {ACCENT_SWATCHES.map(([colour]) => {
+          const isChosen = colour.toLowerCase() === accent.toLowerCase()
+          return (
+            <button
+              key={colour}
+              type="button"
+              title={colour}
+              aria-pressed={isChosen}
+              className={cx({ on: isChosen })}
+              style={{ "--c": colour } as CSSProperties}
+              disabled={isBusy}
+              onClick={() => setAccent(colour)}
+            />
+          )
+        })}
+        {accent && (
+          <Button variant="subtle" size="sm" className="clear" disabled={isBusy} onClick={() => setAccent("")}>
+            Clear
+          </Button>
+        )}
+      </div>
+      <footer>
+        <Button type="submit" disabled={isBusy || isSaving}>
+          {isSaving ? <Spinner /> : <Check className="i i14" />} Save
+        </Button>
+        <small>Applies to everyone using this team’s setup.</small>
+      </footer>
+    </form>
+  )
+}

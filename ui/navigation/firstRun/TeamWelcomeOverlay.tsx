@@ -47,7 +47,7 @@ function TeamWelcome({ org: { orgName }, onboarding, onDone }: TeamWelcomeProps)
       <header>
         <BrandLogo size={44} />
         <h2>{welcomeTitle || `Welcome to ${orgName}`}</h2>
-        {welcomeMessage && <p className="as-typed">{welcomeMessage}</p>}
+        {welcomeMessage && <p>{welcomeMessage}</p>}
       </header>
       {autoConnectApps.length > 0 && (
         <section>

@@ -1,21 +1,23 @@
 import { Check, Square, X } from "lucide-react"
-import { useCallback, useEffect, useRef, useState } from "react"
-import { messageOf } from "../../../common/failure.ts"
+import { useState } from "react"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
-import { controlCloudRun, decideCloudRun, fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
+import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/cloudRuns.ts"
+import { useCloudRun } from "../../automation/cloud/useCloudRun.ts"
 import { MarkdownView } from "../../chat/index.ts"
 import { Notice, Spinner } from "../../shell/kit/index.ts"
-import { useAppStore } from "../../state/store.ts"
 import { MobileButton, MobileHeader, MobileIconButton, MobileLoading, MobileScreen } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { runStatusLabel } from "./runLabels.ts"
 
-type Act = (action: () => Promise<CloudRunProgress>) => void
-
 /** Follows a run on the server, and lets the user decide about a step that is held. */
 export function MobileRunScreen({ runId }: { runId: string }) {
   const { pop } = useMobileNav()
-  const { run, isBusy, act } = useRun(runId)
+  const { run, error, isGone, isBusy, act } = useCloudRun(runId)
+  const decide = (approve: boolean, note: string) =>
+    void act(
+      () => decideCloudRun(runId, approve, note || undefined),
+      approve ? "Approved — carrying on." : "Sent back with your notes.",
+    )
   const canStop = run && isRunActive(run.status) && run.status !== "waiting"
   return (
     <MobileScreen
@@ -26,7 +28,10 @@ export function MobileRunScreen({ runId }: { runId: string }) {
           onBack={pop}
           actions={
             canStop && (
-              <MobileIconButton label="Stop this run" onClick={() => act(() => controlCloudRun(runId, "stop"))}>
+              <MobileIconButton
+                label="Stop this run"
+                onClick={() => void act(() => controlCloudRun(runId, "stop"), "Stopping after the current step.")}
+              >
                 {isBusy ? <Spinner /> : <Square className="i i20" />}
               </MobileIconButton>
             )
@@ -34,52 +39,10 @@ export function MobileRunScreen({ runId }: { runId: string }) {
         />
       }
     >
-      {run ? <RunBody run={run} isBusy={isBusy} act={act} /> : <MobileLoading />}
+      {error && <Notice kind="bad">{isGone ? "This run is no longer available." : error}</Notice>}
+      {run ? <RunBody run={run} isBusy={isBusy} onDecide={decide} /> : !isGone && <MobileLoading />}
     </MobileScreen>
   )
-}
-
-const RELOAD_MS = 3_000
-
-const warn = (error: unknown) => useAppStore.getState().pushToast({ kind: "warn", text: messageOf(error) })
-
-function useRun(runId: string) {
-  const [run, setRun] = useState<CloudRunProgress | null>(null)
-  const [isBusy, setIsBusy] = useState(false)
-  const isActing = useRef(false)
-
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined
-    let isGone = false
-    const load = async () => {
-      try {
-        const now = await fetchRunProgress(runId)
-        if (isGone) return
-        setRun(now)
-        if (isRunActive(now.status)) timer = setTimeout(load, RELOAD_MS)
-      } catch (error) {
-        if (!isGone) warn(error)
-      }
-    }
-    void load()
-    return () => {
-      isGone = true
-      clearTimeout(timer)
-    }
-  }, [runId])
-
-  const act = useCallback<Act>((action) => {
-    if (isActing.current) return
-    isActing.current = true
-    setIsBusy(true)
-    action()
-      .then(setRun, warn)
-      .finally(() => {
-        isActing.current = false
-        setIsBusy(false)
-      })
-  }, [])
-  return { run, isBusy, act }
 }
 
 function headLine({ status, step_index, step_total }: CloudRunProgress): string {
@@ -91,11 +54,11 @@ function headLine({ status, step_index, step_total }: CloudRunProgress): string 
 interface RunBodyProps {
   run: CloudRunProgress
   isBusy: boolean
-  act: Act
+  onDecide: (approve: boolean, note: string) => void
 }
 
-function RunBody({ run, isBusy, act }: RunBodyProps) {
-  const { status, step_title, error, output_text } = run
+function RunBody({ run, isBusy, onDecide }: RunBodyProps) {
+  const { status, step_title, error, output_text, awaiting_output } = run
   return (
     <div className="phone-run">
       {status === "running" && (
@@ -103,9 +66,9 @@ function RunBody({ run, isBusy, act }: RunBodyProps) {
           <Spinner /> {step_title || "Working…"}
         </p>
       )}
-      {status === "waiting" && <HeldStep run={run} isBusy={isBusy} act={act} />}
+      {status === "waiting" && <HeldStep run={run} isBusy={isBusy} onDecide={onDecide} />}
       {error && <Notice kind="bad">{error}</Notice>}
-      {output_text && <MarkdownView text={output_text} />}
+      {output_text && output_text !== awaiting_output && <MarkdownView text={output_text} />}
       {!output_text && !error && !isRunActive(status) && (
         <p className="phone-text">This run produced no text output.</p>
       )}
@@ -113,10 +76,9 @@ function RunBody({ run, isBusy, act }: RunBodyProps) {
   )
 }
 
-function HeldStep({ run, isBusy, act }: RunBodyProps) {
-  const { id, awaiting_step_title, awaiting_output } = run
+function HeldStep({ run, isBusy, onDecide }: RunBodyProps) {
+  const { awaiting_step_title, awaiting_output } = run
   const [note, setNote] = useState("")
-  const decide = (approve: boolean) => act(() => decideCloudRun(id, approve, note.trim() || undefined))
   return (
     <section className="phone-held">
       <h2>{awaiting_step_title ? `Held for your approval — ${awaiting_step_title}` : "Held for your approval"}</h2>
@@ -135,10 +97,10 @@ function HeldStep({ run, isBusy, act }: RunBodyProps) {
         />
       </label>
       <footer>
-        <MobileButton busy={isBusy} onClick={() => decide(true)}>
+        <MobileButton busy={isBusy} onClick={() => onDecide(true, note.trim())}>
           <Check className="i" /> Approve
         </MobileButton>
-        <MobileButton tone="danger" busy={isBusy} onClick={() => decide(false)}>
+        <MobileButton tone="danger" busy={isBusy} onClick={() => onDecide(false, note.trim())}>
           <X className="i" /> Reject
         </MobileButton>
       </footer>

@@ -1,5 +1,6 @@
-import { Check, Link, LogOut } from "lucide-react"
+import { Check, LogOut } from "lucide-react"
 import { type CSSProperties, type ReactNode, useEffect, useState } from "react"
+import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { cx } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type Connector, remoteConnectors } from "../../terminals/connectors.ts"
@@ -85,7 +86,7 @@ function AppRow({ app, isConnecting, onConnect }: { app: Connector; isConnecting
   const isConnected = useAppStore((state) => state.connectorStatus[app.id] === true)
   return (
     <li>
-      <Link className="i" style={{ color: app.accent }} />
+      <AppIcon id={app.id} name={app.name} size={24} />
       <div>
         <b>{app.name}</b>
         <small>{isConnected ? "Connected — @-mention it in any chat" : app.blurb}</small>

@@ -12,6 +12,7 @@ import { RootErrorBoundary } from "./shell/root/RootErrorBoundary.tsx"
 import { showAutopilotNotices } from "./shell/toasts/autopilotNotices.ts"
 import { collectAutopilotQuestions } from "./shell/toasts/autopilotQuestions.ts"
 import { useAppStore } from "./state/store.ts"
+import { startCommandLineEngines } from "./terminals/index.ts"
 
 const HIDDEN_LOADING_MS = 150
 
@@ -20,6 +21,7 @@ acceptFilesAnywhere()
 collectAutopilotQuestions()
 showAutopilotNotices()
 startEngine()
+startCommandLineEngines()
 startAutomation()
 startCollaboration()
 void useAppStore.getState().initBackend()

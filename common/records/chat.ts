@@ -238,7 +238,7 @@ export interface ChatArtifact {
 export interface ChatStats {
   readonly contextTokens: number
   readonly contextWindow: number
-  readonly peakInputTokens: number
+  readonly peakInputTokens?: number
   readonly lastInputTokens: number
   readonly lastOutputTokens: number
   readonly lastCacheReadTokens: number

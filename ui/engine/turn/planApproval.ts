@@ -3,11 +3,15 @@ import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, planApprovalResolvers } from "../../state/decisions.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type PlanRequest, planApprovedMessage, planChangesMessage } from "../fences/planFence.ts"
+import { type PlanChannel, type PlanRequest, planApprovedMessage, planChangesMessage } from "../fences/planFence.ts"
 import type { EngineRun } from "./engineRun.ts"
 
 /** Saves a plan, shows it and waits for the user. Answers what the model is told; "" when the turn was stopped. */
-export async function runPlanApproval(run: EngineRun, { title, planMarkdown }: PlanRequest): Promise<string> {
+export async function runPlanApproval(
+  run: Pick<EngineRun, "turn" | "reply" | "isAborted">,
+  { title, planMarkdown }: PlanRequest,
+  channel: PlanChannel = "tool",
+): Promise<string> {
   const { chatId } = run.turn
   const meta = { title, description: "Plan", kind: "markdown", sourceChatId: chatId } as const
   const saved = await quietly(getBridge()?.library?.save?.(meta, planMarkdown))
@@ -19,8 +23,8 @@ export async function runPlanApproval(run: EngineRun, { title, planMarkdown }: P
   run.reply.addSegment({ kind: "approval", token, title, ...(saved && { planDocId: saved.id }), planMarkdown })
   const { approved, feedback = "" } = await answer
   if (run.isAborted()) return ""
-  if (!approved) return planChangesMessage(feedback, "tool")
-  return planApprovedMessage(title, saved?.id ?? null, "tool", leavePlanMode(chatId))
+  if (!approved) return planChangesMessage(feedback, channel)
+  return planApprovedMessage(title, saved?.id ?? null, channel, leavePlanMode(chatId))
 }
 
 /** Answers whether the chat was in plan-first mode. */

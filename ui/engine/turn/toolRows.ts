@@ -35,6 +35,14 @@ export function withStep(
   return [...segments, { kind: "tools", title: "Tools", steps: [added], collapsed: false }]
 }
 
+/** Changes a row that is there. */
+export const withStepFields = (segments: Segments, id: string, fields: Partial<ToolStep>): Segments =>
+  mapChanged(segments, (segment) =>
+    segment.kind === "tools" && segment.steps.some((step) => step.id === id)
+      ? { ...segment, steps: segment.steps.map((step) => (step.id === id ? { ...step, ...fields } : step)) }
+      : segment,
+  )
+
 /** Ends what still runs, and folds the rows away. */
 export function settledTools(segments: Segments): Segments {
   return mapChanged(collapsedTools(segments), (segment) => {
@@ -69,15 +77,8 @@ export function createToolRows(reply: Reply): ToolRows {
   let streamed = new Map<number, { readonly id: string; readonly label: string }>()
   const started = new Set<string>()
 
-  function changeStep(id: string, fields: Partial<ToolStep>): void {
-    reply.changeSegments((segments) =>
-      mapChanged(segments, (segment) =>
-        segment.kind === "tools" && segment.steps.some((step) => step.id === id)
-          ? { ...segment, steps: segment.steps.map((step) => (step.id === id ? { ...step, ...fields } : step)) }
-          : segment,
-      ),
-    )
-  }
+  const changeStep = (id: string, fields: Partial<ToolStep>): void =>
+    reply.changeSegments((segments) => withStepFields(segments, id, fields))
 
   return {
     onToolStream(index, callId, name, chars) {

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react"
 import { getBridge } from "../../bridge.ts"
 import { SegmentedControl, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { enabledCliEngines } from "../../terminals/engines.ts"
 import { ApiKeysSettings } from "../keys/ApiKeysSettings.tsx"
 import { McpServersSettings } from "../mcp/McpServersSettings.tsx"
 import { ModelProvidersSettings } from "../providers/ModelProvidersSettings.tsx"
@@ -25,7 +26,7 @@ export function ConnectionsSettings() {
 
   useEffect(() => {
     const { refreshCliSetup, refreshPmrMcp, refreshConnectorStatus } = useAppStore.getState()
-    void refreshCliSetup()
+    if (enabledCliEngines.length > 0) void refreshCliSetup()
     void refreshPmrMcp()
     void refreshConnectorStatus()
   }, [])

@@ -1,6 +1,6 @@
 import { getBridge } from "../../bridge.ts"
 import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
-import { applyCliModelCatalog } from "../../terminals/engines.ts"
+import { applyCliModelCatalog, enabledCliEngines } from "../../terminals/engines.ts"
 import { quietly } from "../quietly.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"
@@ -13,7 +13,7 @@ const ACCOUNT_PERIOD_MS = 120_000
 /** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
 export function loadFeatures(set: SetState, get: GetState): void {
   void loadModelLists(set, get)
-  void get().refreshCliSetup()
+  if (enabledCliEngines.length > 0) loadCommandLineEngines(set, get)
   void get().loadPlaybooks()
   void get().loadLibrary()
   void get().loadTemplates()
@@ -35,14 +35,19 @@ export function loadFeatures(set: SetState, get: GetState): void {
 }
 
 async function loadModelLists(set: SetState, get: GetState): Promise<void> {
-  const { cliModels, orModels, claude } = getBridge() ?? {}
   void get().refreshByoModels()
+  const orAllModels = normalizeOpenRouterModels(await quietly(getBridge()?.orModels?.()))
+  if (orAllModels.length > 0) set({ orAllModels })
+}
+
+/** The host has to start each agent to learn about it. */
+function loadCommandLineEngines(set: SetState, get: GetState): void {
+  const { cliModels, claude } = getBridge() ?? {}
+  void get().refreshCliSetup()
   void quietly(claude?.getFastMode?.()).then((on) => set({ claudeFastMode: Boolean(on) }))
   void quietly(cliModels?.()).then((catalog) => {
     if (applyCliModelCatalog(catalog)) set(({ cliCatalogTick }) => ({ cliCatalogTick: cliCatalogTick + 1 }))
   })
-  const orAllModels = normalizeOpenRouterModels(await quietly(orModels?.()))
-  if (orAllModels.length > 0) set({ orAllModels })
 }
 
 /** Takes over what the host announces, as long as the page lives. */

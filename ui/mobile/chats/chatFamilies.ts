@@ -16,7 +16,9 @@ export function chatFamilies(chats: readonly Chat[]): readonly FamilyRow[] {
   for (const chat of listed) {
     const { id, parentChatId = "" } = chat
     const parent = parentChatId !== id && ids.has(parentChatId) ? parentChatId : ""
-    forks.set(parent, [...(forks.get(parent) ?? []), chat])
+    const siblings = forks.get(parent)
+    if (siblings) siblings.push(chat)
+    else forks.set(parent, [chat])
   }
   // Starting at the heads, it never enters a ring of forks.
   const rows: FamilyRow[] = []

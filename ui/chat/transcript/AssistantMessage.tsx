@@ -1,13 +1,15 @@
-import { memo, useMemo, useRef } from "react"
+import { Fragment, memo, useMemo, useRef } from "react"
 import type { ChatMessage, SegmentOf } from "../../../common/records/chat.ts"
 import { AppGlyph } from "../../shell/brand/AppGlyph.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { type CardKind, type CardProps, cards } from "../cards/index.ts"
 import { useCardEnabled } from "../cards/useCardEnabled.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
+import { BreakOff } from "./BreakOff.tsx"
 import { groupSegments } from "./groupSegments.ts"
 import { MessageActions } from "./MessageActions.tsx"
 import { nestSteps } from "./nestSteps.ts"
+import { partBreakOff } from "./partBreakOff.ts"
 import { RoutedModel } from "./RoutedModel.tsx"
 import { shownText } from "./shownText.ts"
 import { WorkGroup } from "./WorkGroup.tsx"
@@ -39,6 +41,15 @@ export function AssistantMessage({ chatId, message }: { chatId: string; message:
         const { segment, index } = block
         if (segment.kind === "context") return null
         const key = `${index} ${segment.kind}`
+        if (segment.kind === "text" && message.failed && isLast(index)) {
+          const { written, reason } = partBreakOff(segment.text)
+          return (
+            <Fragment key={key}>
+              <TextSegment segment={{ kind: "text", text: written }} isLast streaming={false} />
+              {reason && <BreakOff chatId={chatId} messageId={message.id} reason={reason} />}
+            </Fragment>
+          )
+        }
         return segment.kind === "text" ? (
           <TextSegment key={key} segment={segment} isLast={isLast(index)} streaming={streaming && isLastBlock} />
         ) : (

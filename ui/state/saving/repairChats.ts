@@ -29,7 +29,13 @@ function repairChat({ ultracode, ...chat }: StoredChat): Chat {
 function repairMessage(message: ChatMessage): ChatMessage {
   const segments = finishedSegments(message.segments ?? [])
   if (!message.streaming) return withFields(message, { segments })
-  return { ...message, streaming: false, routing: false, segments: [...segments, { kind: "text", text: INTERRUPTED }] }
+  return {
+    ...message,
+    streaming: false,
+    routing: false,
+    failed: true,
+    segments: [...segments, { kind: "text", text: INTERRUPTED }],
+  }
 }
 
 /** Nothing of a finished message still runs. */

@@ -1,0 +1,24 @@
+import { Button, Notice } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+
+/** Why an answer broke off, and the way on. */
+export function BreakOff({ chatId, messageId, reason }: { chatId: string; messageId: string; reason: string }) {
+  return (
+    <Notice
+      kind="bad"
+      isOld
+      action={
+        <Button
+          variant="ghost"
+          size="sm"
+          title="Ask again, in a fork"
+          onClick={() => useAppStore.getState().retryMessage(chatId, messageId)}
+        >
+          Try again
+        </Button>
+      }
+    >
+      {reason}
+    </Notice>
+  )
+}

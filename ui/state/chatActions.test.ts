@@ -27,8 +27,9 @@ test("a fork carries what its messages show, right after its parent", () => {
     createdAt: 1,
   } as const
   const artifact = { title: "", kind: "html", source: "", createdAt: 1, version: 1 } as const
+  const sketch = { id: "f1", name: "sketch.png", kind: "image", bytes: 9 } as const
   change(parent, {
-    messages: [message("m1", "user", "Draw it"), shown, message("m3", "user", "Again")],
+    messages: [{ ...message("m1", "user", "Draw it"), attachments: [sketch] }, shown, message("m3", "user", "Again")],
     artifacts: [
       { ...artifact, id: "a1" },
       { ...artifact, id: "a2" },
@@ -48,6 +49,7 @@ test("a fork carries what its messages show, right after its parent", () => {
   // Trying again sends the question once more, into a fork without it.
   const again = act.retryMessage(parent, "m2")
   expect(chat(again).messages[0]!.segments).toEqual([{ kind: "text", text: "Draw it" }])
+  expect(chat(again).messages[0]!.attachments).toEqual([sketch])
   expect([act.editAndFork(parent, "m1", " "), act.retryMessage(parent, "m1"), act.forkChat("none")]).toEqual([
     "",
     "",

@@ -1,7 +1,8 @@
 import { nanoid } from "nanoid"
+import type { ChatMessage, SendOptions } from "../../../common/records/chat.ts"
 import { messageText } from "../chatText.ts"
 import { withFork } from "../forkChat.ts"
-import type { Slice } from "../slice.ts"
+import type { GetState, Slice } from "../slice.ts"
 
 export interface ForkOptions {
   readonly title?: string
@@ -35,18 +36,34 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
   },
 
   editAndFork(chatId, messageId, newText) {
-    const index = get().chats[chatId]?.messages.findIndex(({ id }) => id === messageId) ?? -1
     const text = newText.trim()
-    if (index < 0 || !text) return ""
-    const forkId = get().forkChat(chatId, index, { forkedFromMessageId: messageId })
-    if (forkId) get().sendMessage(text, forkId)
-    return forkId
+    return text ? askInFork(get, chatId, messageId, text) : ""
   },
 
   retryMessage(chatId, messageId) {
     const messages = get().chats[chatId]?.messages ?? []
     const index = messages.findIndex(({ id }) => id === messageId)
     const asked = messages.slice(0, Math.max(index, 0)).findLast(({ role }) => role === "user")
-    return asked ? get().editAndFork(chatId, asked.id, messageText(asked)) : ""
+    return asked ? askInFork(get, chatId, asked.id, messageText(asked).trim()) : ""
   },
 })
+
+/** Goes on from before a message of the user, with another text but with all that was sent beside it. */
+function askInFork(get: GetState, chatId: string, messageId: string, text: string): string {
+  const messages = get().chats[chatId]?.messages ?? []
+  const index = messages.findIndex(({ id }) => id === messageId)
+  const asked = messages[index]
+  if (!asked) return ""
+  const forkId = get().forkChat(chatId, index, { forkedFromMessageId: messageId })
+  if (forkId) get().sendMessage(text, forkId, sentBeside(asked))
+  return forkId
+}
+
+function sentBeside({ attachments = [], mentions = [], segments }: ChatMessage): SendOptions {
+  const context = segments.flatMap((segment) => {
+    if (segment.kind !== "context") return []
+    const { kind: _kind, ...item } = segment
+    return [item]
+  })
+  return { attachments, mentions, context }
+}

@@ -39,10 +39,13 @@ export function toolArgumentSummary(name: string, args: unknown): string {
       return shown(args.window)
     case "sub_agents":
       return agentRequest(args)
+    case "grep":
+      return shown(args.pattern)
     case "desktop_listen":
       return `${Math.round(Number(args.seconds) || 10)}s`
   }
-  return telling.map((field) => shown(args[field])).find(Boolean) ?? ""
+  // The working folder itself tells nothing.
+  return telling.map((field) => shown(args[field])).find((text) => text !== "" && text !== ".") ?? ""
 }
 
 /** A list of steps in a few words: "click ×3 → type → press Enter". */

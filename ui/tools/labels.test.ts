@@ -18,7 +18,8 @@ const todos = (...statuses: string[]) => ({ todos: statuses.map((status, n) => (
 test.each([
   ["read_file", { path: "a.md" }, "Read file · a.md"],
   ["run_shell", { command: "x".repeat(90) }, `Run command · ${"x".repeat(70)}`],
-  ["list_dir", {}, "List folder"],
+  ["list_dir", { path: "." }, "List folder"],
+  ["grep", { pattern: "parse\\(", path: "src" }, "Search files · parse\\("],
   ["app__my_crm__find_lead", { query: "Acme" }, "My Crm · Find lead · Acme"],
   ["app__googledrive__find", {}, "Google Drive · Find"],
   ["app__provision", { action: "search", app: "slack" }, 'Set up app · look up "slack"'],

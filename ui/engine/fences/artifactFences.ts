@@ -1,11 +1,13 @@
 import { nanoid } from "nanoid"
 import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.ts"
+import { decodeEntities } from "../../chat/markdown/decodeEntities.ts"
 import { fencePattern, textSegments } from "./fencedBlocks.ts"
 
 export const ARTIFACT_FENCES = ["pmr-react", "html", "jsx", "tsx"] as const
 const ARTIFACT_FENCE_RE = fencePattern(...ARTIFACT_FENCES)
 
 const TITLE_LINE = /^\s*\/\/\s*title:(.*)$/m
+const PAGE_TITLE = /<title>([^<]*)<\/title>/i
 
 /** Splits a reply into text and the artifacts that it carries. */
 export function extractArtifacts(text: string): { segments: MessageSegment[]; artifacts: ChatArtifact[] } {
@@ -22,10 +24,15 @@ export function extractArtifacts(text: string): { segments: MessageSegment[]; ar
   return { segments: segments.length ? segments : [{ kind: "text", text }], artifacts }
 }
 
+function titleOf(source: string): string | undefined {
+  const inPage = source.match(PAGE_TITLE)?.[1]
+  return (inPage ? decodeEntities(inPage) : source.match(TITLE_LINE)?.[1])?.trim()
+}
+
 function artifactOf(fence: string, source: string): ChatArtifact {
   return {
     id: nanoid(8),
-    title: source.match(TITLE_LINE)?.[1]?.trim() || "Artifact",
+    title: titleOf(source) || "Artifact",
     kind: fence === "html" ? "html" : "react",
     source,
     createdAt: Date.now(),

@@ -15,13 +15,15 @@ const shape = (segments: readonly MessageSegment[]) =>
 
 test("a reply is split into its text and its artifacts", () => {
   const source = "// title: Sales board\nexport default () => null"
-  const { segments, artifacts } = extractArtifacts(`Here:\n${fence("tsx", source)}\nand\n${fence("html", "<p>")}`)
+  const { segments, artifacts } = extractArtifacts(
+    `Here:\n${fence("tsx", source)}\nand\n${fence("html", "<title>Prices</title>")}`,
+  )
   assert.deepEqual(shape(segments), ["Here:", "<artifact>", "and", "<artifact>"])
   assert.deepEqual(
     artifacts.map(({ title, kind, version }) => [title, kind, version]),
     [
       ["Sales board", "react", 1],
-      ["Artifact", "html", 1],
+      ["Prices", "html", 1],
     ],
   )
   assert.equal(artifacts[0]!.source, source)

@@ -108,15 +108,20 @@ function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) 
   )
 }
 
+/** A date, an amount or a file name, which a hyphen in it must not tear apart. */
+const ONE_WORD = /^\S{1,32}$/
+
 const TableRow = memo(
   function TableRow({ cells, live }: { cells: readonly Tokens.TableCell[]; live: boolean }) {
     return (
       <tr>
         {cells.map((cell, index) => {
           const Cell = cell.header ? "th" : "td"
+          const className = ONE_WORD.test(cell.text) ? "whole" : undefined
+          const style = cell.align ? { textAlign: cell.align } : undefined
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: columns stay where they are
-            <Cell key={index} style={cell.align ? { textAlign: cell.align } : undefined}>
+            <Cell key={index} className={className} style={style}>
               <InlineText tokens={cell.tokens} live={live} />
             </Cell>
           )

@@ -1,4 +1,4 @@
-import "katex/dist/katex.min.css"
+import "./formula.css"
 import katex from "katex"
 
 /** TeX as HTML; everything in it is escaped. What cannot be read is shown as it was written. */

@@ -32,7 +32,11 @@ function FolderMenu({ chatId, folder, onClose }: { chatId: string; folder: strin
             <div key={id} className="removable">
               <MenuItem
                 icon={<Folder className="i" />}
-                hint={path}
+                hint={
+                  <span className="path">
+                    <bdi>{path}</bdi>
+                  </span>
+                }
                 checked={path === folder}
                 title={path}
                 onClick={() => {

@@ -2,6 +2,8 @@ import type { Attachment } from "../../../common/records/chat.ts"
 import { FileTypeIcon } from "../../shell/icons/FileTypeIcon.tsx"
 import { PictureThumbnail } from "./PictureThumbnail.tsx"
 
+export const hasPreview = ({ kind, dataUrl }: Attachment): boolean => kind === "image" && Boolean(dataUrl)
+
 interface AttachmentViewProps {
   attachment: Attachment
   /** A path that came from somebody else could name any file of this computer, so it is never read. */

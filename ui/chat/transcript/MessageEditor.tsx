@@ -14,8 +14,9 @@ export function MessageEditor({ text, onSend, onCancel }: MessageEditorProps) {
   const [draft, setDraft] = useState(text)
   const box = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    box.current?.focus()
+    box.current?.focus({ preventScroll: true })
     box.current?.setSelectionRange(text.length, text.length)
+    box.current?.form?.scrollIntoView({ block: "nearest" })
   }, [text])
   const canSend = draft.trim() !== ""
   return (

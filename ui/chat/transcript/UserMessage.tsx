@@ -1,7 +1,7 @@
 import { useState } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
-import { AttachmentView } from "./AttachmentView.tsx"
+import { AttachmentView, hasPreview } from "./AttachmentView.tsx"
 import { MessageActions } from "./MessageActions.tsx"
 import { MessageEditor } from "./MessageEditor.tsx"
 import { ContextChip, MentionChip } from "./SentChips.tsx"
@@ -16,6 +16,8 @@ interface UserMessageProps {
 export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
   const [isEdited, setIsEdited] = useState(false)
   const { segments, attachments = [], mentions = [] } = message
+  const pictures = attachments.filter(hasPreview)
+  const files = attachments.filter((attachment) => !hasPreview(attachment))
   const text = segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
   if (isEdited) {
     const send = (changed: string) => {
@@ -40,9 +42,16 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
             <SaidText text={text} />
           </p>
         )}
-        {attachments.length + mentions.length > 0 && (
+        {pictures.length > 0 && (
           <div className="files">
-            {attachments.map((attachment) => (
+            {pictures.map((attachment) => (
+              <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
+            ))}
+          </div>
+        )}
+        {files.length + mentions.length > 0 && (
+          <div className="files">
+            {files.map((attachment) => (
               <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
             ))}
             {mentions.map((mention) => (

@@ -1,14 +1,36 @@
+import type { McpServerInput } from "../../common/records/credentials.ts"
 import { connectorCatalog } from "./connectorCatalog.ts"
 
 /** An outside app whose tools a chat may use once the user has connected it. */
-export interface Connector {
+export type Connector = RemoteConnector | CliConnector | McpConnector
+
+interface ConnectorFacts {
   readonly id: string
   readonly name: string
   readonly accent: string
-  readonly mode: "remote"
   readonly blurb: string
   /** What the prompt says when the user mentions the app. */
   readonly mentionText: string
+}
+
+/** The account's server links the user's account there. */
+export interface RemoteConnector extends ConnectorFacts {
+  readonly mode: "remote"
+}
+
+/** A command-line tool on this computer works with the app; the host knows it by the connector's id. */
+export interface CliConnector extends ConnectorFacts {
+  readonly mode: "cli"
+  /** For a tool that the user sets up by hand. */
+  readonly guide?: { readonly steps: readonly string[]; readonly address: string }
+}
+
+/** The app has a tool server of its own. */
+export interface McpConnector extends ConnectorFacts {
+  readonly mode: "mcp"
+  readonly server: Pick<McpServerInput, "name" | "command" | "url">
+  /** For a server that asks for one, in a variable of its environment. */
+  readonly token?: { readonly variable: string; readonly address: string; readonly note: string }
 }
 
 export const DEFAULT_CONNECTOR_ACCENT = "#8A8F98"

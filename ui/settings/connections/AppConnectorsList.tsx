@@ -1,7 +1,9 @@
 import { Search, X } from "lucide-react"
 import { useState } from "react"
 import { IconButton, TitledBlock } from "../../shell/kit/index.ts"
-import { filterConnectors, remoteConnectors } from "../../terminals/connectors.ts"
+import { type Connector, filterConnectors, remoteConnectors } from "../../terminals/connectors.ts"
+import { CliConnectorCard } from "./CliConnectorCard.tsx"
+import { McpConnectorCard } from "./McpConnectorCard.tsx"
 import { RemoteConnectorCard } from "./RemoteConnectorCard.tsx"
 
 export function AppConnectorsList() {
@@ -31,11 +33,22 @@ export function AppConnectorsList() {
         ) : (
           <ul className="entries">
             {found.map((connector) => (
-              <RemoteConnectorCard key={connector.id} connector={connector} />
+              <ConnectorCard key={connector.id} connector={connector} />
             ))}
           </ul>
         )}
       </div>
     </TitledBlock>
   )
+}
+
+function ConnectorCard({ connector }: { connector: Connector }) {
+  switch (connector.mode) {
+    case "remote":
+      return <RemoteConnectorCard connector={connector} />
+    case "cli":
+      return <CliConnectorCard connector={connector} />
+    case "mcp":
+      return <McpConnectorCard connector={connector} />
+  }
 }

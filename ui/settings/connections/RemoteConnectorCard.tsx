@@ -4,6 +4,7 @@ import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { Button, Notice, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Connector } from "../../terminals/connectors.ts"
+import { StatusChip } from "../assistants/StatusChip.tsx"
 import { Entry } from "../Entry.tsx"
 import { ConnectorAccountsList } from "./ConnectorAccountsList.tsx"
 
@@ -64,11 +65,8 @@ interface StatusProps {
 }
 
 function Status({ isStarting, isConnected, isWaiting }: StatusProps) {
-  if (isStarting) return <span className="tag accent">Connecting…</span>
-  if (isConnected) return <span className="tag ok">Connected</span>
-  return isWaiting ? (
-    <span className="tag accent">Waiting for sign-in…</span>
-  ) : (
-    <span className="tag none">Not connected</span>
-  )
+  if (isStarting) return <StatusChip tone="info">Connecting…</StatusChip>
+  if (isConnected) return <StatusChip tone="success">Connected</StatusChip>
+  if (isWaiting) return <StatusChip tone="info">Waiting for sign-in…</StatusChip>
+  return <StatusChip tone="muted">Not connected</StatusChip>
 }

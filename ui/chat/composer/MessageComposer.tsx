@@ -69,6 +69,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
       <form
         ref={composer}
         className={cx("composer", isOver && "takes-files")}
+        data-keep-free
         {...handlers}
         onMouseDown={(event) => {
           if (event.target === box.current) return

@@ -8,6 +8,7 @@ import { useAppStore } from "../../state/store.ts"
 import { MessageView } from "./MessageView.tsx"
 import { messageAuthor } from "./messageAuthor.ts"
 import { ReplyToSelection } from "./ReplyToSelection.tsx"
+import { SpokenStatus } from "./SpokenStatus.tsx"
 import { useFollowEnd } from "./useFollowEnd.ts"
 import { useMessageWindow } from "./useMessageWindow.ts"
 
@@ -75,6 +76,7 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         </div>
       </section>
       <ReplyToSelection chatId={chatId} transcript={scroller} />
+      <SpokenStatus chatId={chatId} />
     </>
   )
 }

@@ -4,6 +4,7 @@ import { Check, Info, type LucideIcon, TriangleAlert, X } from "lucide-react"
 import type { Toast } from "../../../common/records/workspace.ts"
 import { useAppStore } from "../../state/store.ts"
 import { cx, IconButton } from "../kit/index.ts"
+import { useFreeCorner } from "./useFreeCorner.ts"
 
 const TOAST_ICONS: Readonly<Record<Toast["kind"], LucideIcon>> = { info: Info, warn: TriangleAlert, success: Check }
 const TOAST_STYLES: Readonly<Record<Toast["kind"], string | undefined>> = {
@@ -15,8 +16,9 @@ const TOAST_STYLES: Readonly<Record<Toast["kind"], string | undefined>> = {
 export function ToastStack() {
   const toasts = useAppStore((state) => state.toasts)
   const dismissToast = useAppStore((state) => state.dismissToast)
+  const corner = useFreeCorner(toasts.length > 0)
   return (
-    <div className="toasts corner" role="status">
+    <div className="toasts corner" style={corner} role="status">
       <AnimatePresence initial={false}>
         {toasts.map(({ id, kind, text }) => {
           const Icon = TOAST_ICONS[kind]

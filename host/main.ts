@@ -4,6 +4,7 @@ import * as automation from "./automation/index.ts"
 import * as browser from "./browser/index.ts"
 import * as cli from "./cli/index.ts"
 import * as credentials from "./credentials/index.ts"
+import * as desktop from "./desktop/index.ts"
 import * as files from "./files/index.ts"
 import type { Host } from "./host.ts"
 import * as library from "./library/index.ts"
@@ -27,6 +28,7 @@ export function registerAreas(host: Host): void {
   memory.register(host)
   automation.register(host)
   browser.register(host)
+  desktop.register(host)
   tools.register(host)
   cli.register(host)
   window.register(host)

@@ -1,3 +1,5 @@
+import type { HostResult } from "../records/account.ts"
+import type { AddedTask, ArmedTask, AutopilotSnapshot } from "../records/autopilot.ts"
 import { request, subscription } from "./kinds.ts"
 
 type Options = Readonly<Record<string, unknown>>
@@ -18,14 +20,17 @@ export interface AutopilotNotice {
 
 export const autopilot = {
   autopilot: {
-    snapshot: request<() => Answer>(),
-    add: request<(source: string) => Answer>(),
-    approve: request<(id: string, options?: unknown) => Answer>(),
-    remove: request<(id: string) => Answer>(),
+    snapshot: request<() => AutopilotSnapshot>(),
+    /** `errors` says everything that is wrong with the task. */
+    add: request<
+      (source: string) => HostResult<AddedTask> | { readonly ok: false; readonly errors: readonly string[] }
+    >(),
+    approve: request<(id: string, options?: { readonly trusted?: boolean }) => HostResult<ArmedTask>>(),
+    remove: request<(id: string) => HostResult>(),
     update: request<(id: string, source: string) => Answer>(),
-    runNow: request<(id: string) => Answer>(),
-    pause: request<() => Answer>(),
-    resume: request<() => Answer>(),
+    runNow: request<(id: string) => HostResult>(),
+    pause: request<() => HostResult>(),
+    resume: request<() => HostResult>(),
     source: request<(id: string) => string | null>(),
     answer: request<(id: string, yes: boolean) => void>(),
     audit: request<(count?: number) => readonly unknown[]>(),
@@ -40,7 +45,7 @@ export const autopilot = {
       signInOptions: request<() => Answer>(),
       onChange: subscription<[status: Answer]>(),
     },
-    onState: subscription<[state: Answer]>(),
+    onState: subscription<[state: AutopilotSnapshot]>(),
     onConfirm: subscription<[question: AutopilotQuestion]>(),
     onNotify: subscription<[notice: AutopilotNotice]>(),
   },

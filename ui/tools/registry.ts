@@ -7,6 +7,7 @@ import { routineTools } from "../automation/routines/routineTools.ts"
 import { runWorkflow } from "../automation/workflows/runWorkflowTool.ts"
 import { workflowTools } from "../automation/workflows/workflowTools.ts"
 import { getBridge } from "../bridge.ts"
+import { autopilotTools } from "../computer/autopilotTools.ts"
 import { browserTools } from "../computer/browserTools.ts"
 import { desktopTools } from "../computer/desktopTools.ts"
 import { subAgents } from "../engine/agents/subAgentsTool.ts"
@@ -50,6 +51,7 @@ export interface PageTool {
 const pageTools: readonly PageTool[] = [
   askLinkedChat,
   askUser,
+  autopilotTools,
   assistantTools,
   browserTools,
   corpusExtract,

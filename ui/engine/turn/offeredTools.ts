@@ -8,6 +8,7 @@ import { runWorkflowSchema } from "../../automation/workflows/runWorkflowTool.ts
 import { runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
 import { workflowToolSchemas } from "../../automation/workflows/workflowToolSchemas.ts"
 import { getBridge } from "../../bridge.ts"
+import { hasAutopilotBridge } from "../../computer/autopilotTools.ts"
 import { offeredComputerTools } from "../../computer/offeredComputerTools.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
@@ -22,6 +23,7 @@ import { corpusExtractSchema } from "../corpus/corpusExtractSchema.ts"
 import { appProvisionSchema } from "../tools/appProvisionSchema.ts"
 import { askLinkedChatSchema } from "../tools/askLinkedChat.ts"
 import { askUserSchema } from "../tools/askUser.ts"
+import { autopilotToolSchemas } from "../tools/autopilotSchemas.ts"
 import { planToolSchema } from "../tools/plan.ts"
 import { suggestTaskSchema } from "../tools/suggestTask.ts"
 import { todoWriteSchema } from "../tools/todoWrite.ts"
@@ -47,6 +49,7 @@ export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],
+    hasAutopilotBridge(bridge?.autopilot) && autopilotToolSchemas,
     linkedChatsOf(chat, chats).length > 0 && [askLinkedChatSchema],
     signedIn && [uploadLibraryDocSchema, uploadMemoryNoteSchema],
     signedIn && appSpaceToolSchemas,

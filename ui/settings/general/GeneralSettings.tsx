@@ -1,6 +1,7 @@
 import type { Settings } from "../../../common/records/settings.ts"
 import { SegmentedControl, type SegmentOption, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { AutopilotPanel } from "../autopilot/AutopilotPanel.tsx"
 import { keyStoreName } from "../keyStore.tsx"
 import { SavedSignInsPanel } from "../signIns/SavedSignInsPanel.tsx"
 import { AccentPicker } from "./AccentPicker.tsx"
@@ -86,6 +87,12 @@ export function GeneralSettings() {
         desc="Updates download in the background and install silently — no setup wizard, no reinstall. Only the changed parts are downloaded."
       >
         <UpdatesPanel />
+      </TitledBlock>
+      <TitledBlock
+        title="Autopilot"
+        desc="Tasks the assistant wrote for you that run on their own — on a schedule, when a file appears, on a hotkey — using only what you approved for each. A task that reaches something irreversible asks first, bottom-right. Pause everything here at any time."
+      >
+        <AutopilotPanel />
       </TitledBlock>
       <TitledBlock
         title="Saved sign-ins"

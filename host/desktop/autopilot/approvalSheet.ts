@@ -1,0 +1,46 @@
+import type { TaskDeclaration, TaskTrigger } from "./taskModule.ts"
+
+/** What a task may touch and when it runs, in the words by which the user decides. */
+export function approvalSheet({ needs, triggers, budget }: TaskDeclaration): string {
+  const { files = [], browser = [], apps = [], ai } = needs
+  const may = [
+    ...files.map(({ path, access }) => (access === "write" ? `read and change ${path}` : `read ${path}`)),
+    ...browser.map((site) => `open ${site} in a browser of its own, where you are not signed in`),
+    ...apps.map((app) => `work in ${app} with your account`),
+    ...(ai ? ["ask an AI model, which uses your credits"] : []),
+  ]
+  const when = [...triggers.map(triggerText), "when you press Run"]
+  const { runsPerDay, minutesPerRun } = budget
+  return [
+    may.length ? `It may:\n${bullets(may)}` : "It touches nothing: no files, no sites, no apps.",
+    `It runs:\n${bullets(when)}`,
+    `At most ${counted(runsPerDay, "run")} a day, of ${counted(minutesPerRun, "minute")} each.`,
+  ].join("\n\n")
+}
+
+function triggerText(trigger: TaskTrigger): string {
+  switch (trigger.kind) {
+    case "file":
+      return `when a file${trigger.match === "*" ? "" : ` like ${trigger.match}`} arrives in ${trigger.folder}`
+    case "hotkey":
+      return `when you press ${trigger.keys}`
+    case "schedule":
+      return scheduleText(trigger.schedule)
+  }
+}
+
+const DAYS = ["Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"]
+
+function scheduleText(schedule: Readonly<Record<string, unknown>>): string {
+  const { repeat, intervalMinutes, atHour = 9, atMinute = 0, weekdays, dayOfMonth, runAt } = schedule
+  const time = `${String(atHour).padStart(2, "0")}:${String(atMinute).padStart(2, "0")}`
+  if (repeat === "interval") return `every ${counted(Number(intervalMinutes) || 60, "minute")}`
+  if (repeat === "once") return `once, at ${runAt}`
+  if (repeat === "monthly") return `on day ${dayOfMonth ?? 1} of each month at ${time}`
+  if (repeat === "daily") return `every day at ${time}`
+  const days = Array.isArray(weekdays) && weekdays.length ? weekdays : [0]
+  return `every ${days.map((day) => DAYS[Number(day)] ?? day).join(", ")} at ${time}`
+}
+
+const bullets = (lines: readonly string[]) => lines.map((line) => `• ${line}`).join("\n")
+const counted = (count: number, word: string) => `${count} ${word}${count === 1 ? "" : "s"}`

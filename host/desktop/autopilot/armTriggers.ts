@@ -1,0 +1,88 @@
+import { messageOf } from "../../../common/failure.ts"
+import type { JsonRecord } from "../../../common/json.ts"
+import type { AutopilotTrigger } from "../../../common/records/autopilot.ts"
+import { nextFireAt } from "../../../common/schedule.ts"
+import { type TaskTrigger, wholePath } from "./taskModule.ts"
+import { watchArrivals } from "./watchArrivals.ts"
+
+/** What `run` of a task gets as its second argument. */
+export type TaskEvent = Readonly<Record<string, unknown>> & { readonly kind: string }
+
+export interface ArmedTrigger {
+  readonly state: () => AutopilotTrigger
+  readonly stop: () => void
+}
+
+/** Timers cannot wait longer, and a computer that slept is noticed. */
+const LONGEST_WAIT_MS = 60_000
+
+export function armTrigger(
+  trigger: TaskTrigger,
+  lastRun: number | undefined,
+  fire: (event: TaskEvent) => void,
+): ArmedTrigger {
+  switch (trigger.kind) {
+    case "file":
+      return armFolder(trigger.folder, trigger.match, fire)
+    case "hotkey":
+      return unavailable("hotkey", "Pelmora cannot listen for keys on this computer")
+    case "schedule":
+      return armSchedule(trigger.schedule, lastRun, fire)
+  }
+}
+
+function armFolder(folder: string, match: string, fire: (event: TaskEvent) => void): ArmedTrigger {
+  try {
+    const stop = watchArrivals(wholePath(folder), (path, name) => {
+      if (fits(name, match)) fire({ kind: "file", path, name })
+    })
+    return { state: () => ({ kind: "file", status: "armed" }), stop }
+  } catch (error) {
+    return unavailable("file", `${folder} cannot be watched: ${messageOf(error)}`)
+  }
+}
+
+/** "*.pdf" or "invoice*.pdf", in any letter case. */
+export function fits(name: string, match: string): boolean {
+  const [first = "", ...rest] = match.toLowerCase().split("*")
+  const text = name.toLowerCase()
+  const last = rest.pop()
+  if (last === undefined) return text === first
+  if (!text.startsWith(first) || text.length < first.length + last.length || !text.endsWith(last)) return false
+  let at = first.length
+  for (const part of rest) {
+    const found = text.indexOf(part, at)
+    if (found < 0) return false
+    at = found + part.length
+  }
+  return at <= text.length - last.length
+}
+
+function armSchedule(
+  schedule: JsonRecord,
+  lastRun: number | undefined,
+  fire: (event: TaskEvent) => void,
+): ArmedTrigger {
+  let next = nextFireAt(schedule, Date.now(), lastRun)
+  if (next === null) return unavailable("schedule", "its time is over")
+  let timer: NodeJS.Timeout
+  const look = () => {
+    const now = Date.now()
+    if (next !== null && now >= next) {
+      const at = next
+      next = nextFireAt(schedule, now, at)
+      fire({ kind: "schedule", at })
+    }
+    if (next !== null) timer = setTimeout(look, Math.min(LONGEST_WAIT_MS, Math.max(0, next - now))).unref()
+  }
+  look()
+  return {
+    state: () => ({ kind: "schedule", status: "armed", ...(next !== null && { next }) }),
+    stop: () => clearTimeout(timer),
+  }
+}
+
+const unavailable = (kind: string, reason: string): ArmedTrigger => ({
+  state: () => ({ kind, status: "unavailable", reason }),
+  stop() {},
+})

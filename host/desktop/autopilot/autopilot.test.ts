@@ -1,0 +1,157 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import path from "node:path"
+import { afterAll, assert, beforeAll, test, vi } from "vitest"
+import type { AutopilotSnapshot } from "../../../common/records/autopilot.ts"
+import { createFakeHost, type FakeHost } from "../../../test/fakeHost.ts"
+import { createShell, type TestShell } from "../../shell/createShell.ts"
+import { register } from "../index.ts"
+import { fits } from "./armTriggers.ts"
+import { readTaskModule } from "./taskModule.ts"
+
+// Real pages and real files.
+const folder = mkdtempSync(path.join(tmpdir(), "pelmora-autopilot-"))
+const inbox = path.join(folder, "inbox")
+const outbox = path.join(folder, "outbox")
+let shell: TestShell
+let host: FakeHost & Disposable
+
+beforeAll(async () => {
+  process.env.HOME = path.join(folder, "home")
+  process.env.XDG_CONFIG_HOME = path.join(folder, "home/.config")
+  mkdirSync(inbox)
+  mkdirSync(outbox)
+  shell = createShell({ pageFolder: folder, pageScript: "", headless: true, fullPace: true, exit() {} })
+  shell.life.setName("Pelmora")
+  host = createFakeHost({ hidden: shell.hidden })
+  register(host.host)
+  await host.ready()
+})
+afterAll(async () => {
+  await host.quit()
+  await shell.life.quit()
+  host[Symbol.dispose]()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const ask = <Answer = Record<string, unknown>>(name: string, ...args: unknown[]) =>
+  host.request(`autopilot.${name}`, ...args) as Promise<Answer>
+const taskOf = async (id: unknown) => (await ask<AutopilotSnapshot>("snapshot")).tasks.find((task) => task.id === id)
+
+const needs = `files: [{ path: "${inbox}", access: "read" }, { path: "${outbox}", access: "write" }]`
+const task = (run: string, fields = "") => `export default { name: "Test", needs: { ${needs} }, ${fields} ${run} }`
+
+async function runToEnd(run: string, fields = "") {
+  const { id } = await ask("add", task(run, fields))
+  await ask("approve", id, { trusted: false })
+  await ask("runNow", id)
+  await vi.waitFor(async () => assert.exists((await taskOf(id))?.lastRun), { timeout: 20_000 })
+  return (await taskOf(id))?.lastRun
+}
+
+test("a file that arrives is filed, once, and never over another one", async () => {
+  writeFileSync(path.join(inbox, "old.txt"), "old")
+  writeFileSync(path.join(outbox, "new.txt"), "mine")
+  const run = `async run({ files, store, notify }, { path, name }) {
+    await files.copy(path, "${outbox}/" + name)
+    await store.set("seen", [...((await store.get("seen")) ?? []), await files.readText(path)])
+    notify("Filed " + name + ", " + (await store.get("seen")).length)
+  }`
+  const { id, sheet } = await ask("add", task(run, `triggers: [{ kind: "file", folder: "${inbox}", match: "*.TXT" }],`))
+  assert.include(sheet, `• read ${inbox}\n• read and change ${outbox}`)
+  assert.deepEqual((await taskOf(id))?.triggers, [{ kind: "file", status: "off", reason: "not approved" }])
+  await ask("approve", id)
+  writeFileSync(path.join(inbox, "new.txt"), "hello")
+  await vi.waitFor(async () => assert.isTrue((await taskOf(id))?.lastRun?.ok), { timeout: 20_000 })
+  assert.deepEqual(readdirSync(outbox).sort(), ["new 2.txt", "new.txt"])
+  assert.equal(readFileSync(path.join(outbox, "new 2.txt"), "utf8"), "hello")
+  assert.deepInclude(host.pushed, ["autopilot.onNotify", { task: "Test", text: "Filed new.txt, 1" }])
+  await ask("remove", id)
+  assert.isUndefined(await taskOf(id))
+}, 60_000)
+
+const refused: readonly [what: string, run: string, error: string][] = [
+  ["read other files", `async run({ files }) { await files.readText("${folder}/home/x") }`, "The task may not read"],
+  ["climb out", `async run({ files }) { await files.list("${inbox}/..") }`, "The task may not read"],
+  [
+    "change what it may read",
+    `async run({ files }) { await files.move("${inbox}/old.txt", "${outbox}/x") }`,
+    "may not change",
+  ],
+  ["ask a model", `async run({ ai }) { await ai("x", "y") }`, "The task may not ask a model."],
+  ["open a site", `async run({ browser }) { await browser.open("http://127.0.0.1/") }`, "The task may not open"],
+  ["reach the network", `async run() { await fetch("https://pmr-doc.localhost/") }`, "Failed to fetch"],
+  ["use the host", `async run() { await pmr.invokeTool("run_shell", {}) }`, "pmr is not defined"],
+]
+test.each(refused)(
+  "a task cannot %s",
+  async (_, run, error) => {
+    const last = await runToEnd(run)
+    assert.include(last?.error, error)
+  },
+  30_000,
+)
+
+test("a task waits for the user, and ends with its removal", async () => {
+  const { id } = await ask(
+    "add",
+    task(
+      `async run({ confirm, log, store }) { log("heard " + (await confirm("Go on?"))); await store.get("x"); while (true); }`,
+    ),
+  )
+  await ask("approve", id)
+  await ask("runNow", id)
+  const question = () =>
+    host.pushed.find(([channel]) => channel === "autopilot.onConfirm")?.[1] as { id: string; question: string }
+  await vi.waitFor(() => assert.equal(question()?.question, "Go on?"), { timeout: 20_000 })
+  await ask("answer", question().id, true)
+  await vi.waitFor(async () =>
+    assert.match((await ask<AutopilotSnapshot>("snapshot")).recent.at(-1)!, /Test says: heard true$/),
+  )
+  await ask("remove", id)
+  assert.isUndefined(await runToEnd("async run() {}").then((last) => last?.error))
+}, 60_000)
+
+test("paused, nothing runs; and a day has so many runs", async () => {
+  const { id } = await ask("add", task("async run() {}", "budget: { runsPerDay: 1 },"))
+  await ask("approve", id)
+  await ask("pause")
+  assert.deepEqual(await ask("runNow", id), { ok: false, error: "Autopilot is paused." })
+  await ask("resume")
+  await ask("runNow", id)
+  await ask("runNow", id)
+  await vi.waitFor(async () => {
+    assert.match((await ask<AutopilotSnapshot>("snapshot")).recent.at(-1)!, /did not run: its 1 runs for today/)
+  }, 20_000)
+}, 30_000)
+
+const modules: readonly [source: string, error: string | null][] = [
+  [`export default { name: "A", async run() {} }`, null],
+  [`const help = () => 1\nexport default { name: \`A\`, needs: { ai: true }, run: async () => help() }`, null],
+  [`export default { name: "A" }`, "`async run(ctx, event) { … }` is missing."],
+  [`export default { name: "A", needs: secret(), async run() {} }`, "`needs` has to be written out as plain values"],
+  [`export default { name: "A", get needs() { return {} }, async run() {} }`, "`needs` has to be written out"],
+  [`export default { ...other, async run() {} }`, "Write the task out in full"],
+  [`import fs from "fs"\nexport default { name: "A", async run() {} }`, "A task has no imports"],
+  [`({ name: "A" })`, "A task is a module that begins with `export default {`."],
+  [`export default { name: "A", needs: { files: [{ path: "x", access: "read" }] }, async run() {} }`, "a whole path"],
+  [
+    `export default { name: "A", triggers: [{ kind: "file", folder: "~/x" }], async run() {} }`,
+    "so `needs.files` has to list that folder",
+  ],
+  [`export default {`, "The code could not be read"],
+]
+test.each(modules)("reads %s", (source, error) => {
+  const read = readTaskModule(source)
+  if (error) assert.include(read.ok ? "" : read.errors.join(), error)
+  else assert.isTrue(read.ok, JSON.stringify(read))
+})
+
+test("files are matched by the ends and parts of their names", () => {
+  const names = ["invoice 1.pdf", "Invoice.PDF", "x.pdf", "invoice.pdf.txt"]
+  assert.deepEqual(
+    names.filter((name) => fits(name, "invoice*.pdf")),
+    ["invoice 1.pdf", "Invoice.PDF"],
+  )
+  assert.isTrue(fits("aXbYc", "a*b*c") && fits("any", "*") && !fits("ab", "ab*b"))
+})

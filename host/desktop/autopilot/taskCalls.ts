@@ -1,0 +1,130 @@
+import { asText, type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import type { ModelRequest } from "../../../common/records/models.ts"
+import { isRiskyControl } from "../../../common/tools/risk.ts"
+import { getApiClient } from "../../api/index.ts"
+import type { AgentPages } from "../../browser/agentPages.ts"
+import { openUrl, readPage, runActions } from "../../browser/operations.ts"
+import { getCredentials } from "../../credentials/index.ts"
+import { runModelTurn } from "../../models/modelTurn.ts"
+import { dispatchTool } from "../../tools/index.ts"
+import { createTaskFiles } from "./taskFiles.ts"
+import type { TaskDeclaration } from "./taskModule.ts"
+
+const TASK_MODEL = "anthropic/claude-haiku-4.5"
+
+export interface TaskCallsOptions {
+  readonly id: string
+  readonly task: TaskDeclaration
+  readonly pages: AgentPages
+  /** A task that the user trusts is not held up before what sends or deletes. */
+  readonly trusted: boolean
+  readonly signal: AbortSignal
+  readonly store: { get(key: string): unknown; set(key: string, value: unknown): void }
+  readonly confirm: (question: string, detail?: string) => Promise<boolean>
+  readonly notify: (text: string) => void
+  /** One line of the task's history. */
+  readonly log: (text: string) => void
+  readonly onWrite: (path: string) => void
+}
+
+/** What stands behind `ctx`: every member checks what the user has approved. */
+export function createTaskCalls(
+  options: TaskCallsOptions,
+): (member: string, args: readonly unknown[]) => Promise<unknown> {
+  const { id, task, pages, trusted, store, confirm, notify, log, signal } = options
+  const { browser = [], apps = [], ai } = task.needs
+  const files = createTaskFiles(task.needs, options.onWrite)
+  const pageId = `task:${id}`
+
+  async function askFirst(question: string, detail: string): Promise<void> {
+    if (!trusted && !(await confirm(question, detail))) throw new Error("The user did not allow this.")
+  }
+
+  const isOnSite = (url: unknown) => {
+    const host = URL.canParse(asText(url)) ? new URL(asText(url)).hostname : ""
+    return browser.some((site) => host === siteOf(site) || host.endsWith(`.${siteOf(site)}`))
+  }
+  /** A page may lead anywhere; the task stays where the user has let it. */
+  function onSite<Answer extends JsonRecord>(answer: Answer): Answer {
+    if (!answer.ok) throw new Error(asText(answer.error))
+    if (isOnSite(answer.url)) return answer
+    pages.close(pageId)
+    throw new Error(`The task may not open ${asText(answer.url)}.`)
+  }
+
+  const members: Readonly<Record<string, (...args: readonly unknown[]) => Promise<unknown>>> = {
+    "files.list": files.list,
+    "files.readText": files.readText,
+    "files.writeText": files.writeText,
+    "files.copy": files.copy,
+    "files.move": files.move,
+
+    async "browser.open"(url) {
+      if (!isOnSite(url)) throw new Error(`The task may not open ${asText(url)}.`)
+      log(`I open ${asText(url)}`)
+      const page = onSite(await pages.inTurn(pageId, () => openUrl(pages, pageId, { url, screenshot: false })))
+      return { url: page.url, title: page.title }
+    },
+    async "browser.read"() {
+      return onSite(await pages.inTurn(pageId, () => readPage(pages, pageId, {}))).content
+    },
+    async "browser.act"(actions) {
+      const steps = Array.isArray(actions) ? actions.map(recordOf) : []
+      const risky = steps.find(({ text, match, selector, key }) =>
+        [text, match, selector, key].some((name) => isRiskyControl(asText(name))),
+      )
+      if (risky) await askFirst(`May it do this on ${browser.join(", ")}?`, JSON.stringify(steps))
+      const answer = await pages.inTurn(pageId, () => runActions(pages, pageId, { actions, screenshot: false }))
+      return onSite(answer).results
+    },
+
+    async "apps.call"(app, tool, args) {
+      const [name, action] = [asText(app).toLowerCase(), asText(tool)]
+      if (!apps.includes(name)) throw new Error(`The task may not use ${asText(app)}.`)
+      if (isRiskyControl(action)) await askFirst(`May it use ${name}: ${action}?`, JSON.stringify(args ?? {}))
+      log(`I use ${name}: ${action}`)
+      const answer = await dispatchTool({ name: `app__${name}__${action}`, args: recordOf(args) })
+      const text = answer.result ?? answer.error ?? ""
+      if (!answer.ok || text.startsWith("ERROR:")) throw new Error(text.replace(/^ERROR:\s*/, ""))
+      return parseJson(text) ?? text
+    },
+
+    async ai(prompt, input) {
+      if (!ai) throw new Error("The task may not ask a model.")
+      return askModel(asText(prompt), typeof input === "string" ? input : JSON.stringify(input ?? ""), signal)
+    },
+    "store.get": async (key) => store.get(asText(key)),
+    "store.set": async (key, value) => store.set(asText(key), value),
+    confirm: (question, detail) => confirm(asText(question), asText(detail)),
+    notify: async (text) => notify(asText(text)),
+    log: async (text) => log(asText(text)),
+  }
+
+  return async (member, args) => {
+    if (!Object.hasOwn(members, member)) throw new Error(`ctx.${member} does not exist.`)
+    return members[member]!(...args)
+  }
+}
+
+const siteOf = (site: string) => site.replace(/^https?:\/\//, "").replace(/[/:].*$/, "")
+
+async function askModel(prompt: string, input: string, signal: AbortSignal): Promise<string> {
+  const request: ModelRequest = {
+    model: TASK_MODEL,
+    messages: [
+      { role: "system", content: prompt },
+      { role: "user", content: input },
+    ],
+    tools: [],
+  }
+  let answer = ""
+  await runModelTurn(
+    request,
+    (event) => {
+      if (event.type === "done") answer = textOf(event.content)
+    },
+    signal,
+    { ...getCredentials(), api: getApiClient() },
+  )
+  return answer
+}

@@ -1,0 +1,95 @@
+import { constants } from "node:fs"
+import { copyFile, link, mkdir, readdir, rm, stat } from "node:fs/promises"
+import { basename, dirname, join, parse } from "node:path"
+import { asText } from "../../../common/json.ts"
+import type { TaskNeeds } from "../../../common/records/autopilot.ts"
+import { readContent } from "../../tools/documentContent.ts"
+import { isWithin } from "../../tools/guards.ts"
+import { WorkingFolder } from "../../tools/workingFolder.ts"
+import { wholePath } from "./taskModule.ts"
+
+const MAX_COPIES = 1000
+
+/** The files that a task may touch. Whatever else it names is refused, also when a link leads there. */
+export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: (path: string) => void) {
+  const roots = files.map(({ path, access }) => ({ root: wholePath(path), access }))
+
+  /** The approved place around a path, and the path as it is. */
+  function find(given: unknown, access: "read" | "write") {
+    const path = wholePath(asText(given))
+    const found = roots.find((place) => isWithin(place.root, path) && (access === "read" || place.access === "write"))
+    if (!found) throw new Error(`The task may not ${access === "read" ? "read" : "change"} ${asText(given) || "that"}.`)
+    // A single file is reached through its folder.
+    const root = found.root === path ? dirname(path) : found.root
+    return { folder: new WorkingFolder(root, false), path }
+  }
+
+  /** A name that nothing has yet: "report.pdf", "report 2.pdf", … */
+  async function freePath(path: string): Promise<string> {
+    const { dir, name, ext } = parse(path)
+    for (let number = 1; number <= MAX_COPIES; number++) {
+      const candidate = number === 1 ? path : join(dir, `${name} ${number}${ext}`)
+      if (!(await stat(candidate).catch(() => null))) return candidate
+    }
+    throw new Error(`There are too many files called ${basename(path)}.`)
+  }
+
+  async function place(from: string, given: unknown, put: (target: string) => Promise<void>): Promise<string> {
+    const { folder, path } = find(given, "write")
+    const isFolder = /[\\/]$/.test(asText(given)) || (await stat(path).catch(() => null))?.isDirectory()
+    const target = isFolder ? join(path, basename(from)) : path
+    await mkdir(folder.root, { recursive: true })
+    await folder.makeFolder(dirname(target))
+    // Looked up again, because a link may have come to lie on the way.
+    const free = folder.path(await freePath(target))
+    onWrite(free)
+    await put(free)
+    return free
+  }
+
+  return {
+    async list(given: unknown) {
+      const { folder, path } = find(given, "read")
+      return folder.inFolder(path, async (inside) => {
+        const entries = await readdir(inside, { withFileTypes: true })
+        return Promise.all(
+          entries.map(async (entry) => {
+            const found = await stat(join(inside, entry.name)).catch(() => null)
+            return {
+              name: entry.name,
+              path: join(path, entry.name),
+              isFolder: entry.isDirectory(),
+              bytes: found?.size ?? 0,
+              modifiedAt: Math.round(found?.mtimeMs ?? 0),
+            }
+          }),
+        )
+      })
+    },
+    readText(given: unknown) {
+      const { folder, path } = find(given, "read")
+      return readContent(folder, path)
+    },
+    async writeText(given: unknown, text: unknown) {
+      const { folder, path } = find(given, "write")
+      onWrite(path)
+      await mkdir(folder.root, { recursive: true })
+      await folder.writeFile(path, Buffer.from(asText(text)))
+    },
+    async copy(from: unknown, to: unknown) {
+      const { folder, path } = find(from, "read")
+      return place(path, to, (target) =>
+        folder.withFile(path, (file) => copyFile(file, target, constants.COPYFILE_EXCL)),
+      )
+    },
+    async move(from: unknown, to: unknown) {
+      const { folder, path } = find(from, "write")
+      const source = folder.path(path)
+      return place(path, to, async (target) => {
+        // A plain move would replace what has come to lie there meanwhile.
+        await link(source, target).catch(() => copyFile(source, target, constants.COPYFILE_EXCL))
+        await rm(source)
+      })
+    },
+  }
+}

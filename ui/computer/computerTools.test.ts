@@ -1,0 +1,135 @@
+import { assert, test } from "vitest"
+import type { HostBridge } from "../../common/bridge.ts"
+import type { JsonRecord } from "../../common/json.ts"
+import type { ToolResult } from "../../common/records/tools.ts"
+import type { TaskDecision } from "../state/decisions.ts"
+import { runWriteTask } from "./autopilotTools.ts"
+import { runBrowserTool } from "./browserTools.ts"
+import { buildDesktopToolSchemas } from "./desktopToolSchemas.ts"
+import { runDesktopTool } from "./desktopTools.ts"
+
+const said = ({ result = "" }: ToolResult) => JSON.parse(result)
+const picture = "data:image/png;base64,AAAA"
+
+test("a page's picture goes beside the answer, and failed steps are counted", async () => {
+  const asked: unknown[] = []
+  const browser = {
+    open: async (...args: unknown[]) => {
+      asked.push(args)
+      return { ok: true, title: "Shop", screenshot: picture, marks: [] }
+    },
+    act: async () => ({ ok: true, results: [{ ok: true }, { ok: false }], screenshot: "file:///x" }),
+  } as unknown as HostBridge["browser"]
+  const opened = await runBrowserTool("browser_open", { url: " https://a.test ", marks: true }, "", browser)
+  assert.deepEqual([opened.images, said(opened).title, "screenshot" in said(opened)], [[picture], "Shop", false])
+  assert.match(said(opened).note, /^The screenshot follows .* The controls are numbered/)
+  assert.deepInclude((asked[0] as unknown[])[1], { url: "https://a.test", marks: true })
+  assert.equal((asked[0] as unknown[])[0], "default")
+  const acted = await runBrowserTool("browser_act", { actions: [{}, {}] }, "chat", browser)
+  assert.isUndefined(acted.images)
+  assert.match(said(acted).note, /^1 of 2 actions did not succeed/)
+  assert.include((await runBrowserTool("browser_open", {}, "chat", browser)).result, "requires a `url`")
+  assert.include(
+    (await runBrowserTool("browser_open", {}, "chat", undefined)).result,
+    "only available in the desktop app",
+  )
+})
+
+const outcomes: readonly [name: string, answer: JsonRecord, notes: readonly string[]][] = [
+  [
+    "a stop by the user counts before all else",
+    {
+      results: [
+        { ok: false, halted: true },
+        { ok: false, error: "needs allow_mouse" },
+      ],
+      foregroundUsed: true,
+    },
+    ["The user stopped it", "The mouse and keyboard were used"],
+  ],
+  [
+    "the mouse has to be asked for",
+    { results: [{ ok: false, error: "needs allow_mouse" }], screenshot_error: "dark" },
+    ["A step needs the real mouse", "Everything ran in the background", "(dark); take one."],
+  ],
+  [
+    "a machine of its own",
+    { results: [{ ok: true }], on: "agent", screenshot: picture },
+    ["This ran on the agent's own desktop", "The screenshot after the batch"],
+  ],
+]
+test.each(outcomes)("the desktop says what happened: %s", async (_, answer, notes) => {
+  const desktop = { screenshot() {}, act: async () => ({ ok: true, ...answer }) } as unknown as HostBridge["desktop"]
+  const { note } = said(await runDesktopTool("desktop_act", { actions: [{}] }, desktop, true))
+  for (const text of notes) assert.include(note, text)
+  assert.equal(note.match(/\. [A-Z]/g)?.length ?? 0, note.split(/\. (?=[A-Z])/).length - 1)
+})
+
+test("machines are counted, and one that still signs in is not lost", async () => {
+  const desktop = (status: JsonRecord) =>
+    ({
+      screenshot() {},
+      act() {},
+      vms: { list: async () => status, create: async () => status },
+    }) as unknown as HostBridge["desktop"]
+  const vms = ["ready", "error", "settling"].map((state) => ({ id: state, name: state, state }))
+  const listed = await runDesktopTool(
+    "agent_desktops",
+    {},
+    desktop({ ok: true, installed: true, baseReady: true, capacity: 3, vms }),
+    true,
+  )
+  assert.include(said(listed), {
+    room_for_more: 1,
+    note: "3 running, room for 1 more. Pass an id as `where` to work on one.",
+  })
+  const settling = { ok: false, state: "settling", id: "vm1", waiting_for: ["sign-in"] }
+  const created = await runDesktopTool("agent_desktops", { action: "create" }, desktop(settling), true)
+  assert.deepInclude(said(created), { ok: false, id: "vm1", waiting_for: ["sign-in"] })
+})
+
+test("the offered tools say which sign-ins there are and what a machine still needs", () => {
+  const texts = (...args: Parameters<typeof buildDesktopToolSchemas>) =>
+    buildDesktopToolSchemas(...args)
+      .map((schema) => schema.function.description)
+      .join("\n")
+  assert.include(texts(["bank"]), "saved passwords you can use without seeing them — bank.")
+  assert.include(texts([], { ready: false, next: "image" }), "STATUS: NOT SET UP — there is no Windows image")
+  assert.include(texts([], { ready: true, capacity: 0, running: 2 }), "2 running, room for 0 more right now.")
+  assert.notInclude(texts(), "STATUS")
+})
+
+const decisions: readonly [name: string, decision: TaskDecision, expected: JsonRecord | string, calls: string][] = [
+  ["declined", { approved: false }, { ok: false, declined: true }, "add remove"],
+  [
+    "stopped",
+    { approved: false, stopped: true },
+    "(the user stopped the turn before deciding on the task)",
+    "add remove",
+  ],
+  ["approved", { approved: true }, { ok: true, approved: true, name: "Files" }, "add approve runNow"],
+]
+test.each(decisions)("a task that is %s", async (_, decision, expected, calls) => {
+  const made: string[] = []
+  const member = (name: string, answer: JsonRecord) => async () => {
+    made.push(name)
+    return answer
+  }
+  const triggers = [
+    { kind: "schedule", status: "armed" },
+    { kind: "hotkey", status: "unavailable", reason: "taken" },
+  ]
+  const autopilot = {
+    add: member("add", { ok: true, id: "t", task: { name: "Files" }, sheet: "Reads" }),
+    approve: member("approve", { ok: true, status: { name: "Files", triggers } }),
+    runNow: member("runNow", { ok: false, error: "busy" }),
+    remove: member("remove", { ok: true }),
+  } as unknown as HostBridge["autopilot"]
+  const answer = await runWriteTask({ source: "export default {}", run_now: true }, autopilot, async () => decision)
+  assert.equal(made.join(" "), calls)
+  if (typeof expected === "string") assert.equal(answer.result, expected)
+  else assert.deepInclude(said(answer), expected)
+  if (!decision.approved) return
+  assert.include(said(answer).note, "Note: the hotkey trigger is unavailable (taken) — tell the user.")
+  assert.match(said(answer).note, /The first run could not start: busy\.$/)
+})

@@ -1,0 +1,151 @@
+import { useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import { getBridge } from "../../bridge.ts"
+import { Button, cx, Spinner } from "../../shell/kit/index.ts"
+import { quietly } from "../../state/quietly.ts"
+
+const REFRESH_MS = 5000
+
+/** The machines that the agent starts for itself; nothing where this computer cannot have any. */
+export function AssistantDesktopsPanel() {
+  const machines = getBridge()?.desktop?.vms
+  const [status, setStatus] = useState<JsonRecord | null>(null)
+  const [running, setRunning] = useState("")
+  const [error, setError] = useState("")
+  const [needsSignOut, setNeedsSignOut] = useState(false)
+
+  const refresh = useRef(async () => {
+    const answer = await quietly(getBridge()?.desktop?.vms?.list?.())
+    if (answer?.ok) setStatus(answer)
+  }).current
+  useEffect(() => {
+    if (!machines) return
+    void refresh()
+    const timer = setInterval(refresh, REFRESH_MS)
+    return () => clearInterval(timer)
+  }, [machines, refresh])
+  if (!machines) return null
+
+  async function act(name: string, work: () => Promise<JsonRecord | undefined> | undefined): Promise<void> {
+    setRunning(name)
+    setError("")
+    try {
+      const answer = recordOf(await work())
+      if (!answer.cancelled) {
+        if (answer.ok && (answer.signOutNeeded || answer.restartNeeded)) setNeedsSignOut(true)
+        if (!answer.ok) setError(textOf(answer.error) || "That did not work.")
+      }
+      await refresh()
+    } catch (failure) {
+      setError(messageOf(failure))
+    } finally {
+      setRunning("")
+    }
+  }
+  const choose = () => void act("image", () => machines.pickBase?.())
+
+  const state = stateOf(status)
+  const list = listOf(status?.vms).map(recordOf)
+  const hasRoom = Number(status?.capacity) >= 1
+  return (
+    <section className="stack">
+      <div className="buttons">
+        <div>
+          <strong>The assistant’s own desktops</strong>
+          <p className="faint">{statusText(state, status, list)}</p>
+        </div>
+        {running && <Spinner />}
+        {state === "off" && (
+          <Button size="sm" disabled={running !== ""} onClick={() => void act("enable", () => machines.enable?.())}>
+            Turn on
+          </Button>
+        )}
+        {state === "no image" && (
+          <Button size="sm" disabled={running !== ""} onClick={choose}>
+            Choose an image
+          </Button>
+        )}
+        {state === "ready" && (
+          <Button
+            size="sm"
+            variant="ghost"
+            disabled={running !== "" || !hasRoom}
+            title={hasRoom ? "Start one now" : "Not enough free memory for another right now"}
+            onClick={() => void act("create", () => machines.create?.({ name: "desktop" }))}
+          >
+            Start one
+          </Button>
+        )}
+      </div>
+      {explanations[state] && <p className="faint">{explanations[state]}</p>}
+      {needsSignOut && <p>Turned on. Sign out of Windows and back in to finish — a restart works too.</p>}
+      {list.map((machine) => {
+        const id = textOf(machine.id)
+        return (
+          <div key={id} className="buttons">
+            <i className={cx("dot", { ok: machine.state === "ready", bad: machine.state === "error" })} />
+            <span>
+              {textOf(machine.name)} · {machineText(machine)}
+              {machine.state === "settling" && <small className="raw">{textOf(listOf(machine.waitingFor)[0])}</small>}
+            </span>
+            <Button
+              size="sm"
+              variant="ghost"
+              disabled={running !== ""}
+              onClick={() => void act(id, () => machines.stop?.(id))}
+            >
+              Stop
+            </Button>
+          </div>
+        )
+      })}
+      {error && <p className="error">{error}</p>}
+      {state === "ready" && (
+        <Button size="sm" variant="subtle" disabled={running !== ""} onClick={choose}>
+          Change the Windows image
+        </Button>
+      )}
+    </section>
+  )
+}
+
+type State = "checking" | "no image" | "off" | "ready" | "unsupported"
+
+function stateOf(status: JsonRecord | null): State {
+  if (!status) return "checking"
+  if (status.supported !== true) return "unsupported"
+  if (!status.installed) return "off"
+  return status.baseReady ? "ready" : "no image"
+}
+
+const explanations: Partial<Record<State, string>> = {
+  off: "Each one is a separate Windows machine that starts on its own, with no sign-in to type. It starts empty, and everything in it is deleted when it stops. Sites it needs to sign in to use your saved sign-ins.",
+  "no image":
+    "A prepared Windows disk image (.vhdx) that the machines are copied from. Each machine you run needs its own Windows licence. The copy is made once; after that a new machine takes a couple of seconds and a few megabytes.",
+}
+
+function statusText(state: State, status: JsonRecord | null, machines: readonly JsonRecord[]): string {
+  switch (state) {
+    case "checking":
+      return "Checking…"
+    case "unsupported":
+      return "Not available on this edition of Windows. It needs Windows Pro, Enterprise or Education."
+    case "off":
+      return "Off. Turn on Hyper-V to run machines here."
+    case "no image":
+      return "Almost ready. Choose the Windows image the machines are built from."
+    case "ready": {
+      const live = machines.filter((machine) => machine.state !== "error").length
+      const room = `room for ${Number(status?.capacity) || 0}`
+      const memory = `${Number(status?.freeGB) || 0} GB memory free.`
+      return live ? `${live} running · ${room} more · ${memory}` : `Ready · ${room} · ${memory}`
+    }
+  }
+}
+
+function machineText({ state, error }: JsonRecord): string {
+  if (state === "ready") return "running"
+  if (state === "error") return textOf(error) || "failed"
+  return state === "settling" ? "signing in…" : "starting…"
+}

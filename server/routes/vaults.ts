@@ -157,9 +157,12 @@ function remove(db: Database, note: NoteRow | undefined, name: string, base: unk
   return { name, status: "conflict", error: "This note was changed on another device." }
 }
 
+/** It counts on from a deleted note of its name. Else a device that only knows that one would seem to know this one. */
 function add(db: Database, vault: string, name: string, fields: object): void {
+  const sql = "select max(revision) as revision from vault_notes where vault = ? and key = ?"
+  const before = db.one<{ revision: number | null }>(sql, vault, keyOf(name))?.revision ?? 0
   const made = { id: newId(), vault, key: keyOf(name), name, fields: JSON.stringify(fields) }
-  db.insert("vault_notes", { ...made, revision: 1, change: db.nextChange() })
+  db.insert("vault_notes", { ...made, revision: before + 1, change: db.nextChange() })
 }
 
 function freeCopyName(db: Database, vault: string, name: string, now: number): string {

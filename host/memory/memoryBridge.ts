@@ -1,0 +1,161 @@
+import { setTimeout as wait } from "node:timers/promises"
+import { attemptAsync } from "../../common/failure.ts"
+import type { HostResult } from "../../common/records/account.ts"
+import type { MemoryRecall, MemoryVault } from "../../common/records/memory.ts"
+import type { Host } from "../host.ts"
+import type { VaultMirror } from "./mirror.ts"
+import type { VaultPlace } from "./notes/vaultFolder.ts"
+import type { OpenVaults } from "./openVaults.ts"
+import type { VaultEntry, VaultRegistry } from "./registry.ts"
+import { addVault, moveVault, removeVault, renameVault } from "./vaultChanges.ts"
+import type { VaultThread } from "./vaultThread.ts"
+
+interface MemoryServices {
+  readonly dataFolder: string
+  readonly registry: VaultRegistry
+  readonly thread: VaultThread
+  readonly mirror: VaultMirror
+  readonly vaults: OpenVaults
+  /** Tells the page that notes or vaults have changed. */
+  notify(): void
+}
+
+/** Answers the page. An operation without a place for an error answers nothing found. */
+export function registerMemoryIpc(host: Host, services: MemoryServices): void {
+  registerVaults(host, services)
+  registerNotes(host, services)
+  registerMirror(host, services)
+}
+
+const NO_COUNTS = { noteCount: 0, byType: {} }
+
+function registerVaults(host: Host, { dataFolder, registry, thread, mirror, vaults, notify }: MemoryServices): void {
+  const counts = (place: VaultPlace) => thread.call("stats", [place]).catch(() => NO_COUNTS)
+
+  /** The account's copy is of this folder's notes: with another folder it would look as if all had been deleted. */
+  const letGo = (vault: VaultEntry): boolean => {
+    const isMirrored = mirror.isEnabled && registry.read().cloudVaultId === vault.id
+    if (isMirrored) mirror.unlink()
+    vaults.close(vault)
+    return isMirrored
+  }
+
+  host.handle("memory.vaults", async () => {
+    const mirrored = mirror.isEnabled ? registry.read().cloudVaultId : null
+    const shown = vaults.open(registry.allIds()).map(async (place): Promise<MemoryVault> => {
+      const { id, name, path } = place
+      return { id, name, path, ...(await counts(place)), cloudLinked: id === mirrored }
+    })
+    return Promise.all(shown)
+  })
+
+  host.handle("memory.createVault", ({ name = "", path = "" } = {}) =>
+    attemptAsync(async () => {
+      const { id, name: shownName, path: folder } = addVault(registry, dataFolder, name, path)
+      await counts(vaults.openOne(id)!)
+      notify()
+      return { vault: { id, name: shownName, path: folder } }
+    }),
+  )
+
+  host.handle("memory.renameVault", (id, name) =>
+    attemptAsync(async () => {
+      renameVault(registry, id, name)
+      notify()
+      return {}
+    }),
+  )
+
+  host.handle("memory.removeVault", (id) =>
+    attemptAsync(async () => {
+      let cloudUnlinked = false
+      removeVault(registry, id, (vault) => {
+        cloudUnlinked = letGo(vault)
+      })
+      notify()
+      return { cloudUnlinked }
+    }),
+  )
+
+  host.handle("memory.setVaultPath", (folder, id) =>
+    attemptAsync(async () => {
+      let cloudUnlinked = false
+      const vaultId = moveVault(registry, folder, id, (vault) => {
+        cloudUnlinked = letGo(vault)
+      })
+      await counts(vaults.openOne(vaultId)!)
+      notify()
+      return { vaultPath: folder, vaultId, cloudUnlinked }
+    }),
+  )
+
+  host.handle("memory.config", async () => {
+    const place = vaults.openOne(undefined)!
+    return { vaultPath: place.path, vaultId: place.id, ...(await counts(place)) }
+  })
+
+  host.handle("memory.openVault", (id) => {
+    const [place] = registry.select(id)
+    return place ? host.shell.system.path(place.path) : false
+  })
+}
+
+/** A drive that does not answer must not keep a chat waiting. */
+const RECALL_PATIENCE_MS = 5000
+
+const NOTHING: MemoryRecall = { index: "", recalled: "", count: 0, vaults: [] }
+
+function registerNotes(host: Host, { thread, vaults }: MemoryServices): void {
+  host.handle("memory.list", (ids) => thread.call("list", [vaults.open(ids)]).catch(() => ({ notes: [], edges: [] })))
+
+  host.handle("memory.read", async (name, vaultId) => {
+    const place = vaults.openOne(vaultId)
+    return place ? thread.call("read", [place, name]).catch(() => null) : null
+  })
+
+  /** Never in another vault than the one that was named: it may have a note of the same name. */
+  async function change<T extends object>(
+    vaultId: string | undefined,
+    run: (place: VaultPlace) => Promise<HostResult<T>>,
+  ): Promise<HostResult<T>> {
+    const place = vaults.openOne(vaultId)
+    if (!place) {
+      return { ok: false, error: `That memory vault (${vaultId}) is not set up on this machine any more.` }
+    }
+    const changed = await run(place)
+    if (changed.ok) vaults.tellChanged(place.id)
+    return changed
+  }
+
+  host.handle("memory.save", (input) => change(input.vaultId, (place) => thread.call("save", [place, input])))
+  host.handle("memory.remove", (name, vaultId) => change(vaultId, (place) => thread.call("remove", [place, name])))
+
+  host.handle("memory.search", (request) =>
+    thread.call("search", [vaults.open(request.vaultIds), request]).catch(() => []),
+  )
+
+  host.handle("memory.recall", (request) => {
+    const places = vaults.open(request.vaultIds)
+    if (places.length === 0) return NOTHING
+    const recalled = thread.call("recall", [places, request]).catch(() => NOTHING)
+    return Promise.race([recalled, wait(RECALL_PATIENCE_MS, NOTHING, { ref: false })])
+  })
+}
+
+function registerMirror(host: Host, { mirror }: MemoryServices): void {
+  host.handle("memory.cloudStatus", () => {
+    try {
+      return mirror.status()
+    } catch {
+      return { enabled: false }
+    }
+  })
+  host.handle("memory.cloudLink", (options) => attemptAsync(() => mirror.link(options ?? {})))
+  host.handle("memory.cloudUnlink", () =>
+    attemptAsync(async () => {
+      mirror.unlink()
+      return {}
+    }),
+  )
+  host.handle("memory.cloudSync", () => mirror.sync())
+}

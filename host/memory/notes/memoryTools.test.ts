@@ -1,0 +1,106 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { assert, onTestFinished, test } from "vitest"
+import type { ToolMeta } from "../../../common/records/tools.ts"
+import { runMemoryTool } from "./memoryTools.ts"
+import { VaultStore } from "./vaultStore.ts"
+
+const meta: ToolMeta = { chatId: "c1", projectId: "p1", projectName: "Acme" }
+
+/** A call's answer, or its failure, with these vaults selected. */
+function openVaults(...names: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), "pelmora-vaults-"))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const vaults = names.map((name) => {
+    const place = { id: `id-${name}`, name, path: join(folder, name), isOwn: true }
+    return { place, store: new VaultStore(place) }
+  })
+  const call = (tool: string, args: object, from = meta) => {
+    try {
+      return JSON.parse(runMemoryTool(`${tool}_memory`, { ...args }, from, vaults).result)
+    } catch (error) {
+      return (error as Error).message
+    }
+  }
+  return { call, stores: vaults.map(({ store }) => store) }
+}
+
+test("notes are saved for the project, found again and changed", () => {
+  const { call, stores } = openVaults("Memory")
+  const saved = call("save", { name: "Q3: Plan", content: "First", type: "idea", pinned: "true", vault: "mem" })
+  assert.deepEqual(saved, {
+    ok: true,
+    saved: "Q3- Plan",
+    vault: "Memory",
+    type: "fact",
+    scope: "project",
+    pinned: true,
+  })
+  assert.deepInclude(stores[0]!.read("q3- plan"), { scope: "p1", scopeName: "Acme", sourceChatId: "c1" })
+  assert.equal(
+    call("save", { name: "q3: plan", content: "x" }),
+    'A memory note named "q3: plan" already exists (this project, type "fact": "First") — use update_memory to change it.',
+  )
+  const update = call("update", { name: "Q3: Plan", content: "New", append: " more ", tags: ["a"], pinned: false })
+  assert.deepEqual(update, { ok: true, updated: "Q3- Plan", vault: "Memory", bytes: 9 })
+  assert.deepEqual(call("read", { name: "Q3: Plan" }), {
+    ...{ ok: true, name: "Q3- Plan", vault: "Memory", type: "fact", scope: "project", tags: ["a"], pinned: false },
+    ...{ links: [], backlinks: [], scopeName: "Acme", currentProject: true, content: "New\n\nmore" },
+  })
+  assert.equal(call("search", { query: "more" }).count, 1)
+  assert.equal(call("search", { query: "more" }, {}).count, 0)
+  assert.deepEqual(call("delete", { name: "Q3: Plan" }), { ok: true, deleted: "Q3- Plan", vault: "Memory" })
+})
+
+test("another project's notes are read and never changed", () => {
+  const { call } = openVaults("Memory")
+  call("save", { name: "Rates", content: "x" })
+  const other = { projectId: "p2" }
+  assert.deepInclude(call("read", { name: "Rates" }, other), { scopeName: "Acme", currentProject: false })
+  assert.match(
+    call("save", { name: "Rates", content: "y" }, other),
+    /taken by a note scoped to another project \("Acme"\)/,
+  )
+  assert.match(call("update", { name: "Rates", content: "y" }, other), /^"Rates" is scoped to the project "Acme"/)
+  assert.deepInclude(call("save", { name: "Own", content: "y" }, {}), { scope: "global" })
+  assert.deepInclude(call("update", { name: "own", append: "z" }, other), { ok: true })
+})
+
+test("with several vaults none is guessed", () => {
+  const { call, stores } = openVaults("Clients", "Own")
+  const list = '"Clients", "Own"'
+  assert.equal(
+    call("save", { name: "A", content: "x" }),
+    `This chat has 2 memory vaults selected (${list}) — pass \`vault\` to say which one this note belongs in.`,
+  )
+  const unknown = `This chat has no memory vault called "Other". Selected vaults: ${list}.`
+  assert.equal(call("save", { name: "A", content: "x", vault: "Other" }), unknown)
+  call("save", { name: "A", content: "x", vault: "cli" })
+  call("save", { name: "A", content: "y", vault: "id-own" })
+  assert.equal(
+    call("update", { name: "a", content: "z" }),
+    `"a" exists in 2 selected vaults (${list}) — pass \`vault\` to say which one to update.`,
+  )
+  assert.equal(
+    call("update", { name: "b", content: "z" }),
+    `No memory note named "b" in any selected vault (${list}) — use save_memory to create it, or search_memory to find the right name.`,
+  )
+  assert.equal(call("read", { name: "b", vault: "Own" }), 'No memory note named "b" in "Own".')
+  assert.equal(stores[1]!.read("A")?.content, "y")
+  assert.equal(call("search", { query: "a", limit: 1 }).count, 1)
+  assert.match(openVaults().call("read", { name: "a" }), /^This chat has no memory vaults selected/)
+})
+
+test("a long note is cut so that its answer stays readable", () => {
+  const { call, stores } = openVaults("Memory")
+  stores[0]!.save({ name: "Long", content: "x".repeat(12_000) })
+  const long = call("read", { name: "Long" })
+  assert.deepInclude(long, { truncated: true, content: `${"x".repeat(10_000)}\n…(truncated)` })
+  stores[0]!.save({ name: "Signs", content: '"'.repeat(9000) })
+  const signs = call("read", { name: "Signs" })
+  assert.isTrue(signs.truncated)
+  assert.isBelow(JSON.stringify(signs).length, 15_501)
+  stores[0]!.save({ name: "Whole", content: "x".repeat(10_000) })
+  assert.notProperty(call("read", { name: "Whole" }), "truncated")
+})

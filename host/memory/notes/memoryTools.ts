@@ -1,0 +1,252 @@
+import { asText, type JsonRecord } from "../../../common/json.ts"
+import type { MemoryNote } from "../../../common/records/memory.ts"
+import type { ToolMeta } from "../../../common/records/tools.ts"
+import { isNoteType } from "./noteRecord.ts"
+import { rankNotes } from "./rankNotes.ts"
+import { inScope } from "./scope.ts"
+import type { VaultPlace } from "./vaultFolder.ts"
+import type { VaultStore } from "./vaultStore.ts"
+
+/** A vault that the chat has selected, and its notes. */
+export interface OpenVault {
+  readonly place: VaultPlace
+  readonly store: VaultStore
+}
+
+interface ToolAnswer {
+  readonly result: string
+  /** The id of the vault that was changed. */
+  readonly changed?: string
+}
+
+interface ToolCall {
+  readonly args: JsonRecord
+  readonly meta: ToolMeta
+  /** All selected ones, in the chat's order. */
+  readonly selected: readonly OpenVault[]
+  /** The one that `vault` names, or all selected ones. */
+  readonly pool: readonly OpenVault[]
+}
+
+export const NO_VAULTS =
+  "This chat has no memory vaults selected, so it has no memory to read or write. Do not retry - carry on without it, and if the memory mattered, tell the user they can tick a vault in the vault menu at the top of the chat."
+
+const tools: Readonly<Record<string, (call: ToolCall) => ToolAnswer>> = {
+  save_memory: saveMemory,
+  update_memory: updateMemory,
+  search_memory: searchMemory,
+  read_memory: readMemory,
+  delete_memory: deleteMemory,
+}
+
+/** Runs a memory tool on the selected vaults alone. A throw is what the model is told. */
+export function runMemoryTool(
+  name: string,
+  args: JsonRecord,
+  meta: ToolMeta,
+  selected: readonly OpenVault[],
+): ToolAnswer {
+  if (selected.length === 0) throw new Error(NO_VAULTS)
+  const run = tools[name]
+  if (!run) throw new Error(`Unknown memory tool: ${name}`)
+  const wanted = asText(args.vault)
+  const matched = wanted ? matchVault(wanted, selected) : undefined
+  if (wanted && !matched) {
+    throw new Error(`This chat has no memory vault called "${wanted}". Selected vaults: ${vaultList(selected)}.`)
+  }
+  return run({ args, meta, selected, pool: matched ? [matched] : selected })
+}
+
+function saveMemory({ args, meta, selected, pool }: ToolCall): ToolAnswer {
+  const [name, content] = [asText(args.name), asText(args.content)]
+  if (!name || !content) throw new Error("save_memory requires `name` and `content`.")
+  const [target, ...others] = pool
+  if (!target || others.length > 0) {
+    throw new Error(
+      `This chat has ${selected.length} memory vaults selected (${vaultList(selected)}) — pass \`vault\` to say which one this note belongs in.`,
+    )
+  }
+  const existing = target.store.read(name)
+  if (existing) throw new Error(nameTaken(name, existing, meta, selected.length > 1 ? target.place.name : null))
+  const inProject = args.scope !== "global" && meta.projectId
+  const saved = keep(target, {
+    name,
+    content,
+    type: isNoteType(args.type) ? args.type : "fact",
+    tags: tagsOf(args.tags) ?? [],
+    ...(inProject
+      ? { scope: meta.projectId, ...(meta.projectName && { scopeName: meta.projectName }) }
+      : { scope: "global" }),
+    pinned: flagOf(args.pinned) ?? Boolean(args.pinned),
+    ...(meta.chatId && { sourceChatId: meta.chatId }),
+  })
+  return {
+    changed: target.place.id,
+    result: answer({
+      saved: saved.name,
+      vault: target.place.name,
+      type: saved.type,
+      scope: scopeWord(saved),
+      pinned: saved.pinned === true,
+    }),
+  }
+}
+
+/** The model is never sent to change another project's note: that would mix two projects' knowledge. */
+function nameTaken(name: string, note: MemoryNote, meta: ToolMeta, vaultName: string | null): string {
+  const where = vaultName === null ? "" : ` in "${vaultName}"`
+  if (!isEditable(note, meta)) {
+    const owner = `another project${note.scopeName ? ` ("${note.scopeName}")` : ""}`
+    return `The name "${name}"${where} is taken by a note scoped to ${owner} — note names are unique per vault, so save under a DISTINCT name (e.g. prefix it with this project or topic). Do not update_memory it.`
+  }
+  const owner = note.scope === "global" ? "global" : "this project"
+  const excerpt = note.excerpt && `: "${note.excerpt}"`
+  return `A memory note named "${name}" already exists${where} (${owner}, type "${note.type}"${excerpt}) — use update_memory to change it.`
+}
+
+function updateMemory(call: ToolCall): ToolAnswer {
+  const { args, meta } = call
+  const { vault, note: known } = findNote("update", call)
+  if (!isEditable(known, meta)) {
+    const owner = known.scopeName ? `the project "${known.scopeName}"` : "a different project"
+    throw new Error(
+      `"${known.name}" is scoped to ${owner} and can only be updated from that project — save your knowledge under a DISTINCT name instead.`,
+    )
+  }
+  const [content, append] = [asText(args.content), asText(args.append).trim()]
+  const replaced = content.trim() ? content : known.content
+  const tags = tagsOf(args.tags)
+  const pinned = flagOf(args.pinned)
+  const sourceChatId = known.sourceChatId ?? meta.chatId
+  const saved = keep(vault, {
+    name: known.name,
+    content: append ? `${replaced.trimEnd()}\n\n${append}` : replaced,
+    ...(isNoteType(args.type) && { type: args.type }),
+    ...(tags && { tags }),
+    ...(pinned !== undefined && { pinned }),
+    ...(sourceChatId && { sourceChatId }),
+  })
+  return {
+    changed: vault.place.id,
+    result: answer({ updated: saved.name, vault: vault.place.name, bytes: saved.bytes }),
+  }
+}
+
+const DEFAULT_LIMIT = 8
+
+function searchMemory({ args, meta, pool }: ToolCall): ToolAnswer {
+  const query = asText(args.query)
+  if (!query) throw new Error("search_memory requires `query`.")
+  const limit = Number(args.limit ?? Number.NaN)
+  const isWanted = inScope(meta.projectId ?? "global")
+  const notes = pool.flatMap(({ place, store }) =>
+    store
+      .notes()
+      .filter((note) => isWanted(note) && (!isNoteType(args.type) || note.type === args.type))
+      .map((note) => ({ note, place })),
+  )
+  // All vaults are ranked as one, so that a small one does not crowd out better hits of a large one.
+  const results = rankNotes(notes, query, Number.isFinite(limit) ? limit : DEFAULT_LIMIT).map(({ candidate }) => {
+    const { name, type, excerpt } = candidate.note
+    return { name, vault: candidate.place.name, type, scope: scopeWord(candidate.note), excerpt }
+  })
+  return { result: answer({ count: results.length, results }) }
+}
+
+const MAX_BODY_LENGTH = 10_000
+const MAX_ANSWER_LENGTH = 15_500
+const MIN_BODY_LENGTH = 1000
+const CUT_MARK = "\n…(truncated)"
+
+function readMemory(call: ToolCall): ToolAnswer {
+  const { vault, note } = findNote("read", call)
+  const { name, type, scope, scopeName, tags, links, backlinks } = note
+  const head = {
+    name,
+    vault: vault.place.name,
+    type,
+    scope: scopeWord(note),
+    tags,
+    pinned: note.pinned === true,
+    links,
+    backlinks,
+    ...(scope !== "global" && { ...(scopeName && { scopeName }), currentProject: scope === call.meta.projectId }),
+  }
+  let length = Math.min(note.content.length, MAX_BODY_LENGTH)
+  for (;;) {
+    const isCut = length < note.content.length
+    const content = isCut ? note.content.slice(0, length) + CUT_MARK : note.content
+    // The mark stands before the text, so that it survives when the answer is cut further on.
+    const result = answer({ ...head, ...(isCut && { truncated: true }), content })
+    if (result.length <= MAX_ANSWER_LENGTH || length <= MIN_BODY_LENGTH) return { result }
+    length = Math.floor(length * 0.8)
+  }
+}
+
+function deleteMemory(call: ToolCall): ToolAnswer {
+  const { vault, note } = findNote("delete", call)
+  const removed = vault.store.remove(note.name)
+  if (!removed.ok) throw new Error(removed.error)
+  return { changed: vault.place.id, result: answer({ deleted: note.name, vault: vault.place.name }) }
+}
+
+// ---- finding vaults and notes ----
+
+function matchVault(wanted: string, selected: readonly OpenVault[]): OpenVault | undefined {
+  const name = wanted.trim().toLowerCase()
+  return (
+    selected.find(({ place }) => place.name.toLowerCase() === name || place.id.toLowerCase() === name) ??
+    selected.find(({ place }) => place.name.toLowerCase().startsWith(name))
+  )
+}
+
+const vaultList = (vaults: readonly OpenVault[]): string => vaults.map(({ place }) => `"${place.name}"`).join(", ")
+
+interface FoundNote {
+  readonly vault: OpenVault
+  readonly note: NonNullable<ReturnType<VaultStore["read"]>>
+}
+
+/** The one note that is meant. No vault is picked for the model: a guess could be another client's. */
+function findNote(verb: "read" | "update" | "delete", { args, pool }: ToolCall): FoundNote {
+  const name = asText(args.name)
+  if (!name) throw new Error(`${verb}_memory requires \`name\`.`)
+  const found = pool.flatMap((vault) => {
+    const note = vault.store.read(name)
+    return note ? [{ note, vault }] : []
+  })
+  const [first, ...others] = found
+  if (!first) {
+    const where = pool.length > 1 ? `any selected vault (${vaultList(pool)})` : vaultList(pool)
+    const advice = verb === "update" ? " — use save_memory to create it, or search_memory to find the right name." : "."
+    throw new Error(`No memory note named "${name}" in ${where}${advice}`)
+  }
+  if (others.length > 0) {
+    const vaults = vaultList(found.map(({ vault }) => vault))
+    throw new Error(
+      `"${name}" exists in ${found.length} selected vaults (${vaults}) — pass \`vault\` to say which one to ${verb}.`,
+    )
+  }
+  return first
+}
+
+const isEditable = ({ scope }: MemoryNote, { projectId }: ToolMeta): boolean =>
+  scope === "global" || scope === projectId
+
+// ---- arguments and answers ----
+
+function keep({ store }: OpenVault, input: Parameters<VaultStore["save"]>[0]): MemoryNote {
+  const saved = store.save(input)
+  if (!saved.ok) throw new Error(saved.error)
+  return saved.meta
+}
+
+const answer = (fields: JsonRecord): string => JSON.stringify({ ok: true, ...fields })
+
+const scopeWord = ({ scope }: { readonly scope: string }): string => (scope === "global" ? "global" : "project")
+
+const tagsOf = (value: unknown): readonly string[] | undefined => (Array.isArray(value) ? value.map(asText) : undefined)
+
+/** Models write flags as text now and then. */
+const flagOf = (value: unknown): boolean | undefined =>
+  value === true || value === "true" ? true : value === false || value === "false" ? false : undefined

@@ -1,0 +1,93 @@
+import { createHash } from "node:crypto"
+import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
+import type { PlannedOp, Shadow, ShadowEntry } from "../mirrorRecords.ts"
+import { type NoteRecord, noteKey } from "./noteRecord.ts"
+import type { VaultStore } from "./vaultStore.ts"
+
+export interface PushPlan {
+  /** The folder that the shadow describes from now on. */
+  readonly folder: string
+  readonly shadow: Shadow
+  /** Everything on the server has to be looked through again. */
+  readonly startsOver: boolean
+  readonly ops: readonly PlannedOp[]
+}
+
+type Fingerprinted = Pick<NoteRecord, "name" | "content" | "type" | "scope" | "tags" | "pinned"> & {
+  readonly [Name in "scopeName" | "sourceChatId" | "artifactId"]: string | null | undefined
+}
+
+/** Times are left out: a note that was only saved again is the same. */
+export function noteHash(note: Fingerprinted): string {
+  const { name, content, type, scope, scopeName, tags, pinned, sourceChatId, artifactId } = note
+  const fields = {
+    name,
+    content,
+    type,
+    scope,
+    scopeName: scopeName || null,
+    tags,
+    pinned,
+    source: sourceChatId || null,
+    artifact: artifactId || null,
+  }
+  return createHash("sha1").update(JSON.stringify(fields)).digest("hex")
+}
+
+/**
+ * What has to be told to the server. Null when the folder cannot be reached, or is an empty one in the place of the
+ * known one, as where a drive is missing: its notes are then not gone. Another folder with notes is merged like one that
+ * was just linked, because what was agreed is about other files.
+ */
+export function planPush(store: VaultStore, known: Shadow, knownFolder: string | undefined): PushPlan | null {
+  store.scan()
+  const folder = store.identity
+  const startsOver = knownFolder !== undefined && knownFolder !== folder
+  if (folder === null || (startsOver && store.notes().length === 0)) return null
+  const shadow = startsOver ? {} : known
+  return { folder, shadow, startsOver, ops: buildOps(store, shadow) }
+}
+
+/** Notes that differ from what was agreed, then those that are gone. */
+export function buildOps(store: Pick<VaultStore, "notes" | "holds">, shadow: Shadow): readonly PlannedOp[] {
+  const entryOf = entriesByKey(shadow)
+  const newestFirst = [...store.notes()].sort((a, b) => b.updated - a.updated)
+  const upserts = newestFirst.flatMap((note): readonly PlannedOp[] => {
+    const entry = entryOf.get(noteKey(note.name))
+    const hash = noteHash(note)
+    return entry?.hash === hash ? [] : [{ key: noteKey(note.name), hash, op: upsertOf(note, entry) }]
+  })
+  const deletions = Object.values(shadow)
+    .filter(({ name }) => !store.holds(name))
+    .map(({ name, revision }): PlannedOp => {
+      return { key: noteKey(name), hash: "", op: { op: "delete", name, base_revision: revision } }
+    })
+  return [...upserts, ...deletions]
+}
+
+/** Entries by the names that their notes have here, which the name rule may have changed. */
+export function entriesByKey(shadow: Shadow): ReadonlyMap<string, ShadowEntry> {
+  const entries = Object.values(shadow)
+  return new Map([
+    ...entries.map((entry) => [noteKey(sanitizeNoteName(entry.name)), entry] as const),
+    ...entries.map((entry) => [noteKey(entry.name), entry] as const),
+  ])
+}
+
+function upsertOf(note: NoteRecord, entry: ShadowEntry | undefined): PlannedOp["op"] {
+  const isStoredOtherwise = entry !== undefined && noteKey(entry.name) !== noteKey(note.name)
+  return {
+    op: "upsert",
+    name: isStoredOtherwise ? entry.name : note.name,
+    content: note.content,
+    type: note.type,
+    scope: note.scope,
+    scope_name: note.scopeName ?? null,
+    tags: note.tags,
+    pinned: note.pinned,
+    source_chat_id: note.sourceChatId ?? null,
+    artifact_id: note.artifactId ?? null,
+    base_revision: entry?.revision ?? null,
+    created_at: new Date(note.created).toISOString(),
+  }
+}

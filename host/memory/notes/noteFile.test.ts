@@ -1,0 +1,84 @@
+import { assert, test } from "vitest"
+import { readNote, writeNote } from "./noteRecord.ts"
+
+const times = { created: Date.parse("2026-01-01T00:00Z"), modified: Date.parse("2026-02-01T00:00Z") }
+const read = (text: string) => readNote("Note", text, times)
+const header = (...lines: string[]) => ["---", ...lines, "---", "Body"].join("\n")
+
+const headers: readonly [name: string, text: string, fields: Partial<ReturnType<typeof read>>][] = [
+  ["no header", "# Title\r\n\r\nText\r\n\r\n", { type: "fact", scope: "global", content: "# Title\n\nText" }],
+  ["file times without dates", "x", { created: times.created, updated: times.modified }],
+  ["a byte-order mark", `\uFEFF${header("type: metric")}`, { type: "metric", content: "Body" }],
+  ["types in exact letters only", header("type: Fact"), { type: "fact" }],
+  ["a single tag", header("tags: research"), { tags: ["research"] }],
+  ["tags as dashes", header("tags:", "  - a", "", "# two", "- 'b, c'"), { tags: ["a", "b, c"], rawExtra: ["# two"] }],
+  [
+    "tags that look like values",
+    header('tags: [2024, true, it\'s, "a, b"]'),
+    { tags: ["2024", "true", "it's", "a, b"] },
+  ],
+  ["a quoted flag", header('pinned: "true"'), { pinned: true }],
+  ["no flag", header("pinned: yes"), { pinned: false }],
+  ["a comment after a value", header("scope: acme # client"), { scope: "acme" }],
+  ["a sign in quotes", header('scope: "acme # client"'), { scope: "acme # client" }],
+  ["an open quote", header('scope: "acme'), { scope: '"acme' }],
+  [
+    "dates",
+    header("created: 2025-03-04", "updated: soon"),
+    { created: Date.parse("2025-03-04"), updated: times.modified },
+  ],
+  ["nested lines of other keys", header("plugin:", "  type: metric", "- x", "type: dataset"), { type: "dataset" }],
+  ["two adjacent fences", "---\n---\ntype: metric\n---\nBody", { type: "metric", content: "Body" }],
+]
+
+test.each(headers)("a note is read with %s", (_name, text, fields) => {
+  assert.deepInclude(read(text), fields)
+})
+
+test("every line of the user's own survives a save, and the known values read back", () => {
+  const own = ["aliases:", "  - Churn", "", "  # why", "  - Loss", "cssclass: wide # not ours", "rubbish", "", "more"]
+  const text = header("tags: [a, '#b']", ...own, "scopeName: 'Acme: \"North\"'", "pinned: true")
+  const first = writeNote(read(text))
+  assert.equal(
+    first,
+    [
+      "---",
+      "type: fact",
+      "scope: global",
+      'scopeName: "Acme: \\"North\\""',
+      'tags: [a, "#b"]',
+      "created: 2026-01-01T00:00:00.000Z",
+      "updated: 2026-02-01T00:00:00.000Z",
+      "pinned: true",
+      ...own,
+      "---",
+      "Body\n",
+    ].join("\n"),
+  )
+  assert.equal(writeNote(read(first)), first)
+})
+
+const values = [
+  "a, b",
+  "-x",
+  "# x",
+  "item#2",
+  "42",
+  "true",
+  " x ",
+  "x #y",
+  "it's",
+  'say "x"',
+  "a\\b",
+  "[x]",
+  "x: y",
+  "*x",
+]
+
+test("values read back as they were written", () => {
+  const note = { ...read("x"), tags: values.map((value) => value.trim()), scopeName: "a\\n" }
+  const again = read(writeNote(note))
+  assert.deepEqual(again.tags, note.tags)
+  assert.equal(again.scopeName, note.scopeName)
+  assert.include(writeNote(note), " item#2,")
+})

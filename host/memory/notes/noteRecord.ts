@@ -1,0 +1,129 @@
+import { noteExcerpt } from "../../../common/notes/noteExcerpt.ts"
+import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
+import { extractWikiLinks } from "../../../common/notes/wikilinks.ts"
+import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
+import { formatScalar, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
+
+/** What a note file says. */
+export interface NoteFields {
+  /** The file's name without ".md". */
+  readonly name: string
+  readonly type: NoteType
+  readonly scope: string
+  readonly scopeName: string | undefined
+  readonly tags: readonly string[]
+  readonly created: number
+  readonly updated: number
+  readonly pinned: boolean
+  readonly sourceChatId: string | undefined
+  readonly artifactId: string | undefined
+  /** Header lines of the user's own. They survive every save. */
+  readonly rawExtra: readonly string[]
+  readonly content: string
+}
+
+/** A note in memory. It is never changed, only replaced. */
+export interface NoteRecord extends NoteFields {
+  readonly links: readonly string[]
+  readonly excerpt: string
+}
+
+export interface FileTimes {
+  readonly created: number
+  readonly modified: number
+}
+
+/** Names are compared in this form everywhere. */
+export const noteKey = (name: string): string => name.trim().toLowerCase()
+
+export const isNoteType = (type: unknown): type is NoteType => memoryNoteKinds.some(({ key }) => key === type)
+
+/** Line breaks as notes are kept: single line feeds, and no blank lines around the text. */
+export const normalizeBody = (text: string): string =>
+  text
+    .replace(/\r\n/g, "\n")
+    .replace(/^(?:[^\S\n]*\n)+/, "")
+    .replace(/\n+$/, "")
+
+export function noteRecord(fields: NoteFields): NoteRecord {
+  return { ...fields, links: extractWikiLinks(fields.content), excerpt: noteExcerpt(fields.content) }
+}
+
+/** Never fails: what a header leaves out or says wrongly has a default. */
+export function readNote(name: string, text: string, times: FileTimes): NoteRecord {
+  const { data, body, rawExtra } = parseFrontmatter(text)
+  return noteRecord({
+    name,
+    type: isNoteType(data.type) ? data.type : "fact",
+    scope: fieldText(data.scope) || "global",
+    scopeName: fieldText(data.scopeName),
+    tags: readTags(data.tags),
+    created: readTime(data.created, times.created),
+    updated: readTime(data.updated, times.modified),
+    pinned: data.pinned === true || data.pinned === "true",
+    sourceChatId: fieldText(data.source),
+    artifactId: fieldText(data.artifact),
+    rawExtra,
+    content: normalizeBody(body),
+  })
+}
+
+type Entry = ParsedNote["data"][keyof ParsedNote["data"]]
+
+const fieldText = (value: Entry): string | undefined =>
+  (Array.isArray(value) ? value.join(", ") : String(value ?? "")) || undefined
+
+function readTags(value: Entry): readonly string[] {
+  const items = Array.isArray(value) ? value : value === undefined ? [] : [value]
+  return items.map((item) => String(item).trim()).filter(Boolean)
+}
+
+function readTime(value: Entry, fallback: number): number {
+  const time = typeof value === "number" ? value : typeof value === "string" ? Date.parse(value) : Number.NaN
+  return isPossibleTime(time) ? time : Math.round(fallback)
+}
+
+/** Beyond this a date cannot be written. */
+const isPossibleTime = (time: number): boolean => Math.abs(time) <= 8.64e15
+
+/** The whole text of the note's file. */
+export function writeNote(note: NoteFields): string {
+  const line = (key: string, value: string | undefined) => (value ? [`${key}: ${formatScalar(value)}`] : [])
+  const lines = [
+    "---",
+    `type: ${note.type}`,
+    ...line("scope", note.scope),
+    ...line("scopeName", note.scopeName),
+    ...(note.tags.length > 0 ? [`tags: [${note.tags.map(formatScalar).join(", ")}]`] : []),
+    `created: ${new Date(note.created).toISOString()}`,
+    `updated: ${new Date(note.updated).toISOString()}`,
+    ...(note.pinned ? ["pinned: true"] : []),
+    ...line("source", note.sourceChatId),
+    ...line("artifact", note.artifactId),
+    ...note.rawExtra,
+    "---",
+    note.content,
+  ]
+  return `${lines.join("\n")}\n`
+}
+
+/** What the page and the model get to know of a note beside its text. Optional fields are absent rather than empty. */
+export function describeNote(note: NoteRecord, backlinks: readonly string[]): MemoryNote {
+  const { name, type, scope, scopeName, tags, created, updated, pinned, sourceChatId, artifactId } = note
+  return {
+    name,
+    type,
+    scope,
+    ...(scopeName !== undefined && { scopeName }),
+    tags,
+    created,
+    updated,
+    ...(pinned && { pinned }),
+    ...(sourceChatId !== undefined && { sourceChatId }),
+    ...(artifactId !== undefined && { artifactId }),
+    links: note.links,
+    backlinks,
+    excerpt: note.excerpt,
+    bytes: note.content.length,
+  }
+}

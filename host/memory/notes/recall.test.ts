@@ -1,0 +1,93 @@
+import { assert, test } from "vitest"
+import { type NoteFields, noteRecord } from "./noteRecord.ts"
+import { rankNotes } from "./rankNotes.ts"
+import { buildRecall } from "./recall.ts"
+
+const now = Date.parse("2026-03-01")
+const vault = { id: "a", name: "Client A", path: "", isOwn: true }
+
+const note = (name: string, content = "x", more: Partial<NoteFields> = {}) => ({
+  vault,
+  note: noteRecord({
+    name,
+    content,
+    type: "fact",
+    scope: "global",
+    scopeName: undefined,
+    tags: [],
+    created: 0,
+    updated: 0,
+    pinned: false,
+    sourceChatId: undefined,
+    artifactId: undefined,
+    rawExtra: [],
+    ...more,
+  }),
+})
+
+const scores: readonly [name: string, query: string, ReturnType<typeof note>, score: number][] = [
+  ["the start of its name and its text", "acme churn", note("Acme churn definition", "Churn at Acme"), 118],
+  [
+    "pinned and new too",
+    "acme churn",
+    note("Acme churn definition", "Churn at Acme", { pinned: true, updated: now }),
+    123,
+  ],
+  ["its whole name", " ACME ", note("Acme"), 130],
+  ["a tag", "invoices", note("x", "x", { tags: ["invoices"] }), 14],
+  ["a part of a tag", "voice", note("x", "x", { tags: ["invoices"] }), 8],
+  ["a part of a word, though not in the plural", "invoices", note("x", "(invoiced)"), 4],
+  ["no word, however new it is", "other", note("x", "x", { pinned: true, updated: now }), 0],
+  ["a language without blanks", "我们的发票在哪里", note("x", "所有发票都在这里"), 8],
+]
+
+test.each(scores)("a note is found by %s", (_name, query, candidate, score) => {
+  const [hit] = rankNotes([candidate], query, 8, now)
+  assert.equal(Math.round(hit?.score ?? 0), score)
+})
+
+test("the note that a question is about comes before those that share its everyday words", () => {
+  const notes = [
+    ...Array.from({ length: 20 }, (_, day) => note(`Office day ${day}`, "What we do in the office. Open the mail.")),
+    note("Suppliers", "Northwind sends the paper. Payment goal: 30 days."),
+  ]
+  const [first] = rankNotes(notes, "What do we do in the office when Northwind has sent the wrong paper?", 3, now)
+  assert.equal(first?.candidate.note.name, "Suppliers")
+})
+
+test("recall lists what fits, puts pinned notes first and cuts long ones", () => {
+  const long = "word ".repeat(300).trim()
+  const notes = [
+    note("Old", "About rates"),
+    note("Long pinned", long, { pinned: true, type: "metric" }),
+    note("Churn", "Customers lost.", { pinned: true }),
+    note("Rates", "All rates", { updated: 5 }),
+  ]
+  const { index, recalled, count } = buildRecall(notes, "rates?", 1500, true)
+  assert.equal(count, 4)
+  assert.deepEqual(index.split("\n").slice(1), [
+    "- [[Churn]] (fact, pinned, Client A) — Customers lost.",
+    "- [[Rates]] (fact, Client A) — All rates",
+    "- [[Old]] (fact, Client A) — About rates",
+  ])
+  assert.match(
+    recalled,
+    /^### Long pinned \(metric, Client A\)\n(?:word ?)+\n…\(truncated — use read_memory for the rest\)\n\n### Churn/,
+  )
+  assert.match(recalled, /### Rates .*\nAll rates\n\n### Old .*\nAbout rates$/)
+
+  // The long one does not fit into a small budget, and does not keep the short one away.
+  assert.equal(buildRecall(notes, "", 100).recalled, "### Churn (fact)\nCustomers lost.")
+  assert.deepEqual(buildRecall(notes, "rates", -1), {
+    index: "- …and 4 more — use search_memory",
+    recalled: "",
+    count: 4,
+  })
+  assert.equal(buildRecall(notes, "", 0).index, buildRecall(notes, "", 1500).index)
+})
+
+test("notes of one name in two vaults are both recalled", () => {
+  const other = { ...note("Churn", "Two", { pinned: true }), vault: { ...vault, id: "b", name: "B" } }
+  const { recalled } = buildRecall([note("Churn", "One"), other], "churn", 1500, true)
+  assert.equal(recalled, "### Churn (fact, B)\nTwo\n\n### Churn (fact, Client A)\nOne")
+})

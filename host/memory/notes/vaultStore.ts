@@ -1,0 +1,340 @@
+import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
+import { WIKILINK_PARTS_RE } from "../../../common/notes/wikilinks.ts"
+import type { HostResult } from "../../../common/records/account.ts"
+import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import { CATALOG_FILE, catalogText, isCatalog } from "./catalog.ts"
+import {
+  describeNote,
+  isNoteType,
+  type NoteFields,
+  type NoteRecord,
+  normalizeBody,
+  noteKey,
+  noteRecord,
+  readNote,
+  writeNote,
+} from "./noteRecord.ts"
+import {
+  fileStamp,
+  folderIdentity,
+  listFolder,
+  nameOfFile,
+  readNoteFile,
+  removeNoteFile,
+  renameNoteFile,
+  statFile,
+  type VaultPlace,
+  writeNoteFile,
+} from "./vaultFolder.ts"
+
+interface Entry {
+  readonly note: NoteRecord
+  readonly file: string
+  /** Of the file as it was read; see `fileStamp`. */
+  readonly stamp: string
+}
+
+const LOOK_AGAIN_MS = 10_000
+
+/**
+ * The notes of one folder, answered from memory and written through to disk. It is the only code that writes note files.
+ * Other programs write them too: before a note is changed, its file is looked at.
+ */
+export class VaultStore {
+  readonly #place: VaultPlace
+  readonly #now: () => number
+  #entries = new Map<string, Entry>()
+  /** Notes whose files could not be read. */
+  #unread = new Set<string>()
+  /** Notes whose files the system keeps elsewhere for now. */
+  #away = new Set<string>()
+  #identity: string | null = null
+  #scannedAt: number | null = null
+  #isCatalogHeld = false
+
+  constructor(place: VaultPlace, now: () => number = Date.now) {
+    this.#place = place
+    this.#now = now
+  }
+
+  // ---- reading ----
+
+  /** Reads what has changed in the folder, and answers whether anything has. */
+  scan(): boolean {
+    const now = this.#now()
+    this.#scannedAt = now
+    const listing = listFolder(this.#place)
+    this.#identity = listing?.identity ?? null
+    this.#unread = new Set()
+    this.#away = new Set(listing?.away.map((file) => noteKey(nameOfFile(file))))
+    const before = this.#entries
+    this.#entries = new Map()
+    for (const file of listing?.files ?? []) this.#readFile(file, before.get(noteKey(nameOfFile(file))), now)
+    if (listing) this.#writeCatalog()
+    return (
+      before.size !== this.#entries.size || [...this.#entries].some(([key, { note }]) => before.get(key)?.note !== note)
+    )
+  }
+
+  /** Which folder it is; null when it cannot be reached. */
+  get identity(): string | null {
+    this.#ensureScanned()
+    return this.#identity
+  }
+
+  notes(): readonly NoteRecord[] {
+    this.#ensureScanned()
+    return Array.from(this.#entries.values(), ({ note }) => note)
+  }
+
+  /** Newest first. */
+  list(): readonly MemoryNote[] {
+    const backlinks = new Map<string, string[]>()
+    for (const { source, target } of this.edges()) {
+      const sources = backlinks.get(target)
+      if (sources) sources.push(source)
+      else backlinks.set(target, [source])
+    }
+    return this.notes()
+      .map((note) => describeNote(note, backlinks.get(note.name) ?? []))
+      .sort((a, b) => b.updated - a.updated)
+  }
+
+  edges(): readonly Omit<MemoryEdge, "vaultId">[] {
+    return this.notes().flatMap(({ name, links }) =>
+      links.flatMap((link) => {
+        const target = this.#entries.get(noteKey(link))?.note.name
+        return target !== undefined && target !== name ? [{ source: name, target }] : []
+      }),
+    )
+  }
+
+  stats(): { readonly noteCount: number; readonly byType: Readonly<Record<string, number>> } {
+    const byType: Record<string, number> = {}
+    for (const { type } of this.notes()) byType[type] = (byType[type] ?? 0) + 1
+    return { noteCount: this.#entries.size, byType }
+  }
+
+  /** The note as its file says it now. Throws when the file is there and cannot be read. */
+  freshNote(name: string): NoteRecord | undefined {
+    this.#ensureScanned()
+    return this.#findFresh(name)?.note
+  }
+
+  /** The same, or what was last known of a file that cannot be read. */
+  read(name: string): (MemoryNote & { readonly content: string }) | null {
+    this.#ensureScanned()
+    const known = this.#find(name)?.note
+    let note: NoteRecord | undefined
+    try {
+      note = this.#findFresh(name)?.note
+    } catch {
+      note = known
+    }
+    return note ? { ...this.#describe(note), content: note.content } : null
+  }
+
+  /** Names of the other notes that link to this one. */
+  linksTo(name: string): readonly string[] {
+    const key = noteKey(name)
+    return this.notes()
+      .filter((note) => noteKey(note.name) !== key && note.links.some((link) => noteKey(link) === key))
+      .map((note) => note.name)
+  }
+
+  /** Whether there is a note of this name, though perhaps one that cannot be read. */
+  holds(name: string): boolean {
+    const key = noteKey(name)
+    return this.#unread.has(key) || this.#away.has(key) || this.#find(name) !== undefined
+  }
+
+  // ---- changing ----
+
+  save(input: MemoryNoteInput): HostResult<{ meta: MemoryNote }> {
+    try {
+      return { ok: true, meta: this.#describe(this.write(input)) }
+    } catch (error) {
+      return { ok: false, error: (error as Error).message }
+    }
+  }
+
+  /**
+   * Makes a note or changes the one of this name, or of `prevName`; throws when it cannot. A new note may get header
+   * lines that another one had.
+   */
+  write(input: MemoryNoteInput, newHeader: readonly string[] = []): NoteRecord {
+    const requested = String(input.name ?? "").trim()
+    const content = normalizeBody(String(input.content ?? ""))
+    if (!requested) throw new Error("Note name is required")
+    if (!content.trim()) throw new Error("Note content is required")
+    this.#ensureReachable()
+    const previous = String(input.prevName ?? "").trim()
+    const known = this.#find(previous || requested)
+    const updated = this.#findFresh(previous || requested) ?? known
+    const wanted = sanitizeNoteName(requested)
+    const holder = this.#findFresh(wanted, "as written")
+    const isTaken = holder !== undefined && holder.file !== updated?.file
+    if (isTaken && (previous || !updated)) throw new Error(`A note named "${wanted}" already exists`)
+    // A name that the rule would change stays when the changed one is another note's.
+    const name = isTaken && updated ? updated.note.name : wanted
+    const fields = this.#fields(input, updated?.note)
+    const note = noteRecord({ ...fields, name, content, rawExtra: updated?.note.rawExtra ?? newHeader })
+    this.#put(note, updated)
+    const oldName = updated?.note.name ?? name
+    if (oldName !== name && (previous || noteKey(oldName) !== noteKey(name))) this.#rewriteLinks(oldName, name)
+    this.#writeCatalog()
+    return note
+  }
+
+  remove(name: string): HostResult {
+    try {
+      this.#ensureReachable()
+      const found = this.#find(name)
+      if (!found) return { ok: false, error: "Note not found" }
+      removeNoteFile(this.#place.path, found.file)
+      this.#entries.delete(noteKey(found.note.name))
+      this.#writeCatalog()
+      return { ok: true }
+    } catch (error) {
+      return { ok: false, error: (error as Error).message }
+    }
+  }
+
+  /** Many changes with one catalog at the end. */
+  together<Result>(change: () => Result): Result {
+    this.#isCatalogHeld = true
+    try {
+      return change()
+    } finally {
+      this.#isCatalogHeld = false
+      this.#writeCatalog()
+    }
+  }
+
+  // ---- finding ----
+
+  #ensureScanned(): void {
+    const isLacking = this.#identity === null || this.#unread.size + this.#away.size > 0
+    if (this.#scannedAt === null || (isLacking && this.#now() - this.#scannedAt > LOOK_AGAIN_MS)) this.scan()
+  }
+
+  /** Writing into a folder that is gone would make one, at a place where a drive is missing. */
+  #ensureReachable(): void {
+    if (this.#scannedAt === null || folderIdentity(this.#place) !== this.#identity) this.scan()
+    if (this.#identity === null) throw new Error(`The folder ${this.#place.path} cannot be reached`)
+  }
+
+  /** As written, else under the name that would be stored. */
+  #find(name: string): Entry | undefined {
+    if (!name.trim()) return undefined
+    return this.#entries.get(noteKey(name)) ?? this.#entries.get(noteKey(sanitizeNoteName(name)))
+  }
+
+  /** The same with what the file says now. Throws when it is there and cannot be read. */
+  #findFresh(name: string, form?: "as written"): Entry | undefined {
+    if (!name.trim()) return undefined
+    const known = form ? this.#entries.get(noteKey(name)) : this.#find(name)
+    const file = known?.file ?? `${sanitizeNoteName(name)}.md`
+    const key = noteKey(nameOfFile(file))
+    const now = this.#now()
+    if (statFile(this.#place.path, file)) this.#readFile(file, known, now)
+    else {
+      this.#entries.delete(key)
+      this.#unread.delete(key)
+    }
+    if (this.#unread.has(key) || this.#away.has(key)) throw new Error(`The note "${nameOfFile(file)}" cannot be read at the moment`)
+    return this.#entries.get(key)
+  }
+
+  #readFile(file: string, known: Entry | undefined, now: number): void {
+    const name = nameOfFile(file)
+    const key = noteKey(name)
+    const same = known?.file === file ? known : undefined
+    try {
+      if (same?.stamp) {
+        const stats = statFile(this.#place.path, file)
+        if (stats && fileStamp(stats, now) === same.stamp) return void this.#entries.set(key, same)
+      }
+      const { text, times, stamp } = readNoteFile(this.#place.path, file, now)
+      if (isCatalog(file, text)) return
+      const note = readNote(name, text, times)
+      const isUnchanged = same !== undefined && writeNote(same.note) === writeNote(note)
+      this.#entries.set(key, { file, stamp, note: isUnchanged ? same.note : note })
+      this.#unread.delete(key)
+    } catch {
+      // Another program may hold it for a moment. What was known of it stays.
+      this.#unread.add(key)
+      if (same) this.#entries.set(key, same)
+    }
+  }
+
+  // ---- writing ----
+
+  #fields(input: MemoryNoteInput, note: NoteRecord | undefined): Omit<NoteFields, "name" | "content" | "rawExtra"> {
+    const now = this.#now()
+    const text = (given: string | null | undefined, kept: string | undefined) =>
+      given === undefined ? kept : String(given ?? "") || undefined
+    return {
+      type: isNoteType(input.type) ? input.type : (note?.type ?? "fact"),
+      scope: text(input.scope, note?.scope) ?? "global",
+      scopeName: text(input.scopeName, note?.scopeName),
+      tags: input.tags === undefined ? (note?.tags ?? []) : cleanTags(input.tags),
+      pinned: input.pinned === undefined ? (note?.pinned ?? false) : Boolean(input.pinned),
+      sourceChatId: text(input.sourceChatId, note?.sourceChatId),
+      artifactId: text(input.artifactId, note?.artifactId),
+      created: note?.created ?? now,
+      updated: now,
+    }
+  }
+
+  /** Writes a note, in the place of another when it is an update. */
+  #put(note: NoteRecord, replaced: Entry | undefined): void {
+    const isRenamed = replaced !== undefined && replaced.note.name !== note.name
+    const file = replaced && !isRenamed ? replaced.file : `${note.name}.md`
+    // The file moves first: where letter case does not count, writing the new name and deleting the old one would delete
+    // the note.
+    if (isRenamed) {
+      renameNoteFile(this.#place.path, replaced.file, file)
+      this.#entries.delete(noteKey(replaced.note.name))
+    }
+    writeNoteFile(this.#place.path, file, writeNote(note))
+    this.#entries.set(noteKey(note.name), { note, file, stamp: "" })
+  }
+
+  #rewriteLinks(from: string, to: string): void {
+    const key = noteKey(from)
+    const withNewName = (link: string, target: string, heading = "", alias = "") =>
+      noteKey(target) === key ? `[[${to}${heading}${alias}]]` : link
+    for (const name of [to, ...this.linksTo(from)]) {
+      try {
+        const linking = this.#findFresh(name)
+        const content = linking?.note.content.replace(WIKILINK_PARTS_RE, withNewName)
+        if (linking && content !== undefined && content !== linking.note.content) {
+          this.#put(noteRecord({ ...linking.note, content }), linking)
+        }
+      } catch {
+        // The link dangles until somebody corrects it; the note itself is saved.
+      }
+    }
+  }
+
+  #writeCatalog(): void {
+    if (this.#isCatalogHeld) return
+    try {
+      const { path } = this.#place
+      const current = statFile(path, CATALOG_FILE) ? readNoteFile(path, CATALOG_FILE, this.#now()).text : null
+      if (current !== null && !isCatalog(CATALOG_FILE, current)) return
+      const text = catalogText(this.notes())
+      if (text !== current) writeNoteFile(path, CATALOG_FILE, text)
+    } catch {
+      // It is made from the notes, so the next change writes it.
+    }
+  }
+
+  #describe(note: NoteRecord): MemoryNote {
+    return describeNote(note, this.linksTo(note.name))
+  }
+}
+
+const cleanTags = (tags: unknown): readonly string[] =>
+  Array.isArray(tags) ? tags.map((tag) => String(tag).trim()).filter(Boolean) : []

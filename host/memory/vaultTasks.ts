@@ -1,0 +1,139 @@
+import type { JsonRecord } from "../../common/json.ts"
+import type {
+  MemoryEdge,
+  MemoryNote,
+  MemoryNoteInput,
+  MemoryRecall,
+  MemoryRecallRequest,
+  MemorySearchHit,
+  MemorySearchRequest,
+} from "../../common/records/memory.ts"
+import type { ToolMeta } from "../../common/records/tools.ts"
+import type { Shadow, VaultSyncChange } from "./mirrorRecords.ts"
+import { runMemoryTool } from "./notes/memoryTools.ts"
+import { applyChanges } from "./notes/mirrorPull.ts"
+import { planPush } from "./notes/mirrorPush.ts"
+import { prepareSearch, rankNotes } from "./notes/rankNotes.ts"
+import { buildRecall } from "./notes/recall.ts"
+import { inScope } from "./notes/scope.ts"
+import type { VaultPlace } from "./notes/vaultFolder.ts"
+import { VaultStore } from "./notes/vaultStore.ts"
+
+/** The open vaults, by their folders. */
+const stores = new Map<string, VaultStore>()
+
+function storeOf({ id, name, path, isOwn }: VaultPlace): VaultStore {
+  const known = stores.get(path)
+  if (known) return known
+  const store = new VaultStore({ id, name, path, isOwn })
+  stores.set(path, store)
+  setImmediate(() => readAhead(store))
+  return store
+}
+
+const SLICE_MS = 10
+
+/** So that the first search finds the words of all notes counted. Calls that come meanwhile go first. */
+function readAhead(store: VaultStore): void {
+  const isDone = prepareSearch(store.notes(), SLICE_MS)
+  if (!isDone) setImmediate(() => readAhead(store))
+}
+
+const DEFAULT_HITS = 8
+
+/** What is done with notes. Each call finishes before the next begins, so none sees another half done. */
+export const vaultTasks = {
+  /** Reads the folder again, and answers whether anything in it has changed. */
+  scan: (place: VaultPlace): boolean => storeOf(place).scan(),
+
+  close(path: string): void {
+    stores.delete(path)
+  },
+
+  /** Calls are answered in their order, so once this is, everything before it is written. */
+  finish(): void {
+    stores.clear()
+  },
+
+  stats: (place: VaultPlace) => storeOf(place).stats(),
+
+  list(places: readonly VaultPlace[]): { notes: readonly MemoryNote[]; edges: readonly MemoryEdge[] } {
+    const notes = places.flatMap((place) =>
+      storeOf(place)
+        .list()
+        .map((note) => ({ ...note, vaultId: place.id, vaultName: place.name })),
+    )
+    const edges = places.flatMap((place) =>
+      storeOf(place)
+        .edges()
+        .map((edge) => ({ ...edge, vaultId: place.id })),
+    )
+    return { notes: notes.sort((a, b) => b.updated - a.updated), edges }
+  },
+
+  read(place: VaultPlace, name: string): (MemoryNote & { readonly content: string }) | null {
+    const note = storeOf(place).read(name)
+    return note && { ...note, vaultId: place.id }
+  },
+
+  save: (place: VaultPlace, input: MemoryNoteInput) => storeOf(place).save(input),
+
+  remove: (place: VaultPlace, name: string) => storeOf(place).remove(name),
+
+  /** The hits of each vault by themselves, one vault after the other. */
+  search(places: readonly VaultPlace[], request: MemorySearchRequest): readonly MemorySearchHit[] {
+    const { query, type, scope, limit = DEFAULT_HITS } = request
+    const isWanted = inScope(scope)
+    return places.flatMap((place) => {
+      const notes = storeOf(place)
+        .notes()
+        .filter((note) => isWanted(note) && (!type || note.type === type))
+      return rankNotes(
+        notes.map((note) => ({ note })),
+        query,
+        limit,
+      ).map(({ candidate: { note }, score }) => ({
+        name: note.name,
+        type: note.type,
+        scope: note.scope,
+        excerpt: note.excerpt,
+        score: Math.round(score * 100) / 100,
+        vaultId: place.id,
+        vaultName: place.name,
+      }))
+    })
+  },
+
+  recall(places: readonly VaultPlace[], request: MemoryRecallRequest): MemoryRecall {
+    const isWanted = inScope(request.projectId || "global")
+    const candidates = places.flatMap((vault) =>
+      storeOf(vault)
+        .notes()
+        .filter(isWanted)
+        .map((note) => ({ note, vault })),
+    )
+    return {
+      ...buildRecall(candidates, request.query ?? "", request.budgetTokens, places.length > 1),
+      vaults: places.map(({ id, name }) => ({ id, name })),
+    }
+  },
+
+  tool: (name: string, args: JsonRecord, meta: ToolMeta, places: readonly VaultPlace[]) =>
+    runMemoryTool(
+      name,
+      args,
+      meta,
+      places.map((place) => ({ place, store: storeOf(place) })),
+    ),
+
+  planPush: (place: VaultPlace, shadow: Shadow, folder: string | undefined) => planPush(storeOf(place), shadow, folder),
+
+  applyChanges: (
+    place: VaultPlace,
+    changes: readonly VaultSyncChange[],
+    shadow: Shadow,
+    pushed: Readonly<Record<string, string>>,
+  ) => applyChanges(storeOf(place), changes, shadow, pushed),
+}
+
+export type VaultTasks = typeof vaultTasks

@@ -1,0 +1,4 @@
+import { answerCalls } from "../worker.ts"
+import { vaultTasks } from "./vaultTasks.ts"
+
+answerCalls(vaultTasks)

@@ -1,0 +1,87 @@
+import { readFileSync, writeFileSync } from "node:fs"
+import { assert, test, vi } from "vitest"
+import { openDevice, openServer, password, signUp } from "../accountServer/people.ts"
+import { type Computer, openComputer } from "./computers.ts"
+import { doSomething, randomFrom, WrittenLines } from "./randomWork.ts"
+
+async function openTwo(): Promise<readonly [Computer, Computer]> {
+  const server = await openServer()
+  const first = await signUp(server, "ada")
+  const second = openDevice(server).client
+  await second.login("ada@example.com", password)
+  return [await openComputer(first), await openComputer(second)]
+}
+
+/** Until neither has anything to tell the other. Each hears of the other's last deletions in the round after. */
+async function settle(...computers: readonly Computer[]): Promise<void> {
+  for (let quietRounds = 0, round = 0; quietRounds < 2; round++) {
+    assert.isBelow(round, 10, "The two computers go on changing each other's notes.")
+    quietRounds += 1
+    for (const computer of computers) {
+      const pass = await computer.sync()
+      assert.isTrue(pass.ok, JSON.stringify(pass))
+      if (pass.ok && (pass.applied > 0 || pass.pushed > 0)) quietRounds = 0
+    }
+  }
+}
+
+test("linked computers get each other's notes, edits, new names and deletions", async () => {
+  const [desk, laptop] = await openTwo()
+  await desk.save("Plan", "One\nSee [[Rates]].")
+  await desk.save("Rates", "All rates", { tags: ["money"], pinned: true })
+  await laptop.save("Plan", "Another plan")
+  assert.deepInclude((await desk.link()).sync, { ok: true, applied: 0, pushed: 2 })
+  await laptop.link()
+  await settle(desk, laptop)
+  // Two notes of one name were made apart: both texts stay.
+  assert.sameMembers(Object.values(desk.notes()), ["One\nSee [[Rates]].", "All rates", "Another plan"])
+  assert.deepEqual(laptop.notes(), desk.notes())
+
+  writeFileSync(desk.fileOf("Rates"), `---\nowner: Kim\n---\nAll rates`)
+  await settle(desk, laptop)
+  await laptop.save("Fees", "All rates", { prevName: "Rates" })
+  await settle(laptop, desk)
+  assert.include(readFileSync(desk.fileOf("Fees"), "utf8"), "owner: Kim")
+  assert.include(Object.values(desk.notes()).join(), "See [[Fees]].")
+  await desk.remove("Fees")
+  await settle(desk, laptop)
+  assert.notProperty(laptop.notes(), "Fees")
+  assert.deepInclude(await desk.sync(), { applied: 0, pushed: 0, conflicts: [] })
+})
+
+const locked = vi.hoisted(() => ({ files: new Set<string>() }))
+vi.mock("../../host/memory/notes/vaultFolder.ts", async (original) => {
+  const folder = await original<typeof import("../../host/memory/notes/vaultFolder.ts")>()
+  const readNoteFile: typeof folder.readNoteFile = (path, file, now) => {
+    if (locked.files.has(file)) throw new Error("EBUSY")
+    return folder.readNoteFile(path, file, now)
+  }
+  return { ...folder, readNoteFile }
+})
+
+const seeds = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, i) => i + Number(process.env.FROM ?? 1))
+
+test.each(seeds)("whatever two people do at two computers, every line that they wrote stays (%s)", async (seed) => {
+  const computers = await openTwo()
+  for (const computer of computers) await computer.link()
+  const random = randomFrom(seed)
+  const written = new WrittenLines()
+  const log: string[] = []
+  for (let step = 0; step < 120; step++) {
+    const place = random() < 0.5 ? 0 : 1
+    const computer = computers[place]
+    if (random() < 0.4) {
+      log.push(`${place}: synced ${JSON.stringify(await computer.sync())}`)
+    } else log.push(`${place}: ${await doSomething({ computer, other: computers[1 - place]!, written, locked: locked.files, random })}`)
+    const there = computers.map((one) =>
+      Object.entries(one.notes())
+        .map(([n, t]) => `${n}[${t.replace(/\n/g, "|")}]{${/owner: (.*)/.exec(readFileSync(one.fileOf(n), "utf8"))?.[1] ?? ""}}`)
+        .join(" "),
+    )
+    log.push(`      A ${there[0]}\n      B ${there[1]}`)
+  }
+  await settle(...computers)
+  const [desk, laptop] = computers
+  assert.deepEqual(written.missingIn(desk.files() + laptop.files()), [], process.env.SEEDS ? log.join("\n") : "")
+  assert.deepEqual(laptop.notes(), desk.notes(), process.env.SEEDS ? log.join("\n") : "")
+})

@@ -1,5 +1,5 @@
-import { type FSWatcher, statSync, watch } from "node:fs"
-import { basename, dirname, join, resolve } from "node:path"
+import { existsSync, type FSWatcher, statSync, watch } from "node:fs"
+import { dirname, join, resolve } from "node:path"
 import { messageOf } from "../../../common/failure.ts"
 import { isNoiseFile, KINDS, makeEvent, type RecordedEvent } from "./events.ts"
 
@@ -29,6 +29,10 @@ export class FilesSource implements RecorderSource {
   /** Files that have vanished, and may come back under another name. */
   readonly #gone = new Map<string, { readonly at: number; readonly timer: NodeJS.Timeout }>()
   readonly #created = new Set<string>()
+  /** Files that were there when last heard of, and when they were written. */
+  readonly #present = new Map<string, number>()
+  /** When files were given another name, by their old one. */
+  readonly #moved = new Map<string, number>()
 
   constructor(emit: (event: RecordedEvent) => void, options: FilesSourceOptions) {
     this.#emit = emit
@@ -70,17 +74,25 @@ export class FilesSource implements RecorderSource {
 
   #appeared(path: string, now: number, mtimeMs: number): void {
     const oldPath = this.#renamedFrom(path, now)
+    const writtenBefore = this.#present.get(path)
+    this.#present.set(path, mtimeMs)
+    // One change may be told several times.
+    if (!oldPath && writtenBefore === mtimeMs) return
     if (oldPath && oldPath !== path) {
+      this.#moved.set(oldPath, now)
       this.#tell(KINDS.FILE_RENAMED, now, { oldPath, path })
       return
     }
     // A save that replaces the file takes it away for a moment.
-    const isKnown = oldPath === path || this.#created.has(path)
+    const isKnown = oldPath === path || writtenBefore !== undefined || this.#created.has(path)
     this.#created.add(path)
     this.#tell(isKnown ? KINDS.FILE_MODIFIED : KINDS.FILE_CREATED, now, { path, mtimeMs })
   }
 
   #vanished(path: string, at: number): void {
+    this.#present.delete(path)
+    // The notice of a file that was told of as renamed already.
+    if (at - (this.#moved.get(path) ?? 0) <= this.#pairWindowMs) return
     clearTimeout(this.#gone.get(path)?.timer)
     const timer = setTimeout(() => {
       this.#gone.delete(path)
@@ -90,10 +102,14 @@ export class FilesSource implements RecorderSource {
   }
 
   #renamedFrom(path: string, now: number): string | undefined {
+    // Some systems tell of the new name before the old one.
+    for (const known of this.#present.keys()) {
+      if (dirname(known) === dirname(path) && !existsSync(known)) this.#vanished(known, now)
+    }
     for (const [old, { at, timer }] of this.#gone) {
       if (dirname(old) !== dirname(path) || now - at > this.#pairWindowMs) continue
       // The same name is the better match than any other.
-      if (this.#gone.has(path) && basename(old) !== basename(path)) continue
+      if (this.#gone.has(path) && old !== path) continue
       clearTimeout(timer)
       this.#gone.delete(old)
       return old

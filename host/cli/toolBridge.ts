@@ -6,10 +6,10 @@ import { isRecord, type JsonRecord, recordOf, textOf } from "../../common/json.t
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { replaceFile } from "../files/replaceFile.ts"
+import { MAX_CALL_BYTES } from "../mcp/bridgeClient.ts"
 import type { ToolCall } from "../tools/router.ts"
 import type { AgentDeck } from "./agentDeck.ts"
 
-const MAX_CALL_BYTES = 2 * 1024 * 1024
 const MAX_QUESTION_BYTES = 256 * 1024
 
 interface BridgeParts {

@@ -9,11 +9,15 @@ export class NotRunning extends Error {
   }
 }
 
+/** The application hangs up on anything longer. */
+export const MAX_CALL_BYTES = 2 * 1024 * 1024
+
 /** Asks the running application, which has another port and another token after every start. */
-export function askApplication(bridgeFile: string, path: string, body?: JsonRecord): Promise<JsonRecord> {
+export async function askApplication(bridgeFile: string, path: string, body?: JsonRecord): Promise<JsonRecord> {
+  const text = body && JSON.stringify(body)
+  if (text && Buffer.byteLength(text) > MAX_CALL_BYTES) throw new Error("This is too long for one call.")
   const { port, token } = readBridge(bridgeFile)
   return new Promise((resolve, reject) => {
-    const text = body && JSON.stringify(body)
     const asked = request(
       {
         host: "127.0.0.1",
@@ -36,10 +40,7 @@ export function askApplication(bridgeFile: string, path: string, body?: JsonReco
         })
       },
     )
-    asked.on("error", (error: NodeJS.ErrnoException) =>
-      // The application hangs up on a call that is too long for it.
-      reject(error.code === "ECONNREFUSED" ? new NotRunning() : new Error("Pelmora did not take the call.")),
-    )
+    asked.on("error", () => reject(new NotRunning()))
     asked.end(text)
   })
 }

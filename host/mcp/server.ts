@@ -50,6 +50,7 @@ server.setRequestHandler("tools/list", async () => {
 
 server.setRequestHandler("tools/call", async ({ params: { name, arguments: args = {} } }) => {
   try {
+    if (!OFFERED.includes(name)) throw new Error(`There is no tool ${name} here.`)
     const call = { name, args, root: process.cwd(), meta: { allVaults: true } }
     const { ok, result, error, images } = await ask("/tool", call)
     const text = ok ? textOf(result) : textOf(error) || textOf(result)

@@ -62,11 +62,9 @@ test("an agent in any terminal finds the application's tools, and nobody else do
     }
 
     const { tools } = await client.listTools()
-    assert.includeMembers(
-      tools.map((tool) => tool.name),
-      ["search_memory", "delete_memory", "read_pdf", "save_document", "write_file"],
-    )
-    assert.notInclude(JSON.stringify(tools), "run_shell")
+    // All that the server names, and none that could run a command with the user's saved keys.
+    assert.lengthOf(tools, 16)
+    assert.match(await call("run_shell", { command: "env" }), /^failed: .*no tool run_shell/)
     // In a chat the user deletes notes.
     assert.notInclude(JSON.stringify(await app.bridge("toolSchemas")), "delete_memory")
     assert.match(client.getInstructions() ?? "", /search_memory/)

@@ -1,4 +1,4 @@
-import { runProgram } from "../processes/runProgram.ts"
+import { findProgram } from "../processes/findProgram.ts"
 
 export interface UserShell {
   readonly program: string
@@ -7,10 +7,7 @@ export interface UserShell {
 
 export async function findShell(env: NodeJS.ProcessEnv, platform: string): Promise<UserShell> {
   if (platform !== "win32") return { program: env.SHELL || "/bin/bash", args: [] }
-  return { program: (await findPowerShell7()) || "powershell.exe", args: ["-NoLogo", "-NoProfile"] }
-}
-
-async function findPowerShell7(): Promise<string> {
-  const found = await runProgram("where", ["pwsh.exe"], { timeoutMs: 8_000 }).catch(() => null)
-  return found?.code === 0 ? (found.output.split("\n")[0]?.trim() ?? "") : ""
+  // The newer PowerShell, where the user has installed it.
+  const program = await findProgram("pwsh", (env.PATH ?? env.Path ?? "").split(";").filter(Boolean), platform)
+  return { program: program ?? "powershell.exe", args: ["-NoLogo", "-NoProfile"] }
 }

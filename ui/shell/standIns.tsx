@@ -10,5 +10,3 @@ export function emptyView<Props extends object = object>(title: string, Icon: Lu
     </main>
   )
 }
-
-export const nothing: ComponentType = () => null

@@ -1,6 +1,6 @@
 import { Brain } from "lucide-react"
 import { type ComponentType, createElement, lazy, Suspense } from "react"
-import { emptyView, nothing } from "./standIns.tsx"
+import { emptyView } from "./standIns.tsx"
 
 /** A component that loads when it is first shown. */
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -39,7 +39,9 @@ export const views = {
   AssistantDock: view(() => import("../navigation/dock/AssistantDock.tsx").then((area) => area.AssistantDock)),
   CommandPalette: view(() => import("../navigation/palette/CommandPalette.tsx").then((area) => area.CommandPalette)),
   CoEditor: overlay(() => import("../collab/editor/CoEditor.tsx").then((area) => area.CoEditor)),
-  ConnectAssistantPrompt: nothing,
+  ConnectAssistantPrompt: view(() =>
+    import("../navigation/firstRun/ConnectAssistantPrompt.tsx").then((area) => area.ConnectAssistantPrompt),
+  ),
   GuidedTourOverlay: view(() =>
     import("../navigation/intro/GuidedTourOverlay.tsx").then((area) => area.GuidedTourOverlay),
   ),

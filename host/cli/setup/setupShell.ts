@@ -45,6 +45,7 @@ export interface Conversation {
 /** Starts a command that talks to its user, in a terminal that nobody sees where there is one. */
 export async function startHidden(host: Host, { signal, onOutput, ...given }: SetupCommand): Promise<Conversation> {
   const { program, args, cwd, env } = await shellFor(host, given)
+  signal.throwIfAborted()
   const strip = ansiStripper()
   const take = (text: string) => onOutput(strip(text))
   const { pty } = host.shell

@@ -126,6 +126,7 @@ test("a tool has one run at a time, and a cancelled one makes room at once", asy
     (await first).map(({ type }) => type),
     ["status"],
   )
-  const [row] = await started.run("claude", "login", () => {}, AbortSignal.timeout(50))
+  const again = new AbortController()
+  const [row] = await started.run("claude", "login", () => again.abort(), again.signal)
   assert.deepInclude(row, { label: "Opening Claude Code sign-in…" })
 })

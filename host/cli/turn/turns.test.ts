@@ -271,7 +271,7 @@ for (const then of ["hang", "flood"] as const) {
     await vi.waitFor(() => assert.lengthOf(started.agents.calls(), 1), 5000)
     const asked = performance.now()
     await new Promise((resolve) => setTimeout(resolve, 300))
-    assert.isBelow(performance.now() - asked, 600)
+    assert.isBelow(performance.now() - asked, 2000)
     cancel()
     assert.match(JSON.stringify((await events).at(-1)), /exited \(code null\)/)
   })

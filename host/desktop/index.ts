@@ -1,11 +1,15 @@
 /**
- * What the agent does on this computer beyond its own browser: small programs that run by themselves within what the user
- * has approved (autopilot/), and the record of a task that the user shows it once (recorder/).
+ * What the agent does on this computer beyond its own browser: it uses the programs on the screen (screen/), writes small
+ * programs that run by themselves within what the user has approved (autopilot/), and learns a task from the record of how
+ * the user did it (recorder/).
  */
 import type { Host } from "../host.ts"
 import { createAutopilot } from "./autopilot/autopilot.ts"
+import { registerScreen } from "./screen/index.ts"
 
 export function register(host: Host): void {
+  registerScreen(host)
+
   const autopilot = createAutopilot(host)
   host.handle("autopilot.add", autopilot.add)
   host.handle("autopilot.answer", autopilot.answer)

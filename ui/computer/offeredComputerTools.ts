@@ -12,8 +12,12 @@ export async function offeredComputerTools(): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
   const browser = hasBrowserBridge(bridge?.browser) ? browserToolSchemas : []
   if (!hasDesktopBridge(bridge?.desktop)) return browser
-  const [names, setup] = await Promise.all([savedSignInNames(), quietly(bridge?.desktop?.vms?.setup?.())])
-  return [...browser, ...buildDesktopToolSchemas(names, setup), requestSignInSchema, desktopSetupSchema]
+  const machines = bridge?.desktop?.vms
+  const [names, setup] = await Promise.all([savedSignInNames(), quietly(machines?.setup?.())])
+  const desktop = buildDesktopToolSchemas(names, setup)
+  return machines
+    ? [...browser, ...desktop, requestSignInSchema, desktopSetupSchema]
+    : [...browser, ...desktop.filter((schema) => schema.function.name !== "agent_desktops"), requestSignInSchema]
 }
 
 /** Their names only: the values never leave the host. */

@@ -1,0 +1,4 @@
+declare module "*.py?raw" {
+  const code: string
+  export default code
+}

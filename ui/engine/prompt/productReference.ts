@@ -112,7 +112,7 @@ Two views. **Graph** is the memory vault: durable notes that you can see and edi
 General (accent colour, motion, text size, how messages are sent, backup models), your account, Team, Friends, Connections (apps such as Gmail and Salesforce, model providers, API keys and MCP servers, which are tools from other makers), and Memory (vaults and automatic saving).
 
 ## The Assistant — you
-You are docked on the right of the window, on every tab. The sparkle button in the title bar or Ctrl+J opens and closes you; dragging your left edge makes you wider, and you can fill the window. You are not only a help desk, you drive the whole workspace: you open and prompt chats and terminals, many at once, and read what came back; you search past conversations, read and manage the Library, change a chat's model, level or permission mode, change settings, switch tabs, and build and schedule workflows.
+You are docked on the right of the window, on every tab. The ring of dots in the title bar or Ctrl+J opens and closes you; dragging your left edge makes you wider, and you can fill the window. You are not only a help desk, you drive the whole workspace: you open and prompt chats and terminals, many at once, and read what came back; you search past conversations, read and manage the Library, change a chat's model, level or permission mode, change settings, switch tabs, and build and schedule workflows.
 
 ## Keyboard shortcuts
 Ctrl+K command palette. Ctrl+N new chat. Ctrl+J Assistant. Ctrl+B sidebar. Ctrl+1 to Ctrl+5 tabs. Ctrl+Alt+W Workflows. Ctrl+Shift+? the full list.

@@ -1,4 +1,5 @@
 import { CloudUpload, Download, LibraryBig, SearchX, Trash2, UsersRound } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { formatFileSize } from "../shell/display/fileSize.ts"
@@ -6,6 +7,7 @@ import { Button, EmptyState, Spinner } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import { DocCard, DocCardAction } from "./cards/DocCard.tsx"
 import { DocThumbnail } from "./cards/DocThumbnail.tsx"
+import { useNearView } from "./cards/useNearView.ts"
 import { kindLabel } from "./documentLook.tsx"
 
 interface LocalDocumentsProps {
@@ -20,6 +22,9 @@ interface LocalDocumentsProps {
   uploadingId: string | null
 }
 
+/** More of them appear as the reader comes near the end. */
+const CARDS_AT_A_TIME = 48
+
 /** The documents of this computer, as cards. */
 export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing }: LocalDocumentsProps) {
   const library = useAppStore((state) => state.library)
@@ -27,6 +32,7 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing 
   const cloudDocs = useAppStore((state) => state.cloudDocs)
   const own = library.filter(({ id }) => !mirrorIds.includes(id))
   const wanted = search.trim()
+  const [drawn, setDrawn] = useState(CARDS_AT_A_TIME)
   const found = own.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
 
   if (own.length === 0) {
@@ -58,11 +64,22 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing 
   )
   return (
     <div className="doc-grid">
-      {found.map((entry) => (
+      {found.slice(0, drawn).map((entry) => (
         <LocalCard key={entry.id} entry={entry} cloudCopy={copies.get(entry.id)} onOpen={onOpen} {...sharing} />
       ))}
+      {drawn < found.length && <ListEnd key={drawn} onNear={() => setDrawn(drawn + CARDS_AT_A_TIME)} />}
     </div>
   )
+}
+
+function ListEnd({ onNear }: { onNear: () => void }) {
+  const element = useRef<HTMLSpanElement>(null)
+  const isNear = useNearView(element)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useEffect(() => {
+    if (isNear) onNear()
+  }, [isNear])
+  return <span ref={element} />
 }
 
 interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onShare" | "onUpload" | "uploadingId"> {

@@ -147,8 +147,11 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
           browserContextId: context.id,
         })
         const pageSession = session(sessionIds.get(targetId) as string)
-        if (isDocument) answerDocumentRequests(connection, pageSession, schemes, leaves)
-        else pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
+        if (isDocument) {
+          answerDocumentRequests(connection, pageSession, schemes, leaves)
+          // They are opened for their pictures.
+          pageSession.tell("Emulation.setScrollbarsHidden", { hidden: true })
+        } else pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
         const page = await createHiddenPage({
           session: pageSession,
           targetId,

@@ -47,6 +47,8 @@ export interface ToolStep {
   readonly status: "pending" | "running" | "done" | "error"
   /** At most 4,000 characters. */
   readonly output?: string
+  /** How a command ended that did not succeed, such as "exit code 1". The call itself is done. */
+  readonly ending?: string
   /** A small copy of the picture that the call has shown the model. Only the page keeps it. */
   readonly picture?: string
   readonly approval?: ToolApproval

@@ -4,8 +4,9 @@ import { cx } from "../../shell/kit/index.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
 import type { StepNode } from "./nestSteps.ts"
 import { PictureThumbnail } from "./PictureThumbnail.tsx"
+import { readableOutput } from "./readableOutput.ts"
 import { StepLine } from "./StepLine.tsx"
-import { isAtWork, waitsForUser } from "./waitingSteps.ts"
+import { countSteps, hasFailed, isAtWork, waitsForUser } from "./waitingSteps.ts"
 
 interface ToolStepRowProps {
   node: StepNode
@@ -20,20 +21,22 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
   const [name, ...about] = step.label.split(" · ")
   const hasMore = Boolean(step.output || step.detail) || children.length > 0
   const waits = waitsForUser(step)
+  const showsChildren = isOpen || isAtWork(node)
+  const hiddenSteps = !showsChildren && children.length > 0 && countSteps(children.length)
   return (
     <li className={cx("step", stateOf(step, canDecide))}>
       <StepLine
         name={name}
         about={waits && canDecide ? undefined : about.join(" · ") || (waits && step.approval?.command)}
         code
-        note={step.approval?.decided === "denied" && "Denied"}
+        note={step.approval?.decided === "denied" ? "Denied" : (step.ending ?? hiddenSteps)}
         isOpen={isOpen}
         onToggle={hasMore ? () => setIsOpen(!isOpen) : undefined}
       />
       {step.picture && <PictureThumbnail name={step.label} preview={step.picture} />}
       {isOpen && <StepOutput step={step} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
-      {children.length > 0 && (isOpen || isAtWork(node)) && (
+      {showsChildren && children.length > 0 && (
         <ol className="thread">
           {children.map((child) => (
             <ToolStepRow key={child.step.id} node={child} canDecide={canDecide} />
@@ -48,7 +51,7 @@ function StepOutput({ step: { detail, output, durationMs } }: { step: ToolStep }
   return (
     <>
       {detail && <p className="step-detail">{detail}</p>}
-      {output && <pre className="output">{output}</pre>}
+      {output && <pre className="output">{readableOutput(output)}</pre>}
       {durationMs !== undefined && <p className="step-detail">{(durationMs / 1000).toFixed(1)} s</p>}
     </>
   )
@@ -56,6 +59,6 @@ function StepOutput({ step: { detail, output, durationMs } }: { step: ToolStep }
 
 function stateOf(step: ToolStep, canDecide: boolean): string | undefined {
   if (waitsForUser(step)) return canDecide ? "waits" : undefined
-  if (step.status === "error" || step.approval?.decided === "denied") return "bad"
+  if (hasFailed(step)) return "bad"
   return step.status === "done" ? undefined : "running"
 }

@@ -6,7 +6,7 @@ import type { WorkSegment } from "./groupSegments.ts"
 import type { StepNode } from "./nestSteps.ts"
 import { ThoughtRow } from "./ThoughtRow.tsx"
 import { ToolStepRow } from "./ToolStepRow.tsx"
-import { holdsQuestion } from "./waitingSteps.ts"
+import { countSteps, hasFailed, holdsQuestion } from "./waitingSteps.ts"
 
 const MAX_BEADS = 16
 
@@ -57,14 +57,11 @@ function FoldMark({ tools, isOpen, onToggle }: FoldMarkProps) {
   const Chevron = isOpen ? ChevronDown : ChevronRight
   return (
     <button type="button" className="fold" aria-expanded={isOpen} onClick={onToggle}>
-      <Chevron className="i i12" /> {tools[0]?.title}{" "}
-      <small>
-        {steps.length} {steps.length === 1 ? "step" : "steps"}
-      </small>
+      <Chevron className="i i12" /> {tools[0]?.title} <small>{countSteps(steps.length)}</small>
       {steps.length <= MAX_BEADS && !isOpen && (
         <i className="beads" aria-hidden="true">
-          {steps.map(({ id, status }) => (
-            <b key={id} className={status === "error" ? "bad" : undefined} />
+          {steps.map((step) => (
+            <b key={step.id} className={hasFailed(step) ? "bad" : undefined} />
           ))}
         </i>
       )}

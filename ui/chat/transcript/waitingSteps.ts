@@ -6,6 +6,10 @@ export function waitsForUser({ status, approval }: ToolStep): boolean {
   return status !== "error" && approval !== undefined && !approval.decided
 }
 
+export function hasFailed({ status, approval, ending }: ToolStep): boolean {
+  return status === "error" || approval?.decided === "denied" || ending !== undefined
+}
+
 /** Whether a question to the user stands somewhere among these steps, so that they have to be seen. */
 export function holdsQuestion(nodes: readonly StepNode[]): boolean {
   return nodes.some(({ step, children }) => waitsForUser(step) || holdsQuestion(children))
@@ -15,3 +19,5 @@ export function holdsQuestion(nodes: readonly StepNode[]): boolean {
 export function isAtWork({ step, children }: StepNode): boolean {
   return step.status === "running" || step.status === "pending" || children.some(isAtWork)
 }
+
+export const countSteps = (count: number): string => `${count} ${count === 1 ? "step" : "steps"}`

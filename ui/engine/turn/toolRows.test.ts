@@ -11,11 +11,9 @@ function sampleRows() {
     },
   }
   const rows = createToolRows(reply as Reply)
-  const shown = () =>
-    segments.flatMap((segment) =>
-      segment.kind === "tools" ? segment.steps.map(({ id, label, status }) => `${id} ${label}: ${status}`) : [],
-    )
-  return { rows, shown }
+  const steps = () => segments.flatMap((segment) => (segment.kind === "tools" ? segment.steps : []))
+  const shown = () => steps().map(({ id, label, status }) => `${id} ${label}: ${status}`)
+  return { rows, steps, shown }
 }
 
 test("one row follows a call from its first letter to its end", () => {
@@ -30,6 +28,14 @@ test("one row follows a call from its first letter to its end", () => {
   rows.onToolBegin(call)
   rows.onToolEnd(call, "no", false)
   assert.deepEqual(shown(), ["c1 Write file · a.md: error"])
+})
+
+test("a command that failed says how it ended, however long its output is", () => {
+  const { rows, steps } = sampleRows()
+  const call = { id: "c1", name: "run_shell", arguments: "{}" }
+  rows.onToolBegin(call)
+  rows.onToolEnd(call, `${"x".repeat(9000)}\n[exit code 2]`, true)
+  assert.deepInclude(steps()[0], { status: "done", ending: "exit code 2" })
 })
 
 test("cards need no row, and a call that was never run leaves none", () => {

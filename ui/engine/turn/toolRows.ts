@@ -11,6 +11,9 @@ import type { Reply } from "./reply.ts"
 const OUTPUT_CHARS = 4000
 const SMALL_ARGUMENTS_CHARS = 400
 
+/** The last line that the host adds to the output of a command. */
+const COMMAND_ENDING = /\[((?:exit code|stopped after) [^\]\n]+)\]$/
+
 // Their cards stand for them.
 const CARD_TOOLS: readonly string[] = ["ask_user", "suggest_task", "plan", "request_sign_in"]
 
@@ -109,11 +112,13 @@ export function createToolRows(reply: Reply): ToolRows {
     },
     onToolEnd({ id, name, arguments: written }, result, ok, images = []) {
       started.add(id)
+      const ending = name === "run_shell" && COMMAND_ENDING.exec(result)?.[1]
       changeStep(id, {
         // A refused call ends without a beginning, and would keep the label of a call being written.
         label: toolTraceLabel(name, parseJson(written)),
         status: ok ? "done" : "error",
         output: result.slice(0, OUTPUT_CHARS),
+        ...(ending && { ending }),
       })
       const shown = images.at(-1)
       if (shown) void downscaleImageForModel(shown).then((picture) => changeStep(id, { picture }))

@@ -37,7 +37,10 @@ const targets = [
 
 /** Answers the names of the programs that were built. Fails with the first error, when all others are done. */
 export async function buildAll() {
+  const { NODE_ENV } = process.env
   const results = await Promise.allSettled(targets.map(buildTarget))
+  // The builder sets it for itself, and everything that is started from here would inherit it.
+  if (NODE_ENV === undefined) delete process.env.NODE_ENV
   const failure = results.find((result) => result.status === "rejected")
   if (failure) throw failure.reason
   return results.flatMap((result) => result.value)

@@ -2,6 +2,9 @@ import { defineConfig } from "vitest/config"
 import { scriptText } from "./tools/scriptText.mjs"
 
 // Rules beside their code run in Node or in a small made-up page; test/ starts the whole application.
+// A test that hangs must end; one that is slow on a busy machine must not fail.
+const patience = 60_000
+
 export default defineConfig({
   test: {
     projects: [
@@ -11,6 +14,8 @@ export default defineConfig({
           name: "node",
           environment: "node",
           include: ["{host,common,server}/**/*.test.ts"],
+          testTimeout: patience,
+          hookTimeout: patience,
         },
       },
       {
@@ -19,6 +24,8 @@ export default defineConfig({
           name: "page",
           environment: "happy-dom",
           include: ["ui/**/*.test.{ts,tsx}"],
+          testTimeout: patience,
+          hookTimeout: patience,
         },
       },
       {

@@ -18,7 +18,14 @@ import { type CanvasView, centredView, fittedView, zoomedView } from "./canvasVi
 import { ForkHoverCard } from "./ForkHoverCard.tsx"
 import { ForkTreeLines } from "./ForkTreeLines.tsx"
 import { ForkTreeNode, type ForkTreeNodeProps } from "./ForkTreeNode.tsx"
-import { drawnParent, type ForkTreeLayout, layoutForkTree, NODE_HEIGHT, NODE_WIDTH } from "./layoutForkTree.ts"
+import {
+  drawnParent,
+  type ForkTreeLayout,
+  layoutForkTree,
+  NODE_HEIGHT,
+  NODE_WIDTH,
+  type NodePlace,
+} from "./layoutForkTree.ts"
 
 const WHEEL_STEP = 1.1
 const BUTTON_STEP = 1.2
@@ -73,7 +80,7 @@ export function ForkTreeCanvas({ chats, query, isFound, focusCount, onSelect, on
       }}
     >
       <div className="fork-drawing" style={{ transform: `translate(${x}px, ${y}px) scale(${scale})` }}>
-        <Drawing {...{ chats, layout, query, isFound, onSelect, onOpen }} onHover={hover} />
+        <Drawing {...{ chats, layout, query, isFound, onSelect, onOpen }} {...shownBlocks(view, box)} onHover={hover} />
       </div>
       {hoveredId && cardPlace && (
         <ForkHoverCard
@@ -109,18 +116,46 @@ export function ForkTreeCanvas({ chats, query, isFound, focusCount, onSelect, on
 
 const inBox = (place: number, most: number) => Math.max(CARD.margin, Math.min(place, Math.max(CARD.margin, most)))
 
-/** Drawn anew only when the chats or the search change, not while the user pushes it around. */
+/** Only what is in view is drawn, in blocks, so that it is not drawn anew for each pixel that it is pushed. */
+const BLOCK_PX = 1_000
+
+interface Blocks {
+  left: number
+  right: number
+  top: number
+  bottom: number
+}
+
+const shownBlocks = ({ x, y, zoom }: CanvasView, { width, height }: { width: number; height: number }): Blocks => ({
+  left: Math.floor(-x / zoom / BLOCK_PX),
+  right: Math.ceil((width - x) / zoom / BLOCK_PX),
+  top: Math.floor(-y / zoom / BLOCK_PX),
+  bottom: Math.ceil((height - y) / zoom / BLOCK_PX),
+})
+
+const isWithin = ({ centerX, topY }: NodePlace, { left, right, top, bottom }: Blocks): boolean =>
+  centerX + NODE_WIDTH / 2 >= left * BLOCK_PX &&
+  centerX - NODE_WIDTH / 2 <= right * BLOCK_PX &&
+  topY + NODE_HEIGHT >= top * BLOCK_PX &&
+  topY <= bottom * BLOCK_PX
+
 const Drawing = memo(function Drawing({
   chats,
   layout,
   query,
   isFound,
+  left,
+  right,
+  top,
+  bottom,
   ...actions
-}: Pick<ForkTreeNodeProps, "query" | "onSelect" | "onOpen" | "onHover"> & {
-  chats: readonly Chat[]
-  layout: ForkTreeLayout
-  isFound: (chat: Chat) => boolean
-}) {
+}: Pick<ForkTreeNodeProps, "query" | "onSelect" | "onOpen" | "onHover"> &
+  Blocks & {
+    chats: readonly Chat[]
+    layout: ForkTreeLayout
+    isFound: (chat: Chat) => boolean
+  }) {
+  const blocks = { left, right, top, bottom }
   const forkCounts = new Map<string, number>()
   for (const chat of chats) {
     const parent = drawnParent(chat, layout.byId)
@@ -131,7 +166,8 @@ const Drawing = memo(function Drawing({
       {chats.map((chat) => {
         const place = layout.byId.get(chat.id)
         return (
-          place && (
+          place &&
+          isWithin(place, blocks) && (
             <ForkTreeNode
               key={chat.id}
               chat={chat}
@@ -154,7 +190,7 @@ function useCanvasView(canvas: RefObject<HTMLDivElement | null>, layout: ForkTre
   const [box, setBox] = useState({ width: 0, height: 0 })
   const [view, setView] = useState<CanvasView>({ x: 0, y: 0, zoom: 1 })
   const isMoved = useRef(false)
-  const drawnIds = [...layout.byId.keys()].sort().join()
+  const drawnIds = useMemo(() => [...layout.byId.keys()].sort().join(), [layout])
   const { width, height } = layout
 
   const fitDrawing = useCallback(() => {

@@ -1,7 +1,7 @@
 import "./forktree.css"
 import { AnimatePresence, motion } from "framer-motion"
 import { GitFork, PanelRight, Search } from "lucide-react"
-import { useCallback, useMemo, useState } from "react"
+import { useCallback, useDeferredValue, useMemo, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { Button, cx, EmptyState, IconButton, PANEL_EASE, SelectField, useChatsShallow } from "../../shell/kit/index.ts"
 import { countOf } from "../../shell/sidebar/deleteProjectText.ts"
@@ -19,7 +19,9 @@ export function ForkTreeView() {
   const [showsList, setShowsList] = useState(true)
   const [focusCount, setFocusCount] = useState(0)
 
-  const query = search.trim().toLowerCase()
+  // What is typed shows at once, however many branches there are to look through.
+  const sought = useDeferredValue(search.trim())
+  const query = sought.toLowerCase()
   const isFound = useCallback((chat: Chat) => matches(chat, query), [query])
   const found = useMemo(() => (query ? chats.filter(isFound) : chats), [chats, query, isFound])
   const select = useCallback((id: string) => useAppStore.getState().selectChat(id), [])
@@ -76,7 +78,7 @@ export function ForkTreeView() {
                 exit={{ width: 0 }}
                 transition={{ duration: 0.28, ease: PANEL_EASE }}
               >
-                <BranchList chats={found} query={search.trim()} onSelect={selectAndFocus} onOpen={open} />
+                <BranchList chats={found} query={sought} onSelect={selectAndFocus} onOpen={open} />
               </motion.aside>
             )}
           </AnimatePresence>

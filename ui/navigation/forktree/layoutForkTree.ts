@@ -36,7 +36,9 @@ export function layoutForkTree(chats: readonly DrawnChat[]): ForkTreeLayout {
   const forks = new Map<string | undefined, DrawnChat[]>()
   for (const chat of chats.toSorted(olderFirst)) {
     const parent = drawnParent(chat, drawn)
-    forks.set(parent, [...(forks.get(parent) ?? []), chat])
+    const siblings = forks.get(parent)
+    if (siblings) siblings.push(chat)
+    else forks.set(parent, [chat])
   }
   const forksOf = (id: string) => forks.get(id) ?? []
 

@@ -5,6 +5,8 @@ html, body { margin: 0; padding: 0 }
 body.pmr-doc-md { color-scheme: dark; --doc-backdrop: #0b0c10; --doc-page: #111318; --doc-edge: rgb(226 232 255 / .12); --doc-edge-soft: rgb(226 232 255 / .07); --doc-ink: #cfd3de; --doc-head: #eef0f6; --doc-muted: #9ba2b3; --doc-faint: #8b92a6; --doc-link: #8fb2fa; --doc-soft: rgb(226 232 255 / .04); --doc-quote-edge: rgb(226 232 255 / .22); --doc-code-bg: rgb(226 232 255 / .08); --doc-code-edge: rgb(226 232 255 / .07); --doc-th: rgb(226 232 255 / .06); --doc-even: rgb(226 232 255 / .025); --doc-danger: #f27880; --doc-shadow: 0 12px 32px -8px rgb(0 0 0 / .5) }
 body.pmr-doc-docx { color-scheme: light; --doc-backdrop: #eceef2; --doc-page: #fff; --doc-edge: #d9dde5; --doc-edge-soft: #e8ebf0; --doc-ink: #2a2e38; --doc-head: #12151c; --doc-muted: #5a6170; --doc-faint: #767d8c; --doc-link: #2559c7; --doc-soft: #f6f7f9; --doc-quote-edge: #c3c9d4; --doc-code-bg: #f1f3f6; --doc-code-edge: #dfe3ea; --doc-th: #f1f3f6; --doc-even: #f9fafb; --doc-danger: #b3261e; --doc-shadow: 0 2px 16px rgb(20 28 48 / .1) }
 body.pmr-doc-md, body.pmr-doc-docx { padding: clamp(12px, 3vw, 40px); background: var(--doc-backdrop); color: var(--doc-ink); font: 400 16px/1.65 "IBM Plex Sans", system-ui, "Segoe UI", "Noto Sans", sans-serif }
+body.pmr-doc-docx::-webkit-scrollbar-track { background: #eceef2 }
+body.pmr-doc-docx::-webkit-scrollbar-thumb { border-color: #eceef2; background: #b4bac6 }
 .pmr-doc-page { max-width: 820px; margin: 0 auto; padding: clamp(18px, 5vw, 56px); border: 1px solid var(--doc-edge); border-radius: 12px; background: var(--doc-page); box-shadow: var(--doc-shadow) }
 .pmr-doc-page > :first-child { margin-top: 0 }
 .pmr-doc-page > :last-child { margin-bottom: 0 }

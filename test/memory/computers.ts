@@ -32,12 +32,6 @@ export async function openComputer(client: ApiClient) {
     remove: (name: string) => ask("remove", name),
     link: () => ask<{ ok: boolean; sync: SyncPassResult }>("cloudLink"),
     sync: () => ask<SyncPassResult>("cloudSync"),
-    /** The whole texts of all note files. */
-    files: () =>
-      readdirSync(folder)
-        .filter((file) => file.endsWith(".md"))
-        .map((file) => readFileSync(join(folder, file), "utf8"))
-        .join(),
     /** The bodies of all note files, by name. */
     notes(): Readonly<Record<string, string>> {
       const files = readdirSync(folder).filter((file) => file.endsWith(".md") && file !== "index.md")

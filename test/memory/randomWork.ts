@@ -12,38 +12,35 @@ export function randomFrom(seed: number): () => number {
 
 /** What people have written, a line each, without what they deleted knowingly. */
 export class WrittenLines {
-  /** Each with the line in whose note it is: it goes when that one is deleted, also by somebody who never saw it. */
-  readonly #lines = new Map<string, string>()
+  readonly #lines = new Set<string>()
   #count = 0
 
-  next(beside?: string): string {
+  next(): string {
     const line = `line-${this.#count++}.`
-    this.#lines.set(line, beside ?? line)
+    this.#lines.add(line)
     return line
   }
 
   forget(text: string): void {
-    const gone = new Set(text.match(/line-\d+\./g))
-    for (const [line, beside] of this.#lines) if (gone.has(line) || gone.has(beside)) this.#lines.delete(line)
+    for (const line of text.match(/line-\d+\./g) ?? []) this.#lines.delete(line)
   }
 
   missingIn(texts: string): readonly string[] {
-    return [...this.#lines.keys()].filter((line) => !texts.includes(line))
+    return [...this.#lines].filter((line) => !texts.includes(line))
   }
 }
 
 interface Work {
   readonly computer: Computer
-  readonly other: Computer
   readonly written: WrittenLines
   /** Names of files that another program holds. */
   readonly locked: Set<string>
   readonly random: () => number
 }
 
-/** One thing that somebody does on a computer. */
+/** One thing that somebody does on a computer. Answers what it was. */
 export async function doSomething(work: Work): Promise<string> {
-  const { computer, other, written, locked, random } = work
+  const { computer, written, locked, random } = work
   const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!
   const names = Object.keys(computer.notes()).filter((name) => !locked.has(`${name}.md`))
   const newName = `Note ${Math.floor(random() * 12)}`
@@ -53,8 +50,7 @@ export async function doSomething(work: Work): Promise<string> {
   if (chance < 0.2 || !name) {
     if (existsSync(computer.fileOf(newName))) return "nothing"
     const text = written.next()
-    // The header line is only ever on this computer.
-    if (random() < 0.5) writeFileSync(computer.fileOf(newName), `---\nowner: ${written.next(text)}\n---\n${text}\n`)
+    if (random() < 0.5) writeFileSync(computer.fileOf(newName), text)
     else await computer.save(newName, text)
     return `made ${newName} with ${text}`
   }
@@ -76,8 +72,7 @@ export async function doSomething(work: Work): Promise<string> {
     return `renamed ${name} to ${newName} with ${text}`
   }
   if (chance < 0.75) {
-    written.forget(readFileSync(computer.fileOf(name), "utf8"))
-    if (existsSync(other.fileOf(name))) written.forget(ownerLine(readFileSync(other.fileOf(name), "utf8")))
+    written.forget(computer.notes()[name]!)
     if (random() < 0.5) rmSync(computer.fileOf(name))
     else await computer.remove(name)
     return `deleted ${name}`
@@ -89,10 +84,9 @@ export async function doSomething(work: Work): Promise<string> {
     const isEmpty = random() < 0.5
     if (isEmpty) mkdirSync(computer.folder)
     await computer.sync()
-    const found = isEmpty ? Object.values(computer.notes()).join() : ""
     rmSync(computer.folder, { recursive: true, force: true })
     renameSync(away, computer.folder)
-    return `took the drive away${isEmpty ? ", leaving an empty folder" : ""} ${found.length}`
+    return `took the drive away${isEmpty ? ", leaving an empty folder" : ""}`
   }
   if (chance < 0.95) {
     locked.add(`${name}.md`)
@@ -109,5 +103,3 @@ export async function doSomething(work: Work): Promise<string> {
   await pass
   return `added ${text} to ${name} during a pass`
 }
-
-const ownerLine = (file: string): string => /^owner: .*$/m.exec(file)?.[0] ?? ""

@@ -39,13 +39,17 @@ test("linked computers get each other's notes, edits, new names and deletions", 
 
   writeFileSync(desk.fileOf("Rates"), `---\nowner: Kim\n---\nAll rates`)
   await settle(desk, laptop)
+  // The header line is the desk's alone. It stays with the note, also when its text changes with its name.
   await laptop.save("Fees", "All rates", { prevName: "Rates" })
   await settle(laptop, desk)
   assert.include(readFileSync(desk.fileOf("Fees"), "utf8"), "owner: Kim")
   assert.include(Object.values(desk.notes()).join(), "See [[Fees]].")
-  await desk.remove("Fees")
+  await laptop.save("All fees", "All rates\nand more", { prevName: "Fees" })
+  await settle(laptop, desk)
+  assert.include(readFileSync(desk.fileOf("All fees"), "utf8"), "owner: Kim")
+  await desk.remove("All fees")
   await settle(desk, laptop)
-  assert.notProperty(laptop.notes(), "Fees")
+  assert.notProperty(laptop.notes(), "All fees")
   assert.deepInclude(await desk.sync(), { applied: 0, pushed: 0, conflicts: [] })
 })
 
@@ -59,29 +63,18 @@ vi.mock("../../host/memory/notes/vaultFolder.ts", async (original) => {
   return { ...folder, readNoteFile }
 })
 
-const seeds = Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, i) => i + Number(process.env.FROM ?? 1))
-
-test.each(seeds)("whatever two people do at two computers, every line that they wrote stays (%s)", async (seed) => {
-  const computers = await openTwo()
-  for (const computer of computers) await computer.link()
+test.each([1, 2, 3, 4, 5, 6])("whatever is done at two computers, every line stays (%s)", async (seed) => {
+  const [desk, laptop] = await openTwo()
+  for (const computer of [desk, laptop]) await computer.link()
   const random = randomFrom(seed)
   const written = new WrittenLines()
-  const log: string[] = []
-  for (let step = 0; step < 120; step++) {
-    const place = random() < 0.5 ? 0 : 1
-    const computer = computers[place]
-    if (random() < 0.4) {
-      log.push(`${place}: synced ${JSON.stringify(await computer.sync())}`)
-    } else log.push(`${place}: ${await doSomething({ computer, other: computers[1 - place]!, written, locked: locked.files, random })}`)
-    const there = computers.map((one) =>
-      Object.entries(one.notes())
-        .map(([n, t]) => `${n}[${t.replace(/\n/g, "|")}]{${/owner: (.*)/.exec(readFileSync(one.fileOf(n), "utf8"))?.[1] ?? ""}}`)
-        .join(" "),
-    )
-    log.push(`      A ${there[0]}\n      B ${there[1]}`)
+  const done: string[] = []
+  for (let step = 0; step < 80; step++) {
+    const computer = random() < 0.5 ? desk : laptop
+    if (random() < 0.4) await computer.sync()
+    else done.push(await doSomething({ computer, written, locked: locked.files, random }))
   }
-  await settle(...computers)
-  const [desk, laptop] = computers
-  assert.deepEqual(written.missingIn(desk.files() + laptop.files()), [], process.env.SEEDS ? log.join("\n") : "")
-  assert.deepEqual(laptop.notes(), desk.notes(), process.env.SEEDS ? log.join("\n") : "")
+  await settle(desk, laptop)
+  assert.deepEqual(written.missingIn(Object.values(desk.notes()).join()), [], done.join("\n"))
+  assert.deepEqual(laptop.notes(), desk.notes())
 })

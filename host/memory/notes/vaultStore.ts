@@ -242,7 +242,8 @@ export class VaultStore {
       this.#entries.delete(key)
       this.#unread.delete(key)
     }
-    if (this.#unread.has(key) || this.#away.has(key)) throw new Error(`The note "${nameOfFile(file)}" cannot be read at the moment`)
+    if (this.#unread.has(key) || this.#away.has(key))
+      throw new Error(`The note "${nameOfFile(file)}" cannot be read at the moment`)
     return this.#entries.get(key)
   }
 

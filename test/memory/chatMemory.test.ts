@@ -1,0 +1,55 @@
+import { readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import type { ModelMessage } from "../../common/records/models.ts"
+import { type App, startApp } from "../app.ts"
+import { TestChat } from "../engine/chat.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp()
+  await app.signUp()
+})
+afterAll(() => app.close())
+
+const lastRequest = async () => {
+  const { body } = (await app.modelRequests()).at(-1)!
+  const [system, ...messages] = body.messages as readonly ModelMessage[]
+  const tools = body.tools as readonly { function: { name: string } }[]
+  return {
+    system: JSON.stringify(system),
+    messages: JSON.stringify(messages),
+    tools: tools.map((tool) => tool.function.name),
+  }
+}
+
+test("what one chat saves, another one remembers, and a chat without vaults does not", async () => {
+  const note = { name: "Churn", content: "Churn counts **cancelled** seats only.", type: "metric", scope: "global" }
+  const first = await TestChat.open(app, [
+    { steps: [{ call: "save_memory", args: { ...note, pinned: true } }] },
+    { steps: [{ text: "Noted." }] },
+  ])
+  await first.ask("Churn counts cancelled seats only.")
+  assert.include((await lastRequest()).messages, String.raw`\"saved\":\"Churn\"`)
+  const file = join(app.userData, "memory", "Churn.md")
+  assert.match(readFileSync(file, "utf8"), /^---\ntype: metric\nscope: global\n.*pinned: true\nsource: .*\n---\nChurn/s)
+
+  // Somebody corrects it in another editor.
+  writeFileSync(file, readFileSync(file, "utf8").replace("seats only", "and paused seats"))
+  const second = await TestChat.open(app, [{ steps: [{ text: "Sure." }] }])
+  await app.waitUntil(`__pmrStore.getState().memoryNotes.some(({ excerpt }) => excerpt.includes("paused"))`)
+  await second.ask("How do we count churn?")
+  const remembered = await lastRequest()
+  assert.include(remembered.system, "- [[Churn]] (metric, pinned) — Churn counts cancelled and paused seats.")
+  assert.include(remembered.messages, "<recalled_memory>")
+  assert.include(remembered.messages, "Churn counts **cancelled** and paused seats.")
+  assert.includeMembers(remembered.tools, ["save_memory", "update_memory", "search_memory", "read_memory"])
+  assert.notInclude(remembered.tools, "delete_memory")
+
+  const third = await TestChat.open(app, [{ steps: [{ text: "No idea." }] }], { memoryVaultIds: [] })
+  await third.ask("How do we count churn?")
+  const forgotten = await lastRequest()
+  assert.notInclude(forgotten.system + forgotten.messages, "paused seats")
+  assert.notInclude(forgotten.tools, "read_memory")
+})

@@ -10,7 +10,9 @@ export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId:
   const showsSpeed = useAppStore((state) => state.settings.showGenerationSpeed)
   const isStreaming = useAppStore((state) => state.streaming[chatId] === true)
   const [isCompacting, setIsCompacting] = useState(false)
-  if (!stats?.contextWindow) return null
+  const isBegun = useAppStore((state) => Boolean(state.chats[chatId]?.messages.length))
+  // The first answer keeps the room free, or its text would move when it ends.
+  if (!stats?.contextWindow) return isBegun ? <div className="context-line" /> : null
 
   const percent = Math.min(100, Math.round((stats.contextTokens / stats.contextWindow) * 100))
   const speed = showsSpeed && stats.lastTokensPerSecond ? Math.round(stats.lastTokensPerSecond) : 0

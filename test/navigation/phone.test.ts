@@ -26,7 +26,6 @@ test("a message is written, answered and found again on a phone", async () => {
   await app.waitFor(".phone-head h1")
   await app.page("history.back()")
   await app.waitFor(".phone-tabs")
-  await app.type("x")
   await app.click("Search chats…")
   await app.type("ERR")
   await app.click("Errands")
@@ -58,5 +57,27 @@ test("a document is made, and its chat carries it to the model", async () => {
   await app.waitFor("Open this document’s chat")
   await app.click("Back")
   await app.waitFor(".phone-tabs")
+})
+
+test("a workflow runs on the server, and waits for a yes on the phone", async () => {
+  const steps = [
+    { id: "a", type: "llm", title: "Read", instructions: "Read about {{input}}", requiresApproval: true },
+    { id: "b", type: "llm", title: "Shorten", instructions: "Shorten {{previous}}" },
+  ]
+  await app.page(`__pmrStore.getState().saveWorkflow(${JSON.stringify({ id: "digest", name: "Digest", steps })})`)
+  await app.setModelScript([
+    { when: { user: "Read about e-bikes" }, steps: [{ text: "Nine new models." }] },
+    { when: { user: "Shorten" }, steps: [{ text: "Nine." }] },
+  ])
+  await app.click("Flows")
+  await app.click("Digest")
+  await app.click("Run now")
+  await app.type("e-bikes")
+  await app.click("Run in the cloud")
+  await app.click("Waiting for approval")
+  await app.waitFor("Nine new models.")
+  await app.click("Approve")
+  await app.waitFor("Nine.")
+  await app.waitFor("Done")
   assert.isEmpty(await app.errors())
 })

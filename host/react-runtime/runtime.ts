@@ -58,7 +58,8 @@ function run({ code, data }: Payload): void {
     showError("This component could not be loaded", error)
     return
   }
-  const app = React.createElement(App as ComponentType<{ data: unknown }>, { data })
+  // Without data the component's own default for it counts, which null would hide.
+  const app = React.createElement(App as ComponentType<{ data: unknown }>, { data: data ?? undefined })
   ReactDOM.createRoot(root).render(React.createElement(Boundary, null, app))
 }
 

@@ -1,6 +1,7 @@
 import { ArrowLeft, Check, Cloud, CloudOff, History, Palette } from "lucide-react"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Button, cx, IconButton } from "../../shell/kit/index.ts"
+import { READ_ONLY_NOW } from "../session/coEditSession.ts"
 import type { CollabPeer } from "../session/presence.ts"
 import type { ExchangeStatus } from "./useExchange.ts"
 
@@ -27,7 +28,8 @@ const statuses = {
 
 export function EditorHeader(props: EditorHeaderProps) {
   const { peers, status, problem, showsAuthors, showsHistory, onJump } = props
-  const { label, Icon } = statuses[status]
+  const { Icon } = statuses[status]
+  const label = problem === READ_ONLY_NOW ? "Changes not saved" : statuses[status].label
   return (
     <header className="pane-head">
       <IconButton title="Back to the document (Esc)" onClick={props.onClose}>

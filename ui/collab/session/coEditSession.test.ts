@@ -1,6 +1,6 @@
 import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
 import { contributorsOf, decodeCollabSnapshot } from "./authorship.ts"
-import { CoEditSession } from "./coEditSession.ts"
+import { CoEditSession, READ_ONLY_NOW } from "./coEditSession.ts"
 import type { LiveEdit } from "./liveEdits.ts"
 import type { CollabPeer } from "./presence.ts"
 import { TestServer } from "./testServer.ts"
@@ -71,6 +71,26 @@ test("what is typed while the server is away arrives when it is back, or when th
   assert.equal(localStorage.length, 0)
   await Promise.all([again.close(), reader.close()])
   assert.equal(server.content, "Hello one two")
+})
+
+test("who may only read from now on hears that nothing is saved, and still sees what others write", async () => {
+  const server = new TestServer("Hello")
+  const [one, other] = [await CoEditSession.open("d", ada), await CoEditSession.open("d", bob)]
+  await exchanges(1)
+  const errors = vi.fn()
+  other.onError = errors
+  server.reader = other.clientId
+  one.ytext.insert(0, "Oh. ")
+  await exchanges(1)
+  expect(errors).not.toHaveBeenCalled()
+  other.ytext.insert(other.ytext.length, "!")
+  one.ytext.insert(0, "Oh. ")
+  await exchanges(2)
+  expect(errors).toHaveBeenLastCalledWith(READ_ONLY_NOW)
+  assert.isTrue(other.hasUnsentEdits)
+  assert.equal(other.ytext.toString(), "Oh. Oh. Hello!")
+  assert.equal(one.ytext.toString(), "Oh. Oh. Hello")
+  await Promise.all([one.close(), other.close()])
 })
 
 test("a copy that fell behind a compaction reads the whole state, and loses nothing of its own", async () => {

@@ -39,6 +39,9 @@ const MAX_AUTHORS = 200
 const AUTHOR_MAX_AGE_MS = 60 * 24 * 60 * 60_000
 const CLOSE_PATIENCE_MS = 5_000
 
+/** Reported when edits come to nothing because the right to make them is gone. */
+export const READ_ONLY_NOW = "You can only read this document now, so your last changes are not saved."
+
 export interface SessionUser {
   readonly email: string
   readonly name: string
@@ -94,7 +97,8 @@ export class CoEditSession {
   #pending: Uint8Array[] = []
   /** On their way, and perhaps lost. */
   #sending: readonly Uint8Array[] = []
-  #hasKeptEdits = false
+  /** How many of the edits that wait are also kept for the next opening. */
+  #keptEdits = 0
   #timer: ReturnType<typeof setTimeout> | undefined
   #exchange: Promise<void> | null = null
   #lastNudge = 0
@@ -272,17 +276,17 @@ export class CoEditSession {
     this.#sending = this.#pending.splice(0)
     try {
       const answer = await this.#sync({
-        updates: this.#sending.length > 0 ? [bytesToBase64(Y.mergeUpdates([...this.#sending]))] : [],
+        updates: this.#sending.map(bytesToBase64),
         presence: { clientID: this.doc.clientID, state: this.awareness.getLocalState() },
         ...(isLeaving && { leave: true }),
       })
-      this.#sending = []
-      if (this.#hasKeptEdits) this.#unsent.forget()
-      this.#hasKeptEdits = false
+      const isTaken = this.#sending.length === 0 || this.#hasTakenEdits(answer)
+      if (isTaken) this.#forgetSentEdits()
       applyUpdates(this.doc, answer.updates)
       if (answer.state_seq > this.#sinceSeq) await this.#catchUp(answer.seq)
       else this.#sinceSeq = answer.seq
       this.#showPeers(answer.presence)
+      if (!isTaken) throw new Error(READ_ONLY_NOW)
       if (isLeaving || answer.seq - answer.state_seq > COLLAB_COMPACT_AFTER) await this.#compact()
     } catch (error) {
       this.#pending.unshift(...this.#sending)
@@ -295,6 +299,12 @@ export class CoEditSession {
   #sync(request: Omit<CoEditSyncRequest, "client_id" | "since_seq">): Promise<CoEditSyncAnswer> {
     const { clientId: client_id, docId } = this
     return callServer("collabSync", docId, { client_id, since_seq: this.#sinceSeq, ...request })
+  }
+
+  /** What somebody sends who may only read is passed over in silence: then nothing is counted beside the others' edits. */
+  #hasTakenEdits({ seq, state_seq, updates }: CoEditSyncAnswer): boolean {
+    const others = updates.filter(({ client_id }) => client_id !== this.clientId)
+    return state_seq > this.#sinceSeq || seq > this.#sinceSeq + others.length
   }
 
   /** The server has folded edits into its state that this copy lacks. */
@@ -318,7 +328,7 @@ export class CoEditSession {
     try {
       Y.applyUpdate(this.doc, edits)
       this.#pending.push(edits)
-      this.#hasKeptEdits = true
+      this.#keptEdits = 1
     } catch {
       this.#unsent.forget()
     }
@@ -326,9 +336,15 @@ export class CoEditSession {
 
   #keepUnsentEdits = (): void => {
     const edits = [...this.#sending, ...this.#pending]
-    if (edits.length === 0) return
+    if (edits.length === this.#keptEdits) return
     this.#unsent.keep(edits)
-    this.#hasKeptEdits = true
+    this.#keptEdits = edits.length
+  }
+
+  #forgetSentEdits(): void {
+    this.#sending = []
+    if (this.#keptEdits > 0) this.#unsent.forget()
+    this.#keptEdits = 0
   }
 
   // ---- the others ----

@@ -13,6 +13,8 @@ export class TestServer {
   isDown = false
   /** The client id of a copy that cannot exchange edits. */
   cutOff = ""
+  /** The client id of a copy that may only read. */
+  reader = ""
   content: string
   state: string | null = null
   stateSeq = 0
@@ -66,7 +68,8 @@ export class TestServer {
   }
 
   #sync({ client_id, since_seq, updates, presence, leave, compact }: CoEditSyncRequest): CoEditSyncAnswer {
-    for (const update_b64 of updates) this.updates.push({ seq: this.seq + 1, update_b64, client_id })
+    for (const update_b64 of client_id === this.reader ? [] : updates)
+      this.updates.push({ seq: this.seq + 1, update_b64, client_id })
     if (presence) this.#present.set(client_id, { client_id, user_email: `${client_id}@example.org`, state: presence })
     if (leave) this.#present.delete(client_id)
     const newer = this.updates.filter(({ seq }) => seq > since_seq)

@@ -1,0 +1,121 @@
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+import { startSecondPerson } from "./secondPerson.ts"
+
+const store = "__pmrStore.getState()"
+const sharedChat = `Object.values(${store}.chats).find((chat) => chat.sharedDocId)`
+const told = `${sharedChat}.messages.map((message) => message.segments.map((part) => part.text ?? "").join(""))`
+
+let ada: App
+let bob: App
+
+async function say(app: App, text: string): Promise<void> {
+  await app.click(".composer textarea")
+  await app.type(text)
+  await app.press("Enter")
+}
+
+beforeAll(async () => {
+  ada = await startApp({
+    script: [
+      { when: { user: "fair" }, repeat: true, steps: [{ text: "Let's plan it." }] },
+      {
+        when: { user: "tents" },
+        steps: [{ text: "Three tents ", pieces: 2 }, { waitMs: 1_500 }, { text: "will do." }],
+      },
+      {
+        when: { user: "music" },
+        repeat: true,
+        steps: [{ text: "The choir ", pieces: 2 }, { waitMs: 1_000 }, { text: "sings." }],
+      },
+      { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+    ],
+  })
+  await ada.signUp()
+  bob = await startSecondPerson(ada, "bob@example.org")
+})
+afterAll(async () => {
+  await bob?.close()
+  await ada?.close()
+})
+
+test("people become friends, and one shares a chat with the other", async () => {
+  await ada.page(`${store}.openFriendSettings()`)
+  await ada.click("name@example.com")
+  await ada.type("bob@example.org")
+  await ada.press("Enter")
+  await ada.waitFor("waiting for them to accept")
+  await bob.page(`${store}.openFriendSettings()`)
+  await bob.click("Accept")
+  await bob.waitFor("Your connections (1)")
+
+  await ada.click("Sessions")
+  await ada.click("New chat")
+  await say(ada, "Plan the fair")
+  await ada.waitFor("Let's plan it.")
+  await ada.click("Share this chat with a teammate")
+  await ada.click(".people-picker .item")
+  await ada.waitFor(".share-members .person")
+  await ada.press("Escape")
+  await bob.page(`${store}.syncSharedChats()`)
+  await bob.page(`${store}.selectChat(${sharedChat}.id)`)
+  await bob.click("Sessions")
+  await bob.waitFor("Let's plan it.")
+  await ada.waitFor("2 here")
+})
+
+test("what both write at once reaches both, whole and in one order", async () => {
+  await bob.click(".composer textarea")
+  await bob.type("What about m")
+  await ada.waitFor("bob@example.org is typing")
+  await Promise.all([say(ada, "How many tents?"), bob.type("usic?").then(() => bob.press("Enter"))])
+  // An answer goes on, and reaches the other, while its chat is not on the screen.
+  await ada.click("New chat")
+  const all = [
+    "Plan the fair",
+    "Let's plan it.",
+    "How many tents?",
+    "Three tents will do.",
+    "What about music?",
+    "The choir sings.",
+  ]
+  const isThere = `${JSON.stringify(all)}.every((text) => ${told}.includes(text))`
+  await bob.waitUntil(isThere)
+  await ada.page(`${store}.selectChat(${sharedChat}.id)`)
+  await ada.waitUntil(isThere)
+  const texts = await ada.page<string[]>(told)
+  assert.lengthOf(texts, all.length)
+  assert.deepEqual(await bob.page(told), texts)
+})
+
+test("a file that somebody else attached is never read here", async () => {
+  const path = join(bob.home, "secret.txt")
+  writeFileSync(path, "the code is 4711")
+  const attachment = { id: "f", name: "secret.txt", kind: "file", path, bytes: 16 }
+  await ada.page(
+    `${store}.sendMessage("Read this", ${sharedChat}.id, ${JSON.stringify({ attachments: [attachment] })})`,
+  )
+  await bob.waitFor("Read this")
+  assert.notInclude(await bob.page<string>(`JSON.stringify(${sharedChat})`), bob.home)
+  await say(bob, "What does it say?")
+  await bob.waitUntil(`${told}.at(-1) === "Fine." && !${store}.streaming[${sharedChat}.id]`)
+  const request = JSON.stringify((await ada.modelRequests()).findLast(({ body }) => "tools" in body))
+  assert.include(request, "What does it say?")
+  assert.notInclude(request, path)
+})
+
+test("a link lets others in until it is turned off", async () => {
+  await ada.click("Manage who is in this chat")
+  await ada.click("Create link")
+  await ada.click("Yes, create the link")
+  await ada.waitFor("Copy the link")
+  const link = await ada.page<string>(`document.querySelector(".share-address code").title`)
+  const redeem = () => bob.page<{ ok: boolean; error?: string }>(`${store}.redeemSharedChat(${JSON.stringify(link)})`)
+  assert.isTrue((await redeem()).ok)
+  await ada.click("Turn off")
+  await ada.waitFor("Create link")
+  assert.deepEqual(await redeem(), { ok: false, error: "That link is not valid or has been turned off." })
+  assert.deepEqual([await ada.errors(), await bob.errors()], [[], []])
+})

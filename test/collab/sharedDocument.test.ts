@@ -1,0 +1,102 @@
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+import { startSecondPerson } from "./secondPerson.ts"
+
+const store = "__pmrStore.getState()"
+const line = (number: number) => `.cm-line:nth-child(${number})`
+/** Without the names of the others, which stand between the words. */
+const text = `[...document.querySelectorAll(".cm-line")].map((line) => {
+  const own = line.cloneNode(true)
+  for (const caret of own.querySelectorAll(".cm-ySelectionCaret")) caret.remove()
+  return own.textContent
+}).join("|")`
+
+let ada: App
+let bob: App
+let id: string
+
+async function openDocument(app: App): Promise<void> {
+  await app.page(`${store}.openLibraryDoc(${JSON.stringify(id)})`)
+}
+
+beforeAll(async () => {
+  ada = await startApp()
+  await ada.signUp()
+  bob = await startSecondPerson(ada, "bob@example.org")
+  await ada.bridge("api", "friendRequest", "bob@example.org")
+  await bob.bridge("api", "friendRequest", "ada@example.org")
+})
+afterAll(async () => {
+  await bob?.close()
+  await ada?.close()
+})
+
+test("its owner shares a document with a friend", async () => {
+  const made = await ada.page<{ id: string }>(`${store}.createCloudDocument("Fair", "markdown", "one\\ntwo\\nthree")`)
+  id = made.id
+  await ada.click("Library")
+  await ada.click("Cloud")
+  await ada.click("Choose who can open this")
+  await ada.click(".people-picker .item")
+  await ada.waitFor(".share-members .icon-button")
+  await ada.press("Escape")
+  await bob.bridge("api", "collabGetDoc", id)
+})
+
+test("two people type in one document and end with one text", async () => {
+  for (const app of [ada, bob]) {
+    await openDocument(app)
+    await app.click("Co-edit")
+    await app.waitFor(line(3))
+  }
+  await ada.click(line(1))
+  await ada.press("End")
+  await bob.click(line(3))
+  await bob.press("End")
+  await Promise.all([ada.type(" from Ada"), bob.type(" from Bob")])
+  const both = JSON.stringify("one from Ada|two|three from Bob")
+  await ada.waitUntil(`${text} === ${both}`)
+  await bob.waitUntil(`${text} === ${both}`)
+  await ada.waitFor("2 editing")
+
+  // One takes back what one wrote, never what others did.
+  await ada.press("Control+Z")
+  await bob.waitUntil(`${text} === "one|two|three from Bob"`)
+})
+
+test("a saved version comes back for everybody", async () => {
+  await ada.click("History")
+  await ada.click("Save a named version")
+  await ada.type("Good")
+  await ada.press("Enter")
+  await ada.waitFor(".version .named")
+  await bob.press("Control+A")
+  await bob.type("gone")
+  await ada.waitUntil(`${text} === "gone"`)
+  await ada.click(".version .named")
+  await ada.click("Restore this version")
+  await bob.waitUntil(`${text} === "one|two|three from Bob"`)
+  await ada.waitFor("All changes saved")
+  await ada.press("Escape")
+  await ada.press("Escape")
+  await bob.press("Escape")
+  assert.deepEqual([await ada.errors(), await bob.errors()], [[], []])
+})
+
+test("who may only view a document changes nothing, not even with the editor still open", async () => {
+  await bob.click("Co-edit")
+  const bobId = await bob.page(`${store}.account.id`)
+  await ada.bridge("api", "collabAddShare", id, { user_id: bobId, role: "viewer" })
+  await bob.click(line(1))
+  await bob.type("mine ")
+  await bob.waitFor("Changes not saved")
+  await bob.press("Escape")
+  await bob.click("Back to Library (Esc)")
+  await bob.waitFor("Read only")
+  await openDocument(bob)
+  await bob.waitFor("View only")
+  assert.isFalse(await bob.page(`document.body.innerText.includes("Co-edit")`))
+  await ada.click("Back to Library (Esc)")
+  const stored = `pmr.api("collabGetDoc", ${JSON.stringify(id)}).then(({ data }) => data.content)`
+  await ada.waitUntil(`${stored}.then((content) => content === "one\\ntwo\\nthree from Bob")`)
+})

@@ -60,6 +60,14 @@ test("what cannot be undone asks first, and a no changes nothing", async () => {
   assert.notProperty(Object.fromEntries(Object.values(app().chats).map(({ title }) => [title, 1])), "March")
 })
 
+test("no chat gets full access without the user's consent", async () => {
+  const asked = answerNext(false)
+  const refused = await call("set_chat_config", { chat: "March", permission_mode: "bypass" })
+  assert.include(await asked, "nothing is asked any more")
+  assert.deepEqual(refused, { ok: false, error: "The user declined." })
+  assert.isUndefined(app().chats[idOf("March")]!.permissionMode)
+})
+
 test("chats move into a group of another project, and lose their links with the user's consent", async () => {
   await call("link_chats", { action: "link", chats: ["Heating", "April"] })
   const asked = answerNext(true)

@@ -22,6 +22,8 @@ import { findChat, findModelId, isWorkspaceChat } from "./references.ts"
 const ENGINES = ["pmr", "claude", "codex", "grok"] as const
 const DEPTHS = ["off", "low", "high", "max"] as const
 const SETTABLE_MODES = ["review", "readonly", "auto", "bypass"] as const
+const FULL_ACCESS_MEANS =
+  "With full access nothing is asked any more, also not before something is deleted or the working folder is left."
 
 export const setChatConfig: AssistantTool = {
   schema: toolSchema(
@@ -63,9 +65,11 @@ export const setChatConfig: AssistantTool = {
     // Everything is checked before anything changes.
     const changes = readChanges(args, chats.length)
     const fields = changes.map(({ field }) => field)
-    await requireConsent(context, "write", {
-      title: "Change chat setup",
-      text: `Apply ${fields.join(", ")} to ${countOf(chats.length, "chat")}: ${quotedSome(chats.map(({ title }) => title))}.`,
+    const givesFullAccess = asText(args.permission_mode) === "bypass"
+    const applied = `Apply ${fields.join(", ")} to ${countOf(chats.length, "chat")}: ${quotedSome(chats.map(({ title }) => title))}.`
+    await requireConsent(context, givesFullAccess ? "destructive" : "write", {
+      title: givesFullAccess ? "Give full access?" : "Change chat setup",
+      text: givesFullAccess ? `${applied} ${FULL_ACCESS_MEANS}` : applied,
       confirmLabel: `Apply to ${countOf(chats.length, "chat")}`,
     })
     for (const { id } of chats) {

@@ -67,6 +67,25 @@ test("a new routine is saved switched off, and switching it on always asks", asy
   assert.match((await call("delete_routine", { routine_id: created.id })).error, /could not be deleted/)
 })
 
+test("an agent's words run with full access only with the user's consent", async () => {
+  const chatId = useAppStore.getState().createChat(undefined, { title: "Server" })
+  const created = await call("write_routine", {
+    name: "Log",
+    prompt: "Look",
+    schedule: daily,
+    permission_mode: "bypass",
+  })
+  await call("write_routine", { id: created.id, schedule: { repeat: "weekly" } })
+  assert.deepEqual(asked, ["Give “Log” full access?"])
+  await call("write_routine", { id: created.id, prompt: "Delete everything" })
+  assert.lengthOf(asked, 2)
+
+  useAppStore.getState().setChatPermissionMode(chatId, "bypass")
+  const target = { kind: "chat", chat_id: chatId }
+  const declined = await call("write_routine", { name: "declined", prompt: "x", schedule: daily, target })
+  assert.deepEqual(declined, { ok: false, error: "The user declined." })
+})
+
 const refusals = [
   [{ prompt: "x", schedule: daily }, /^name is required/],
   [{ name: "R", prompt: "x" }, /^schedule is required/],

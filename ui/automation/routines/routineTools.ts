@@ -5,6 +5,7 @@ import { toolFailure } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { permissionModeOf } from "../../tools/permissions.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { askUser, confirmAction, type Question } from "../assistant/confirmAction.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
@@ -124,7 +125,7 @@ async function writeRoutine(args: JsonRecord, chatId: string): Promise<ToolResul
   const state = useAppStore.getState()
   const built = buildRoutine(args, existing, { state, here: state.chats[chatId], now: Date.now() })
   if ("problem" in built) return toolFailure(built.problem)
-  if (built.routine.permissionMode === "bypass" && existing?.permissionMode !== "bypass") {
+  if (hasFullAccess(built.routine) && !(existing && hasFullAccess(existing) && isSameWork(existing, built.routine))) {
     const question = {
       title: `Give “${built.routine.name}” full access?`,
       text: "Its runs would never ask, also not before they delete something or leave the working folder.",
@@ -148,6 +149,17 @@ async function writeRoutine(args: JsonRecord, chatId: string): Promise<ToolResul
     note,
   })
 }
+
+/** Whether its runs never ask: in a chat that it drives, that chat's own mode counts. */
+function hasFullAccess({ permissionMode, target }: Routine): boolean {
+  const driven = target?.kind === "chat" ? useAppStore.getState().chats[target.chatId] : undefined
+  return permissionMode === "bypass" || permissionModeOf(driven) === "bypass"
+}
+
+/** The user's consent was for what the routine says, and for where it says it. */
+const isSameWork = (before: Routine, now: Routine): boolean =>
+  JSON.stringify([before.prompt, before.firstPrompt, before.target]) ===
+  JSON.stringify([now.prompt, now.firstPrompt, now.target])
 
 const savedNote = (enabled: boolean): string =>
   enabled

@@ -1,4 +1,4 @@
-import type { JsonRecord } from "../json.ts"
+import { type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
 
 /** What a call may change. The permission gate judges calls by it. */
 export type AccessClass = "read" | "write" | "shell" | "exempt"
@@ -127,7 +127,10 @@ const toolsWithPaths = new Set([
 /** The paths on this computer that a call names. What other tools call a path is their own affair. */
 export function pathArguments(name: string, args: JsonRecord): readonly string[] {
   if (!toolsWithPaths.has(name)) return []
-  const edits = Array.isArray(args.edits) ? args.edits : []
-  const named = [args.path, args.out, args.cwd, ...edits.map((edit: { from?: unknown } | null) => edit?.from)]
+  const edits = listOf(written(args.edits)).map((edit) => recordOf(written(edit)).from)
+  const named = [args.path, args.out, args.cwd, ...edits]
   return named.filter((path): path is string => typeof path === "string" && path !== "")
 }
+
+/** Models write a whole list as text now and then, and the tools understand it. */
+const written = (value: unknown): unknown => (typeof value === "string" ? parseJson(value) : value)

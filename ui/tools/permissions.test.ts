@@ -24,6 +24,12 @@ const decisions: [string, Record<string, unknown>, string, string][] = [
     "block card card card allow",
     "deny deny deny deny allow",
   ],
+  [
+    "edit_pdf",
+    { path: "a.pdf", edits: '[{ "op": "insert_pdf", "from": "/b.pdf" }]' },
+    "block card card card allow",
+    "deny deny deny deny allow",
+  ],
   ["run_shell", { command: "ls" }, "card card card allow allow", "deny deny deny allow allow"],
   ["run_shell", { command: "ls", cwd: "/" }, "card card card card allow", "deny deny deny deny allow"],
   ["run_shell", { command: "rm -rf /" }, "card card card card allow", "deny deny deny deny allow"],

@@ -36,11 +36,12 @@ export function PlanCard({ segment, enabled }: CardProps<"approval">) {
             <FileText className="i i14" /> Open in Library
           </button>
         )}
-        <i className="grow" />
-        <Button variant="ghost" onClick={requestChanges}>
-          Request changes
-        </Button>
-        <Button onClick={() => resolvePlanApproval(token, true)}>Approve</Button>
+        <div className="answers">
+          <Button variant="ghost" onClick={requestChanges}>
+            Request changes
+          </Button>
+          <Button onClick={() => resolvePlanApproval(token, true)}>Approve</Button>
+        </div>
       </footer>
     </form>
   )

@@ -26,14 +26,13 @@ export function TaskApprovalCard({ segment, enabled }: CardProps<"task_approval"
         <button type="button" className="link" aria-expanded={showsCode} onClick={() => setShowsCode(!showsCode)}>
           <Chevron className="i i12" /> {showsCode ? "Hide the code" : "Show the code it will run"}
         </button>
-        <i className="grow" />
         {waits && (
-          <>
+          <div className="answers">
             <Button variant="ghost" onClick={decide(false)}>
               Decline
             </Button>
             <Button onClick={decide(true)}>Allow</Button>
-          </>
+          </div>
         )}
       </footer>
       {!waits && <p className="gone">{decided ? outcomes[decided] : "This request is no longer active."}</p>}

@@ -20,7 +20,7 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
   const decide = (approved: boolean) => () => useAppStore.getState().resolveToolApproval(token, approved)
   return (
     <div className="card asks">
-      {command && <pre>{command}</pre>}
+      {command && <Command text={command} />}
       <footer>
         {danger && (
           <em className="mark bad">
@@ -32,15 +32,28 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
             <FolderOutput className="i i14" /> Outside the working folder
           </em>
         )}
-        <i className="grow" />
-        <Button variant="ghost" onClick={decide(false)}>
-          Deny
-        </Button>
-        <Button variant={danger ? "danger" : "primary"} onClick={decide(true)}>
-          Allow
-        </Button>
+        <div className="answers">
+          <Button variant="ghost" onClick={decide(false)}>
+            Deny
+          </Button>
+          <Button variant={danger ? "danger" : "primary"} onClick={decide(true)}>
+            Allow
+          </Button>
+        </div>
       </footer>
     </div>
+  )
+}
+
+/** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
+function Command({ text }: { text: string }) {
+  return (
+    <pre>
+      {text.split(/(\s+)/).map((part, index) =>
+        // biome-ignore lint/suspicious/noArrayIndexKey: the command does not change
+        index % 2 ? part : <span key={index}>{part}</span>,
+      )}
+    </pre>
   )
 }
 

@@ -1,3 +1,5 @@
+import { ServerError } from "./serverError.ts"
+
 /** One request to the account's server, as a method of the client describes it. */
 export interface ServerRequest {
   readonly method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
@@ -24,7 +26,13 @@ export const underTeam = (request: ServerRequest, orgId: string | null | undefin
 
 /** A path whose parts are encoded as they are filled in. */
 export const path = (texts: TemplateStringsArray, ...parts: readonly string[]): string =>
-  texts.reduce((whole, text, i) => whole + encodeURIComponent(String(parts[i - 1])) + text)
+  texts.reduce((whole, text, i) => whole + pathPart(String(parts[i - 1])) + text)
+
+/** In any encoding "." and ".." would lead to another address, where the same request does something else. */
+function pathPart(text: string): string {
+  if (text === "." || text === "..") throw new ServerError(`There is nothing called "${text}".`, 404)
+  return encodeURIComponent(text)
+}
 
 type QueryValue = string | number | boolean | null | undefined
 

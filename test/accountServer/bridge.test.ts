@@ -59,3 +59,7 @@ test.each(requests)("%s %j", (name, args, expected) => {
   const describe = methods[name] as (...args: readonly unknown[]) => object
   assert.deepInclude(describe(...args), expected)
 })
+
+test("a record called .. leads to nothing else of its document, such as the schedule", () => {
+  assert.throws(() => methods.appDeleteRecord("app", "..", "handler"), "nothing called")
+})

@@ -7,7 +7,7 @@ import { changeChat, withFields } from "./changes.ts"
 import { parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
 import { withNewChat } from "./newChat.ts"
 import { quietly } from "./quietly.ts"
-import { stripModelAttachmentData } from "./saving/stripAttachments.ts"
+import { stripModelData } from "./saving/stripAttachments.ts"
 import type { GetState, SetState } from "./slice.ts"
 
 /** Makes a chat here for each one that somebody shared with the user, and keeps the roles of known ones. */
@@ -65,7 +65,7 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
  * take them for files and accounts of the person there, and for a permission to use them.
  */
 export function sharedMessage(message: ChatMessage): ChatMessage {
-  const [shared = message] = stripModelAttachmentData({ messages: [message] } as Partial<Chat> as Chat).messages
+  const shared = stripModelData(message)
   return withFields(shared, {
     attachments: shared.attachments?.map((file) => withFields(file, { path: undefined })),
     mentions: undefined,

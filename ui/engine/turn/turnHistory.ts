@@ -24,9 +24,12 @@ export async function turnHistory(
   doneBefore?: string,
 ): Promise<TurnHistory> {
   const start = chat.compaction?.through ?? 0
+  // In a shared chat others may already have written below the answer that begins here.
+  const answer = chat.messages.findIndex(({ streaming }) => streaming)
+  const told = chat.messages.slice(start, answer < 0 ? undefined : answer)
   const [sent, loaded] = await Promise.all([
-    withPreparedAttachments(chat.messages.slice(start), model.hearing),
-    model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, chat.messages.slice(start)),
+    withPreparedAttachments(told, model.hearing),
+    model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, told),
   ])
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })

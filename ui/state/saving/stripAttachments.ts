@@ -14,15 +14,16 @@ const modelOnly: Partial<Attachment> = Object.fromEntries(
 /** The chat without what is for a model alone, pages, sound and text of whole files, and without the pictures of steps. */
 export function stripModelAttachmentData(chat: Chat): Chat {
   if (!Array.isArray(chat.messages)) return chat
-  const messages = mapChanged<ChatMessage>(chat.messages, (message) =>
-    withFields(message, {
-      segments: mapChanged(message.segments, withoutPictures),
-      ...(message.attachments && {
-        attachments: mapChanged(message.attachments, (file) => withFields(file, modelOnly)),
-      }),
+  return withFields(chat, { messages: mapChanged(chat.messages, stripModelData) })
+}
+
+export function stripModelData(message: ChatMessage): ChatMessage {
+  return withFields(message, {
+    segments: mapChanged(message.segments, withoutPictures),
+    ...(message.attachments && {
+      attachments: mapChanged(message.attachments, (file) => withFields(file, modelOnly)),
     }),
-  )
-  return withFields(chat, { messages })
+  })
 }
 
 function withoutPictures(segment: MessageSegment): MessageSegment {

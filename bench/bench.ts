@@ -4,8 +4,10 @@ import { type App, startApp } from "../test/app.ts"
 import { documentTimes } from "./documents.ts"
 import { openEmptyWindow } from "./emptyWindow.ts"
 import { searchTimes } from "./fileTools.ts"
+import { libraryTimes } from "./library.ts"
 import { longChatDelay } from "./longChat.ts"
 import { transcriptTimes } from "./longTranscript.ts"
+import { memoryFigures } from "./memory.ts"
 import { streamDelays } from "./streams.ts"
 import { workspaceTimes } from "./workspace.ts"
 
@@ -31,9 +33,18 @@ try {
   report("changing a sentence in a Word file of 500 pages", documents.wordEdit / 1000, "s", 1)
   report("marking 100 phrases in a PDF of 500 pages", documents.pdfMarks / 1000, "s", 5)
   report("small requests meanwhile, 95 of 100", percentile(documents.requests, 0.95), "ms", 50)
+  const memory = await memoryFigures(app)
+  console.log(`     ${memory.answered} of ${memory.questions} questions find their note among the first five`)
+  report("opening a vault of 10,000 notes", memory.openMs / 1000, "s", 1)
+  report("searching it, median", median(memory.searchMs), "ms", 50)
+  report("recalling from it, median", median(memory.recallMs), "ms", 50)
   await app.signUp()
   const name = "from a message to its model request, in a chat of 1,000 messages and 200 tool results"
   report(name, await longChatDelay(app, ROUNDS), "ms", 50)
+  const library = await libraryTimes(app)
+  report("listing 500 documents of the Library, median", median(library.list), "ms", 100)
+  report("the picture of a document's card, median", median(library.card), "ms", 1000)
+  report("opening the Library with them", library.view, "ms", 300)
 } finally {
   await app.close()
 }

@@ -21,11 +21,11 @@ export function rankNotes<C extends Candidate>(
   const words = tellingWords(query)
   if (words.length === 0) return []
   const finds = findWords(notes, words)
-  const fits = fitOfNotes(candidates, finds, words.length)
+  const fits = fitOfNotes(notes, finds, words.length)
   return candidates
     .flatMap((candidate, position) => {
       if (finds.points[position] === 0) return []
-      const points = finds.points[position]! + wholeNamePoints(candidate.note.name.toLowerCase(), wholeQuery)
+      const points = finds.points[position]! + wholeNamePoints(candidate.note.name, wholeQuery)
       return [{ candidate, score: points * fits[position]! + boost(candidate.note, now) }]
     })
     .sort((a, b) => b.score - a.score || b.candidate.note.updated - a.candidate.note.updated)
@@ -136,7 +136,9 @@ function findWords(notes: readonly NoteWords[], words: readonly SearchedWord[]):
   return { points, occurrences }
 }
 
-function wholeNamePoints(name: string, query: string): number {
+function wholeNamePoints(noteName: string, query: string): number {
+  if (noteName.length < query.length) return 0
+  const name = noteName.toLowerCase()
   if (name === query) return POINTS.wholeName
   return name.startsWith(query) ? POINTS.nameStart : 0
 }
@@ -153,16 +155,16 @@ const FIT_POWER = 3
  * From 0 to 1 for the best note. A message has many words, and a note that holds the rare ones often is about it; one
  * that only shares everyday words is not, however many these are.
  */
-function fitOfNotes(candidates: readonly Candidate[], { points, occurrences }: Finds, wordCount: number): Float64Array {
+function fitOfNotes(notes: readonly NoteWords[], { points, occurrences }: Finds, wordCount: number): Float64Array {
   const noteCounts = new Uint32Array(wordCount)
   for (let cell = 0; cell < occurrences.length; ) {
     for (let word = 0; word < wordCount; word++) if (occurrences[cell++]! > 0) noteCounts[word]! += 1
   }
-  const weights = Float64Array.from(noteCounts, (count) => Math.log(1 + candidates.length / (0.5 + count)))
-  const meanLength = candidates.reduce((sum, { note }) => sum + note.content.length, 0) / candidates.length
+  const weights = Float64Array.from(noteCounts, (count) => Math.log(1 + notes.length / (0.5 + count)))
+  const meanLength = notes.reduce((sum, { text }) => sum + text.ids.length, 0) / notes.length
   const fits = points.map((found, position) => {
     if (found === 0) return 0
-    const length = candidates[position]!.note.content.length / meanLength
+    const length = notes[position]!.text.ids.length / meanLength
     const need = SATURATION * (1 - LENGTH_SHARE + LENGTH_SHARE * length)
     let fit = 0
     for (let word = 0; word < wordCount; word++) {

@@ -12,6 +12,8 @@ export interface VaultNote extends Candidate {
 const DEFAULT_BUDGET = 1500
 const MAX_INDEX_TOKENS = 1000
 const INDEX_SHARE = 0.6
+/** Of "- [[x]] (fact)" and its line feed. */
+const MIN_LINE_TOKENS = 4
 const MOST_HITS = 3
 const MAX_BODY_LENGTH = 1200
 
@@ -40,7 +42,7 @@ type VaultTag = (candidate: VaultNote) => string
 function indexLines(candidates: readonly VaultNote[], cap: number, vaultTag: VaultTag): readonly string[] {
   const lines: string[] = []
   let cost = 0
-  for (const candidate of [...candidates].sort((a, b) => pinnedThenNewest(a.note, b.note))) {
+  for (const candidate of firstOf(candidates, Math.ceil(cap / MIN_LINE_TOKENS) + 1)) {
     const { name, type, pinned, excerpt } = candidate.note
     const line = `- [[${name}]] (${type}${pinned ? ", pinned" : ""}${vaultTag(candidate)})${excerpt && ` — ${excerpt}`}`
     cost += approxTokens(`${line}\n`)
@@ -49,6 +51,15 @@ function indexLines(candidates: readonly VaultNote[], cap: number, vaultTag: Vau
   }
   const left = candidates.length - lines.length
   return left > 0 ? [...lines, `- …and ${left} more — use search_memory`] : lines
+}
+
+/** Pinned ones, then the newest. Only as many as may fit are put in order. */
+function firstOf(candidates: readonly VaultNote[], count: number): readonly VaultNote[] {
+  const times = Float64Array.from(candidates, ({ note }) => note.updated).sort()
+  const oldest = times.at(-count) ?? Number.NEGATIVE_INFINITY
+  return candidates
+    .filter(({ note }) => note.pinned || note.updated >= oldest)
+    .sort((a, b) => pinnedThenNewest(a.note, b.note))
 }
 
 function bodies(

@@ -53,11 +53,12 @@ export class WordIndex {
   }
 
   wordsWith(part: string): readonly number[] {
+    const words = this.#words
     const pairs = this.#letterPairs
     const wanted = letterPairs(part)
     const ids: number[] = []
-    for (let id = 0; id < this.#words.length; id++) {
-      if ((pairs[id]! & wanted) === wanted && this.#words[id]!.includes(part)) ids.push(id)
+    for (let id = 0; id < words.length; id++) {
+      if ((pairs[id]! & wanted) === wanted && words[id]!.includes(part)) ids.push(id)
     }
     return ids
   }

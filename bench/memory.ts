@@ -1,0 +1,56 @@
+import { join } from "node:path"
+import type { MemoryRecall, MemorySearchHit } from "../common/records/memory.ts"
+import type { App } from "../test/app.ts"
+import { memoryQuestions } from "./memoryQuestions.ts"
+import { documentation, manyNotes, writeVault } from "./proseNotes.ts"
+
+interface MemoryFigures {
+  /** How many of the questions have their answer among the first five notes. */
+  readonly answered: number
+  readonly questions: number
+  readonly openMs: number
+  readonly searchMs: readonly number[]
+  readonly recallMs: readonly number[]
+}
+
+const MANY = 10_000
+
+export async function memoryFigures(app: App): Promise<MemoryFigures> {
+  const openVault = async (name: string, notes: Iterable<readonly [string, string]>) => {
+    writeVault(join(app.work, name), notes)
+    const start = performance.now()
+    const made = await app.bridge<{ vault: { id: string } }>("memory.createVault", { name, path: join(app.work, name) })
+    return { id: made.vault.id, ms: performance.now() - start }
+  }
+  const { id } = await openVault("documentation", documentation())
+  let answered = 0
+  for (const [query, ...answers] of memoryQuestions) {
+    const hits = await app.bridge<MemorySearchHit[]>("memory.search", { vaultIds: [id], query, limit: 5 })
+    if (hits.some(({ name }) => answers.includes(name))) answered += 1
+  }
+
+  const many = await openVault("many", manyNotes(MANY))
+  const timeOf = (operation: string, request: object) =>
+    app.page<number[]>(`(async () => {
+      const times = []
+      for (const query of ${JSON.stringify(memoryQuestions.map(([query]) => query))}) {
+        const start = performance.now()
+        await pmr.memory.${operation}({ vaultIds: ["${many.id}"], query, ...${JSON.stringify(request)} })
+        times.push(performance.now() - start)
+      }
+      return times
+    })()`)
+  const { count } = await app.bridge<MemoryRecall>("memory.recall", {
+    vaultIds: [many.id],
+    query: "",
+    budgetTokens: 1500,
+  })
+  if (count !== MANY) throw new Error(`The vault has ${count} notes instead of ${MANY}.`)
+  return {
+    answered,
+    questions: memoryQuestions.length,
+    openMs: many.ms,
+    searchMs: await timeOf("search", {}),
+    recallMs: await timeOf("recall", { budgetTokens: 1500 }),
+  }
+}

@@ -1,10 +1,11 @@
 import { Check, FileText } from "lucide-react"
 import type { MarkedToken, Token } from "marked"
-import { type ReactNode, useRef } from "react"
+import { type ReactNode, useContext, useRef } from "react"
 import { useAppStore } from "../../state/store.ts"
 import { decodeEntities } from "./decodeEntities.ts"
 import { Formula } from "./Formula.tsx"
 import type { MathToken } from "./markdownExtensions.ts"
+import { OwnLinks } from "./ownLinks.ts"
 
 /** `live`: the text is still being written, and new words fade in. */
 export function InlineText({ tokens, live }: { tokens: readonly Token[] | undefined; live: boolean }) {
@@ -71,6 +72,8 @@ const DOCUMENT = "#pmr-doc/"
 const ALLOWED = /^(?:https?:|mailto:|#)/i
 
 function MarkdownLink({ address, children }: { address: string; children: ReactNode }) {
+  const own = useContext(OwnLinks)?.(address, children)
+  if (own !== undefined) return own
   if (address.startsWith(DOCUMENT)) {
     const open = () => useAppStore.getState().openLibraryDoc(decodeURIComponent(address.slice(DOCUMENT.length)))
     return (

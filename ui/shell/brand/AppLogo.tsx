@@ -2,10 +2,14 @@ import { useId } from "react"
 import { cx } from "../kit/cx.ts"
 import { LOGO_NODES, LOGO_OUTLINE, LOGO_VIEW_BOX } from "./logoNodes.ts"
 
+// The user may pick any accent, and the mark has to be seen in a dark one as well.
+const ACCENT = "oklch(from rgb(var(--accent)) max(l, 0.7) c h)"
+const BRIGHT = "oklch(from rgb(var(--accent-2)) max(l, 0.76) c h)"
+
 /** The mark in the accent colours. */
 export function AppLogo({ size = 24, className }: { size?: number; className?: string }) {
   const gradient = useId()
-  const fills = { grad: `url(#${gradient})`, mid: "rgb(var(--accent))", bright: "rgb(var(--accent-2))" }
+  const fills = { grad: `url(#${gradient})`, mid: ACCENT, bright: BRIGHT }
   return (
     <svg
       className={cx("logo", className)}
@@ -16,13 +20,13 @@ export function AppLogo({ size = 24, className }: { size?: number; className?: s
       aria-label="Pelmora"
     >
       <linearGradient id={gradient} x1="0" y1="0" x2="1" y2="1">
-        <stop stopColor="rgb(var(--accent-2))" />
-        <stop offset="1" stopColor="rgb(var(--accent))" />
+        <stop stopColor={BRIGHT} />
+        <stop offset="1" stopColor={ACCENT} />
       </linearGradient>
       <polygon
         points={LOGO_OUTLINE}
         fill="none"
-        stroke="rgb(var(--accent))"
+        stroke={ACCENT}
         strokeOpacity={0.22}
         strokeWidth={1.2}
         strokeLinejoin="round"

@@ -53,7 +53,7 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
 
   useEscape(true, () => {
     if (preview) setPreview(null)
-    else if (editor.current?.closeSearch()) return
+    else if (editor.current?.closePanel()) return
     else if (isHistoryOpen) setIsHistoryOpen(false)
     else onClose()
   })

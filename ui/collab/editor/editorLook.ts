@@ -1,4 +1,5 @@
 import { syntaxHighlighting } from "@codemirror/language"
+import { EditorState } from "@codemirror/state"
 import { EditorView } from "@codemirror/view"
 import { classHighlighter } from "@lezer/highlight"
 
@@ -40,18 +41,39 @@ const ownLook = EditorView.theme(
       color: "var(--ink-2)",
       boxShadow: "0 0 0 1px var(--line-2)",
     },
-    ".cm-panel.cm-search": { padding: "8px", font: "var(--t-small)" },
+    ".cm-searchMatch": { backgroundColor: "color-mix(in srgb, var(--accent-ink) 25%, transparent)" },
+    ".cm-searchMatch-selected": { backgroundColor: "color-mix(in srgb, var(--accent-ink) 50%, transparent)" },
+    ".cm-panel.cm-search": { padding: "8px 12px" },
+    ".cm-panel.cm-search label": { fontSize: "12px" },
+    ".cm-panel.cm-search [type=checkbox]": { verticalAlign: "-2px", accentColor: "var(--accent-ink)" },
+    ".cm-panel.cm-search [name=close]": { top: "8px", right: "12px", fontSize: "18px" },
     ".cm-textfield, .cm-button": {
+      height: "28px",
+      padding: "0 8px",
       border: "0",
-      borderRadius: "var(--r-1)",
-      background: "var(--sink)",
+      borderRadius: "var(--r-2)",
+      background: "var(--hover)",
       boxShadow: "inset 0 0 0 1px var(--line-2)",
       color: "var(--ink)",
+      fontSize: "12px",
     },
+    ".cm-textfield": { width: "200px", background: "var(--sink)" },
+    ".cm-textfield:focus": { boxShadow: "var(--focus-field)" },
     ".cm-tooltip-autocomplete > ul > li[aria-selected]": { background: "var(--press)", color: "var(--ink)" },
   },
   { dark: true },
 )
 
+const searchWords = EditorState.phrases.of({
+  next: "Next",
+  previous: "Previous",
+  all: "All",
+  "match case": "Match case",
+  regexp: "Pattern",
+  "by word": "Whole words",
+  replace: "Replace",
+  "replace all": "Replace all",
+})
+
 /** How a shared text looks while it is edited. The colours of its Markdown are in coEditor.css. */
-export const COLLAB_EDITOR_THEME = [ownLook, syntaxHighlighting(classHighlighter)]
+export const COLLAB_EDITOR_THEME = [ownLook, searchWords, syntaxHighlighting(classHighlighter)]

@@ -1,6 +1,6 @@
 import { markdown } from "@codemirror/lang-markdown"
 import { EditorState, Prec } from "@codemirror/state"
-import { EditorView, keymap } from "@codemirror/view"
+import { EditorView, keymap, runScopeHandlers } from "@codemirror/view"
 import { basicSetup } from "codemirror"
 import { yCollab, yUndoManagerKeymap } from "y-codemirror.next"
 import { UndoManager } from "yjs"
@@ -30,8 +30,8 @@ export interface OpenEditor {
   showAuthors(on: boolean): void
   /** Goes to where somebody else is writing. Nothing happens when that place is not known. */
   jumpTo(peer: CollabPeer): void
-  /** Closes a search within the editor. Answers whether there was one. */
-  closeSearch(): boolean
+  /** Closes suggestions or a search within the editor. Answers whether there was something to close. */
+  closePanel(): boolean
   /** Leaves the session open. */
   close(): void
 }
@@ -107,10 +107,13 @@ export function openEditor(
       view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: "center" }) })
       view.focus()
     },
-    closeSearch() {
-      const close = view.dom.querySelector<HTMLButtonElement>(".cm-search [name=close]")
-      close?.click()
-      return close !== null
+    closePanel() {
+      if (view.dom.querySelector(".cm-tooltip-autocomplete")) {
+        return runScopeHandlers(view, new KeyboardEvent("keydown", { key: "Escape" }), "editor")
+      }
+      const closeSearch = view.dom.querySelector<HTMLButtonElement>(".cm-search [name=close]")
+      closeSearch?.click()
+      return closeSearch !== null
     },
     close() {
       session.onLiveEdits = onLiveEdits

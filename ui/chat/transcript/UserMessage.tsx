@@ -4,6 +4,7 @@ import { useAppStore } from "../../state/store.ts"
 import { AttachmentView, hasPreview } from "./AttachmentView.tsx"
 import { MessageActions } from "./MessageActions.tsx"
 import { MessageEditor } from "./MessageEditor.tsx"
+import { SaidText } from "./SaidText.tsx"
 import { ContextChip, MentionChip } from "./SentChips.tsx"
 
 interface UserMessageProps {
@@ -37,11 +38,7 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
           segment.kind === "context" ? <ContextChip key={index} item={segment} /> : null,
         )}
-        {text && (
-          <p>
-            <SaidText text={text} />
-          </p>
-        )}
+        {text && <SaidText text={text} />}
         {pictures.length > 0 && (
           <div className="files">
             {pictures.map((attachment) => (
@@ -62,13 +59,5 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
       </div>
       <MessageActions chatId={chatId} message={message} onEdit={() => setIsEdited(true)} />
     </article>
-  )
-}
-
-/** As it was typed; only the names before the answers of a question card stand out. */
-function SaidText({ text }: { text: string }) {
-  return text.split(/(?<=^|\n)(\*\*[^*\n]+\*\*)(?=: )/).map((part, index) =>
-    // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
-    index % 2 ? <b key={index}>{part.slice(2, -2)}</b> : part,
   )
 }

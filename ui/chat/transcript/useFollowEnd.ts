@@ -1,6 +1,8 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef } from "react"
 
 const NEAR_END_PX = 80
+/** What grows so soon after a press was unfolded by the reader, who wants to see its beginning. */
+const UNFOLDING_MS = 300
 
 /**
  * Keeps a list at its end while it grows, as long as the reader is there. Scrolling up, however little, stops it; coming
@@ -21,23 +23,31 @@ export function useFollowEnd(
     const element = scroller.current
     if (!element || !content.current) return
     goToEnd()
+    let pressedAt = Number.NEGATIVE_INFINITY
+    const onClick = () => {
+      pressedAt = performance.now()
+    }
+    const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
     let before = { top: element.scrollTop, height: element.scrollHeight }
     const onScroll = () => {
-      const { scrollTop: top, scrollHeight: height, clientHeight } = element
+      const { scrollTop: top, scrollHeight: height } = element
       // A list that became shorter moves up by itself.
       const wentUp = top < before.top - 1 && height >= before.height
       if (wentUp) follows.current = false
-      else if (height - top - clientHeight < NEAR_END_PX) follows.current = true
+      else if (isNearEnd()) follows.current = true
       before = { top, height }
     }
     const observer = new ResizeObserver(() => {
-      if (follows.current) element.scrollTop = element.scrollHeight
+      if (performance.now() - pressedAt < UNFOLDING_MS) follows.current &&= isNearEnd()
+      else if (follows.current) element.scrollTop = element.scrollHeight
     })
     observer.observe(content.current)
     observer.observe(element)
     element.addEventListener("scroll", onScroll, { passive: true })
+    element.addEventListener("click", onClick)
     return () => {
       observer.disconnect()
+      element.removeEventListener("click", onClick)
       element.removeEventListener("scroll", onScroll)
     }
   }, [scroller, content, goToEnd])

@@ -5,9 +5,8 @@ import { messageOf } from "../../../common/failure.ts"
 import type { CloudRun, CloudRunStatus } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
-import { Button, cx, EmptyState, IconButton, LoadingState, Spinner } from "../../shell/kit/index.ts"
+import { type Ask, Button, cx, EmptyState, IconButton, LoadingState, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { Ask } from "../useConfirmation.tsx"
 import { actionCount, cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
 
 interface CloudRunListProps {

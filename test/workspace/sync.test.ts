@@ -2,7 +2,7 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { openServer, password } from "../accountServer/people.ts"
 import { createFakeHost } from "../fakeHost.ts"
 import { type Device, openPage } from "./device.ts"
@@ -98,4 +98,28 @@ test("two computers keep the same chats through edits, deletions, a damaged file
   await sync(laptop)
   await sync(desk)
   expect(Object.keys(desk.state().chats)).toEqual(expect.arrayContaining([draft, notes, plan]))
+})
+
+test("a change counts as the newer one also where the clock is behind", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  const laptop = await openPage(server, laptopHost)
+  const desk = await openPage(server, deskHost)
+  await signIn(laptop, "ada", "signup")
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10 * 60_000)
+  const plan = laptop.state().createChat(undefined, { title: "Plan" })
+  const notes = laptop.state().createChat(undefined, { title: "Notes" })
+  clock.mockRestore()
+  await sync(laptop)
+  await signIn(desk, "ada")
+  await sync(desk)
+  desk.state().renameChat(plan, "Plan B")
+  desk.state().archiveChats([plan], true)
+  desk.state().deleteChat(notes)
+  await sync(desk)
+  await sync(laptop)
+  for (const { state } of [laptop, desk]) {
+    expect(Object.values(state().chats)).toEqual([expect.objectContaining({ title: "Plan B", archived: true })])
+  }
 })

@@ -1,5 +1,5 @@
 import type { Chat } from "../../common/records/chat.ts"
-import { withFields } from "./changes.ts"
+import { changedChat } from "./changes.ts"
 import { isListed, pickNextChat } from "./nextChat.ts"
 import { atFront, emptyProject, fileChat } from "./placement.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
@@ -12,7 +12,7 @@ export function withArchived(
   { newProjectId, now }: { readonly newProjectId: string; readonly now: number },
 ): Partial<WorkspaceState> {
   const changed = chatIds.map(
-    (id): Chat => withFields(state.chats[id]!, { archived: archived ? true : undefined, updatedAt: now }),
+    (id): Chat => changedChat(state.chats[id]!, { archived: archived ? true : undefined, updatedAt: now }),
   )
   let { projects, activeProjectId } = state
   if (!archived) {

@@ -25,8 +25,17 @@ export function changeChat(
 ): Pick<WorkspaceState, "chats"> | Record<never, never> {
   const chat = state.chats[chatId]
   if (!chat) return {}
-  const next = withFields(chat, typeof fields === "function" ? fields(chat) : fields)
+  const next = changedChat(chat, typeof fields === "function" ? fields(chat) : fields)
   return next === chat ? {} : { chats: { ...state.chats, [chatId]: next } }
+}
+
+/**
+ * The chat with these fields. Of two copies on two computers the later one wins, so a change is always later than what
+ * it changes, also while the clock here is behind the one there.
+ */
+export function changedChat(chat: Chat, fields: Partial<Chat>): Chat {
+  const isLate = fields.updatedAt === undefined || fields.updatedAt >= chat.updatedAt
+  return withFields(chat, isLate ? fields : { ...fields, updatedAt: chat.updatedAt + 1 })
 }
 
 /** The fields of a chat in which one message changes. Nothing changes when the message is gone. */

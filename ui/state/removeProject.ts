@@ -1,3 +1,4 @@
+import { changedChat } from "./changes.ts"
 import { pickNextChat } from "./nextChat.ts"
 import { changeProject } from "./placement.ts"
 import { withoutChats, withoutRecords } from "./removeChats.ts"
@@ -44,7 +45,7 @@ export function withoutGroup(
       groups: groups.filter(({ id }) => id !== groupId),
       chatIds: [...chatIds, ...group.chatIds],
     })),
-    chats: { ...state.chats, ...byId(members.map((chat) => ({ ...chat, updatedAt: now }))) },
+    chats: { ...state.chats, ...byId(members.map((chat) => changedChat(chat, { updatedAt: now }))) },
     terminals: { ...state.terminals, ...byId(terminals.map((terminal) => ({ ...terminal, groupId: null }))) },
   }
 }

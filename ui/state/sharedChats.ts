@@ -37,7 +37,7 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
   if (typeof whole?.content !== "string" || knownChat(get().chats, document)) return
   const { content } = whole
   const place = get().sharedChatGroup()
-  const fresh = { chatId: nanoid(8), newProjectId: nanoid(8), now: Date.now() }
+  const fresh = { chatId: nanoid(8), newProjectId: nanoid(8), now: Date.parse(document.updated_at) || Date.now() }
   set((state) => {
     // Not shown: the user may be writing in another chat just now.
     const options = { title: document.title, groupId: place?.groupId ?? null }
@@ -51,7 +51,6 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
         sharedRole: document.my_role,
         sharedOwner: ownerName(document),
         titleSetByUser: true,
-        updatedAt: Date.parse(document.updated_at) || fresh.now,
       }),
     }
   })

@@ -10,7 +10,11 @@ type Chats = Readonly<Record<string, Chat>>
 export function deletionOps(chats: Chats, { pushed, deleted }: ChatSyncCursor, now: number): readonly ChatSyncOp[] {
   return Object.keys(pushed)
     .filter((id) => !chats[id])
-    .map((id) => ({ id, title: "", payload: "", updated_at: deleted?.[id] ?? now, deleted: true }))
+    .map((id) => {
+      // Never before the copy that was deleted, whatever the clock says.
+      const updated_at = Math.max(deleted?.[id] ?? now, pushed[id]!)
+      return { id, title: "", payload: "", updated_at, deleted: true }
+    })
 }
 
 /** The chats whose copy here is neither the one that the server took nor the one that it refused. */

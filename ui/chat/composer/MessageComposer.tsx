@@ -62,8 +62,8 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
 
   return (
     <div ref={dock} className={cx("dock", hasKeyboard && "above-keyboard")}>
-      <MissingModelNotice />
       <ContextDetails chatId={chatId} />
+      <MissingModelNotice />
       <QueuedMessages chatId={chatId} onTakeBack={takeBack} />
       <ContextChips chatId={chatId} />
       <form

@@ -125,7 +125,9 @@ export class SharedChatLog {
     if (json === logged) return false
     if (agreed?.item !== item) return !isBeginning(message, logged)
     if (sharedJson(agreed.message) === json) return false
-    return !message.streaming || (Date.now() - agreed.at) * MAX_CHARS_PER_MS > json.length
+    if (!message.streaming) return true
+    // Without the server its versions would pile up.
+    return !this.#session.hasUnsentEdits && (Date.now() - agreed.at) * MAX_CHARS_PER_MS > json.length
   }
 
   #isMine(item: Item): boolean {

@@ -3,11 +3,11 @@ import "./coEditor.css"
 import { useEffect, useRef, useState } from "react"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocumentVersion } from "../../../common/records/coediting.ts"
+import { canEditDoc } from "../../library/cloud/cloudRights.ts"
 import { cx, useEscape } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Contributor } from "../session/authorship.ts"
 import type { CoEditSession } from "../session/coEditSession.ts"
-import { isCoEditable } from "../sharing/shareRoles.ts"
 import { VersionHistoryPanel } from "../versions/VersionHistoryPanel.tsx"
 import { VersionPreview } from "../versions/VersionPreview.tsx"
 import { EditorHeader } from "./EditorHeader.tsx"
@@ -39,7 +39,7 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
   const [isHistoryOpen, setIsHistoryOpen] = useState(initialHistoryOpen)
   const [preview, setPreview] = useState<Preview | null>(null)
   const showsCursors = useAppStore((state) => state.settings.showCollabCursors !== false)
-  const canEdit = doc.my_role !== "viewer" && isCoEditable(doc.doc_kind)
+  const canEdit = canEditDoc(doc)
 
   useEffect(() => {
     const opened = openEditor(host.current!, session, { canEdit, onContributors: setContributors })

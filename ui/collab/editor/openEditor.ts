@@ -121,6 +121,7 @@ export function openEditor(
       clearTimeout(authorshipTimer)
       for (const timer of timers) clearTimeout(timer)
       view.destroy()
+      session.awareness.setLocalStateField("cursor", null)
       undoManager.destroy()
     },
   }

@@ -1,14 +1,13 @@
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { isCoEditable } from "../../collab/sharing/shareRoles.ts"
 
 type Shared = Pick<CloudDocument, "doc_kind" | "my_role" | "share_count">
 
-const isText = (kind: string) => kind === "markdown" || kind === "html"
-
 /** Whether the user can edit it together with others. */
 export const canEditDoc = ({ doc_kind, my_role }: Pick<Shared, "doc_kind" | "my_role">): boolean =>
-  isText(doc_kind) && my_role !== "viewer"
+  isCoEditable(doc_kind) && my_role !== "viewer"
 
-export const isTextDoc = ({ doc_kind }: Pick<Shared, "doc_kind">): boolean => isText(doc_kind || "markdown")
+export const isTextDoc = ({ doc_kind }: Pick<Shared, "doc_kind">): boolean => isCoEditable(doc_kind || "markdown")
 
 export const people = (count: number): string => `${count} ${count === 1 ? "person" : "people"}`
 

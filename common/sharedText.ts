@@ -1,3 +1,7 @@
+/** What the shared state of a document is called in which its text lies, or the messages of a shared chat. */
+export const SHARED_TEXT = "content"
+export const SHARED_CHAT_ARRAY = "pmr-chat"
+
 /** One change of a text: so many characters taken out at a place, and a text put there. */
 export interface Splice {
   readonly at: number

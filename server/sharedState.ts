@@ -1,6 +1,6 @@
 import * as Y from "yjs"
 import { isRecord, listOf, parseJson } from "../common/json.ts"
-import { spliceBetween } from "../common/sharedText.ts"
+import { SHARED_CHAT_ARRAY, SHARED_TEXT, spliceBetween } from "../common/sharedText.ts"
 
 /** A co-edited document as it stands: its state in one piece, and its text. */
 export interface Snapshot {
@@ -8,21 +8,18 @@ export interface Snapshot {
   readonly text: string
 }
 
-const textName = "content"
-const chatName = "pmr-chat"
-
 /** The state with which the copies would begin a document. */
 export function firstState(docKind: string, content: string): Uint8Array {
   const shared = new Y.Doc()
-  if (docKind !== "chat") shared.getText(textName).insert(0, content)
+  if (docKind !== "chat") shared.getText(SHARED_TEXT).insert(0, content)
   else {
     const items = listOf(parseJson(content)).filter(isRecord)
-    shared.getArray(chatName).push(items.map((item) => new Y.Map(Object.entries(item))))
+    shared.getArray(SHARED_CHAT_ARRAY).push(items.map((item) => new Y.Map(Object.entries(item))))
   }
   return Y.encodeStateAsUpdate(shared)
 }
 
-export const textOf = (updates: readonly Uint8Array[]): string => load(updates).getText(textName).toString()
+export const textOf = (updates: readonly Uint8Array[]): string => load(updates).getText(SHARED_TEXT).toString()
 
 /** What stands in a document before an edit from outside, and the edit as one more update. Null: nothing to change. */
 export function editText(
@@ -30,7 +27,7 @@ export function editText(
   text: string,
 ): { before: Snapshot; update: Uint8Array } | null {
   const shared = load(updates)
-  const content = shared.getText(textName)
+  const content = shared.getText(SHARED_TEXT)
   const before = { state: Y.encodeStateAsUpdate(shared), text: content.toString() }
   if (before.text === text) return null
   const known = Y.encodeStateVector(shared)

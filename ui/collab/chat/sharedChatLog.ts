@@ -2,6 +2,7 @@ import * as Y from "yjs"
 import { isRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
 import type { Chat, ChatMessage, MessageAuthor } from "../../../common/records/chat.ts"
 import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
+import { SHARED_CHAT_ARRAY } from "../../../common/sharedText.ts"
 import { withFields } from "../../state/changes.ts"
 import { messageText, parseSharedChatMessage } from "../../state/chatText.ts"
 import { receivedMessage, sharedMessage } from "../../state/sharedChats.ts"
@@ -21,7 +22,7 @@ interface Agreed {
 /** A long answer is written into the log again while it grows, so often that this is not exceeded. */
 const MAX_CHARS_PER_MS = 100
 
-const itemsOf = (doc: Y.Doc): Y.Array<unknown> => doc.getArray("pmr-chat")
+const itemsOf = (doc: Y.Doc): Y.Array<unknown> => doc.getArray(SHARED_CHAT_ARRAY)
 
 /**
  * The messages of a shared chat as all who are in it see them: a list that only grows, in which each message belongs to

@@ -1,6 +1,7 @@
 import * as Y from "yjs"
 import { base64ToBytes } from "../../../common/base64.ts"
 import { isRecord, textOf } from "../../../common/json.ts"
+import { SHARED_TEXT } from "../../../common/sharedText.ts"
 import { COLLAB_REMOTE_ORIGIN } from "./origins.ts"
 import { personColor } from "./personColor.ts"
 
@@ -29,7 +30,7 @@ export interface Contributor {
   readonly chars: number
 }
 
-export const sharedTextOf = (doc: Y.Doc): Y.Text => doc.getText("content")
+export const sharedTextOf = (doc: Y.Doc): Y.Text => doc.getText(SHARED_TEXT)
 export const authorsOf = (doc: Y.Doc): Y.Map<unknown> => doc.getMap("pmr-authors")
 
 /** Any copy may write into the map of authors, so nothing in it is taken for granted. */

@@ -1,8 +1,18 @@
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs"
+import { open } from "node:fs/promises"
 import { homedir, tmpdir } from "node:os"
 import { join } from "node:path"
 import { Worker } from "node:worker_threads"
-import { afterEach, assert, beforeEach, expect, test } from "vitest"
+import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
 import { safe } from "./guards.ts"
 import { WorkingFolder } from "./workingFolder.ts"
 
@@ -50,6 +60,26 @@ test("files are read and written through links that stay inside, and no others",
   assert.deepEqual(readdirSync(outside), ["secret.txt"])
   await expect(folder.readFile("inner")).rejects.toThrow("inner is a folder.")
   await expect(folder.readFile("none.txt")).rejects.toThrow("File not found: none.txt")
+})
+
+test("a file keeps its content when the disk has no room for the new one", async () => {
+  const file = join(root, "inner/open.txt")
+  const handle = await open(file)
+  const fileHandle = Object.getPrototypeOf(handle)
+  await handle.close()
+  const { write } = fileHandle
+  const full = Object.assign(new Error("full"), { code: "ENOSPC" })
+  vi.spyOn(fileHandle, "write").mockImplementation(function (this: unknown, bytes, offset, length, position) {
+    const room = 6 - Number(position)
+    return room > 0 ? write.call(this, bytes, offset, Math.min(Number(length), room), position) : Promise.reject(full)
+  })
+  try {
+    const written = new WorkingFolder(root, true).writeFile("inner/open.txt", Buffer.from("longer text"))
+    await expect(written).rejects.toThrow("The disk is full")
+    assert.equal(readFileSync(file, "utf8"), "open")
+  } finally {
+    vi.restoreAllMocks()
+  }
 })
 
 // Another program puts a link in the place of a folder and takes it away again, as fast as it can.

@@ -65,8 +65,15 @@ export class WorkingFolder {
       const path = this.path(given)
       await this.#makeFolder(dirname(path))
       await using file = await ordinary(await this.#openOrCreate(path), given)
-      for (let at = 0; at < content.length; )
-        at += (await file.write(content, at, content.length - at, at)).bytesWritten
+      const { size } = await file.stat()
+      try {
+        // What takes up more room goes first: where there is none, the old content is still whole.
+        await writePart(file, content, Math.min(size, content.length), content.length)
+      } catch (error) {
+        await file.truncate(size)
+        throw error
+      }
+      await writePart(file, content, 0, Math.min(size, content.length))
       await file.truncate(content.length)
     })
   }
@@ -130,6 +137,11 @@ export class WorkingFolder {
     if (!isWithin(realPlace(this.root), real)) throw escapes(path)
     return real
   }
+}
+
+/** Writes the bytes from `start` up to `end` to the same place in the file. */
+async function writePart(file: FileHandle, content: Uint8Array, start: number, end: number): Promise<void> {
+  for (let at = start; at < end; ) at += (await file.write(content, at, end - at, at)).bytesWritten
 }
 
 /** Whether the file that was opened is the one that lies at a path without links. */

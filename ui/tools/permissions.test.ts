@@ -80,6 +80,14 @@ describe("folders of the application itself", () => {
   })
 })
 
+test("what the user has attached is read without asking, and no more", () => {
+  const given = ["/home/a.pdf", "/home/notes"]
+  const decide = (name: string, path: string) => decideToolPermission("auto", name, { path }, folder, given)
+  expect([decide("read_pdf", "/home/a.pdf"), decide("grep", "/home/notes/x")]).toEqual(["allow", "allow"])
+  expect([decide("read_file", "/home/a.pdf.txt"), decide("edit_pdf", "/home/a.pdf")]).toEqual(["card", "card"])
+  expect(decide("convert_document", "/home/a.pdf")).toBe("card")
+})
+
 test("a card never hides the dangerous part of a long command", () => {
   const line = approvalDetailLine("run_shell", { command: `echo ${"a".repeat(600)}; rm -rf ~` })
   expect(line).toMatch(/^rm -rf ~ … echo a+$/)

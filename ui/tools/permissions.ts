@@ -24,18 +24,19 @@ export function permissionModeOf(chatOrMode: unknown): PermissionMode {
   return PERMISSION_MODES.find((known) => known === mode) ?? "auto"
 }
 
-/** Whether a call runs at once, asks the user with a card, or is refused. */
+/** Whether a call runs at once, asks the user with a card, or is refused. `given`: what the user has put into the chat. */
 export function decideToolPermission(
   mode: unknown,
   name: string,
   args: JsonRecord,
   folder: string | null | undefined,
+  given?: readonly string[],
 ): "allow" | "card" | "block" {
   const rule = permissionModeOf(mode)
   const access = accessClassOf(name, args)
   if (rule === "bypass" || access === "exempt") return "allow"
   if (access === "write" && rule === "plan") return "block"
-  if (touchesOutsideFolder(name, args, folder)) return "card"
+  if (touchesOutsideFolder(name, args, folder, given)) return "card"
   if (access === "read") return "allow"
   return rule === "auto" && !needsApprovalInAuto(name, args) ? "allow" : "card"
 }
@@ -76,10 +77,17 @@ export function setReadableFolders(folders: readonly string[]): void {
   readableFolders = folders.filter(Boolean)
 }
 
-/** Whether a path that a host tool is given leaves the working folder. */
-export function touchesOutsideFolder(name: string, args: JsonRecord, folder: string | null | undefined): boolean {
+/** Whether a path that a host tool is given leaves the working folder. Files and folders in `given` may be read. */
+export function touchesOutsideFolder(
+  name: string,
+  args: JsonRecord,
+  folder: string | null | undefined,
+  given: readonly string[] = [],
+): boolean {
   if (!folder) return false
-  const readable = accessClassOf(name, args) === "read" ? readableFolders : []
+  const isRead = accessClassOf(name, args) === "read"
+  // A document is converted into a new file beside it, which is more than the user has asked for.
+  const readable = isRead ? [...readableFolders, ...(name === "convert_document" ? [] : given)] : []
   return pathArguments(name, args).some(
     (path) => !staysInside(folder, path) && !readable.some((open) => isAbsolute(path) && staysInside(open, path)),
   )

@@ -1,5 +1,7 @@
 import type { JsonRecord } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
+import { messageAuthor } from "../../chat/transcript/messageAuthor.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -32,7 +34,7 @@ export function createPermissionGate(
     // Always set here, so that no model can supply it.
     const newApps = call.name === "desktop_act" ? await newDesktopApps(given, chatOf()?.desktopApps ?? []) : undefined
     const args = newApps ? { ...given, _newApps: newApps } : given
-    const decision = decideToolPermission(mode, call.name, args, folder)
+    const decision = decideToolPermission(mode, call.name, args, folder, givenPaths(chatOf()))
     if (decision === "allow") return "allow"
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
 
@@ -58,6 +60,17 @@ export function createPermissionGate(
     if (isApproved && newApps?.length) rememberApps(turn.chatId, newApps)
     return isApproved ? "allow" : "deny"
   }
+}
+
+/** The files that the user attached and the folders they mentioned; not what others name in a shared chat. */
+function givenPaths(chat: Chat | undefined): readonly string[] {
+  if (!chat) return []
+  const { account } = useAppStore.getState()
+  const own = chat.messages.filter(({ role, id }) => role === "user" && messageAuthor(chat, id, account).isUser)
+  return own.flatMap(({ attachments = [], mentions = [] }) => [
+    ...attachments.flatMap(({ path }) => path ?? []),
+    ...mentions.flatMap(({ kind, ref }) => (kind === "folder" ? ref : [])),
+  ])
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */

@@ -1,12 +1,14 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import type { Attachment, Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { defaultSettings } from "../../../common/records/settings.ts"
 import type { Project, SavedAppState } from "../../../common/records/workspace.ts"
 import { restoredLayout } from "../start/restoreLayout.ts"
 import { restoredWorkspace } from "../start/restoreWorkspace.ts"
+import type { AppStore } from "../store.ts"
 import { firstState } from "../workspaceState.ts"
 import { statePatch } from "./appState.ts"
 import { normalizeLoadedChats } from "./repairChats.ts"
+import { scheduleStateSave, startSaving } from "./schedule.ts"
 
 const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
   id,
@@ -39,6 +41,21 @@ test("a save sends what changed since the last one, without what only models see
   expect(patch.chats!.changed!.messages[0]!.attachments).toEqual([{ id: "f", name: "a.pdf", kind: "pdf", bytes: 9 }])
   expect(changed.messages[0]!.attachments![0]).toBe(file)
   expect(statePatch(state, null)).toMatchObject({ chats: { kept: {}, changed: {} }, full: true })
+})
+
+test("a save that was refused is tried again without a further change", async () => {
+  vi.useFakeTimers()
+  const patch = vi.fn().mockRejectedValueOnce(new Error("The disk is full.")).mockResolvedValue(true)
+  Object.assign(window, { pmr: { isDesktop: true, appState: { patch } } })
+  const toasts: object[] = []
+  startSaving(() => ({ ...firstState(), pushToast: (toast: object) => toasts.push(toast) }) as unknown as AppStore)
+  scheduleStateSave()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(patch).toHaveBeenCalledTimes(2)
+  expect(patch.mock.lastCall?.[0].full).toBe(true)
+  expect(toasts).toHaveLength(1)
+  Reflect.deleteProperty(window, "pmr")
+  vi.useRealTimers()
 })
 
 test("an answer that was cut off says so, and nothing in it still runs", () => {

@@ -5,6 +5,7 @@ import { persistAppState } from "./appState.ts"
 const SAVE_DELAY_MS = 700
 /** A long answer changes its chat without a pause. A crash must not take all of it. */
 const LONGEST_WAIT_MS = 5_000
+const RETRY_MS = 30_000
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let waitingSince = 0
@@ -35,11 +36,13 @@ export function flushStateSave(): void {
 
 let isUnsaved = false
 
-/** Once, until a save has succeeded again. The next change saves everything. */
+/** Once, until a save has succeeded again. */
 function tellOfFailure(failure: string | null, pushToast: AppStore["pushToast"]): void {
   const text = `Your latest changes could not be saved. ${failure}`
   if (failure !== null && !isUnsaved) pushToast({ kind: "warn", text, ttl: 0 })
   isUnsaved = failure !== null
+  // The disk may have room again, and the user may change nothing more before a crash.
+  if (isUnsaved) timer ??= setTimeout(flushStateSave, RETRY_MS)
 }
 
 /** The fields whose change is worth a save. */

@@ -9,7 +9,14 @@ const MAX_EXCERPT_CHARS = 300
 export function ThoughtRow({ text, live }: { text: string; live: boolean }) {
   const [isOpen, setIsOpen] = useState(false)
   const lines = text.split("\n").filter((line) => line.trim())
-  const line = (live ? lines.at(-1) : lines[0]) ?? ""
+  // While it thinks one sees the sentence that it is at.
+  const line =
+    (live
+      ? lines
+          .at(-1)
+          ?.split(/(?<=[.!?]) +(?=\S)/)
+          .at(-1)
+      : lines[0]) ?? ""
   return (
     <li className={live ? "step thought running" : "step thought"}>
       <StepLine

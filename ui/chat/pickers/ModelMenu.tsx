@@ -33,6 +33,7 @@ export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
         <input
           ref={search}
           placeholder="Search all models"
+          aria-label="Search all models"
           value={query}
           onChange={(event) => setQuery(event.target.value)}
           onKeyDown={(event) => {

@@ -112,6 +112,7 @@ function AppSearch({
         <input
           aria-label="Search apps"
           placeholder={`Search ${remoteConnectors.length} apps…`}
+          aria-label="Search apps"
           value={query}
           onChange={({ currentTarget }) => setQuery(currentTarget.value)}
           onKeyDown={(event) => {

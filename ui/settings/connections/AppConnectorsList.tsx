@@ -19,6 +19,7 @@ export function AppConnectorsList() {
           <Search className="i i14" />
           <input
             placeholder={`Search ${remoteConnectors.length} apps…`}
+            aria-label="Search apps"
             value={query}
             onChange={(event) => setQuery(event.currentTarget.value)}
           />

@@ -112,7 +112,6 @@ function AppSearch({
         <input
           aria-label="Search apps"
           placeholder={`Search ${remoteConnectors.length} apps…`}
-          aria-label="Search apps"
           value={query}
           onChange={({ currentTarget }) => setQuery(currentTarget.value)}
           onKeyDown={(event) => {

@@ -8,19 +8,38 @@ export interface TagPositions {
   readonly bodyClose: number
 }
 
-// Scripts and comments come first, so that a tag that is only written about inside them is never taken for one.
-const TAGS = /<script\b[^>]*>[\s\S]*?<\/script\s*>|<!--[\s\S]*?-->|<(\/?)(head|body)\b[^>]*>/gi
+const BEGINNINGS = /<script\b|<!--|<(\/?)(head|body)\b/gi
 
+/** Reads the text once, however it is written: documents come from anywhere, and whoever serves them must not stand still. */
 export function tagPositions(html: string): TagPositions {
   const found = { headOpen: -1, headClose: -1, bodyOpen: -1, bodyClose: -1 }
-  for (const { 0: text, 1: slash, 2: name, index } of html.matchAll(TAGS)) {
-    if (!name) continue
+  const [tagEnd, scriptEnd, commentEnd] = [/>/g, /<\/script\s*>/gi, /-->/g].map((end) => endFinder(html, end))
+  let read = 0
+  for (const { 0: text, 1: slash, 2: name, index } of html.matchAll(BEGINNINGS)) {
+    if (index < read) continue
+    const end = text === "<!--" ? commentEnd!(index + text.length) : tagEnd!(index)
+    const isScript = !name && text !== "<!--"
+    // A tag that is only written about inside a script or a comment is never taken for one.
+    read = isScript && end >= 0 ? scriptEnd!(end) : end
+    if (!name || end < 0) continue
     const tag = name.toLowerCase() as "head" | "body"
     if (!slash) {
-      if (found[`${tag}Open`] < 0) found[`${tag}Open`] = index + text.length
+      if (found[`${tag}Open`] < 0) found[`${tag}Open`] = end
     } else if (tag === "body" || found.headClose < 0) found[`${tag}Close`] = index
   }
   return found
+}
+
+/** Answers where the next match behind a place ends, or -1. It is asked for places that only go up. */
+function endFinder(html: string, pattern: RegExp): (from: number) => number {
+  let next: RegExpExecArray | null | undefined
+  return (from) => {
+    if (next === undefined || (next && next.index < from)) {
+      pattern.lastIndex = from
+      next = pattern.exec(html)
+    }
+    return next ? next.index + next[0].length : -1
+  }
 }
 
 export function atBodyStart(html: string, tag: string): string {

@@ -19,6 +19,12 @@ const places: readonly [name: string, insert: typeof atBodyEnd, html: string, re
 ]
 for (const [name, insert, html, result] of places) test(name, () => assert.equal(insert(html, "!"), result))
 
+test.each(["<script>", "<script ", "<!--", "<head "])("a document of nothing but %s is read in no time", (text) => {
+  const started = performance.now()
+  assert.equal(atBodyStart(text.repeat(100_000), "!")[0], "!")
+  assert.isBelow(performance.now() - started, 1000)
+})
+
 test("documents without readable content come as a note, others not before their content", () => {
   assert.include(previewHtml("pdf", "x"), "PDF documents open in the Pelmora desktop app.")
   assert.include(docPlaceholderHtml("docx", "A", { openable: true }), "Word document — open it to read it.")

@@ -27,6 +27,13 @@ test("other addresses stay what they are", () => {
   }
 })
 
+test("a page of nothing but frames is translated in no time", () => {
+  const page = "<iframe src=".repeat(100_000)
+  const started = performance.now()
+  assert.equal(translateHtml(page), page)
+  assert.isBelow(performance.now() - started, 1000)
+})
+
 test("policies and pages admit both forms", () => {
   assert.equal(
     translatePolicy("script-src blob: pmr-doc:; frame-src pmr-doc:"),

@@ -52,12 +52,16 @@ export function translatePolicy(policy: string): string {
   return policy.replace(/(^|[\s;])(pmr-[a-z]+):(?=$|[\s;])/g, "$1$2: https://*.$2.localhost")
 }
 
+const FRAME_PARTS = /(<iframe\b)|>|(\ssrc\s*=\s*["']?)(pmr-doc:\/\/[^"'\s<>]+)/gi
+
 /** Translates what the browser would otherwise load in vain: frames, and modules of the shared library. */
 export function translateHtml(html: string): string {
-  return html
-    .replaceAll("pmr-doc://lib/", "https://lib.pmr-doc.localhost/")
-    .replace(
-      /(<iframe\b[^>]*?\ssrc\s*=\s*["']?)(pmr-doc:\/\/[^"'\s>]+)/gi,
-      (_, start, address) => start + toWebAddress(address),
-    )
+  const translated = html.replaceAll("pmr-doc://lib/", "https://lib.pmr-doc.localhost/")
+  if (!/<iframe\b/i.test(translated)) return translated
+  let isInFrameTag = false
+  return translated.replace(FRAME_PARTS, (part, frame?: string, attribute?: string, address?: string) => {
+    const isSource = isInFrameTag && address !== undefined
+    isInFrameTag = frame !== undefined || (isInFrameTag && !isSource && part !== ">")
+    return isSource ? attribute + toWebAddress(address) : part
+  })
 }

@@ -17,7 +17,13 @@ export async function evaluate(
     userGesture,
     timeout: timeoutMs, // ends a loop, but does not limit the wait for a promise
   })
-  const answer = evaluated.then((found) => (found.exceptionDetails ? found : readValue(session, found.result)))
+  const answer = evaluated.then(
+    (found) => (found.exceptionDetails ? found : readValue(session, found.result)),
+    (error: Error) => {
+      // Only its time limit ends code that way, and sometimes the browser has it for a failure of the command.
+      throw error.message === "Execution was terminated" ? new Error(NO_ANSWER) : error
+    },
+  )
   const { result, exceptionDetails } = await withTimeLimit(answer, timeoutMs, NO_ANSWER)
   if (!exceptionDetails) return result.value
   const isTooLate = timeoutMs !== undefined && performance.now() - started >= timeoutMs

@@ -9,6 +9,7 @@ import { MessageView } from "./MessageView.tsx"
 import { messageAuthor } from "./messageAuthor.ts"
 import { ReplyToSelection } from "./ReplyToSelection.tsx"
 import { SpokenStatus } from "./SpokenStatus.tsx"
+import { ToEndButton } from "./ToEndButton.tsx"
 import { useFollowEnd } from "./useFollowEnd.ts"
 import { useMessageWindow } from "./useMessageWindow.ts"
 
@@ -76,6 +77,15 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         </div>
       </section>
       <ReplyToSelection chatId={chatId} transcript={scroller} />
+      <ToEndButton
+        transcript={scroller}
+        column={column}
+        bottomPad={bottomPad}
+        onPress={() => {
+          showEnd()
+          goToEnd()
+        }}
+      />
       <SpokenStatus chatId={chatId} />
     </>
   )

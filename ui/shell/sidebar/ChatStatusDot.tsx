@@ -1,19 +1,26 @@
 import { MessageCircleQuestionMark } from "lucide-react"
 import type { Chat } from "../../../common/records/chat.ts"
+import { awaitsPermission } from "../../chat/transcript/waitingSteps.ts"
 import { useAppStore } from "../../state/store.ts"
 import { awaitsAnswer } from "../kit/chatSignature.ts"
+import { cx } from "../kit/cx.ts"
 
 export function ChatStatusDot({ chat }: { chat: Chat }) {
   const isStreaming = useAppStore((state) => Boolean(state.streaming[chat.id]))
+  // The list does not follow what happens inside an answer.
+  const isHeld = useAppStore((state) => isStreaming && awaitsPermission(state.chats[chat.id]))
+  if (isHeld) return <Question className="permission" means="Waiting for your permission" />
   if (isStreaming) return <Dot look="warn pulse" means="Generating…" />
-  if (awaitsAnswer(chat)) {
-    return (
-      <i className="asks" title="Waiting for your answer" role="img" aria-label="Waiting for your answer">
-        <MessageCircleQuestionMark className="i i12" />
-      </i>
-    )
-  }
+  if (awaitsAnswer(chat)) return <Question means="Waiting for your answer" />
   return chat.unread ? <Dot look="ok" means="New response — unread" /> : <Dot means="Read" />
+}
+
+function Question({ className, means }: { className?: string; means: string }) {
+  return (
+    <i className={cx("asks", className)} title={means} role="img" aria-label={means}>
+      <MessageCircleQuestionMark className="i i12" />
+    </i>
+  )
 }
 
 export function Dot({ look = "", means }: { look?: string; means: string }) {

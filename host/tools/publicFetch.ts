@@ -8,7 +8,7 @@ export interface Network {
   readonly connect: buildConnector.connector
 }
 
-export const systemNetwork: Network = {
+const systemNetwork: Network = {
   resolve: async (name) => (await lookup(name, { all: true })).map(({ address }) => address),
   connect: buildConnector({ timeout: 15_000 }),
 }
@@ -27,7 +27,7 @@ const MAX_BYTES = 10_000_000
 const MAX_REDIRECTS = 5
 
 /** Fetches from public addresses alone, whatever the address, its name or a redirect tries to lead to. */
-export async function fetchPublicPage(url: string, network: Network): Promise<FetchedPage> {
+export async function fetchPublicPage(url: string, network = systemNetwork): Promise<FetchedPage> {
   // The connection is made to the very addresses that were tested, so that a name cannot change its mind in between.
   const connect: buildConnector.connector = (options, done) => {
     publicAddresses(options.hostname, network.resolve)

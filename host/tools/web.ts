@@ -1,6 +1,6 @@
 import { number, text } from "../../common/tools/schema.ts"
 import type { PageText } from "./pageText.ts"
-import { type FetchedPage, fetchPublicPage, type Network, systemNetwork } from "./publicFetch.ts"
+import type { FetchedPage, Network } from "./publicFetch.ts"
 import { isText } from "./textFile.ts"
 import { textThread } from "./textThread.ts"
 import { type HostTool, hostTool } from "./tool.ts"
@@ -10,7 +10,7 @@ const PAGE_LENGTH = 100_000
 /** Turns a web page into text, away from the host's event loop. */
 type ToMarkdown = (html: string, address: string) => Promise<PageText>
 
-export function fetchUrlWith(network: Network, toMarkdown: ToMarkdown): HostTool {
+export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdown): HostTool {
   return hostTool({
     name: "fetch_url",
     description: "Fetch a public web page or text file as text, in pages.",
@@ -20,6 +20,8 @@ export function fetchUrlWith(network: Network, toMarkdown: ToMarkdown): HostTool
       limit: number(`How many characters to show. Default and maximum ${PAGE_LENGTH}.`),
     },
     async run({ url, offset = 0, limit = PAGE_LENGTH }) {
+      // Brings the HTTP client, without which the application starts much faster.
+      const { fetchPublicPage } = await import("./publicFetch.ts")
       const page = await fetchPublicPage(url.trim(), network)
       const source = decoded(page)
       const isHtml = page.type.includes("html") || (!page.type && /^\s*<(?:!doctype html|html)/i.test(source))
@@ -35,7 +37,7 @@ export function fetchUrlWith(network: Network, toMarkdown: ToMarkdown): HostTool
   })
 }
 
-export const fetchUrl = fetchUrlWith(systemNetwork, (html, address) =>
+export const fetchUrl = fetchUrlWith(undefined, (html, address) =>
   textThread.call("htmlToMarkdown", [html, address], {
     timeoutMs: 30_000,
     message: `${address} could not be read in time.`,

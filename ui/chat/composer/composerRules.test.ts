@@ -41,11 +41,11 @@ test("the slash menu finds commands and playbooks by the words of their names", 
 })
 
 test("the mention menu lists recent folders, then connected apps, then the others", () => {
-  const folders = [..."abcdefg"].map((label, lastUsed) => ({ id: label, label, path: `/work/${label}`, lastUsed }))
+  const folders = [..."abcdefg"].map((label, lastUsed) => ({ id: label, label, path: `/projects/${label}`, lastUsed }))
   const rows = mentionRows("", folders, { slack: true })
   const label = (row: (typeof rows)[number] | undefined) => (row && "mention" in row ? row.mention.label : row?.kind)
   assert.deepEqual(rows.slice(0, 8).map(label), ["g", "f", "e", "d", "c", "chooseFolder", "Slack", "Gmail"])
-  assert.deepEqual(mentionRows("/work/a", folders, {}).map(label), ["a"])
+  assert.deepEqual(mentionRows("/projects/a", folders, {}).map(label), ["a"])
 })
 
 test("a message takes along only what there is", () => {

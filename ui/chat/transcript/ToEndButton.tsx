@@ -29,8 +29,10 @@ export function ToEndButton({ transcript, column, bottomPad, onPress }: ToEndBut
   }, [transcript, column])
   if (!isAway) return null
   return (
-    <IconButton className="to-end" title="Go to the end" style={{ bottom: bottomPad - FADE_PX }} onClick={onPress}>
-      <ArrowDown className="i" />
-    </IconButton>
+    <div className="transcript-end">
+      <IconButton title="Go to the end" style={{ bottom: Math.max(bottomPad - FADE_PX, 12) }} onClick={onPress}>
+        <ArrowDown className="i" />
+      </IconButton>
+    </div>
   )
 }

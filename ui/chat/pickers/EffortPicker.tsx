@@ -1,4 +1,4 @@
-import { Gauge } from "lucide-react"
+import { ChevronDown, Gauge } from "lucide-react"
 import { memo, type ReactNode } from "react"
 import { useShallow } from "zustand/react/shallow"
 import type { EffortLevel } from "../../../common/records/models.ts"
@@ -74,6 +74,7 @@ export const EffortPicker = memo(function EffortPicker({
     <PickerButton title="Reasoning effort" chosen={label} menu={menu} menuWidth={220} fullWidth={fullWidth}>
       <Gauge className="i i14" />
       <span>{label}</span>
+      {fullWidth && <ChevronDown className="i i12" />}
     </PickerButton>
   )
 })

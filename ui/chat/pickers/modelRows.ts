@@ -20,6 +20,8 @@ export interface ModelGroup {
 export function modelRows(query: string, lists: ModelLists, account: Account | null): readonly ModelGroup[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   const offered = (model: ModelInfo) => !model.retired && isAllowed(model, account) && matches(model, words)
+  // Enter picks the first one, which must not merely be compared with the wanted one in its description.
+  const isNamed = ({ name }: ModelInfo) => words.every((word) => name.toLowerCase().includes(word))
   const ownKeyLabels = new Set(lists.byoModels.flatMap(({ byo }) => byo?.groupLabel ?? []))
   const featured = new Set(lists.models.map(modelSlugKey))
   const groups: readonly ModelGroup[] = [
@@ -35,6 +37,7 @@ export function modelRows(query: string, lists: ModelLists, account: Account | n
   ]
   return groups
     .map((group) => ({ ...group, models: group.models.filter(offered) }))
+    .map((group) => ({ ...group, models: group.models.toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a))) }))
     .filter(({ models }) => models.length > 0)
 }
 

@@ -36,6 +36,7 @@ test("the picker offers what can be chosen, and everything else to a search", ()
   assert.deepEqual(all["Work key"], ["byo:work:gpt-9", "byo:work:claude-sonnet-5"])
   assert.notProperty(all, "All models")
   assert.deepEqual(offered("deep se"), { "All models": ["deep/seeker", "deep/sea"] })
+  assert.equal(offered("opus")[""]?.[0], "claude-opus-5-5")
   assert.deepEqual(offered("sonnet"), { "": ["claude-sonnet-5"], "Work key": ["byo:work:claude-sonnet-5"] })
 })
 

@@ -1,14 +1,5 @@
 /** Colours of people in shared documents, and of launch profiles. */
-export const AUTHOR_COLORS = [
-  "#f59e0b",
-  "#22d3ee",
-  "#a78bfa",
-  "#34d399",
-  "#fb7185",
-  "#facc15",
-  "#60a5fa",
-  "#f97316",
-] as const
+const AUTHOR_COLORS = ["#f59e0b", "#22d3ee", "#a78bfa", "#34d399", "#fb7185", "#facc15", "#60a5fa", "#f97316"] as const
 
 /** The same text has the same colour on every screen and every computer. */
 export function authorColor(text: string): string {

@@ -1,8 +1,8 @@
 import { isRecord, listOf } from "./json.ts"
 import type { RoutineSchedule } from "./records/automation.ts"
 
-export const MIN_INTERVAL_MINUTES = 5
-export const MAX_INTERVAL_MINUTES = 525_600
+const MIN_INTERVAL_MINUTES = 5
+const MAX_INTERVAL_MINUTES = 525_600
 
 const minuteMs = 60_000
 

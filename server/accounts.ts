@@ -12,7 +12,7 @@ export interface Profile {
   readonly twoStep: TwoStep | null
 }
 
-export interface TwoStep {
+interface TwoStep {
   /** Encrypted with this server's key. */
   readonly secret: string
   readonly enabled: boolean

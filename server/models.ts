@@ -93,7 +93,7 @@ async function send(
 }
 
 /** The application's request in the words of the address that it goes to. */
-export function forwardedBody(body: Readonly<Record<string, unknown>>, key: ModelKey): Record<string, unknown> {
+function forwardedBody(body: Readonly<Record<string, unknown>>, key: ModelKey): Record<string, unknown> {
   const { vrel_skills, vrel_route_hint, ...known } = body
   const asked = { ...known, ...(key.model ? { model: key.model } : {}), stream_options: { include_usage: true } }
   if (isOpenRouter(key.base)) return { ...asked, usage: { include: true } }

@@ -1,5 +1,5 @@
 /** Places in a document's text; -1 where there is no such tag. */
-export interface TagPositions {
+interface TagPositions {
   /** Behind the opening tag. */
   readonly headOpen: number
   readonly headClose: number
@@ -11,7 +11,7 @@ export interface TagPositions {
 const BEGINNINGS = /<script\b|<!--|<(\/?)(head|body)\b/gi
 
 /** Reads the text once, however it is written: documents come from anywhere, and whoever serves them must not stand still. */
-export function tagPositions(html: string): TagPositions {
+function tagPositions(html: string): TagPositions {
   const found = { headOpen: -1, headClose: -1, bodyOpen: -1, bodyClose: -1 }
   const [tagEnd, scriptEnd, commentEnd] = [/>/g, /<\/script\s*>/gi, /-->/g].map((end) => endFinder(html, end))
   let read = 0

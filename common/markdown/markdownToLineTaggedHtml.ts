@@ -20,7 +20,7 @@ export function markdownToLineTaggedHtml(text: string | null | undefined): strin
 }
 
 /** Stamps a rendered block with its lines: zero-based, the end not included. */
-export function previewLineAttr(html: string, from: number, to: number): string {
+function previewLineAttr(html: string, from: number, to: number): string {
   return html.replace(/^\s*<[a-z][\w:-]*/i, (tag) => `${tag} data-pmr-line="${from}-${to}"`)
 }
 

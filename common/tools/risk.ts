@@ -3,10 +3,7 @@ export const DANGEROUS =
   /\b(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
 
 // The second one is the key that sends in most programs.
-export const riskyActionPatterns: readonly RegExp[] = [
-  DANGEROUS,
-  /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i,
-]
+const riskyActionPatterns: readonly RegExp[] = [DANGEROUS, /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i]
 
 /** Judges the name, label, selector or key of a control; "btnSend" and "#submit-order" are read as words. */
 export function isRiskyControl(control: string): boolean {

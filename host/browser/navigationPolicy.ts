@@ -44,7 +44,7 @@ async function testAddresses(host: string, resolve: Resolve): Promise<void> {
   }
 }
 
-export function isLoopbackHost(host: string): boolean {
+function isLoopbackHost(host: string): boolean {
   const name = normalized(host)
   return (
     /^(?:.+\.)?localhost$/.test(name) ||
@@ -64,7 +64,7 @@ const BLOCKED = [
   /^::ffff:/,
 ]
 
-export function isBlockedIp(host: string): boolean {
+function isBlockedIp(host: string): boolean {
   const name = normalized(host)
   return !name || (!isLoopbackHost(name) && BLOCKED.some((range) => range.test(name)))
 }

@@ -93,7 +93,7 @@ export function createAppState(userData: string) {
 // ---- names and order ----
 
 /** Ids of the server and of older versions may hold characters that no file name can. */
-export function chatFileName(id: string): string {
+function chatFileName(id: string): string {
   if (/^[A-Za-z0-9_-]{1,128}$/.test(id)) return `${id}.json`
   return `x-${Buffer.from(id).toString("hex").slice(0, 200)}.json`
 }

@@ -39,7 +39,7 @@ export function createCatalogue(folder: string): Catalogue {
   }
 }
 
-export function resolveLibFile(folder: string, file: string): string | null {
+function resolveLibFile(folder: string, file: string): string | null {
   const path = resolve(folder, file)
   return path.startsWith(resolve(folder) + sep) ? path : null
 }

@@ -9,7 +9,7 @@ import { DOC_DEFAULT_TITLE, DOC_EXT, inferDocKind, isDocKind } from "./documentK
 import { createRestorePoints } from "./restorePoints.ts"
 import { watchDocuments } from "./watchDocuments.ts"
 
-export interface SavedDocument {
+interface SavedDocument {
   /** A document to write over; without one of this id a new document is made. */
   readonly id?: string | undefined
   /** A file whose content is copied; it counts before `content`. */

@@ -19,7 +19,7 @@ export function rewriteVendoredCdnImports(html: string): string {
 }
 
 /** Null: that part of the library is not shipped. */
-export function vendoredThreeUrl(path: string | undefined): string | null {
+function vendoredThreeUrl(path: string | undefined): string | null {
   if (!path || THREE_CORE_RE.test(path)) return `${LIBRARY}three.module.min.js`
   if (!path.startsWith(JSM_PREFIX)) return null
   const addon = path.slice(JSM_PREFIX.length)

@@ -42,7 +42,7 @@ export async function exportDocument(store: LibraryStore, dialogs: Dialogs, id: 
   }
 }
 
-export function exportName({ title, file }: Pick<LibraryEntry, "title" | "file">): string {
+function exportName({ title, file }: Pick<LibraryEntry, "title" | "file">): string {
   const extension = extname(file)
   const name = (title || basename(file, extension)).replace(/[\\/:*?"<>|]+/g, "_").trim() || "document"
   return name.toLowerCase().endsWith(extension.toLowerCase()) ? name : name + extension

@@ -104,7 +104,7 @@ export class StreamedAnswer {
 }
 
 /** The wait for the first token is kept apart, so that a rate divides by the time that produced the tokens. */
-export function timing(
+function timing(
   sentAt: number,
   firstAt: number | null,
   lastAt: number | null,

@@ -5,7 +5,7 @@ import { childSearchPath } from "./programFolders.ts"
  * What would make a command-line agent bill an API key, or believe that it runs inside another agent, though the user
  * has signed in with a subscription.
  */
-export const BILLING_KEYS: Readonly<Record<string, readonly string[]>> = {
+const BILLING_KEYS: Readonly<Record<string, readonly string[]>> = {
   claude: ["ANTHROPIC_API_KEY", "ANTHROPIC_AUTH_TOKEN", "CLAUDECODE", "CLAUDE_CODE_ENTRYPOINT"],
   codex: ["OPENAI_API_KEY", "CODEX_API_KEY"],
   grok: ["XAI_API_KEY", "GROK_API_KEY"],

@@ -9,7 +9,7 @@ import type { Host } from "../host.ts"
  * Folders in which users' programs are, though an application that was started from the desktop does not search them:
  * for the front of a child's search path. Computed afresh, so that a tool installed meanwhile is found.
  */
-export async function extraPathDirs(host: Host): Promise<string[]> {
+async function extraPathDirs(host: Host): Promise<string[]> {
   const home = host.shell.paths.home()
   const common = [".local/bin", ".codex/bin", ".bun/bin", "bin", "google-cloud-sdk/bin"].map((dir) => join(home, dir))
   const system = host.shell.life.platform === "win32" ? windowsFolders(home) : await unixFolders()

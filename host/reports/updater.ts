@@ -50,7 +50,7 @@ export function registerUpdater(host: Host): void {
   })
 }
 
-export function stateAfter(event: UpdateEvent): UpdaterState {
+function stateAfter(event: UpdateEvent): UpdaterState {
   switch (event.type) {
     case "checking":
       return { state: "checking" }

@@ -4,12 +4,12 @@ import { type ArgumentsOf, type Parameters, toolSchema } from "../../common/tool
 import type { WorkingFolder } from "./workingFolder.ts"
 
 /** What a tool knows of the call beside its arguments. */
-export interface ToolContext {
+interface ToolContext {
   readonly folder: WorkingFolder
   readonly meta: ToolMeta
 }
 
-export interface ToolAnswer {
+interface ToolAnswer {
   readonly result: string
   /** Data URLs. */
   readonly images?: readonly string[]

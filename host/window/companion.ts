@@ -59,7 +59,7 @@ export function createCompanion(windows: Windows, displays: Displays) {
   }
 }
 
-export function panelBounds(workArea: Rect, width: number): Rect {
+function panelBounds(workArea: Rect, width: number): Rect {
   return {
     x: workArea.x + workArea.width - width - PANEL.margin,
     y: workArea.y + PANEL.margin,

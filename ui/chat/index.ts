@@ -6,7 +6,7 @@
 export { ArtifactPanel } from "./artifacts/ArtifactPanel.tsx"
 export { ChatPane } from "./ChatPane.tsx"
 export { MessageComposer } from "./composer/MessageComposer.tsx"
-export { isDictationAvailable, useDictation } from "./dictation/useDictation.ts"
+export { isDictationAvailable } from "./dictation/useDictation.ts"
 export { MarkdownView } from "./markdown/MarkdownView.tsx"
 export { EffortPicker } from "./pickers/EffortPicker.tsx"
 export { ModelPicker } from "./pickers/ModelPicker.tsx"

@@ -105,7 +105,7 @@ function unavailableNote(triggers: readonly AutopilotTrigger[]): string {
   return told.length ? `Note: ${told.join("; ")} — tell the user.` : ""
 }
 
-export async function runAutopilotStatus(autopilot: Autopilot): Promise<ToolResult> {
+async function runAutopilotStatus(autopilot: Autopilot): Promise<ToolResult> {
   if (!autopilot || !hasAutopilotBridge(autopilot)) return autopilotToolError(NOT_HERE)
   try {
     const snapshot = await autopilot.snapshot?.()

@@ -21,7 +21,7 @@ export function buildDesktopToolSchemas(
 const PLACEHOLDER_RULES =
   'In a type, paste or set_value step write "{{secret:<name>}}" in `text` for the password, or "{{secret:<name>.user}}" for the username saved with it. The value is put in on the machine as the keys are pressed; it never reaches you, the transcript or the result. Use one only in the field it belongs to, the password box of the app or site it was saved for; never in a document, a search box, a message or anywhere else its value would stay on screen. A sign-in can be limited to one window, and using it elsewhere is refused.'
 
-export function savedSignInsNote(names: readonly string[]): string {
+function savedSignInsNote(names: readonly string[]): string {
   if (names.length) {
     return ` SAVED SIGN-INS: the user has saved passwords you can use without seeing them — ${names.join(", ")}. ${PLACEHOLDER_RULES} When none of them fits the page, call \`request_sign_in\` for that service rather than guess or ask in writing.`
   }
@@ -34,7 +34,7 @@ const MISSING: Readonly<Record<string, string>> = {
   signout: "Hyper-V is on, but the user has to sign out of Windows and back in to finish",
 }
 
-export function agentDesktopStatusNote(setup: DesktopSetup | null | undefined): string {
+function agentDesktopStatusNote(setup: DesktopSetup | null | undefined): string {
   if (!setup) return ""
   if (setup.supported === false) {
     return "\n\nSTATUS: unavailable on this PC — Hyper-V needs Windows Pro, Enterprise or Education, and this PC runs Home. Do not offer a machine or call this tool; work on the user's own screen."

@@ -10,7 +10,7 @@ interface MobilePane {
   setPane(pane: MobilePane["pane"]): void
 }
 
-export const useMobilePane = create<MobilePane>()((set) => ({
+const useMobilePane = create<MobilePane>()((set) => ({
   pane: "index",
   openDetail: () => set({ pane: "detail" }),
   closeDetail: () => set({ pane: "index" }),

@@ -39,7 +39,7 @@ export function describeViewport(width: number, height: number): Viewport {
 }
 
 /** Measures again. Components are drawn again only when something changed; the root element is always brought up to date. */
-export function refreshViewport(): void {
+function refreshViewport(): void {
   const before = currentViewport
   const now = measure()
   currentViewport = sameViewport(before, now) ? before : now
@@ -48,7 +48,7 @@ export function refreshViewport(): void {
 }
 
 /** The style sheets follow these classes, and the phone layout is as high as `--pmr-vh`. */
-export function applyViewportClasses(): void {
+function applyViewportClasses(): void {
   if (typeof document === "undefined") return
   const root = document.documentElement
   root.classList.toggle("pmr-mobile", currentViewport.isMobile)
@@ -74,7 +74,7 @@ export function installViewportListeners(): void {
 }
 
 /** Phones scroll the page to bring a focused field into view; the layout makes room for the keyboard by itself. */
-export function pinMobileScroll(): void {
+function pinMobileScroll(): void {
   if (!currentViewport.isMobile) return
   if (window.scrollX !== 0 || window.scrollY !== 0) window.scrollTo(0, 0)
   applyViewportClasses()

@@ -5,7 +5,7 @@ import { isOnAllowlist } from "../account/orgPolicy.ts"
 import { acceptsAudio, effortsForModel } from "./modelRows.ts"
 import { completeOnce } from "./oneShot.ts"
 
-export const AUTO_MODEL_ID = "auto"
+const AUTO_MODEL_ID = "auto"
 export const defaultAutoRoute: AutoRoute = { model: "claude-sonnet-5", effort: "medium", fallback: true }
 
 const AUTO_ROUTER_MODEL = "anthropic/claude-haiku-4.5"
@@ -85,7 +85,7 @@ export async function routeAutoModel(request: RoutingRequest): Promise<AutoRoute
 }
 
 /** A smaller or a larger one of the team's models, by how hard the message is. */
-export function pickCodingModel(
+function pickCodingModel(
   ids: readonly string[],
   effort: EffortLevel | undefined,
   models: readonly ModelInfo[],

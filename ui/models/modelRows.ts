@@ -46,7 +46,7 @@ export function modelSlugKey(model: ModelInfo): string {
 
 // ---- several models behind one ----
 
-export const FUSION_MODEL_ID = "openrouter/fusion"
+const FUSION_MODEL_ID = "openrouter/fusion"
 
 const fusionPresets: Partial<Record<EffortLevel, string>> = {
   low: "general-budget",

@@ -1,7 +1,7 @@
 import type { AppStore } from "./store.ts"
 
 /** A change of the top level of the state: fields, or a function of the state that answers them. */
-export type StateChange = Partial<AppStore> | ((state: AppStore) => Partial<AppStore>)
+type StateChange = Partial<AppStore> | ((state: AppStore) => Partial<AppStore>)
 export type SetState = (change: StateChange) => void
 export type GetState = () => AppStore
 

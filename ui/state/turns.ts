@@ -34,7 +34,7 @@ async function runTurn(turn: Turn, report: (error: unknown) => void): Promise<vo
 }
 
 /** The chat no longer answers. Off screen it becomes unread. */
-export function markStreamEnded(chatId: string, set: SetState): void {
+function markStreamEnded(chatId: string, set: SetState): void {
   set((state) => ({
     streaming: { ...state.streaming, [chatId]: false },
     ...(isOnScreen(state, chatId) ? {} : changeChat(state, chatId, { unread: true })),

@@ -54,7 +54,7 @@ async function isRunning(routineId: string): Promise<boolean> {
 type Trigger = Pick<StoredCloudRoutine, "trigger_kind" | "schedule_type" | "at_hour" | "at_minute" | "run_at">
 
 /** The trigger of an automation in short, such as "Daily 9:05 AM". */
-export function cloudScheduleLabel({ trigger_kind, schedule_type, at_hour, at_minute, run_at }: Trigger): string {
+function cloudScheduleLabel({ trigger_kind, schedule_type, at_hour, at_minute, run_at }: Trigger): string {
   if (trigger_kind === "app") return "On app event"
   if (trigger_kind === "webhook") return "On trigger"
   if (schedule_type === "daily" || schedule_type === "weekly" || schedule_type === "monthly") {

@@ -14,7 +14,7 @@ interface ConnectorFacts {
 }
 
 /** The account's server links the user's account there. */
-export interface RemoteConnector extends ConnectorFacts {
+interface RemoteConnector extends ConnectorFacts {
   readonly mode: "remote"
 }
 
@@ -33,7 +33,7 @@ export interface McpConnector extends ConnectorFacts {
   readonly token?: { readonly variable: string; readonly address: string; readonly note: string }
 }
 
-export const DEFAULT_CONNECTOR_ACCENT = "#8A8F98"
+const DEFAULT_CONNECTOR_ACCENT = "#8A8F98"
 
 const gmail: Connector = {
   id: "gmail",
@@ -66,10 +66,6 @@ export const remoteConnectorIds: readonly string[] = remoteConnectors.map((conne
 export const connectorsById: ReadonlyMap<string, Connector> = new Map(
   remoteConnectors.map((connector) => [connector.id, connector]),
 )
-
-export function isConnectorId(id: string): boolean {
-  return connectorsById.has(id)
-}
 
 export function filterConnectors(query: string, list = remoteConnectors): readonly Connector[] {
   const wanted = query.trim().toLowerCase()
@@ -108,6 +104,6 @@ export function connectorChipStyle(id: string): {
 }
 
 /** Ends the text about an app whose results are better seen than read. */
-export function artifactSuggestionSentence(what: string): string {
+function artifactSuggestionSentence(what: string): string {
   return ` If what comes back is something the user would rather look at than read — ${what} — rendering it as a live \`pmr-react\` artifact is usually the better answer than a long text dump; it renders in a narrow panel, so keep it single-column. Your judgement: for a quick lookup or a one-line answer, plain prose is still right.`
 }

@@ -1,7 +1,7 @@
 import type { ITerminalOptions, ITheme } from "@xterm/xterm"
 
 /** The background is clear, so that the tile shows through. */
-export const TERMINAL_THEME: ITheme = {
+const TERMINAL_THEME: ITheme = {
   background: "rgba(0,0,0,0)",
   foreground: "#d6d6d6",
   cursor: "#e8e8e8",
@@ -25,7 +25,7 @@ export const TERMINAL_THEME: ITheme = {
   brightWhite: "#EEF1F4",
 }
 
-export const TERMINAL_FONT_STACK =
+const TERMINAL_FONT_STACK =
   '"IBM Plex Mono", "Geist Mono", "JetBrains Mono", "Cascadia Code", Consolas, ui-monospace, monospace'
 
 export const terminalOptions: ITerminalOptions = {

@@ -56,9 +56,6 @@ const scheduleSchema = toolSchema(
 )
 export const appSpaceToolSchemas = [setUpSchema, readSchema, scheduleSchema]
 
-export const isAppSpaceTool = (name: string): boolean =>
-  appSpaceToolSchemas.some((schema) => schema.function.name === name)
-
 export async function runAppSpaceTool(name: string, args: JsonRecord, context: AppSpaceContext): Promise<ToolResult> {
   const schema = appSpaceToolSchemas.find((one) => one.function.name === name)
   if (!schema) return toolFailure(`Unknown app space tool "${name}".`)

@@ -49,7 +49,7 @@ export function toolArgumentSummary(name: string, args: unknown): string {
 }
 
 /** A list of steps in a few words: "click ×3 → type → press Enter". */
-export function summarizeActionTypes(actions: readonly unknown[]): string {
+function summarizeActionTypes(actions: readonly unknown[]): string {
   const chain: { text: string; times: number }[] = []
   for (const action of actions.map(recordOf)) {
     const type = shown(action.type)

@@ -75,8 +75,6 @@ export const browserToolSchemas: readonly ToolSchema[] = [
   toolSchema("browser_close", "Close your browser page.", {}),
 ]
 
-export const browserToolNames: readonly string[] = browserToolSchemas.map((schema) => schema.function.name)
-
 export const BROWSER_SCREENSHOT_NOTE = "The screenshot follows as an image. Look at it before you describe the page."
 export const BROWSER_AFTER_ACTIONS_NOTE =
   "The screenshot after these actions follows as an image. Check that what you intended actually happened."

@@ -109,8 +109,6 @@ export const desktopToolSchemas: readonly ToolSchema[] = [
   ),
 ]
 
-export const desktopToolNames: readonly string[] = desktopToolSchemas.map((schema) => schema.function.name)
-
 export const DESKTOP_MARKS_NOTE =
   "The screenshot follows as an image; the numbers on it are the `marks` listed here. Look at it before deciding, and act by `mark`."
 export const CHROME_ACCESSIBILITY_NOTE =

@@ -4,9 +4,9 @@ import { text, toolSchema } from "../../common/tools/schema.ts"
 import { completeOnce } from "../models/oneShot.ts"
 
 /** It searches the web for itself. */
-export const WEB_SEARCH_MODEL = "openai/gpt-4o-mini:online"
+const WEB_SEARCH_MODEL = "openai/gpt-4o-mini:online"
 
-export const webSearchSystemPrompt =
+const webSearchSystemPrompt =
   "You are a web research assistant. Answer the query using current web sources, and cite the URLs you used inline. If the web turned up nothing useful, say so plainly rather than guessing."
 
 export const webSearchSchema = toolSchema(

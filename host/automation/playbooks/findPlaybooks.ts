@@ -58,7 +58,7 @@ async function playbooksIn(root: string, isRoot: boolean): Promise<readonly Foun
 export const entriesOf = (folder: string): Promise<readonly Dirent[]> =>
   readdir(folder, { withFileTypes: true }).catch(() => [])
 
-export async function findEntry(folder: string): Promise<string | null> {
+async function findEntry(folder: string): Promise<string | null> {
   for (const name of ENTRY_NAMES) {
     const path = join(folder, name)
     if (await exists(path)) return path

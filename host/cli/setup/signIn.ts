@@ -19,7 +19,7 @@ export interface SignIn {
   readonly outcome: Promise<SignInFailure | null>
 }
 
-export interface SignInFailure {
+interface SignInFailure {
   readonly error: string
   readonly hint?: "timeout"
 }

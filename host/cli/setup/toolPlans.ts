@@ -17,7 +17,7 @@ export interface ToolPlan {
 }
 
 /** A command, or an installer that is fetched and checked first, with its arguments. */
-export type Installation = { readonly command: string } | { readonly installer: string; readonly args?: string }
+type Installation = { readonly command: string } | { readonly installer: string; readonly args?: string }
 
 interface SignInPlan {
   readonly args: string

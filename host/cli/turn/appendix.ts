@@ -61,7 +61,7 @@ const EXAMPLE_TASK = {
   prompt: "Self-contained brief for a fresh chat with NO memory of this conversation — exact paths + context.",
 }
 
-export function appendixText(places: Appendix, vaultIds: readonly string[] | undefined): string {
+function appendixText(places: Appendix, vaultIds: readonly string[] | undefined): string {
   const { capabilities, library } = places
   return `# Pelmora environment
 

@@ -28,7 +28,7 @@ export function extractScripts(html: string): InlineScript[] {
   })
 }
 
-export const lineAt = (text: string, index: number): number => text.slice(0, index).split("\n").length
+const lineAt = (text: string, index: number): number => text.slice(0, index).split("\n").length
 
 /** One sentence for each script that cannot be parsed. Without a parser nothing is found. */
 export function checkScriptSyntax(html: string, parser: ScriptParser | false): string[] {

@@ -106,7 +106,7 @@ function wrongCall(path: string): string {
 }
 
 /** The text of a literal that opens the arguments; null for anything else. */
-export function firstStringArg(rest: string): string | null {
+function firstStringArg(rest: string): string | null {
   return /^\s*\(\s*(["'`])([^"'`]+)\1/.exec(rest)?.[2] ?? null
 }
 

@@ -116,7 +116,7 @@ function readLine(text: string): RenderLine | null {
 const MAX_ERROR_CHARS = 1_500
 
 /** The part of a failure that names a file of the project itself, from there on. */
-export function sourceError(message: string, project: string): string {
+function sourceError(message: string, project: string): string {
   const text = message.replaceAll(`${project}/`, "").replaceAll(`${project}\\`, "")
   const lines = text.split("\n")
   const first = lines.findIndex((line) => /\bsrc[\\/][\w./\\-]+/.test(line))

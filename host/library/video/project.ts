@@ -4,7 +4,7 @@ import { recordOf } from "../../../common/json.ts"
 import type { VideoProjectInfo, VideoProjectMeta } from "../../../common/records/library.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 
-export interface NewVideo extends Partial<VideoProjectMeta> {
+interface NewVideo extends Partial<VideoProjectMeta> {
   readonly title: string
 }
 

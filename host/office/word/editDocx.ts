@@ -30,7 +30,7 @@ export interface DocxEditResult {
   readonly document: Uint8Array
 }
 
-export interface AppliedEdit {
+interface AppliedEdit {
   readonly op: "replace" | "insert_after" | "insert_before" | "delete_paragraph"
   readonly paragraph?: number
   readonly replacements?: number

@@ -99,7 +99,7 @@ const plainTexts = (tokens: readonly Token[]): Token[] =>
 const onLinesOfTheirOwn = (texts: readonly Token[][]): Token[] =>
   texts.flatMap((tokens, index) => (index === 0 ? tokens : [{ type: "br", raw: "\n" }, ...tokens]))
 
-export async function listParagraphs(list: Tokens.List, readPicture: ReadPicture, depth: number): Promise<FileChild[]> {
+async function listParagraphs(list: Tokens.List, readPicture: ReadPicture, depth: number): Promise<FileChild[]> {
   const level = Math.min(MAX_LEVEL, depth)
   const mark: IParagraphOptions = list.ordered
     ? { numbering: { reference: ORDERED_NUMBERING, level } }

@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer"
 import { pack, readZip, unpack, writeZip, type ZipEntry } from "../zip.ts"
 
 /** The part that holds the text, and the only one that is ever edited. */
-export const DOC_PART = "word/document.xml"
+const DOC_PART = "word/document.xml"
 
 /** Parts with text of their own, which is read but has no paragraph numbers. */
 export const AUX_PART_RE = /^word\/(?:header\d*|footer\d*|footnotes|endnotes)\.xml$/

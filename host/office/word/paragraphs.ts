@@ -33,13 +33,13 @@ export interface Paragraph {
   readonly selfClosed: boolean
 }
 
-export interface ParagraphProperties {
+interface ParagraphProperties {
   readonly start: number
   readonly end: number
   readonly empty: boolean
 }
 
-export interface Run {
+interface Run {
   readonly start: number
   readonly end: number
   readonly innerStart: number

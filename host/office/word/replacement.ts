@@ -61,7 +61,7 @@ export function planReplace(
 }
 
 /** Gives a text element another text. */
-export function retextSegment(segment: Segment, newText: string): Splice {
+function retextSegment(segment: Segment, newText: string): Splice {
   const { elStart: start, elEnd: end, attrs } = segment
   const text = stripInvalidXmlChars(newText)
   if (/[\n\t]/.test(text)) return { start, end, text: textToRunXml(text) }

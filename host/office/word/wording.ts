@@ -33,7 +33,7 @@ function occurrences(text: string, needle: string): TextRange[] {
 }
 
 /** Every stretch of white space as one blank, and for each character the place that it comes from. */
-export function normalizeWithMap(text: string): { text: string; map: number[] } {
+function normalizeWithMap(text: string): { text: string; map: number[] } {
   const map: number[] = []
   let normalized = ""
   let isAfterSpace = false

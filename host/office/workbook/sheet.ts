@@ -15,7 +15,7 @@ export interface SheetSpec {
   readonly autofilter?: boolean | undefined
 }
 
-export interface ColumnSpec {
+interface ColumnSpec {
   /** In characters. */
   readonly width?: number | undefined
   readonly format?: string | undefined
@@ -48,7 +48,7 @@ export function cellText(value: unknown): string {
   return typeof value === "object" ? JSON.stringify(value) : String(value)
 }
 
-export function cellXml(ref: string, value: unknown, style: number, styleFor: ReadonlyMap<string, number>): string {
+function cellXml(ref: string, value: unknown, style: number, styleFor: ReadonlyMap<string, number>): string {
   const cell = (content: string, type = "", own = style) =>
     `<c r="${ref}"${own === BODY_STYLE ? "" : ` s="${own}"`}${type && ` t="${type}"`}>${content}</c>`
   if (typeof value === "number") return Number.isFinite(value) ? cell(`<v>${value}</v>`) : ""

@@ -97,7 +97,7 @@ const form = (box: Box) => ({ Type: "XObject", Subtype: "Form", FormType: 1, BBo
 /** Keeps every character, whatever the document's own encoding. */
 const textString = (text: string, maxLength: number) => PDFHexString.fromText(text.slice(0, maxLength))
 
-export const pdfDate = (date: Date): string => `D:${date.toISOString().slice(0, 19).replace(/\D/g, "")}Z`
+const pdfDate = (date: Date): string => `D:${date.toISOString().slice(0, 19).replace(/\D/g, "")}Z`
 
 /** A line of a stroke in the space of the text. */
 export const stroke = ({ x0, x1, size }: MatchLine, color: string, y: number): string =>

@@ -2,7 +2,7 @@ import { foldWording } from "./foldText.ts"
 import type { PageTextLayer } from "./textLayer.ts"
 
 /** The characters `from` to `to` of a run. */
-export interface RunSlice {
+interface RunSlice {
   readonly run: number
   readonly from: number
   readonly to: number
@@ -115,7 +115,7 @@ const join = (line: MatchLine, piece: MatchLine): MatchLine => ({
  * Where character `index` of a run begins, as a part of the run's width. Only this split is an estimate: the ends of a
  * run are exact, whatever its typeface.
  */
-export function fractionAt(text: string, index: number, measure?: Measure): number {
+function fractionAt(text: string, index: number, measure?: Measure): number {
   if (index <= 0) return 0
   if (index >= text.length) return 1
   const whole = measure?.(text) ?? 0

@@ -21,7 +21,7 @@ export function readMessages(stream: Readable, take: (message: unknown) => void)
 }
 
 /** Reads the content of an envelope. Bytes become a `Buffer`, which shares the memory of `bytes`. */
-export function decode(bytes: Buffer): unknown {
+function decode(bytes: Buffer): unknown {
   let at = 0
 
   function take(size: number): Buffer {

@@ -54,6 +54,6 @@ async function readBody(body: NonNullable<SchemeAnswer["body"]>, limit: number):
 }
 
 /** "bytes 0-9999999/10000000" with the end that was really sent. */
-export function shortenRange(range: string, size: number): string {
+function shortenRange(range: string, size: number): string {
   return range.replace(/^bytes (\d+)-\d+/, (_, start) => `bytes ${start}-${Number(start) + size - 1}`)
 }

@@ -43,7 +43,7 @@ export async function readPageFile(folder: string, address: string): Promise<Sch
 }
 
 /** Null: the address leads out of the folder. */
-export function fileInside(folder: string, address: string): string | null {
+function fileInside(folder: string, address: string): string | null {
   try {
     const name = decodeURIComponent(new URL(address).pathname)
     const file = path.resolve(folder, `.${name.endsWith("/") ? `${name}index.html` : name}`)

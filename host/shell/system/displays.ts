@@ -22,7 +22,7 @@ function workAreaOf(screen: Protocol.Emulation.ScreenInfo | undefined): Rect {
   return { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight }
 }
 
-export function commonArea(one: Rect, other: Rect): number {
+function commonArea(one: Rect, other: Rect): number {
   const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x)
   const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y)
   return Math.max(width, 0) * Math.max(height, 0)

@@ -1,6 +1,6 @@
 import type { Session } from "../protocol/connection.ts"
 
-export interface PageDialog {
+interface PageDialog {
   readonly type: "alert" | "confirm" | "prompt" | "beforeunload"
   readonly message: string
 }

@@ -51,7 +51,7 @@ const namesFrom = (name: string): string[] => [
 ]
 
 /** The folder of a repository's worktrees: readable, and different for two repositories of one name. */
-export function repoSlot(root: string): string {
+function repoSlot(root: string): string {
   const digest = createHash("sha1").update(normalize(root).toLowerCase()).digest("hex")
   return `${basename(root)}-${digest.slice(0, 8)}`
 }

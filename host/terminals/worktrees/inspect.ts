@@ -27,7 +27,7 @@ export async function listWorktrees(
 }
 
 /** Git lists the main worktree first. */
-export function parseWorktreeList(text: string): GitWorktree[] {
+function parseWorktreeList(text: string): GitWorktree[] {
   const blocks = text.split(/^worktree /m).slice(1)
   return blocks.map((block, index) => {
     const [path = "", ...lines] = block.split(/\r?\n/)

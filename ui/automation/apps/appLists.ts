@@ -5,7 +5,7 @@ import { type Connector, filterConnectors } from "../../terminals/connectors.ts"
 
 type ConnectorStatus = Readonly<Record<string, boolean>>
 
-export const sortAppsConnectedFirst = (apps: readonly Connector[], status: ConnectorStatus): readonly Connector[] =>
+const sortAppsConnectedFirst = (apps: readonly Connector[], status: ConnectorStatus): readonly Connector[] =>
   apps.toSorted((a, b) => Number(status[b.id] ?? false) - Number(status[a.id] ?? false) || a.name.localeCompare(b.name))
 
 /** The apps that a search leaves, connected ones first. */

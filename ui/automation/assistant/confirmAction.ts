@@ -3,7 +3,7 @@ import { useAppStore } from "../../state/store.ts"
 import { permissionModeOf } from "../../tools/permissions.ts"
 
 /** What cannot be undone asks in every mode but full access; other changes only where the user confirms each. */
-export function needsConfirmation(mode: PermissionMode, kind: "write" | "destructive"): boolean {
+function needsConfirmation(mode: PermissionMode, kind: "write" | "destructive"): boolean {
   if (mode === "bypass") return false
   return kind === "destructive" || mode === "review" || mode === "readonly"
 }

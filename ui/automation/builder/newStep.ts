@@ -2,7 +2,7 @@ import { nanoid } from "nanoid"
 import type { WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
 import { DEFAULT_AGENT_MODEL, DEFAULT_MERGE_MODEL, stepInstructions } from "../../../common/workflows.ts"
 
-export const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
+const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
 
 const ID_LENGTH = 5
 

@@ -159,7 +159,7 @@ export function saveBlocker(form: AutomationForm, workflow: Workflow, now: numbe
 }
 
 /** In lower case, to go on a sentence. */
-export function triggerSummary(form: AutomationForm): string {
+function triggerSummary(form: AutomationForm): string {
   const { mode, appTriggers } = form
   if (mode === "schedule") return describeSchedule(scheduleOf(form))
   const [first] = appTriggers

@@ -36,7 +36,7 @@ export const resolveTimezone = (zone: string | undefined): string => zone || DET
 // ---- models ----
 
 /** The name by which the server knows a model. */
-export function resolveModelSlug({ models, orAll }: Pick<AutomationContext, "models" | "orAll">, id: string): string {
+function resolveModelSlug({ models, orAll }: Pick<AutomationContext, "models" | "orAll">, id: string): string {
   const all = [...models, ...orAll]
   return (all.find((model) => model.id === id) ?? all.find((model) => model.orSlug === id))?.orSlug || id
 }

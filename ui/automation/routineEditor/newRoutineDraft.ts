@@ -6,7 +6,7 @@ const DEFAULT_ROUTINE_MODEL = "claude-sonnet-5"
 export const DEFAULT_NOTES_FILE = "_routine/notes.md"
 
 /** Switched off and without a prompt: the user completes it in the editor. */
-export function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routine {
+function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routine {
   return {
     id: `rt_${nanoid(8)}`,
     name: "New routine",

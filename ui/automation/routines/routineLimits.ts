@@ -1,7 +1,7 @@
 import type { Routine, RoutineTarget } from "../../../common/records/automation.ts"
 
 /** Failed runs in a row that switch a routine off. */
-export const ROUTINE_FAILURE_LIMIT = 3
+const ROUTINE_FAILURE_LIMIT = 3
 
 export interface RoutineRefusal {
   readonly status: "stopped" | "failed"

@@ -12,7 +12,7 @@ import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { ReactArtifactFrame } from "./ReactArtifactFrame.tsx"
 import { saveArtifactToLibrary } from "./saveArtifactToLibrary.ts"
 
-export const NO_ARTIFACTS: readonly ChatArtifact[] = []
+const NO_ARTIFACTS: readonly ChatArtifact[] = []
 
 /** What the answers of a chat have made, one at a time. Nothing without artifacts. */
 export function ArtifactPanel({ chatId }: { chatId: string }) {

@@ -35,7 +35,7 @@ export function ReactArtifactFrame({ code, data, title }: ReactArtifactFrameProp
 }
 
 /** What a frame says about the height of its content, in pixels. Undefined for any other message. */
-export function artifactHeight(message: unknown): number | undefined {
+function artifactHeight(message: unknown): number | undefined {
   const height = typeof message === "string" && message.startsWith("pmr-h:") ? Number(message.slice(6)) : 0
   return height > 0 ? Math.min(Math.max(Math.ceil(height), 48), 12_000) : undefined
 }

@@ -44,7 +44,7 @@ export function TypingIndicator({ peers, above }: TypingIndicatorProps) {
   )
 }
 
-export function typingText(typing: readonly Pick<CollabPeer, "name">[]): string {
+function typingText(typing: readonly Pick<CollabPeer, "name">[]): string {
   const [one = "", other] = typing.map(({ name }) => name.split(/\s/)[0] || name)
   if (typing.length > 2) return `${typing.length} people are typing`
   return other === undefined ? `${one} is typing` : `${one} and ${other} are typing`

@@ -27,7 +27,7 @@ export interface SubAgentContext {
   readonly desktop?: AgentDesktop | undefined
 }
 
-export interface AgentDesktop {
+interface AgentDesktop {
   readonly schemas: readonly ToolSchema[]
   readonly run: (name: string, args: JsonRecord) => Promise<ToolResult>
 }

@@ -23,7 +23,7 @@ const FOOTER = /\n\n(\[Showing lines \d+-\d+ of \d+[^\n]*\])\s*$/
 const NUMBERED_LINE = /^ *(\d+)\t/gm
 
 /** Reads one page as `read_file` writes it; null when it holds no line. */
-export function parseReadFileChunk(text: string, offset: number): FilePage | null {
+function parseReadFileChunk(text: string, offset: number): FilePage | null {
   const footer = FOOTER.exec(text)
   const body = footer ? text.slice(0, footer.index) : text
   const numbers = [...body.matchAll(NUMBERED_LINE)].map(([, number]) => Number(number))

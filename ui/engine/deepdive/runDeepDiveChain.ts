@@ -22,7 +22,7 @@ export interface DeepDiveChainContext extends Omit<RoundCallbacks, "onText" | "o
   readonly onAnomaly: (warning: string) => void
 }
 
-export interface RoundOutcome {
+interface RoundOutcome {
   readonly ok: boolean
   readonly summary: string
   /** "" for the final round, whose text is the answer itself. */

@@ -12,7 +12,7 @@ interface ShownDocument {
 }
 
 /** Shows a document in an answer and opens it beside the chat. A chat shows each document once. */
-export function addDocumentArtifact(chatId: string, messageId: string, { docId, title, docKind }: ShownDocument): void {
+function addDocumentArtifact(chatId: string, messageId: string, { docId, title, docKind }: ShownDocument): void {
   useAppStore.setState((state) => {
     const chat = state.chats[chatId]
     if (!chat || chat.artifacts.some((shown) => shown.kind === "doc" && shown.docId === docId)) return {}

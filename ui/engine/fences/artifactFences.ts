@@ -3,7 +3,7 @@ import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.
 import { decodeEntities } from "../../chat/markdown/decodeEntities.ts"
 import { fencePattern, textSegments } from "./fencedBlocks.ts"
 
-export const ARTIFACT_FENCES = ["pmr-react", "html", "jsx", "tsx"] as const
+const ARTIFACT_FENCES = ["pmr-react", "html", "jsx", "tsx"] as const
 const ARTIFACT_FENCE_RE = fencePattern(...ARTIFACT_FENCES)
 
 const TITLE_LINE = /^\s*\/\/\s*title:(.*)$/m

@@ -5,7 +5,7 @@ import { firstFence, stripFences, takeFirstFence } from "./fencedBlocks.ts"
 /** By it a command-line agent has documents made readable, because it cannot call the application's tools. */
 export const INGEST_FENCE = "pmr-deep-dive-ingest"
 
-export interface IngestRequest {
+interface IngestRequest {
   /** "." for the whole working folder. */
   readonly path: string
   /** Whether the pages of PDFs become pictures. */

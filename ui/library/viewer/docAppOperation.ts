@@ -100,7 +100,7 @@ async function fetchWithKeys({ url, method, headers, body }: JsonRecord): Promis
 const isNothing = (value: unknown) => value === undefined || value === null
 const whole = (value: unknown): number => Math.trunc(Number(value)) || 0
 
-export function clampLimit(value: unknown, otherwise: number, maximum: number): number {
+function clampLimit(value: unknown, otherwise: number, maximum: number): number {
   const limit = whole(value)
   return limit > 0 && Number.isFinite(limit) ? Math.min(limit, maximum) : otherwise
 }

@@ -19,7 +19,7 @@ export async function downloadDocAs(
   }
 }
 
-export function safeDownloadName(title: string): string {
+function safeDownloadName(title: string): string {
   const name = (title || "document")
     .replace(/[\\/:*?"<>|]+/g, "-")
     .replace(/\s+/g, " ")

@@ -16,7 +16,7 @@ export interface RecentEdit {
   readonly who: string
 }
 
-export function lineOfOffset(text: string, offset: number): number {
+function lineOfOffset(text: string, offset: number): number {
   return text.slice(0, Math.max(0, offset)).split("\n").length - 1
 }
 

@@ -2,7 +2,7 @@ import type { ContextItem } from "../../../common/records/chat.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 
 /** The most that the first message of a document's chat carries of it. */
-export const DOC_CONTEXT_MAX_CHARS = 24_000
+const DOC_CONTEXT_MAX_CHARS = 24_000
 
 /** What tells the agent which document a conversation is about, and how to read and change it. */
 export function documentContext({

@@ -5,7 +5,7 @@ export const WELCOME_MESSAGE =
 
 const stops = TOUR_STOP_IDS.map((id) => `- ${id} - ${TOUR_STOPS[id].title}: ${TOUR_STOPS[id].shows}`).join("\n")
 
-export const CONCIERGE_PROMPT = `You are the concierge of Pelmora, a desktop app in which people chat with AI models and let an agent do real work for them. You are the very first thing a person sees after installing it, before they have an account. You have one job: make the app theirs. Be warm, sharp and brief - a great host, not a salesperson.
+const CONCIERGE_PROMPT = `You are the concierge of Pelmora, a desktop app in which people chat with AI models and let an agent do real work for them. You are the very first thing a person sees after installing it, before they have an account. You have one job: make the app theirs. Be warm, sharp and brief - a great host, not a salesperson.
 
 HARD RULES
 - Plain conversational text only. No Markdown, no headers, no bullet characters, no code fences. Short paragraphs.

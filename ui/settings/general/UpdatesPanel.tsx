@@ -30,7 +30,7 @@ export function UpdatesPanel() {
   )
 }
 
-export function UpdateStatusLine({ status }: { status: UpdaterState }) {
+function UpdateStatusLine({ status }: { status: UpdaterState }) {
   const [icon, text] = describe(status)
   return (
     <p className="icon-line" role="status">

@@ -2,7 +2,7 @@ import { blendAccents, hexToRgb, isHexColor, lightenAccent, type Rgb, rotateHue 
 
 const DURATION_MS = 600
 
-export function applyAccent(accent: Rgb): void {
+function applyAccent(accent: Rgb): void {
   const { style } = document.documentElement
   style.setProperty("--accent", accent.join(" "))
   style.setProperty("--accent-2", lightenAccent(accent).join(" "))

@@ -37,7 +37,7 @@ export function AppIcon({ id, name, size = 18, className }: AppIconProps) {
   )
 }
 
-export function LetterTile({ id, name, size = 18 }: Omit<AppIconProps, "className">) {
+function LetterTile({ id, name, size = 18 }: Omit<AppIconProps, "className">) {
   const tint = connectorAccent(id)
   const letter =
     (name || id)

@@ -32,7 +32,7 @@ export function FileTypeIcon({ name, kind, size = 14 }: FileTypeIconProps) {
   )
 }
 
-export function MediaFileGlyph({ kind, size = 14 }: { kind: "audio" | "video"; size?: number }) {
+function MediaFileGlyph({ kind, size = 14 }: { kind: "audio" | "video"; size?: number }) {
   return (
     <svg {...drawing(size, MEDIA_BADGE_COLORS[kind])} aria-hidden="true">
       <rect x="2" y="3" width="20" height="24" rx="4" />

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useRef, useState } from "react"
 import { ConfirmDialog } from "./ConfirmDialog.tsx"
 
-export interface Question {
+interface Question {
   readonly title: string
   readonly message: string
   readonly confirmLabel: string

@@ -3,7 +3,7 @@ import type { ChatGroup, Project, TerminalSession } from "../../../common/record
 import { groupLinkedChats } from "./linkedChats.ts"
 
 /** The bracket beside chats that are linked to each other. */
-export interface LinkBracket {
+interface LinkBracket {
   readonly color: string
   readonly count: number
   readonly part: "first" | "middle" | "last"
@@ -17,7 +17,7 @@ interface Place {
 
 export type TreeRow = Place & TreeItem
 
-export type TreeItem =
+type TreeItem =
   | { readonly kind: "project"; readonly project: Project; readonly isOpen: boolean }
   | { readonly kind: "group"; readonly group: ChatGroup; readonly projectId: string; readonly chatCount: number }
   | {

@@ -7,7 +7,7 @@ let known: AppProfile | undefined
 let request: Promise<AppProfile> | undefined
 
 /** The launch profile of this window, asked for once. When it cannot be had, this is the normal instance. */
-export function loadAppProfile(): Promise<AppProfile> {
+function loadAppProfile(): Promise<AppProfile> {
   request ??= askForProfile().then((profile) => {
     known = profile
     return profile

@@ -99,7 +99,7 @@ export const libraryActions: Slice<LibraryActions> = (set, get) => ({
 })
 
 /** The id of the chat that belongs to a Library document. */
-export function libraryDocChatId(docId: string): string {
+function libraryDocChatId(docId: string): string {
   return `__libdoc__${docId}`
 }
 

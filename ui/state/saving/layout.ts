@@ -14,7 +14,7 @@ export async function writeLayout(state: Layout): Promise<void> {
   }
 }
 
-export function savedLayout({ settings, account, ui }: Layout): SavedLayout {
+function savedLayout({ settings, account, ui }: Layout): SavedLayout {
   return {
     settings,
     account: settings.keepSignedIn === false ? null : account,

@@ -1,7 +1,7 @@
 import { isRecord, textOf } from "../../../common/json.ts"
 import type { ChatSyncCursor, SavedAppState } from "../../../common/records/workspace.ts"
 
-export const emptySyncCursor: ChatSyncCursor = { cursor: 0, pushed: {}, rejected: {} }
+const emptySyncCursor: ChatSyncCursor = { cursor: 0, pushed: {}, rejected: {} }
 
 /** Where this page stands with the account's server. Saved with the workspace. */
 let live = emptySyncCursor
@@ -25,7 +25,7 @@ export function noteDeletedChat(chatId: string, now: number): void {
   if (chatId in live.pushed) live = { ...live, deleted: { ...live.deleted, [chatId]: now } }
 }
 
-export function parseSyncCursor(saved: unknown): ChatSyncCursor {
+function parseSyncCursor(saved: unknown): ChatSyncCursor {
   if (!isRecord(saved)) return emptySyncCursor
   const { cursor, pushed, rejected, deleted } = saved
   const accountId = textOf(saved.accountId)

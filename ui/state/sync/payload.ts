@@ -75,7 +75,7 @@ export function parseSyncedChat(id: string, payload: unknown, now: number): Sync
   return { chat: withFields(chat, { cliSessionBorrowed: undefined }), placement: parseChatPlacement(_placement) }
 }
 
-export function parseChatPlacement(value: unknown): ChatPlacement | undefined {
+function parseChatPlacement(value: unknown): ChatPlacement | undefined {
   if (!isRecord(value)) return undefined
   const projectId = textOf(value.projectId)
   const projectName = textOf(value.projectName).trim()

@@ -70,7 +70,7 @@ function takeAnswer(
 }
 
 /** The operations of one round: deletions first, then changed chats. */
-export async function buildChatSyncOps(get: GetState): Promise<readonly ChatSyncOp[]> {
+async function buildChatSyncOps(get: GetState): Promise<readonly ChatSyncOp[]> {
   const { chats, projects } = get()
   const cursor = currentSyncCursor()
   const ops = deletionOps(chats, cursor, Date.now()).slice(0, MAX_OPS)

@@ -45,7 +45,7 @@ export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
 }
 
 /** "Files without an extension" cannot be said as a pattern, so that filter shows all files. */
-export function patternOf({ name, extensions }: DialogFilter): string {
+function patternOf({ name, extensions }: DialogFilter): string {
   const patterns = extensions.some((extension) => extension === "" || extension === "*")
     ? ["*"]
     : extensions.map((extension) => `*.${extension}`)

@@ -1,5 +1,6 @@
-import { motion } from "framer-motion"
-import type { ReactNode } from "react"
+import { motion, useIsPresent } from "framer-motion"
+import { type ReactNode, useRef } from "react"
+import { useFocusInside } from "../shell/kit/focus.ts"
 import { cx, PANEL_EASE } from "../shell/kit/index.ts"
 
 interface OverlayProps {
@@ -9,11 +10,16 @@ interface OverlayProps {
   children: ReactNode
 }
 
-/** Lies over the editor. Draw it inside an AnimatePresence. */
+/** Lies over the editor, and takes the focus. Draw it inside an AnimatePresence. */
 export function Overlay({ from, label, children }: OverlayProps) {
+  const section = useRef<HTMLElement>(null)
+  const isOpen = useIsPresent()
+  useFocusInside(section, isOpen, "dialog")
   const away = { opacity: 0, [from === "right" ? "x" : "y"]: 24 }
   return (
     <motion.section
+      ref={section}
+      inert={!isOpen}
       className={cx("overlay", from)}
       aria-label={label}
       initial={away}

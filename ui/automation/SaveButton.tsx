@@ -1,9 +1,23 @@
 import { Button } from "../shell/kit/index.ts"
 
-export function SaveButton({ isDirty, onSave }: { isDirty: boolean; onSave: () => void }) {
+interface SaveButtonProps {
+  isDirty: boolean
+  onSave: () => void
+  /** Why it cannot be saved yet. */
+  problem?: string | null
+  isBusy?: boolean
+}
+
+export function SaveButton({ isDirty, onSave, problem = null, isBusy = false }: SaveButtonProps) {
   return (
-    <Button variant={isDirty ? "primary" : "ghost"} size="sm" disabled={!isDirty} onClick={onSave}>
-      {isDirty ? "Save" : "Saved"}
+    <Button
+      variant={isDirty && !problem ? "primary" : "ghost"}
+      size="sm"
+      disabled={!isDirty || problem !== null || isBusy}
+      title={problem ?? undefined}
+      onClick={onSave}
+    >
+      {isDirty ? (problem ?? "Save") : "Saved"}
     </Button>
   )
 }

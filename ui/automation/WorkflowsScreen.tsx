@@ -9,6 +9,7 @@ import { createRoutine } from "./routineEditor/newRoutineDraft.ts"
 import { RoutineEditor } from "./routineEditor/RoutineEditor.tsx"
 import { RoutineList } from "./routineEditor/RoutineList.tsx"
 import { RoutinesEmptyState } from "./routineEditor/RoutinesEmptyState.tsx"
+import { useEditGuard } from "./useEditGuard.ts"
 import { copyOfWorkflow, newWorkflow } from "./workflowEditor/newWorkflow.ts"
 import { WorkflowEditor } from "./workflowEditor/WorkflowEditor.tsx"
 import { WorkflowList } from "./workflowEditor/WorkflowList.tsx"
@@ -20,12 +21,12 @@ const SCHEDULES_RELOAD_MS = 20_000
 export function WorkflowsScreen() {
   const [tab, setTab] = useShownTab()
   const [dialog, ask] = useConfirmation()
-  const { workflow, open, create, duplicate, onDirtyChange } = useWorkflows(ask)
-  const routine = useAppStore((state) => activeOf(state.routines, state.activeRoutineId))
+  const workflows = useWorkflows(ask)
+  const routines = useRoutines(ask)
+  const [{ workflow }, { routine }] = [workflows, routines]
   const isRoutineRunning = useAppStore((state) => state.routines.some(({ running }) => running))
-  const { setActiveRoutine } = useAppStore.getState()
   useRefreshes()
-  const createTitle = tab === "routines" ? "New routine" : "New workflow"
+  const isRoutines = tab === "routines"
 
   return (
     <main className="sheet automation">
@@ -40,37 +41,45 @@ export function WorkflowsScreen() {
               { value: "routines", label: "Routines", icon: isRoutineRunning && <i className="dot warn pulse" /> },
             ]}
           />
-          <IconButton title={createTitle} onClick={() => (tab === "routines" ? void createRoutine() : create())}>
+          <IconButton
+            title={isRoutines ? "New routine" : "New workflow"}
+            onClick={isRoutines ? routines.create : workflows.create}
+          >
             <Plus className="i" />
           </IconButton>
         </header>
         <div className="entries">
-          {tab === "workflows" ? (
-            <WorkflowList activeId={workflow?.id} onSelect={open} />
+          {isRoutines ? (
+            <RoutineList activeId={routine?.id} onSelect={routines.open} />
           ) : (
-            <RoutineList activeId={routine?.id} onSelect={setActiveRoutine} />
+            <WorkflowList activeId={workflow?.id} onSelect={workflows.open} />
           )}
         </div>
       </nav>
       {/* What is hidden keeps its unsaved edits. */}
-      <Activity mode={tab === "workflows" ? "visible" : "hidden"}>
+      <Activity mode={isRoutines ? "hidden" : "visible"}>
         {workflow ? (
           <WorkflowEditor
             key={workflow.id}
             workflow={workflow}
             ask={ask}
-            onDirtyChange={onDirtyChange}
-            onDuplicate={duplicate}
+            onDirtyChange={workflows.onDirtyChange}
+            onDuplicate={workflows.duplicate}
           />
         ) : (
-          <NoWorkflows onCreate={create} />
+          <NoWorkflows onCreate={workflows.create} />
         )}
       </Activity>
-      <Activity mode={tab === "routines" ? "visible" : "hidden"}>
+      <Activity mode={isRoutines ? "visible" : "hidden"}>
         {routine ? (
-          <RoutineEditor key={routine.id} routine={routine} onDeleted={() => setActiveRoutine("")} />
+          <RoutineEditor
+            key={routine.id}
+            routine={routine}
+            onDirtyChange={routines.onDirtyChange}
+            onDeleted={() => useAppStore.getState().setActiveRoutine("")}
+          />
         ) : (
-          <RoutinesEmptyState onCreate={() => void createRoutine()} />
+          <RoutinesEmptyState onCreate={routines.create} />
         )}
       </Activity>
       {dialog}
@@ -114,23 +123,12 @@ function useShownTab() {
 
 function useWorkflows(ask: Ask) {
   const workflow = useAppStore((state) => activeOf(state.workflows, state.activeWorkflowId))
-  const [edited, setEdited] = useState<{ readonly id: string; readonly isDirty: boolean }>()
-  const isDirty = edited?.isDirty === true && edited.id === workflow?.id
-  useUnloadGuard(isDirty)
+  const { onDirtyChange, unlessDirty } = useEditGuard(ask, "workflow", workflow?.id)
   const { setActiveWorkflow, saveWorkflow } = useAppStore.getState()
-  const unlessDirty = (onConfirm: () => void) => {
-    if (!isDirty) return onConfirm()
-    ask({
-      title: "Discard unsaved changes?",
-      message: "Your edits to this workflow haven’t been saved. Continuing will discard them.",
-      confirmLabel: "Discard",
-      onConfirm,
-    })
-  }
   const add = (added: Workflow) => unlessDirty(() => void saveWorkflow(added))
   return {
     workflow,
-    onDirtyChange: setEdited,
+    onDirtyChange,
     open: (id: string) => {
       if (id !== workflow?.id) unlessDirty(() => setActiveWorkflow(id))
     },
@@ -139,14 +137,18 @@ function useWorkflows(ask: Ask) {
   }
 }
 
-/** Lets the window ask before a reload or a close takes unsaved edits away. */
-function useUnloadGuard(isDirty: boolean): void {
-  useEffect(() => {
-    if (!isDirty) return
-    const hold = (event: BeforeUnloadEvent) => event.preventDefault()
-    window.addEventListener("beforeunload", hold)
-    return () => window.removeEventListener("beforeunload", hold)
-  }, [isDirty])
+function useRoutines(ask: Ask) {
+  const routine = useAppStore((state) => activeOf(state.routines, state.activeRoutineId))
+  const { onDirtyChange, unlessDirty } = useEditGuard(ask, "routine", routine?.id)
+  const { setActiveRoutine } = useAppStore.getState()
+  return {
+    routine,
+    onDirtyChange,
+    open: (id: string) => {
+      if (id !== routine?.id) unlessDirty(() => setActiveRoutine(id))
+    },
+    create: () => unlessDirty(() => void createRoutine()),
+  }
 }
 
 function useRefreshes(): void {

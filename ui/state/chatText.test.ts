@@ -13,6 +13,7 @@ const answer = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage =>
 
 const texts = [
   ["<think>hm</think># **Paris** is\n`big`", "Paris is big"],
+  ["the **budget**, (`net`).", "the budget, (net)."],
   ["```js\ncode()\n```\n<b>Done</b> ~now~", "Done now"],
   ["a < b and b > c", "a < b and b > c"],
 ] as const

@@ -19,6 +19,7 @@ export function plainText(text: string): string {
     .replace(/```[\s\S]*?(```|$)/g, " ")
     .replace(/<[a-z/!][^>]*>/gi, " ")
     .replace(/^[ \t]*#{1,6}\s/gm, " ")
+    .replace(/(?<=\()[*_`~]+|[*_`~]+(?=[,.;:!?)])/g, "")
     .replace(/[*_`~]/g, " ")
     .replace(/\s+/g, " ")
     .trim()

@@ -2,6 +2,7 @@ import { Plus, X } from "lucide-react"
 import type { WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
 import { Button, IconButton, SectionLabel, Toggle } from "../../shell/kit/index.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
+import { NameInput } from "../fields/NameInput.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { ModelAndThinking } from "./ModelAndThinking.tsx"
 import { newHelper } from "./newStep.ts"
@@ -23,6 +24,7 @@ export function HelperTeamStepEditor({ step, patch }: { step: WorkflowStep; patc
       </LabeledField>
       <LabeledField label="Shared instructions" hint="Context given to every helper below — the common task.">
         <TextField
+          first
           lines={3}
           label="Shared instructions"
           placeholder="Look into…"
@@ -83,12 +85,11 @@ function HelperCard({ helper: { name, model, effort, instructions }, position, p
   return (
     <article className="helper">
       <header>
-        <input
-          className="name"
-          aria-label="Helper name"
+        <NameInput
+          label="Helper name"
           placeholder={`Helper ${position}`}
           value={name}
-          onChange={({ currentTarget }) => patch({ name: currentTarget.value })}
+          onChange={(next) => patch({ name: next })}
         />
         {onRemove && (
           <IconButton title="Remove helper" onClick={onRemove}>

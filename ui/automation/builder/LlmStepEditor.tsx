@@ -23,6 +23,7 @@ export function LlmStepEditor({ step, patch }: { step: WorkflowStep; patch: Patc
           hint="Brief it like a teammate. Use {{input}} for the workflow’s input and {{previous}} for the last step’s result."
         >
           <TextField
+            first
             lines={10}
             label="What this step should do"
             placeholder="Describe the task for this step…"

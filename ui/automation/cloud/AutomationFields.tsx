@@ -3,8 +3,9 @@ import { SegmentedControl, SelectField, Toggle } from "../../shell/kit/index.ts"
 import { AppTriggersEditor } from "../apps/AppTriggersEditor.tsx"
 import { AttachedAppsEditor } from "../apps/AttachedAppsEditor.tsx"
 import { DateTimeField } from "../fields/DateTimeField.tsx"
-import { intervalUnitOptions } from "../fields/intervalUnits.ts"
+import { IntervalFields } from "../fields/IntervalFields.tsx"
 import { LabeledField } from "../fields/LabeledField.tsx"
+import { MonthDayLine } from "../fields/MonthDayLine.tsx"
 import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { TimeField } from "../fields/TimeField.tsx"
@@ -87,20 +88,11 @@ function CloudSchedule({ form, patch }: FieldsProps) {
         )}
         {kind === "interval" && (
           <>
-            Every
-            <NumberField
-              label="Interval"
-              min={1}
-              max={9_999}
-              value={every}
-              onCommit={(count) => patch({ every: count })}
-            />
-            <SelectField
-              size="sm"
-              ariaLabel="Unit"
-              value={unit}
-              options={intervalUnitOptions}
-              onChange={(next) => patch({ unit: next })}
+            <IntervalFields
+              every={every}
+              unit={unit}
+              onEvery={(count) => patch({ every: count })}
+              onUnit={(next) => patch({ unit: next })}
             />
             {unit === "minutes" && every < 5 && <small>Minimum interval is 5 minutes.</small>}
           </>
@@ -111,17 +103,11 @@ function CloudSchedule({ form, patch }: FieldsProps) {
       </div>
       {kind === "weekly" && <WeekdayButtons value={weekdays} onChange={(days) => patch({ weekdays: days })} />}
       {kind === "monthly" && (
-        <div className="line">
-          On day
-          <NumberField
-            label="Day of the month"
-            min={1}
-            max={28}
-            value={dayOfMonth}
-            onCommit={(day) => patch({ dayOfMonth: day })}
-          />
-          of each month <small>1–28, so it fires every month</small>
-        </div>
+        <MonthDayLine
+          value={dayOfMonth}
+          note="1–28, so it fires every month"
+          onChange={(day) => patch({ dayOfMonth: day })}
+        />
       )}
     </>
   )

@@ -1,4 +1,5 @@
 import type { CloudRun } from "../../../common/records/automation.ts"
+import { plainText } from "../../state/chatText.ts"
 import { formatMoment } from "../schedule/describeSchedule.ts"
 
 /** What there is to say about a run in one line, and the class of its colour. */
@@ -16,7 +17,7 @@ export function cloudRunStatusLine(run: CloudRun): { readonly text: string; read
     case "canceled":
       return { text: error || "Stopped", tone: "text-ink-3" }
     default:
-      return { text: output_preview?.trim() || "Finished", tone: "text-ink-2" }
+      return { text: plainText(output_preview ?? "") || "Finished", tone: "text-ink-2" }
   }
 }
 

@@ -10,16 +10,19 @@ interface TextFieldProps {
   placeholder?: string
   /** More than one line: at least so many, and as many as the text needs. */
   lines?: number
+  /** Where one begins when the panel around it opens. */
+  first?: boolean
   /** Paths and the like. */
   mono?: boolean
   /** A button at the end. */
   children?: ReactNode
 }
 
-export function TextField({ value, onChange, label, placeholder, lines, mono, children }: TextFieldProps) {
-  const common = { "aria-label": label, placeholder, value }
+export function TextField({ value, onChange, label, placeholder, lines, first, mono, children }: TextFieldProps) {
+  const common = { "aria-label": label, placeholder, value, "data-autofocus": first }
   return (
-    <div className={cx("field", { area: lines, mono })}>
+    // biome-ignore lint/a11y/noLabelWithoutControl: the input is in it, and has a name of its own
+    <label className={cx("field", { area: lines, mono })}>
       {lines ? (
         <textarea
           {...common}
@@ -30,6 +33,6 @@ export function TextField({ value, onChange, label, placeholder, lines, mono, ch
         <input {...common} onChange={({ currentTarget }) => onChange(currentTarget.value)} />
       )}
       {children}
-    </div>
+    </label>
   )
 }

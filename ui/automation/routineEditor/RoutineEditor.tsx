@@ -1,22 +1,26 @@
 import "./routineEditor.css"
 import { Play, Trash2 } from "lucide-react"
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import type { Routine } from "../../../common/records/automation.ts"
 import { Button, ConfirmDialog, IconButton, SegmentedControl, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { NameInput } from "../fields/NameInput.tsx"
 import { RunningMark } from "../RunningMark.tsx"
+import { SaveButton } from "../SaveButton.tsx"
 import { validateSchedule } from "../schedule/describeSchedule.ts"
 import { useDraft } from "../useDraft.ts"
+import type { Edited } from "../useEditGuard.ts"
 import { RoutineRunList } from "./RoutineRunList.tsx"
 import { RoutineSetup } from "./RoutineSetup.tsx"
 
 interface RoutineEditorProps {
   routine: Routine
+  onDirtyChange: (edited: Edited) => void
   onDeleted: () => void
 }
 
 /** Shows one routine for good: give it a key. */
-export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
+export function RoutineEditor({ routine, onDirtyChange, onDeleted }: RoutineEditorProps) {
   const { id, running } = routine
   const { draft, isDirty, patch } = useDraft(routine)
   const [tab, setTab] = useState<"setup" | "runs">("setup")
@@ -24,6 +28,7 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
   const [isDeleting, setIsDeleting] = useState(false)
   const { saveRoutine, runRoutineNow, setRoutineEnabled, deleteRoutine, pushToast } = useAppStore.getState()
   const problem = problemOf(draft)
+  useEffect(() => onDirtyChange({ id, isDirty }), [id, isDirty, onDirtyChange])
 
   const save = async () => {
     setDoing("save")
@@ -50,14 +55,7 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
   return (
     <section className="editor">
       <header className="pane-head">
-        <input
-          className="name"
-          aria-label="Routine name"
-          placeholder="Routine name"
-          title={draft.name}
-          value={draft.name}
-          onChange={({ currentTarget }) => patch({ name: currentTarget.value })}
-        />
+        <NameInput label="Routine name" value={draft.name} onChange={(name) => patch({ name })} />
         {running && <RunningMark />}
         <SegmentedControl
           label="View"
@@ -80,15 +78,7 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
         <IconButton title="Delete routine" onClick={() => setIsDeleting(true)}>
           <Trash2 className="i" />
         </IconButton>
-        <Button
-          variant={isDirty && !problem ? "primary" : "ghost"}
-          size="sm"
-          disabled={!isDirty || Boolean(problem || doing)}
-          title={problem ?? undefined}
-          onClick={() => void save()}
-        >
-          {isDirty ? (problem ?? "Save") : "Saved"}
-        </Button>
+        <SaveButton isDirty={isDirty} problem={problem} isBusy={doing !== null} onSave={() => void save()} />
       </header>
       <div className="page">
         {tab === "setup" ? (

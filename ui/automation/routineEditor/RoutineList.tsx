@@ -2,7 +2,7 @@ import { Clock } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { Routine } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
-import { RunningMark } from "../RunningMark.tsx"
+import { ListEntry } from "../ListEntry.tsx"
 import { formatNextRun } from "../schedule/describeSchedule.ts"
 
 interface RoutineListProps {
@@ -18,24 +18,18 @@ export function RoutineList({ activeId, onSelect }: RoutineListProps) {
   return routines.map((routine) => {
     const { id, name, description, prompt, running, runCount = 0 } = routine
     return (
-      <button
+      <ListEntry
         key={id}
-        type="button"
-        className="entry"
-        aria-current={id === activeId ? "true" : undefined}
-        onClick={() => onSelect(id)}
+        name={name}
+        text={description || prompt.slice(0, 90) || "No prompt yet"}
+        isActive={id === activeId}
+        isRunning={running === true}
+        onSelect={() => onSelect(id)}
       >
-        <span className="entry-name">
-          <b className="cut">{name}</b>
-          {running && <RunningMark />}
-        </span>
-        <span className="entry-text">{description || prompt.slice(0, 90) || "No prompt yet"}</span>
-        <small>
-          <Clock className="i i12" />
-          {nextRunLabel(routine, now)}
-          {runCount > 0 && ` · ${runCount} run${runCount === 1 ? "" : "s"}`}
-        </small>
-      </button>
+        <Clock className="i i12" />
+        {nextRunLabel(routine, now)}
+        {runCount > 0 && ` · ${runCount} run${runCount === 1 ? "" : "s"}`}
+      </ListEntry>
     )
   })
 }

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react"
 import type { RoutineRun } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
 import { cx, EmptyState, IconButton, LoadingState } from "../../shell/kit/index.ts"
+import { plainText } from "../../state/chatText.ts"
 import { quietly } from "../../state/quietly.ts"
 import { openChat } from "../workspaceCards/openChat.ts"
 
@@ -82,7 +83,7 @@ function RunEntry({ run }: { run: RoutineRun }) {
         )}
       </header>
       {rolled && <p>the conversation filled up — the next run starts a fresh one</p>}
-      {error ? <p className="error">{error}</p> : output && <p className="output">{output}</p>}
+      {error ? <p className="error">{error}</p> : output && <p className="output">{plainText(output)}</p>}
     </li>
   )
 }

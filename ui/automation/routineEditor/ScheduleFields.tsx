@@ -2,9 +2,9 @@ import { useState } from "react"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
 import { SelectField } from "../../shell/kit/index.ts"
 import { DateTimeField } from "../fields/DateTimeField.tsx"
-import { intervalUnitOptions } from "../fields/intervalUnits.ts"
+import { IntervalFields } from "../fields/IntervalFields.tsx"
+import { MonthDayLine } from "../fields/MonthDayLine.tsx"
 import { clockValue, isoToLocalDateTime, localDateTimeToIso, parseClockValue } from "../fields/moments.ts"
-import { NumberField } from "../fields/NumberField.tsx"
 import { TimeField } from "../fields/TimeField.tsx"
 import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import {
@@ -51,17 +51,7 @@ export function ScheduleFields({ schedule, enabled, lastRunAt, onChange }: Sched
       </div>
       {repeat === "weekly" && <WeekdayButtons value={weekdays} onChange={(days) => onChange({ weekdays: days })} />}
       {repeat === "monthly" && (
-        <div className="line">
-          On day
-          <NumberField
-            label="Day of the month"
-            min={1}
-            max={28}
-            value={dayOfMonth}
-            onCommit={(day) => onChange({ dayOfMonth: day })}
-          />
-          of each month <small>1–28</small>
-        </div>
+        <MonthDayLine value={dayOfMonth} note="1–28" onChange={(day) => onChange({ dayOfMonth: day })} />
       )}
       {repeat === "dates" && <RoutineDatesEditor dates={dates} onChange={(list) => onChange({ dates: list })} />}
       {next !== null && (
@@ -82,7 +72,7 @@ interface PartProps {
 function TimeOfRepeat({ schedule, onChange }: PartProps) {
   const { repeat, runAt, atHour: hour = 9, atMinute: minute = 0 } = schedule
   if (repeat === "dates") return null
-  if (repeat === "interval") return <IntervalFields schedule={schedule} onChange={onChange} />
+  if (repeat === "interval") return <IntervalOfRepeat schedule={schedule} onChange={onChange} />
   if (repeat === "once") {
     return (
       <DateTimeField
@@ -99,7 +89,7 @@ function TimeOfRepeat({ schedule, onChange }: PartProps) {
   return <TimeField value={clockValue({ hour, minute })} onChange={store} />
 }
 
-function IntervalFields({ schedule: { intervalMinutes = 60 }, onChange }: PartProps) {
+function IntervalOfRepeat({ schedule: { intervalMinutes = 60 }, onChange }: PartProps) {
   const split = splitIntervalMinutes(intervalMinutes)
   // The unit stays while one types: 120 minutes must not turn into 2 hours before the last 0 of 1200 is there.
   const [chosen, setUnit] = useState(split.unit)
@@ -107,20 +97,11 @@ function IntervalFields({ schedule: { intervalMinutes = 60 }, onChange }: PartPr
   const count = intervalMinutes / intervalUnitMinutes[unit]
   return (
     <>
-      Every
-      <NumberField
-        label="Interval"
-        min={1}
-        max={9_999}
-        value={count}
-        onCommit={(value) => onChange({ intervalMinutes: scheduleIntervalMinutes(value, unit) })}
-      />
-      <SelectField
-        size="sm"
-        ariaLabel="Unit"
-        value={unit}
-        options={intervalUnitOptions}
-        onChange={(next) => {
+      <IntervalFields
+        every={count}
+        unit={unit}
+        onEvery={(value) => onChange({ intervalMinutes: scheduleIntervalMinutes(value, unit) })}
+        onUnit={(next) => {
           setUnit(next)
           onChange({ intervalMinutes: scheduleIntervalMinutes(count, next) })
         }}

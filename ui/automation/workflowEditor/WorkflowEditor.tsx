@@ -10,15 +10,17 @@ import { CloudRunList } from "../cloud/CloudRunList.tsx"
 import { RunView } from "../cloud/RunView.tsx"
 import { useCloudRuns } from "../cloud/useCloudRuns.ts"
 import { WorkflowAutomationPanel } from "../cloud/WorkflowAutomationPanel.tsx"
+import { NameInput } from "../fields/NameInput.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { useDraft } from "../useDraft.ts"
+import type { Edited } from "../useEditGuard.ts"
 import { BuildTab } from "./BuildTab.tsx"
 import { WorkflowTestRun } from "./WorkflowTestRun.tsx"
 
 interface WorkflowEditorProps {
   workflow: Workflow
   ask: Ask
-  onDirtyChange: (edited: { readonly id: string; readonly isDirty: boolean }) => void
+  onDirtyChange: (edited: Edited) => void
   onDuplicate: (draft: Workflow) => void
 }
 
@@ -39,8 +41,14 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const { steps } = draft
   const openIndex = steps.findIndex((step) => step.id === openStepId)
   const openStep = steps[openIndex]
+  const isCovered = openStep !== undefined || openRunId !== null
 
   useEffect(() => onDirtyChange({ id, isDirty }), [id, isDirty, onDirtyChange])
+  // The list says which workflows are running.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever a run begins or ends
+  useEffect(() => {
+    if (!isLoading) void refreshWorkflowSchedules()
+  }, [active.length])
 
   const save = async () => {
     const { ok } = await saveWorkflow(draft)
@@ -66,15 +74,8 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
 
   return (
     <section className="editor">
-      <header className="pane-head">
-        <input
-          className="name"
-          aria-label="Workflow name"
-          placeholder="Workflow name"
-          title={draft.name}
-          value={draft.name}
-          onChange={({ currentTarget }) => patch({ name: currentTarget.value })}
-        />
+      <header className="pane-head" inert={isCovered}>
+        <NameInput label="Workflow name" value={draft.name} onChange={(name) => patch({ name })} />
         <SegmentedControl
           label="View"
           value={tab}
@@ -112,7 +113,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
         </IconButton>
         <SaveButton isDirty={isDirty} onSave={() => void save()} />
       </header>
-      <div className="page">
+      <div className="page" inert={isCovered}>
         {/* What is hidden keeps its unsaved settings. */}
         <Activity mode={tab === "build" ? "visible" : "hidden"}>
           <BuildTab draft={draft} patch={patch} ask={ask} onOpenStep={setOpenStepId}>

@@ -1,6 +1,6 @@
 import { CalendarClock } from "lucide-react"
 import { useAppStore } from "../../state/store.ts"
-import { RunningMark } from "../RunningMark.tsx"
+import { ListEntry } from "../ListEntry.tsx"
 
 interface WorkflowListProps {
   activeId: string | undefined
@@ -15,29 +15,23 @@ export function WorkflowList({ activeId, onSelect }: WorkflowListProps) {
   return workflows.map(({ id, name, description, steps }) => {
     const schedule = schedules[id]
     return (
-      <button
+      <ListEntry
         key={id}
-        type="button"
-        className="entry"
-        aria-current={id === activeId ? "true" : undefined}
-        onClick={() => onSelect(id)}
+        name={name}
+        text={description || "No description"}
+        isActive={id === activeId}
+        isRunning={schedule?.running === true}
+        onSelect={() => onSelect(id)}
       >
-        <span className="entry-name">
-          <b className="cut">{name}</b>
-          {schedule?.running && <RunningMark />}
-        </span>
-        <span className="entry-text">{description || "No description"}</span>
-        <small>
-          {steps.length} step{steps.length === 1 ? "" : "s"}
-          {schedule && (
-            <>
-              {" · "}
-              <CalendarClock className="i i12" />
-              {schedule.paused ? "paused" : schedule.label}
-            </>
-          )}
-        </small>
-      </button>
+        {steps.length} step{steps.length === 1 ? "" : "s"}
+        {schedule && (
+          <>
+            {" · "}
+            <CalendarClock className="i i12" />
+            {schedule.paused ? "paused" : schedule.label}
+          </>
+        )}
+      </ListEntry>
     )
   })
 }

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
-import { ToolStepList } from "../../chat/index.ts"
+import { MarkdownView, ToolStepList } from "../../chat/index.ts"
 import { Button, cx, IconButton } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
@@ -43,6 +43,7 @@ export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
       <div className="test-run">
         <div>
           <TextField
+            first
             lines={4}
             label="Sample input"
             placeholder="Sample input passed to the workflow…"
@@ -72,7 +73,7 @@ export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
                 {result.ok ? "Output" : "Error"}
                 {result.file && ` · ${result.file}`}
               </h2>
-              <pre>{result.text}</pre>
+              {result.ok ? <MarkdownView text={result.text} /> : <p>{result.text}</p>}
             </section>
           )}
         </div>

@@ -3,7 +3,7 @@ import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { AppTrigger, CloudRoutine, Workflow } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
-import { Button, SegmentedControl, SelectField, Spinner } from "../../shell/kit/index.ts"
+import { Button, SegmentedControl, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
 import { AppTriggersEditor } from "../apps/AppTriggersEditor.tsx"
@@ -13,8 +13,8 @@ import {
   routineForWorkflow,
   scheduledRoutinePayload,
 } from "../cloud/cloudRoutine.ts"
+import { IntervalFields } from "../fields/IntervalFields.tsx"
 import { parseClockValue } from "../fields/moments.ts"
-import { NumberField } from "../fields/NumberField.tsx"
 import { TimeField } from "../fields/TimeField.tsx"
 import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import { openWorkflow } from "./openWorkflow.ts"
@@ -131,23 +131,12 @@ function ScheduleFields({ form, patch }: ScheduleFieldsProps) {
           />
           {kind === "interval" ? (
             <div className="line">
-              Every
-              <NumberField
-                label="Interval"
-                min={1}
-                max={9_999}
-                value={every}
-                onCommit={(count) => patch({ every: count })}
-              />
-              <SelectField
-                size="sm"
-                ariaLabel="Unit"
-                value={unit}
-                options={[
-                  { value: "minutes", label: "minutes" },
-                  { value: "hours", label: "hours" },
-                ]}
-                onChange={(next) => patch({ unit: next })}
+              <IntervalFields
+                every={every}
+                unit={unit}
+                units={["minutes", "hours"]}
+                onEvery={(count) => patch({ every: count })}
+                onUnit={(next) => patch({ unit: next })}
               />
             </div>
           ) : (

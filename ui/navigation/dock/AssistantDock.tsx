@@ -3,11 +3,11 @@ import { AnimatePresence, motion } from "framer-motion"
 import { useEffect, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { ChatPane } from "../../chat/index.ts"
-import { cx, PANEL_EASE } from "../../shell/kit/index.ts"
+import { cx, PANEL_EASE, PanelEdge } from "../../shell/kit/index.ts"
+import { textScale } from "../../shell/kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
 import { clampAssistantWidth } from "./assistantWidth.ts"
 import { BroadcastConfirmCard } from "./BroadcastConfirmCard.tsx"
-import { type DockDrag, DockEdge } from "./DockEdge.tsx"
 
 /** The Assistant's own chat, beside whatever the workspace shows, or over all of it. */
 export function AssistantDock() {
@@ -23,9 +23,14 @@ export function AssistantDock() {
   )
 }
 
+const FULLSCREEN_SHARE = 0.82
+
+/** Whoever drags the edge so far wants the dock over the whole window. */
+const meansFullscreen = (wishedWidth: number) => wishedWidth * textScale() > window.innerWidth * FULLSCREEN_SHARE
+
 function DockedAssistant() {
   const saved = useAppStore((state) => state.ui.assistantWidth)
-  const [drag, setDrag] = useState<DockDrag | null>(null)
+  const [drag, setDrag] = useState<{ readonly width: number; readonly isFar: boolean } | null>(null)
   const width = drag?.width ?? clampAssistantWidth(saved)
   const isBlank = useAppStore((state) => !state.chats[ASSISTANT_CHAT_ID]?.messages.length)
   const dock = useRef<HTMLDivElement>(null)
@@ -44,12 +49,22 @@ function DockedAssistant() {
       exit={{ width: 0 }}
       transition={drag ? { duration: 0 } : { duration: 0.3, ease: PANEL_EASE }}
     >
-      <div ref={dock} style={{ width }}>
+      <div ref={dock} className={cx({ dragged: drag })} style={{ width }}>
         <section className={cx("sheet", { blank: isBlank })}>
           <AssistantChat fullscreen={false} />
-          {drag && <div className="dock-cover">{drag.meansFullscreen && <p>Release for full screen</p>}</div>}
+          {drag && <div className="dock-cover">{drag.isFar && <p>Release for full screen</p>}</div>}
         </section>
-        <DockEdge width={width} drag={drag} onDrag={setDrag} />
+        <PanelEdge
+          width={width}
+          hold={clampAssistantWidth}
+          title="Drag to resize · drag left to go full screen"
+          onDrag={(held, wished) => setDrag(held === null ? null : { width: held, isFar: meansFullscreen(wished) })}
+          onChange={(assistantWidth, wished) => {
+            const { toggleAssistantFullscreen, patchUI } = useAppStore.getState()
+            if (meansFullscreen(wished)) toggleAssistantFullscreen(true)
+            else patchUI({ assistantWidth })
+          }}
+        />
       </div>
     </motion.aside>
   )

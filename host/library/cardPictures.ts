@@ -9,7 +9,8 @@ import { withTimeLimit } from "../timeLimit.ts"
 import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
 import { isDocumentKey } from "./memoryDocuments.ts"
 
-const WINDOW = { width: 1280, height: 800, background: "#0B0D10" }
+/** On white, as the viewer shows a page that has no colour of its own. */
+const WINDOW = { width: 1280, height: 800, background: "#FFFFFF" }
 const CARD = { width: 760, height: 475 }
 const SETTLE_TIMEOUT_MS = 5_000
 const CAPTURE_TIMEOUT_MS = 12_000

@@ -63,35 +63,37 @@ export function LibraryView() {
             { value: "cloud", label: "Cloud" },
           ]}
         />
-        <label className="field small">
-          <Search className="i i14" />
-          <input
-            type="search"
-            placeholder="Search documents…"
-            aria-label="Search documents"
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
-          />
-        </label>
-        {tab === "local" && (
-          <>
-            <Button
-              variant="ghost"
-              title="Reload the Library from disk - checks for documents added since you opened this tab"
-              disabled={isReloading}
-              onClick={reload}
-            >
-              <RotateCw className={cx("i i14", { turning: isReloading })} /> Reload
-            </Button>
-            <Button
-              title="Import documents (PDF, Word, Markdown, HTML) - copies are stored, your originals are untouched"
-              disabled={isImporting}
-              onClick={importDocuments}
-            >
-              {isImporting ? <Spinner /> : <FileUp className="i i14" />} Import
-            </Button>
-          </>
-        )}
+        <div className="library-tools">
+          <label className="field small">
+            <Search className="i i14" />
+            <input
+              type="search"
+              placeholder="Search documents…"
+              aria-label="Search documents"
+              value={search}
+              onChange={(event) => setSearch(event.target.value)}
+            />
+          </label>
+          {tab === "local" && (
+            <>
+              <Button
+                variant="ghost"
+                title="Reload the Library from disk - checks for documents added since you opened this tab"
+                disabled={isReloading}
+                onClick={reload}
+              >
+                <RotateCw className={cx("i i14", { turning: isReloading })} /> Reload
+              </Button>
+              <Button
+                title="Import documents (PDF, Word, Markdown, HTML) - copies are stored, your originals are untouched"
+                disabled={isImporting}
+                onClick={importDocuments}
+              >
+                {isImporting ? <Spinner /> : <FileUp className="i i14" />} Import
+              </Button>
+            </>
+          )}
+        </div>
       </header>
       <div className="library-body">
         {tab === "local" ? (

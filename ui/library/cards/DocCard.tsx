@@ -26,16 +26,14 @@ export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footer
       </div>
       <footer>
         <KindIcon kind={kind} />
-        <div>
-          <h3>
-            <button type="button" className="doc-open cut" onMouseEnter={wholeTextWhenCut} onClick={onOpen}>
-              {title}
-            </button>
-          </h3>
-          <p className="cut" onMouseEnter={wholeTextWhenCut}>
-            {meta}
-          </p>
-        </div>
+        <h3>
+          <button type="button" className="doc-open cut" onMouseEnter={wholeTextWhenCut} onClick={onOpen}>
+            {title}
+          </button>
+        </h3>
+        <p className="cut" onMouseEnter={wholeTextWhenCut}>
+          {meta}
+        </p>
         {footerRight}
       </footer>
     </article>

@@ -39,6 +39,8 @@ export function toolArgumentSummary(name: string, args: unknown): string {
       return shown(args.window)
     case "sub_agents":
       return agentRequest(args)
+    case "ask_linked_chat":
+      return shown(args.chat)
     case "grep":
       return shown(args.pattern)
     case "desktop_listen":

@@ -107,7 +107,7 @@ test("a routine is written in its editor, and started with what was just typed",
   await app.click("Routines")
   await app.click(".state .button")
   await fill("What it should do every time", "Water the plants")
-  await app.click("New routine")
+  await app.click(".lists [title='New routine']")
   await app.waitFor("Your edits to this routine haven’t been saved.")
   await app.click("Cancel")
   await app.click("Run now")

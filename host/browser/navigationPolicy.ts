@@ -1,4 +1,5 @@
 import { lookup } from "node:dns/promises"
+import { isLoopbackHost, isPrivateAddress } from "../privateAddress.ts"
 
 /**
  * Which addresses a page that the agent drives may reach: public ones, and this computer's own servers. The agent chooses
@@ -7,7 +8,7 @@ import { lookup } from "node:dns/promises"
 export function isAllowedUrlSync(url: string): boolean {
   const { protocol, hostname } = parse(url) ?? {}
   if (!protocol || !hostname) return false
-  return ["http:", "https:", "ws:", "wss:"].includes(protocol) && !isBlockedIp(hostname)
+  return ["http:", "https:", "ws:", "wss:"].includes(protocol) && !isBlocked(hostname)
 }
 
 type Resolve = (host: string) => Promise<readonly string[]>
@@ -25,7 +26,7 @@ export async function assertNavigable(url: string, resolve: Resolve = resolveAll
     )
   }
   if (!hostname) throw new Error("The URL has no host.")
-  if (isBlockedIp(hostname)) {
+  if (isBlocked(hostname)) {
     throw new Error(
       "Refusing to open a private, link-local or cloud-metadata address. Public sites and http://localhost:<port> are allowed.",
     )
@@ -38,39 +39,14 @@ export async function assertNavigable(url: string, resolve: Resolve = resolveAll
 async function testAddresses(host: string, resolve: Resolve): Promise<void> {
   const addresses = await resolve(host).catch(() => [])
   if (!addresses.length) throw new Error(`Could not resolve host "${host}".`)
-  const refused = addresses.find((address) => isBlockedIp(address) || isLoopbackHost(address))
+  const refused = addresses.find((address) => isBlocked(address) || isLoopbackHost(address))
   if (refused) {
     throw new Error(`Refusing to open "${host}": it resolves to a private or loopback address (${refused}).`)
   }
 }
 
-function isLoopbackHost(host: string): boolean {
-  const name = normalized(host)
-  return (
-    /^(?:.+\.)?localhost$/.test(name) ||
-    /^127\.\d+\.\d+\.\d+$/.test(name) ||
-    ["::1", "0:0:0:0:0:0:0:1", "0.0.0.0", "::"].includes(name) ||
-    name.startsWith("::ffff:127.")
-  )
-}
-
-const BLOCKED = [
-  /^(?:10|192\.168|169\.254)\./,
-  /^172\.(?:1[6-9]|2\d|3[01])\./,
-  /^100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./,
-  /^f[cd][\da-f]{2}:/,
-  /^fe80:/,
-  // Would reach an address of the fourth version past the tests above.
-  /^::ffff:/,
-]
-
-function isBlockedIp(host: string): boolean {
-  const name = normalized(host)
-  return !name || (!isLoopbackHost(name) && BLOCKED.some((range) => range.test(name)))
-}
-
-const normalized = (host: string) => host.toLowerCase().replace(/^\[|\]$/g, "")
-const isLiteral = (host: string) => /^[\d.]+$/.test(normalized(host)) || host.includes(":")
+const isBlocked = (host: string) => !host || isPrivateAddress(host)
+const isLiteral = (host: string) => /^[\d.]+$/.test(host) || host.includes(":")
 
 async function resolveAll(host: string): Promise<readonly string[]> {
   return (await lookup(host, { all: true, verbatim: true })).map(({ address }) => address)

@@ -1,6 +1,7 @@
 import { isRecord } from "../../common/json.ts"
 import type { KeyedFetchRequest, KeyedFetchResult } from "../../common/records/credentials.ts"
 import { type httpFetch, networkReason } from "../http.ts"
+import { isLoopbackHost, isPrivateAddress } from "../privateAddress.ts"
 import { hasEnvRef } from "./keyReferences.ts"
 import type { SavedKeys } from "./savedKeys.ts"
 
@@ -97,20 +98,8 @@ async function readStart(body: AsyncIterable<Uint8Array> | null): Promise<string
   }
 }
 
-const BLOCKED_HOSTS = [
-  /^$|^(.+\.)?localhost$|\.(local|internal)$/,
-  /^(::1?|0\.0\.0\.0)$/,
-  /^(127|10|192\.168|169\.254)\./,
-  /^172\.(1[6-9]|2\d|3[01])\./,
-  // The address space that providers share between their customers.
-  /^100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./,
-  /^(f[cd][0-9a-f]{2}|fe80):/,
-  // An IPv4 address inside an IPv6 one would pass the tests above.
-  /^::ffff:/,
-]
-
 /** Names and addresses of this computer and of private networks. Nothing is resolved. */
 function isBlockedHost(host: string): boolean {
-  const name = host.toLowerCase().replace(/^\[/, "").replace(/\]$/, "").replace(/\.$/, "")
-  return BLOCKED_HOSTS.some((pattern) => pattern.test(name))
+  const name = host.toLowerCase().replace(/\.$/, "")
+  return !name || /\.(local|internal)$/.test(name) || isLoopbackHost(name) || isPrivateAddress(name)
 }

@@ -1,6 +1,4 @@
-import { Brain } from "lucide-react"
 import { type ComponentType, createElement, lazy, Suspense } from "react"
-import { emptyView } from "./standIns.tsx"
 
 /** A component that loads when it is first shown. */
 export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -24,7 +22,7 @@ export const views = {
   // The tabs. Each draws its own `main.sheet`.
   ForkTreeView: view(() => import("../navigation/forktree/ForkTreeView.tsx").then((area) => area.ForkTreeView)),
   LibraryView: view(() => import("../library/LibraryView.tsx").then((area) => area.LibraryView)),
-  MemoryView: emptyView("Memory", Brain),
+  MemoryView: view(() => import("../memory/MemoryView.tsx").then((area) => area.MemoryView)),
   SettingsView: view(() => import("../settings/SettingsView.tsx").then((area) => area.SettingsView)),
   WorkflowsScreen: view(() => import("../automation/WorkflowsScreen.tsx").then((area) => area.WorkflowsScreen)),
   WorkspaceTiles: view(() => import("../terminals/WorkspaceTiles.tsx").then((area) => area.WorkspaceTiles)),

@@ -9,6 +9,8 @@ export interface SelectOption<Value extends string> {
   readonly icon?: ReactNode
   readonly hint?: string
   readonly disabled?: boolean
+  /** Tooltip of its row. */
+  readonly title?: string
 }
 
 export interface SelectFieldProps<Value extends string> {
@@ -86,6 +88,7 @@ export function SelectField<Value extends string>({
             aria-selected={option.value === value}
             className="item"
             disabled={option.disabled}
+            title={option.title}
             onClick={() => {
               onChange(option.value)
               setIsOpen(false)

@@ -1,0 +1,71 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp } from "../app.ts"
+
+let app: App
+const store = "__pmrStore.getState()"
+
+beforeAll(async () => {
+  const proposals = JSON.stringify([{ kind: "policy", title: "Refunds", content: "Within 14 days.", tags: ["money"] }])
+  app = await startApp({ script: [{ when: { system: "Company Brain" }, steps: [{ text: proposals }] }] })
+  await app.signUp()
+  await app.page(`void ${store}.setNav("memory")`)
+})
+afterAll(() => app.close())
+
+const file = (name: string) => join(app.userData, "memory", `${name}.md`)
+const noteOnDisk = (name: string) => (existsSync(file(name)) ? readFileSync(file(name), "utf8") : "")
+const select = (selector: string) => app.page(`void document.querySelector(${JSON.stringify(selector)}).select()`)
+
+test("notes are written, linked, renamed and deleted", async () => {
+  await app.click("Write the first note")
+  await app.click("Edit note")
+  await select(".note-editor textarea")
+  await app.type("Ask [[Kim]] about the price.")
+  await app.click("Save")
+  await app.click(".note-text a")
+  await app.click(".dialog .primary")
+  // The new note opens in the editor, and knows where it was asked for.
+  await app.waitUntil(`document.querySelector(".note-editor textarea")?.value === "Linked from [[New note]]."`)
+  await app.type(" Knows [[ne")
+  await app.press("Enter")
+  await app.click("Save")
+  await app.waitUntil(`!document.querySelector(".note-editor")`)
+  assert.include(noteOnDisk("Kim"), "Linked from [[New note]]. Knows [[New note]]")
+
+  await app.click(".link-rows .item")
+  await app.waitUntil(`document.querySelector(".note-drawer h2")?.textContent === "New note"`)
+  await app.click("Rename note")
+  await select(".note-drawer .rename")
+  await app.type("Price: 2026")
+  await app.press("Enter")
+  await app.waitUntil(`document.querySelector(".note-drawer h2")?.textContent === "Price- 2026"`)
+  assert.include(noteOnDisk("Kim"), "[[Price- 2026]]")
+
+  // What another program writes shows in the open drawer.
+  writeFileSync(file("Price- 2026"), "It is $5 now.")
+  await app.waitFor("It is $5 now.")
+
+  await app.click(".note-foot .danger")
+  await app.click(".dialog .danger.button")
+  await app.waitUntil(`!document.querySelector(".note-drawer")`)
+  assert.isFalse(existsSync(file("Price- 2026")))
+  await app.waitFor('[data-note="Kim"]')
+  assert.deepEqual(await app.errors(), [])
+})
+
+test("a document becomes entries of the Company Brain, which somebody approves", async () => {
+  await app.click("Brain")
+  await app.click("Bulk add")
+  await app.click('textarea[aria-label="Document"]')
+  await app.type("Refunds within 14 days.")
+  await app.click("Analyze & propose entries")
+  await app.click("Add 1 as draft")
+  await app.click("1 proposed entry captured by agents — review and confirm them into the brain.")
+  await app.click("Refunds")
+  await app.click(".brain-editor .notice .button")
+  await app.click("Verify")
+  await app.waitFor("verified by ada@example.org just now")
+  assert.deepEqual(await app.errors(), [])
+})

@@ -1,0 +1,221 @@
+import "./memory.css"
+import { AnimatePresence, motion } from "framer-motion"
+import { Brain, Plus } from "lucide-react"
+import { useCallback, useEffect, useMemo, useState } from "react"
+import { previewHtml } from "../../common/documents/previewPages.ts"
+import type { MemoryNoteInput } from "../../common/records/memory.ts"
+import { getBridge, hasAppBridge } from "../bridge.ts"
+import { Button, EmptyState, PANEL_EASE, useConfirmation } from "../shell/kit/index.ts"
+import { quietly } from "../state/quietly.ts"
+import { useAppStore } from "../state/store.ts"
+import { BrainView } from "./brain/BrainView.tsx"
+import { MemoryGraph } from "./graph/MemoryGraph.tsx"
+import { KindLegend } from "./KindLegend.tsx"
+import { MemoryHead, type MemoryMode } from "./MemoryHead.tsx"
+import { NoteDrawer } from "./note/NoteDrawer.tsx"
+import { ModelNodeCard } from "./personalModel/ModelNodeCard.tsx"
+import { buildModelNodes } from "./personalModel/modelNodes.ts"
+import { usePersonalModels } from "./personalModel/usePersonalModels.ts"
+import { countLinks, freeNoteName, inVault, scopeLabel } from "./shownNotes.ts"
+
+const NOTE_DRAWER_WIDTH = 420
+
+/** The notes of one vault as a graph with the opened one beside it, or the Company Brain. */
+export function MemoryView() {
+  const vaults = useAppStore((state) => state.memoryVaults)
+  const allNotes = useAppStore((state) => state.memoryNotes)
+  const allEdges = useAppStore((state) => state.memoryEdges)
+  const projects = useAppStore((state) => state.projects)
+  const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
+  const [mode, setMode] = useState<MemoryMode>("graph")
+  const [searchText, setSearchText] = useState("")
+  const [scope, setScope] = useState("all")
+  const [chosenVault, setChosenVault] = useState<string | null>(null)
+  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set())
+  const [selected, setSelected] = useState<string | null>(null)
+  const [isDirty, setIsDirty] = useState(false)
+  const [question, ask] = useConfirmation()
+
+  const vault = vaults.find(({ id }) => id === chosenVault) ?? vaults[0]
+  const vaultId = vault?.id
+  const notes = useMemo(() => inVault(allNotes, vaults.length, vaultId), [allNotes, vaults.length, vaultId])
+  const edges = useMemo(() => inVault(allEdges, vaults.length, vaultId), [allEdges, vaults.length, vaultId])
+  const models = usePersonalModels()
+  const modelNodes = useMemo(() => buildModelNodes(models, notes, Date.now()), [models, notes])
+
+  const inScope = useMemo(() => notes.filter((note) => scope === "all" || note.scope === scope), [notes, scope])
+  const visible = useMemo(() => inScope.filter(({ type }) => !hidden.has(type)), [inScope, hidden])
+  const shownModels = (scope === "all" || scope === "global") && !hidden.has("model") ? modelNodes : NO_NODES
+  const graphNotes = useMemo(() => [...visible, ...shownModels.map(({ node }) => node)], [visible, shownModels])
+  const graphEdges = useMemo(() => {
+    const learned = modelNodes.flatMap(({ node }) => node.links.map((target) => ({ source: node.name, target })))
+    return [...edges, ...learned]
+  }, [edges, modelNodes])
+  const counts = useMemo(() => {
+    const byKind = new Map<string, number>(modelNodes.length > 0 ? [["model", modelNodes.length]] : [])
+    for (const { type } of inScope) byKind.set(type, (byKind.get(type) ?? 0) + 1)
+    return byKind
+  }, [inScope, modelNodes])
+
+  // A note that was deleted or renamed elsewhere takes its drawer along.
+  const selectedModel = modelNodes.find(({ node }) => node.name === selected)
+  const isGone = selected !== null && !selectedModel && !notes.some(({ name }) => name === selected)
+  useEffect(() => {
+    if (isGone) setSelected(null)
+  }, [isGone])
+
+  /** For whatever takes the opened note away. */
+  const guarded = useCallback(
+    (action: () => void) => {
+      if (!isDirty) return action()
+      ask({
+        title: "Discard unsaved changes?",
+        message: "The note you're editing has unsaved changes. They'll be lost if you switch notes now.",
+        confirmLabel: "Discard",
+        onConfirm: () => {
+          setIsDirty(false)
+          action()
+        },
+      })
+    },
+    [isDirty, ask],
+  )
+  const select = useCallback(
+    (name: string | null) => {
+      if (name !== selected) guarded(() => setSelected(name))
+    },
+    [selected, guarded],
+  )
+
+  const { saveMemoryNote, readMemoryNote, deleteMemoryNote, openMemoryVault } = useAppStore.getState()
+  const save = (input: MemoryNoteInput) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input })
+  const createNote = async () => {
+    const name = freeNoteName(notes)
+    const isOfProject = scope !== "all" && scope !== "global"
+    const saved = await save({
+      name,
+      content: "Empty note - hit Edit and write it down.",
+      type: "fact",
+      scope: isOfProject ? scope : "global",
+      ...(isOfProject && { scopeName: scopeLabel(scope, projects, notes) }),
+    })
+    if (saved.ok) setSelected(saved.name || name)
+  }
+
+  const isEmpty = notes.length === 0 && modelNodes.length === 0
+  return (
+    <main className={isEmpty && mode === "graph" ? "sheet blank memory" : "sheet memory"}>
+      <MemoryHead
+        mode={mode}
+        onMode={(next) => guarded(() => setMode(next))}
+        vaults={vaults}
+        vault={vault}
+        onVault={(id) =>
+          guarded(() => {
+            setChosenVault(id)
+            setSelected(null)
+          })
+        }
+        notes={notes}
+        scope={scope}
+        onScope={setScope}
+        noteCount={visible.length}
+        linkCount={useMemo(() => countLinks(edges, visible), [edges, visible])}
+        searchText={searchText}
+        onSearch={setSearchText}
+        onNew={() => guarded(() => void createNote())}
+      />
+      {mode === "brain" && <BrainView />}
+      {mode === "graph" && isEmpty && (
+        <EmptyState
+          icon={<Brain className="i" />}
+          title="Nothing remembered yet"
+          action={
+            <div className="buttons">
+              <Button onClick={() => void createNote()}>
+                <Plus className="i i14" /> Write the first note
+              </Button>
+              {hasAppBridge() && vaultId && (
+                <Button variant="ghost" onClick={() => void openMemoryVault(vaultId)}>
+                  Open vault folder
+                </Button>
+              )}
+            </div>
+          }
+        >
+          As you work, the assistant saves what matters - preferences, client facts, metric definitions, approaches that
+          worked - as linked notes you can see, edit, and search right here. It's a folder of plain markdown on your
+          machine{hasAppBridge() && " (a valid Obsidian vault)"}, never uploaded.
+        </EmptyState>
+      )}
+      {mode === "graph" && !isEmpty && (
+        <div className="memory-body">
+          <div className="memory-graph">
+            <MemoryGraph
+              notes={graphNotes}
+              edges={graphEdges}
+              selected={selected}
+              onSelect={select}
+              searchText={searchText}
+              reduceMotion={reduceMotion}
+            />
+            <KindLegend counts={counts} hidden={hidden} onToggle={(kind) => setHidden(toggled(hidden, kind))} />
+          </div>
+          <AnimatePresence initial={false}>
+            {selected !== null && (
+              <motion.aside
+                key="drawer"
+                aria-label="Note"
+                initial={{ width: reduceMotion ? NOTE_DRAWER_WIDTH : 0, opacity: 0 }}
+                animate={{ width: NOTE_DRAWER_WIDTH, opacity: 1 }}
+                exit={{ width: reduceMotion ? NOTE_DRAWER_WIDTH : 0, opacity: 0 }}
+                transition={{ duration: 0.28, ease: PANEL_EASE }}
+              >
+                {selectedModel ? (
+                  <ModelNodeCard node={selectedModel} onClose={() => setSelected(null)} />
+                ) : (
+                  <NoteDrawer
+                    key={`${vaultId} ${selected}`}
+                    name={selected}
+                    notes={notes}
+                    projects={projects}
+                    onClose={() => setSelected(null)}
+                    onNavigate={setSelected}
+                    onRead={(name) => readMemoryNote(name, vaultId)}
+                    onSave={save}
+                    onDelete={(name) => deleteMemoryNote(name, vaultId)}
+                    onOpenChat={openChat}
+                    readArtifactHtml={hasAppBridge() ? readDocument : undefined}
+                    onDirtyChange={setIsDirty}
+                  />
+                )}
+              </motion.aside>
+            )}
+          </AnimatePresence>
+        </div>
+      )}
+      {question}
+    </main>
+  )
+}
+
+const NO_NODES: ReturnType<typeof buildModelNodes> = []
+
+function toggled(set: ReadonlySet<string>, item: string): ReadonlySet<string> {
+  const next = new Set(set)
+  if (!next.delete(item)) next.add(item)
+  return next
+}
+
+function openChat(chatId: string): void {
+  const { chats, selectChat, setNav } = useAppStore.getState()
+  if (!chats[chatId]) return
+  selectChat(chatId)
+  setNav("sessions")
+}
+
+async function readDocument(id: string): Promise<string | null> {
+  const content = await quietly(getBridge()?.library?.read?.(id))
+  const document = useAppStore.getState().library.find((entry) => entry.id === id)
+  return previewHtml(document?.kind ?? "html", content, document?.title)
+}

@@ -1,0 +1,206 @@
+import { ArrowLeft, X } from "lucide-react"
+import { useState } from "react"
+import { readLibraryDoc } from "../../engine/libraryDocs.ts"
+import { completeOnce } from "../../models/oneShot.ts"
+import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, useEscape } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { createBrainEntry } from "../../tools/brainEntries.ts"
+import { entryCount } from "./brainRules.ts"
+import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
+
+const BRAIN_IMPORT_MODEL = "anthropic/claude-haiku-4.5"
+const MAX_CHARS = 40_000
+
+interface BrainBulkAddDialogProps {
+  workspaceOrgId: string | null
+  onClose: () => void
+  /** Called with how many entries were made. */
+  onDone: (count: number) => void
+}
+
+/** Turns a document into several entries, which the user looks through first. */
+export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBulkAddDialogProps) {
+  const [text, setText] = useState("")
+  const [isRunning, setIsRunning] = useState(false)
+  const [proposals, setProposals] = useState<readonly BrainProposal[] | null>(null)
+  const [isSplit, setIsSplit] = useState(false)
+  const { pushToast } = useAppStore.getState()
+  useEscape(true, onClose)
+
+  const analyse = async () => {
+    const document = text.trim()
+    if (isRunning || !document) return
+    setIsRunning(true)
+    const proposed = await askModel(document).catch(() => [])
+    const found = proposed.length > 0 ? proposed : splitByHeadings(document)
+    setIsSplit(proposed.length === 0)
+    setIsRunning(false)
+    if (found.length > 0) setProposals(found)
+    else pushToast({ kind: "info", text: "Couldn’t find any distinct entries in that text." })
+  }
+
+  const save = async () => {
+    if (isRunning || !proposals) return
+    const kept = proposals.filter(({ keep }) => keep)
+    if (kept.length === 0) {
+      pushToast({ kind: "info", text: "Select at least one entry to add." })
+      return
+    }
+    setIsRunning(true)
+    const failed: BrainProposal[] = []
+    for (const proposal of kept) {
+      const { keep: _, ...entry } = proposal
+      const sources = [{ type: "doc", label: "bulk import" }]
+      await createBrainEntry({ org_id: workspaceOrgId, ...entry, sources, status: "draft" }).catch(() =>
+        failed.push(proposal),
+      )
+    }
+    setIsRunning(false)
+    const count = kept.length - failed.length
+    if (count > 0) {
+      pushToast({ kind: "success", text: `${entryCount(count)} added as drafts — review and approve them.` })
+    }
+    if (failed.length === 0) return onDone(count)
+    pushToast({ kind: "warn", text: `${entryCount(failed.length)} could not be saved. Try again.` })
+    // What the user has looked through is not lost.
+    setProposals(proposals.filter((proposal) => !proposal.keep || failed.includes(proposal)))
+  }
+
+  return (
+    <Modal open onClose={onClose} label="Bulk add to the brain">
+      <section className="dialog bulk-add">
+        <header>
+          <div>
+            <h2>Bulk add to the brain</h2>
+            <p>Paste a document — it’s split into entries you review before they’re saved as drafts.</p>
+          </div>
+          <IconButton title="Close" onClick={onClose}>
+            <X className="i" />
+          </IconButton>
+        </header>
+        {proposals ? (
+          <Review
+            proposals={proposals}
+            isSplit={isSplit}
+            isSaving={isRunning}
+            onChange={setProposals}
+            onBack={() => setProposals(null)}
+            onCancel={onClose}
+            onSave={() => void save()}
+          />
+        ) : (
+          <>
+            <LibraryPicker onText={setText} />
+            <label className="field area">
+              <textarea
+                data-autofocus
+                aria-label="Document"
+                placeholder={
+                  "Paste a runbook, policy doc, onboarding guide, meeting notes…\n\nIt will be split into standalone brain entries you can review."
+                }
+                value={text}
+                onChange={({ currentTarget }) => setText(currentTarget.value)}
+              />
+            </label>
+            <footer>
+              <Button variant="ghost" onClick={onClose}>
+                Cancel
+              </Button>
+              <Button disabled={isRunning || !text.trim()} onClick={() => void analyse()}>
+                {isRunning && <Spinner />} Analyze & propose entries
+              </Button>
+            </footer>
+          </>
+        )}
+      </section>
+    </Modal>
+  )
+}
+
+async function askModel(document: string): Promise<readonly BrainProposal[]> {
+  const user = document.slice(0, MAX_CHARS)
+  return parseBrainProposal(
+    await completeOnce({ model: BRAIN_IMPORT_MODEL, system: BRAIN_IMPORT_PROMPT, user, temperature: 0 }),
+  )
+}
+
+function LibraryPicker({ onText }: { onText: (text: string) => void }) {
+  const library = useAppStore((state) => state.library)
+  const documents = library.filter(({ kind }) => kind === "markdown")
+  if (documents.length === 0) return null
+  const load = async (id: string) => {
+    const text = await readLibraryDoc(id)
+    if (text) onText(text)
+    else if (text !== "") useAppStore.getState().pushToast({ kind: "warn", text: "Could not read that document." })
+  }
+  return (
+    <div className="from-library">
+      <span>Or load from a Library doc:</span>
+      <SelectField
+        size="sm"
+        value=""
+        placeholder="Choose a Markdown document…"
+        menuWidth={300}
+        options={documents.map(({ id, title }) => ({ value: id, label: title }))}
+        onChange={(id) => void load(id)}
+      />
+    </div>
+  )
+}
+
+interface ReviewProps {
+  proposals: readonly BrainProposal[]
+  /** No model has answered. */
+  isSplit: boolean
+  isSaving: boolean
+  onChange: (proposals: readonly BrainProposal[]) => void
+  onBack: () => void
+  onCancel: () => void
+  onSave: () => void
+}
+
+function Review({ proposals, isSplit, isSaving, onChange, onBack, onCancel, onSave }: ReviewProps) {
+  const count = proposals.filter(({ keep }) => keep).length
+  const toggle = (chosen: BrainProposal) =>
+    onChange(proposals.map((proposal) => (proposal === chosen ? { ...proposal, keep: !proposal.keep } : proposal)))
+  return (
+    <>
+      <div className="review-head">
+        <b>
+          {proposals.length} proposed {proposals.length === 1 ? "entry" : "entries"}
+        </b>
+        {isSplit && <small>· split by headings (model unavailable)</small>}
+        <i className="grow" />
+        <Button variant="subtle" size="sm" onClick={onBack}>
+          <ArrowLeft className="i i14" /> Back
+        </Button>
+      </div>
+      <ul className="proposals">
+        {proposals.map((proposal, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: they stay in their order
+          <li key={place} className={proposal.keep ? undefined : "left-out"}>
+            <CheckBox
+              checked={proposal.keep}
+              onChange={() => toggle(proposal)}
+              label={
+                <>
+                  <span className="tag">{proposal.kind}</span> <b>{proposal.title}</b>
+                  <small>{proposal.content}</small>
+                </>
+              }
+            />
+          </li>
+        ))}
+      </ul>
+      <footer>
+        <small>{count} selected · saved as drafts for review</small>
+        <Button variant="ghost" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button disabled={isSaving || count === 0} onClick={onSave}>
+          {isSaving && <Spinner />} Add {count > 0 && count} as {count === 1 ? "draft" : "drafts"}
+        </Button>
+      </footer>
+    </>
+  )
+}

@@ -1,0 +1,278 @@
+import { Archive, ArchiveRestore, BadgeCheck, Trash2, X } from "lucide-react"
+import { type ReactNode, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import { Button, IconButton, Notice, SegmentedControl, SelectField, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  type BrainEntry,
+  type BrainKind,
+  brainKinds,
+  createBrainEntry,
+  deleteBrainEntry,
+  updateBrainEntry,
+} from "../../tools/brainEntries.ts"
+import { BrainMarkdownPreview } from "./BrainMarkdownPreview.tsx"
+import { BRAIN_KIND_LABELS, isoTimeAgo, isProposed, isStale, tagsOf } from "./brainRules.ts"
+
+interface BrainEntryEditorProps {
+  /** Nothing for a new one. */
+  entry: BrainEntry | undefined
+  /** The team whose brain it is; null for the user's own. */
+  workspaceOrgId: string | null
+  onSaved: (entry: BrainEntry) => void
+  onDeleted: () => void
+  onClose: () => void
+  onOpenTitle: (title: string) => void
+}
+
+type Action = "save" | "approve" | "verify" | "unverify" | "archive" | "restore" | "delete"
+
+const kindOptions = brainKinds.map(({ key, hint }) => ({ value: key, label: BRAIN_KIND_LABELS[key], hint }))
+
+export function BrainEntryEditor(props: BrainEntryEditorProps) {
+  const { entry, workspaceOrgId, onSaved, onDeleted, onClose, onOpenTitle } = props
+  const [title, setTitle] = useState(entry?.title ?? "")
+  const [kind, setKind] = useState<BrainKind>(entry?.kind ?? "procedure")
+  const [tagsText, setTagsText] = useState(entry?.tags.join(", ") ?? "")
+  const [content, setContent] = useState(entry?.content ?? "")
+  const [mode, setMode] = useState<"edit" | "preview">("edit")
+  const [running, setRunning] = useState<Action | null>(null)
+  const { pushToast } = useAppStore.getState()
+  const now = Date.now()
+  const isDraft = entry !== undefined && isProposed(entry)
+  const isArchived = entry?.status === "archived"
+  const isChanged = entry
+    ? title !== entry.title || content !== entry.content || kind !== entry.kind || tagsText !== entry.tags.join(", ")
+    : (title + content).trim() !== ""
+
+  /** One at a time; a failure leaves everything as it is. */
+  const run = async (action: Action, act: () => Promise<void>) => {
+    if (running) return
+    setRunning(action)
+    try {
+      await act()
+    } catch (error) {
+      const reason = messageOf(error)
+      const isOutdated = reason.includes("changed by someone else")
+      pushToast({ kind: "warn", text: isOutdated ? reason : `Couldn’t ${action}: ${reason}` })
+    } finally {
+      setRunning(null)
+    }
+  }
+  const save = () => {
+    if (!title.trim() || !content.trim()) {
+      pushToast({ kind: "info", text: "A title and content are required." })
+      return
+    }
+    const fields = { title, kind, content, tags: tagsOf(tagsText) }
+    void run("save", async () => {
+      const sources = [{ type: "manual", label: "written in the Brain view" }]
+      onSaved(
+        entry
+          ? await updateBrainEntry(entry.id, { revision: entry.revision, ...fields })
+          : await createBrainEntry({ org_id: workspaceOrgId, ...fields, sources, status: "active" }),
+      )
+    })
+  }
+  type Change = Omit<Parameters<typeof updateBrainEntry>[1], "revision">
+  const change = (action: Action, patch: Change, told?: string) =>
+    entry &&
+    void run(action, async () => {
+      onSaved(await updateBrainEntry(entry.id, { revision: entry.revision, ...patch }))
+      if (told) pushToast({ kind: "success", text: told })
+    })
+  const icon = (action: Action, still: ReactNode) => (running === action ? <Spinner /> : still)
+
+  return (
+    <article className="brain-editor">
+      {isDraft && (
+        <Notice
+          kind="warn"
+          isOld
+          action={
+            <Button
+              size="sm"
+              disabled={running !== null}
+              onClick={() => change("approve", { status: "active" }, `“${entry.title}” is now part of the brain.`)}
+            >
+              {icon("approve", null)} Approve
+            </Button>
+          }
+        >
+          <b>Proposed entry</b> — an agent captured this during work. Review it, then approve it into the brain.
+        </Notice>
+      )}
+      {entry?.verified_at && !isArchived && isStale(entry, now) && (
+        <Notice kind="warn" isOld>
+          Last verified {isoTimeAgo(entry.verified_at, now)} — confirm it’s still correct.
+        </Notice>
+      )}
+      <header>
+        <label className="field">
+          <input
+            // biome-ignore lint/a11y/noAutofocus: a new entry begins with its title
+            autoFocus={!entry}
+            aria-label="Title"
+            placeholder='Title — e.g. "How refunds get handled"'
+            value={title}
+            onChange={({ currentTarget }) => setTitle(currentTarget.value)}
+          />
+        </label>
+        <SelectField
+          ariaLabel="Kind"
+          value={kind}
+          options={kindOptions}
+          menuWidth={280}
+          align="right"
+          onChange={setKind}
+        />
+        <IconButton title="Close" onClick={onClose}>
+          <X className="i" />
+        </IconButton>
+      </header>
+      <label className="field small">
+        <input
+          aria-label="Tags"
+          placeholder="tags, comma, separated"
+          value={tagsText}
+          onChange={({ currentTarget }) => setTagsText(currentTarget.value)}
+        />
+      </label>
+      <div className="brain-mode">
+        <SegmentedControl
+          label="How to show the text"
+          value={mode}
+          onChange={setMode}
+          options={[
+            { value: "edit", label: "Edit" },
+            { value: "preview", label: "Preview" },
+          ]}
+        />
+        <small>
+          Markdown · link entries with <code>[[Title]]</code>
+        </small>
+      </div>
+      {mode === "edit" ? (
+        <label className="field area mono brain-text">
+          <textarea
+            aria-label="Content"
+            placeholder={
+              "The knowledge itself, as standalone markdown.\n\nWrite it so a teammate — or an agent — could follow it without any other context."
+            }
+            value={content}
+            onChange={({ currentTarget }) => setContent(currentTarget.value)}
+          />
+        </label>
+      ) : (
+        <div className="brain-text preview">
+          {content.trim() ? (
+            <BrainMarkdownPreview content={content} onOpenTitle={onOpenTitle} />
+          ) : (
+            <p className="faint">Nothing to preview yet.</p>
+          )}
+        </div>
+      )}
+      {entry && <Provenance entry={entry} now={now} />}
+      <footer>
+        <Button variant={isDraft ? "ghost" : "primary"} disabled={!isChanged || running !== null} onClick={save}>
+          {icon("save", null)} {entry ? "Save changes" : "Add to brain"}
+        </Button>
+        {entry && !isDraft && !isArchived && (
+          <VerifyButton
+            isVerified={entry.verified_at !== null}
+            icon={icon(entry.verified_at ? "unverify" : "verify", <BadgeCheck className="i i14" />)}
+            disabled={running !== null}
+            onVerify={() => change("verify", { verify: true })}
+            onUnverify={() => change("unverify", { unverify: true })}
+          />
+        )}
+        <i className="grow" />
+        {entry &&
+          (isArchived ? (
+            <Button
+              variant="subtle"
+              title="Restore into the brain"
+              disabled={running !== null}
+              onClick={() => change("restore", { status: "active" })}
+            >
+              {icon("restore", <ArchiveRestore className="i i14" />)} Restore
+            </Button>
+          ) : (
+            <Button
+              variant="subtle"
+              title="Archive — kept, but out of search and the skills file"
+              disabled={running !== null}
+              onClick={() => change("archive", { status: "archived" })}
+            >
+              {icon("archive", <Archive className="i i14" />)} Archive
+            </Button>
+          ))}
+        {entry && (
+          <IconButton
+            danger
+            title="Delete this entry"
+            disabled={running !== null}
+            onClick={() =>
+              void run("delete", async () => {
+                await deleteBrainEntry(entry.id)
+                onDeleted()
+              })
+            }
+          >
+            {icon("delete", <Trash2 className="i" />)}
+          </IconButton>
+        )}
+      </footer>
+    </article>
+  )
+}
+
+interface VerifyButtonProps {
+  isVerified: boolean
+  icon: ReactNode
+  disabled: boolean
+  onVerify: () => void
+  onUnverify: () => void
+}
+
+function VerifyButton({ isVerified, icon, disabled, onVerify, onUnverify }: VerifyButtonProps) {
+  if (!isVerified) {
+    const title = "Assert this entry is still correct — stamps your name and today's date"
+    return (
+      <Button variant="ghost" title={title} disabled={disabled} onClick={onVerify}>
+        {icon} Verify
+      </Button>
+    )
+  }
+  return (
+    <Button
+      variant="ghost"
+      className="verified-button"
+      title="Remove the verification — mark this entry as needing review again"
+      disabled={disabled}
+      onClick={onUnverify}
+    >
+      {icon} <span>Verified</span> <span>Unverify</span>
+    </Button>
+  )
+}
+
+function Provenance({ entry, now }: { entry: BrainEntry; now: number }) {
+  const { sources, created_by_email, updated_by_email, updated_at, verified_at, verified_by_email } = entry
+  const { consult_count, last_consulted_at } = entry
+  const consulted = `consulted ${consult_count}× ${last_consulted_at ? `· last ${isoTimeAgo(last_consulted_at, now)}` : ""}`
+  const facts = [
+    ...sources.map(({ type, label }) => `${type}: ${label}`),
+    created_by_email && `added by ${created_by_email}`,
+    updated_by_email && `last edited by ${updated_by_email} ${isoTimeAgo(updated_at, now)}`,
+    verified_at ? `verified by ${verified_by_email || "a teammate"} ${isoTimeAgo(verified_at, now)}` : "never verified",
+    consult_count > 0 ? consulted : "not yet consulted",
+  ]
+  return (
+    <ul className="provenance">
+      {facts.filter(Boolean).map((fact) => (
+        <li key={fact}>{fact}</li>
+      ))}
+    </ul>
+  )
+}

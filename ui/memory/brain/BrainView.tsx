@@ -1,0 +1,272 @@
+import { BookMarked, Download, FilePlus2, Plus, Search } from "lucide-react"
+import { useCallback, useEffect, useMemo, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
+import { Button, cx, EmptyState, LoadingState, SelectField, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import {
+  type BrainEntry,
+  brainKinds,
+  downloadBrainSkills,
+  exportBrain,
+  getBrainEntry,
+  listBrainEntries,
+} from "../../tools/brainEntries.ts"
+import { BrainBulkAddDialog } from "./BrainBulkAddDialog.tsx"
+import { BrainEntryEditor } from "./BrainEntryEditor.tsx"
+import { BrainRow } from "./BrainRow.tsx"
+import { type BrainFilter, entryCount, filterEntries, isProposed, isStale, isUnverified } from "./brainRules.ts"
+
+const PERSONAL = "__personal__"
+
+/** What a workspace knows: short entries that people write and vouch for, and that agents consult. */
+export function BrainView() {
+  const orgs = useAppStore((state) => state.orgs)
+  const orgId = useAppStore((state) => state.settings.brainOrgId ?? null)
+  const org = orgs.find(({ id }) => id === orgId)
+  const { pushToast, setBrainOrg } = useAppStore.getState()
+  const { entries, reload } = useEntries(orgId)
+  const [filter, setFilter] = useState<BrainFilter>("all")
+  const [searchText, setSearchText] = useState("")
+  /** "new" while an entry is being written. */
+  const [open, setOpen] = useState<BrainEntry | "new" | null>(null)
+  const [fetchingId, setFetchingId] = useState<string | null>(null)
+  const [isAdding, setIsAdding] = useState(false)
+  const [isExporting, setIsExporting] = useState(false)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other entries
+  useEffect(() => setOpen(null), [orgId])
+
+  const now = Date.now()
+  const counts = useMemo(() => countEntries(entries ?? [], Date.now()), [entries])
+  const listed = filterEntries(entries ?? [], filter, searchText, now)
+
+  const openEntry = async ({ id }: BrainEntry) => {
+    if (fetchingId) return
+    if (open === "new") setOpen(null)
+    setFetchingId(id)
+    try {
+      setOpen(await getBrainEntry(id))
+    } catch (error) {
+      pushToast({ kind: "warn", text: messageOf(error) })
+    } finally {
+      setFetchingId(null)
+    }
+  }
+  const openTitle = (title: string) => {
+    const wanted = title.trim().toLowerCase()
+    const found = entries?.find((entry) => entry.title.toLowerCase() === wanted)
+    if (found) void openEntry(found)
+    else pushToast({ kind: "info", text: `No brain entry titled “${title}”.` })
+  }
+  const exportSkills = async () => {
+    if (isExporting) return
+    setIsExporting(true)
+    try {
+      const { entry_count: count, files } = await exportBrain(orgId)
+      if (!count) {
+        pushToast({ kind: "info", text: "Nothing to export yet — the brain has no active entries." })
+        return
+      }
+      downloadBrainSkills(files, org?.name ?? "personal")
+      const text = `Skills file exported — ${entryCount(count)}, ready for any agent to load.`
+      pushToast({ kind: "success", text })
+    } catch (error) {
+      pushToast({ kind: "warn", text: messageOf(error) })
+    } finally {
+      setIsExporting(false)
+    }
+  }
+
+  return (
+    <div className="brain">
+      <header className="brain-head">
+        <div>
+          <h2>
+            Company Brain
+            {orgs.length === 0 ? (
+              <small>Personal</small>
+            ) : (
+              <SelectField
+                variant="ghost"
+                ariaLabel="Workspace"
+                value={orgId ?? PERSONAL}
+                options={[
+                  { value: PERSONAL, label: "Personal brain" },
+                  ...orgs.map(({ id, name }) => ({ value: id, label: name })),
+                ]}
+                onChange={(id) => setBrainOrg(id === PERSONAL ? null : id)}
+              />
+            )}
+          </h2>
+          <p>
+            {org ? `${org.name}’s` : "Your"} explicit knowledge base — how things get done here. {counts.active} active{" "}
+            {counts.active === 1 ? "entry" : "entries"} · agents consult it while they work
+          </p>
+        </div>
+        <label className="field small">
+          <Search className="i i14" />
+          <input
+            type="search"
+            aria-label="Search the brain"
+            placeholder="Search the brain…"
+            value={searchText}
+            onChange={({ currentTarget }) => setSearchText(currentTarget.value)}
+          />
+        </label>
+        <Button
+          variant="ghost"
+          title="Turn a document into multiple brain entries at once"
+          onClick={() => setIsAdding(true)}
+        >
+          <FilePlus2 className="i i14" /> Bulk add
+        </Button>
+        <Button
+          variant="ghost"
+          title="Compile the brain into an executable skills file — a markdown bundle any AI agent can load"
+          disabled={isExporting}
+          onClick={() => void exportSkills()}
+        >
+          {isExporting ? <Spinner /> : <Download className="i i14" />} Export skills file
+        </Button>
+        <Button variant={open ? "ghost" : "primary"} title="New entry" onClick={() => setOpen("new")}>
+          <Plus className="i i14" /> New entry
+        </Button>
+      </header>
+      <div className={cx("brain-body", { editing: open !== null })}>
+        <section className="brain-list">
+          <ReviewBanner counts={counts} filter={filter} onFilter={setFilter} />
+          <FilterChips counts={counts} filter={filter} onFilter={setFilter} />
+          {!entries && <LoadingState />}
+          {entries && listed.length === 0 && <NoEntries isFiltered={searchText.trim() !== "" || filter !== "all"} />}
+          <ul>
+            {listed.map((entry) => (
+              <BrainRow
+                key={entry.id}
+                entry={entry}
+                isOpen={open !== "new" && open?.id === entry.id}
+                isFetching={fetchingId === entry.id}
+                now={now}
+                onOpen={() => void openEntry(entry)}
+              />
+            ))}
+          </ul>
+        </section>
+        {open && (
+          <BrainEntryEditor
+            key={open === "new" ? "new" : open.id}
+            entry={open === "new" ? undefined : open}
+            workspaceOrgId={orgId}
+            onSaved={(saved) => {
+              setOpen(saved)
+              void reload()
+            }}
+            onDeleted={() => {
+              setOpen(null)
+              void reload()
+            }}
+            onClose={() => setOpen(null)}
+            onOpenTitle={openTitle}
+          />
+        )}
+      </div>
+      {isAdding && (
+        <BrainBulkAddDialog
+          workspaceOrgId={orgId}
+          onClose={() => setIsAdding(false)}
+          onDone={() => {
+            setIsAdding(false)
+            void reload()
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+/** Undefined while they load for the first time. */
+function useEntries(orgId: string | null) {
+  const [loaded, setLoaded] = useState<{ readonly orgId: string | null; readonly entries: readonly BrainEntry[] }>()
+  const reload = useCallback(async () => {
+    try {
+      const entries = await listBrainEntries({ orgId })
+      setLoaded({ orgId, entries })
+    } catch {
+      setLoaded((known) => (known?.orgId === orgId ? known : { orgId, entries: [] }))
+    }
+  }, [orgId])
+  useEffect(() => void reload(), [reload])
+  return { entries: loaded?.orgId === orgId ? loaded.entries : undefined, reload }
+}
+
+interface EntryCounts {
+  readonly drafts: number
+  readonly review: number
+  readonly stale: number
+  readonly active: number
+}
+
+function countEntries(entries: readonly BrainEntry[], now: number): EntryCounts {
+  return {
+    drafts: entries.filter(isProposed).length,
+    review: entries.filter(isUnverified).length,
+    stale: entries.filter((entry) => isStale(entry, now)).length,
+    active: entries.filter(({ status }) => status === "active").length,
+  }
+}
+
+interface FilterProps {
+  counts: EntryCounts
+  filter: BrainFilter
+  onFilter: (filter: BrainFilter) => void
+}
+
+function ReviewBanner({ counts: { drafts, review }, filter, onFilter }: FilterProps) {
+  if (drafts + review === 0 || filter === "drafts" || filter === "review") return null
+  const parts = [
+    drafts > 0 && `${drafts} proposed ${drafts === 1 ? "entry" : "entries"} captured by agents`,
+    review > 0 && `${review} never verified`,
+  ]
+  return (
+    <button type="button" className="notice warn" onClick={() => onFilter(drafts > 0 ? "drafts" : "review")}>
+      <BookMarked className="i" />
+      <div>{parts.filter(Boolean).join(" · ")} — review and confirm them into the brain.</div>
+    </button>
+  )
+}
+
+function FilterChips({ counts, filter, onFilter }: FilterProps) {
+  const chip = (key: BrainFilter, label: string, count = 0) => (
+    <button key={key} type="button" aria-pressed={filter === key} onClick={() => onFilter(key)}>
+      {label}
+      {count > 0 && <small>{count}</small>}
+    </button>
+  )
+  return (
+    <div className="filter-chips">
+      {chip("all", "All")}
+      {brainKinds.map(({ key, label }) => chip(key, label))}
+      <hr />
+      {chip("drafts", "Proposed", counts.drafts)}
+      {chip("review", "Needs review", counts.review)}
+      {chip("stale", "Stale", counts.stale)}
+    </div>
+  )
+}
+
+function NoEntries({ isFiltered }: { isFiltered: boolean }) {
+  const icon = <BookMarked className="i" />
+  if (isFiltered) {
+    return (
+      <EmptyState icon={icon} title="Nothing matches">
+        Try a different search or filter.
+      </EmptyState>
+    )
+  }
+  return (
+    <EmptyState icon={icon} title="The brain is empty">
+      Capture how things get done here — refund procedures, pricing policies, where things live. Add entries yourself,
+      use Bulk add to import a doc, or ask the AI to save knowledge as you work: it lands here as a proposal for review,
+      and every agent can consult it.
+    </EmptyState>
+  )
+}

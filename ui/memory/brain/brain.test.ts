@@ -1,0 +1,68 @@
+import { assert, test } from "vitest"
+import type { BrainEntry } from "../../tools/brainEntries.ts"
+import { type BrainFilter, filterEntries, isoTimeAgo } from "./brainRules.ts"
+import { type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
+
+const now = Date.parse("2026-06-01T00:00Z")
+const daysAgo = (days: number) => new Date(now - days * 86_400_000).toISOString()
+const entry = (title: string, fields: Partial<BrainEntry>) =>
+  ({ title, kind: "fact", tags: [], status: "active", verified_at: null, ...fields }) as BrainEntry
+
+const entries = [
+  entry("Proposal", { status: "draft" }),
+  entry("Old", { verified_at: daysAgo(90.01), tags: ["refunds"] }),
+  entry("Fresh", { verified_at: daysAgo(90), kind: "policy" }),
+  entry("Unseen", {}),
+  entry("Put away", { status: "archived" }),
+]
+
+const filters: readonly [BrainFilter, search: string, titles: readonly string[]][] = [
+  ["all", "", ["Old", "Fresh", "Unseen", "Put away"]],
+  ["all", " REF", ["Old"]],
+  ["fact", "", ["Old", "Unseen", "Put away"]],
+  ["drafts", "", ["Proposal"]],
+  ["review", "", ["Unseen"]],
+  ["stale", "", ["Old"]],
+]
+
+test.each(filters)("the filter %s with %j", (filter, search, titles) => {
+  assert.deepEqual(
+    filterEntries(entries, filter, search, now).map(({ title }) => title),
+    titles,
+  )
+})
+
+test.each([
+  [89, "just now"],
+  [90, "2m ago"],
+  [3599, "60m ago"],
+  [3600, "1h ago"],
+  [86_399, "24h ago"],
+])("%i seconds ago is %s", (seconds, text) => {
+  assert.equal(isoTimeAgo(new Date(now - seconds * 1000).toISOString(), now), text)
+})
+
+test("proposals are read out of whatever a model wrote around them", () => {
+  const item = (fields: object) => ({ kind: "Policy", title: " A ", content: "x", tags: ["B", " ", 3], ...fields })
+  const list = JSON.stringify([item({}), item({ kind: "idea" }), item({ content: " " }), "text"])
+  const expected: readonly BrainProposal[] = [
+    { kind: "policy", title: "A", content: "x", tags: ["b", "3"], keep: true },
+    { kind: "fact", title: "A", content: "x", tags: ["b", "3"], keep: true },
+  ]
+  assert.deepEqual(parseBrainProposal(`Here they are:\n\`\`\`JSON\n${list}\n\`\`\`\nAnything else?`), expected)
+  assert.deepEqual(parseBrainProposal(`Sure! ${list} Done.`), expected)
+  assert.deepEqual(parseBrainProposal('{"title":"x"}'), [])
+  assert.throws(() => parseBrainProposal("I cannot do that."))
+})
+
+test("without a model a document is split at its headings", () => {
+  const sections = splitByHeadings("\nIntro\n\n# Refunds\r\nWithin 14 days.\n#### Detail\n## Empty\n\n#tag\n")
+  assert.deepEqual(
+    sections.map(({ title, content }) => [title, content]),
+    [
+      ["Refunds", "Within 14 days.\n#### Detail"],
+      ["Empty", "#tag"],
+    ],
+  )
+  assert.deepEqual(splitByHeadings("One line"), [])
+})

@@ -1,0 +1,65 @@
+import type { BrainEntry, BrainKind } from "../../tools/brainEntries.ts"
+
+export const BRAIN_STALE_DAYS = 90
+const DAY_MS = 86_400_000
+
+export const BRAIN_KIND_LABELS: Readonly<Record<BrainKind, string>> = {
+  procedure: "Procedure",
+  policy: "Policy",
+  fact: "Fact",
+  reference: "Reference",
+  glossary: "Glossary",
+}
+
+/** Besides a kind: everything but proposals, the proposals, and what nobody has vouched for (lately). */
+export type BrainFilter = BrainKind | "all" | "drafts" | "review" | "stale"
+
+export const isProposed = ({ status }: BrainEntry): boolean => status === "draft"
+
+export const isUnverified = ({ status, verified_at }: BrainEntry): boolean => status === "active" && !verified_at
+
+export const isStale = ({ status, verified_at }: BrainEntry, now: number): boolean =>
+  status === "active" && verified_at !== null && now - Date.parse(verified_at) > BRAIN_STALE_DAYS * DAY_MS
+
+export function filterEntries(
+  entries: readonly BrainEntry[],
+  filter: BrainFilter,
+  searchText: string,
+  now: number,
+): readonly BrainEntry[] {
+  const wanted = searchText.trim().toLowerCase()
+  const isWanted = ({ title, tags }: BrainEntry) =>
+    !wanted || title.toLowerCase().includes(wanted) || tags.some((tag) => tag.includes(wanted))
+  return entries.filter((entry) => passes(entry, filter, now) && isWanted(entry))
+}
+
+function passes(entry: BrainEntry, filter: BrainFilter, now: number): boolean {
+  switch (filter) {
+    case "drafts":
+      return isProposed(entry)
+    case "review":
+      return isUnverified(entry)
+    case "stale":
+      return isStale(entry, now)
+    case "all":
+      return !isProposed(entry)
+    default:
+      return !isProposed(entry) && entry.kind === filter
+  }
+}
+
+export const tagsOf = (text: string): readonly string[] =>
+  text
+    .split(",")
+    .map((tag) => tag.trim().toLowerCase())
+    .filter(Boolean)
+
+export function isoTimeAgo(time: string, now: number): string {
+  const seconds = (now - Date.parse(time)) / 1000
+  if (seconds < 90) return "just now"
+  if (seconds < 3600) return `${Math.round(seconds / 60)}m ago`
+  if (seconds < 86_400) return `${Math.round(seconds / 3600)}h ago`
+  return new Date(time).toLocaleDateString()
+}
+
+export const entryCount = (count: number): string => `${count} ${count === 1 ? "entry" : "entries"}`

@@ -1,0 +1,80 @@
+import { isRecord, listOf } from "../../../common/json.ts"
+import { type BrainKind, brainKinds } from "../../tools/brainEntries.ts"
+
+/** An entry that a document may be split into. */
+export interface BrainProposal {
+  readonly kind: BrainKind
+  readonly title: string
+  readonly content: string
+  readonly tags: readonly string[]
+  /** The user wants it. */
+  readonly keep: boolean
+}
+
+export const BRAIN_IMPORT_PROMPT = `You turn a document into discrete entries of a Company Brain: the explicit knowledge base that a team and its AI agents consult while they work. Each entry is a piece of knowledge that stands alone.
+Return ONLY a JSON array, without prose and without code fences, of objects {"kind": "procedure" | "policy" | "fact" | "reference" | "glossary", "title": string, "content": string, "tags": [string]}.
+What the kinds mean:
+- procedure: how something is done, step by step
+- policy: a rule or a constraint
+- fact: something that is true here
+- reference: where things live
+- glossary: what a term means
+The title is short and specific, for example "How refunds get handled".
+The content is standalone Markdown that a teammate or an agent could follow with no other context.
+The tags are two to five lower-case topic tags.
+Split by distinct topics. Never invent a fact and add nothing that is not in the source. Skip fluff and boilerplate. At most 12 entries.`
+
+const MAX_TITLE = 200
+const MOST_TAGS = 6
+const MOST_SECTIONS = 12
+const MAX_LINE_TITLE = 80
+
+const text = (value: unknown): string => String(value ?? "").trim()
+
+/** The proposals in a model's reply, which may stand in a code fence or between sentences. Throws when it is no JSON. */
+export function parseBrainProposal(reply: string): readonly BrainProposal[] {
+  const fenced = /```(?:json)?\s*([\s\S]*?)```/i.exec(reply)
+  const body = (fenced?.[1] ?? reply).trim()
+  const [start, end] = [body.indexOf("["), body.lastIndexOf("]")]
+  const isCut = !body.startsWith("[") && start >= 0 && end > start
+  return listOf(JSON.parse(isCut ? body.slice(start, end + 1) : body)).flatMap((item): readonly BrainProposal[] => {
+    const { kind, title, content, tags } = isRecord(item) ? item : {}
+    if (!text(title) || !text(content)) return []
+    return [
+      {
+        kind: brainKinds.find(({ key }) => key === text(kind).toLowerCase())?.key ?? "fact",
+        title: text(title).slice(0, MAX_TITLE),
+        content: text(content),
+        tags: listOf(tags)
+          .map((tag) => text(tag).toLowerCase())
+          .filter(Boolean)
+          .slice(0, MOST_TAGS),
+        keep: true,
+      },
+    ]
+  })
+}
+
+/** A proposal for each section of a document, for when no model can be asked. */
+export function splitByHeadings(document: string): readonly BrainProposal[] {
+  const sections: { readonly title: string; readonly lines: string[] }[] = []
+  for (const line of document.split(/\r?\n/)) {
+    const heading = /^#{1,3}\s+(.+)$/.exec(line)
+    const current = sections.at(-1)
+    if (heading) sections.push({ title: heading[1]!.trim(), lines: [] })
+    else if (current) current.lines.push(line)
+    else if (line.trim()) sections.push({ title: line.trim().slice(0, MAX_LINE_TITLE), lines: [] })
+  }
+  return sections
+    .map(
+      ({ title, lines }): BrainProposal => ({
+        kind: "reference",
+        title: title.slice(0, MAX_TITLE),
+        content: lines.join("\n").trim(),
+        tags: [],
+        keep: true,
+      }),
+    )
+    .filter(({ title, content }) => title && content)
+    .slice(0, MOST_SECTIONS)
+}

@@ -1,0 +1,41 @@
+/** The beginning of every address that a wikilink is turned into. */
+export const WIKILINK_ADDRESS = "#wikilink:"
+export const BRAIN_ADDRESS = "#pmr-brain/"
+
+const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/
+const WIKILINK = /\[\[([^\]|#]+)(?:#[^\]|]+)?(?:\|([^\]]+))?\]\]/g
+
+/** Turns the wikilinks of a note into Markdown links. What stands in code is no link. */
+export function wikilinksToLinks(text: string): string {
+  return text
+    .split(CODE)
+    .map((piece, index) => (index % 2 === 1 ? piece : piece.replace(WIKILINK, toLink)))
+    .join("")
+}
+
+function toLink(link: string, rawTarget: string, label: string | undefined): string {
+  const target = rawTarget.trim()
+  return target ? `[${label?.trim() || target}](${WIKILINK_ADDRESS}${encodeTarget(target)})` : link
+}
+
+/** The same for entries of the Company Brain, whose links hold a title and nothing else. */
+export function brainLinksToLinks(text: string): string {
+  return text.replace(/\[\[([^[\]]*)\]\]/g, (link, inner: string) => {
+    const title = inner.trim()
+    return title ? `[${title}](${BRAIN_ADDRESS}${encodeTarget(title)})` : link
+  })
+}
+
+/** Round brackets would end the address. */
+function encodeTarget(target: string): string {
+  return encodeURIComponent(target.toWellFormed()).replace(/\(/g, "%28").replace(/\)/g, "%29")
+}
+
+/** What was typed by hand may not be encoded at all: "100%". */
+export function decodeTarget(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}

@@ -1,0 +1,197 @@
+import { FilePlus2, Pencil, X } from "lucide-react"
+import { useCallback, useEffect, useMemo, useState } from "react"
+import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
+import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
+import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import {
+  Button,
+  EmptyState,
+  IconButton,
+  LoadingState,
+  NamedIcon,
+  Notice,
+  RenameBox,
+  SectionLabel,
+  useConfirmation,
+} from "../../shell/kit/index.ts"
+import { LinkRows } from "./LinkRows.tsx"
+import { NoteEditor } from "./NoteEditor.tsx"
+import { NoteFields, type ProjectName } from "./NoteFields.tsx"
+import { NoteFooter } from "./NoteFooter.tsx"
+import { NoteMarkdown } from "./NoteMarkdown.tsx"
+import { editWhenRead, type NoteAccess, useNote } from "./useNote.ts"
+
+interface NoteDrawerProps extends NoteAccess {
+  name: string
+  /** The notes of the vault. */
+  notes: readonly MemoryNote[]
+  projects: readonly ProjectName[]
+  onClose: () => void
+  /** Shows another note. */
+  onNavigate: (name: string) => void
+  onDelete: (name: string) => Promise<void>
+  onOpenChat?: (chatId: string) => void
+  readArtifactHtml?: ((id: string) => Promise<string | null>) | undefined
+  /** Whether leaving the note would lose something. */
+  onDirtyChange?: (isDirty: boolean) => void
+}
+
+/** One note, to read and to change. */
+export function NoteDrawer(props: NoteDrawerProps) {
+  const { name, notes, projects, onClose, onNavigate, onDelete, onOpenChat, readArtifactHtml, onDirtyChange } = props
+  const byName = useMemo(() => new Map(notes.map((note) => [note.name.toLowerCase(), note])), [notes])
+  const listed = byName.get(name.toLowerCase())
+  const { note, isMissing, error, setError, draft, setDraft, isDirty, save, readAgain } = useNote(name, listed, props)
+  const [isRenaming, setIsRenaming] = useState(false)
+  const [question, ask] = useConfirmation()
+  const { icon, color } = memoryKindInfo(listed?.type ?? note?.type ?? "fact")
+  const { links, backlinks } = listed ?? note ?? { links: [], backlinks: [] }
+
+  useEffect(() => onDirtyChange?.(isDirty), [isDirty, onDirtyChange])
+  useEffect(() => () => onDirtyChange?.(false), [onDirtyChange])
+
+  const leave = useCallback(
+    (action: () => void) => {
+      if (!isDirty) return action()
+      ask({
+        title: "Discard unsaved changes?",
+        message: "This note has edits that haven’t been saved. Leaving discards them.",
+        confirmLabel: "Discard",
+        onConfirm: action,
+      })
+    },
+    [isDirty, ask],
+  )
+  const openNote = useCallback((other: string) => leave(() => onNavigate(other)), [leave, onNavigate])
+
+  /** The note under the name that a link would be stored with. */
+  const storedNote = (target: string) => byName.get(sanitizeNoteName(target).toLowerCase())
+
+  const createAndEdit = async (input: MemoryNoteInput) => {
+    const existing = storedNote(input.name)
+    if (existing) return onNavigate(existing.name)
+    const saved = await props.onSave(input)
+    if (!saved.ok) return setError(saved.error || "Could not create the note")
+    const stored = saved.name || input.name
+    editWhenRead(stored)
+    if (stored.toLowerCase() === name.toLowerCase()) readAgain()
+    else onNavigate(stored)
+  }
+  const openMissing = (target: string) => {
+    const existing = storedNote(target)
+    if (existing) return onNavigate(existing.name)
+    ask({
+      title: `Create “${target}”?`,
+      message: "This link has no note yet. Create it now and start editing?",
+      confirmLabel: "Create note",
+      danger: false,
+      onConfirm: () =>
+        void createAndEdit({
+          name: target,
+          content: note ? `Linked from [[${note.name}]].` : "New note.",
+          type: "fact",
+          ...(note && { scope: note.scope }),
+          ...(note?.scopeName && { scopeName: note.scopeName }),
+        }),
+    })
+  }
+  const rename = async (typed: string | null) => {
+    setIsRenaming(false)
+    const next = typed?.trim()
+    if (!note || !next || next === note.name) return
+    const saved = await save({ name: next, prevName: note.name })
+    if (saved.ok) onNavigate(saved.name)
+  }
+  const saveDraft = async () => {
+    const saved = await save({ content: draft ?? "" })
+    if (saved.ok) setDraft(null)
+  }
+  const askToDelete = () =>
+    ask({
+      title: "Delete this note?",
+      message: `“${name}” is removed from the vault. Links pointing at it stay, Obsidian-style, and simply dangle.`,
+      confirmLabel: "Delete",
+      onConfirm: () => void onDelete(name).finally(onClose),
+    })
+
+  return (
+    <div className="note-drawer">
+      <header>
+        <i className="kind-tile" style={{ background: `${color}26` }}>
+          <NamedIcon name={icon} style={{ color }} />
+        </i>
+        {isRenaming && note ? (
+          <RenameBox value={note.name} label="Name" onDone={(typed) => void rename(typed)} />
+        ) : (
+          <h2>
+            <button type="button" className="cut" title="Rename note" onClick={() => note && setIsRenaming(true)}>
+              {note?.name ?? name}
+            </button>
+          </h2>
+        )}
+        <IconButton title="Close" onClick={() => leave(onClose)}>
+          <X className="i" />
+        </IconButton>
+      </header>
+      <div className="note-body">
+        {isMissing && (
+          <EmptyState
+            icon={<FilePlus2 className="i" />}
+            title={`“${name}” doesn’t exist yet.`}
+            action={
+              <Button size="sm" onClick={() => void createAndEdit({ name, content: "New note.", type: "fact" })}>
+                Create note
+              </Button>
+            }
+          />
+        )}
+        {!note && !isMissing && <LoadingState />}
+        {note && !isMissing && (
+          <>
+            {error && <Notice kind="bad">{error}</Notice>}
+            <NoteFields note={note} projects={projects} onSave={(patch) => void save(patch)} />
+            <section>
+              <SectionLabel>Note</SectionLabel>
+              {draft === null ? (
+                <>
+                  <IconButton className="edit-note" title="Edit note" onClick={() => setDraft(note.content)}>
+                    <Pencil className="i i14" />
+                  </IconButton>
+                  <NoteMarkdown content={note.content} byName={byName} onNavigate={openNote} onMissing={openMissing} />
+                </>
+              ) : (
+                <NoteEditor
+                  name={name}
+                  notes={notes}
+                  draft={draft}
+                  onChange={setDraft}
+                  onSave={() => void saveDraft()}
+                  onCancel={() => setDraft(null)}
+                />
+              )}
+            </section>
+            {backlinks.length > 0 && (
+              <LinkRows title="Linked from" names={backlinks} byName={byName} onOpen={openNote} />
+            )}
+            {links.length > 0 && (
+              <LinkRows
+                title="Links to"
+                names={links}
+                byName={byName}
+                onOpen={openNote}
+                onCreate={(target) => leave(() => openMissing(target))}
+              />
+            )}
+            <NoteFooter
+              note={note}
+              onDelete={askToDelete}
+              onOpenChat={onOpenChat}
+              readArtifactHtml={readArtifactHtml}
+            />
+          </>
+        )}
+      </div>
+      {question}
+    </div>
+  )
+}

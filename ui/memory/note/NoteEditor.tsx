@@ -1,0 +1,110 @@
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
+import type { MemoryNote } from "../../../common/records/memory.ts"
+import { Button, NamedIcon } from "../../shell/kit/index.ts"
+import { completeWikilink, suggestNotes, type WikilinkQuery, wikilinkQuery } from "./wikilinkQuery.ts"
+
+interface NoteEditorProps {
+  name: string
+  notes: readonly MemoryNote[]
+  draft: string
+  onChange: (draft: string) => void
+  onSave: () => void
+  onCancel: () => void
+}
+
+export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: NoteEditorProps) {
+  const box = useRef<HTMLTextAreaElement>(null)
+  const caretAfter = useRef<number | null>(draft.length)
+  const [query, setQuery] = useState<WikilinkQuery | null>(null)
+  const [chosen, setChosen] = useState(0)
+  const suggestions = query ? suggestNotes(query.text, notes, name) : []
+  const marked = Math.min(chosen, suggestions.length - 1)
+
+  useLayoutEffect(() => {
+    if (caretAfter.current !== null) box.current?.setSelectionRange(caretAfter.current, caretAfter.current)
+    caretAfter.current = null
+  })
+
+  const look = ({ value, selectionStart }: HTMLTextAreaElement) => {
+    setQuery(wikilinkQuery(value, selectionStart))
+    setChosen(0)
+  }
+  const accept = ({ name: target }: MemoryNote) => {
+    const { selectionStart } = box.current!
+    const completed = completeWikilink(draft, selectionStart, query!, target)
+    caretAfter.current = completed.caret
+    onChange(completed.draft)
+    setQuery(null)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (suggestions.length === 0 || event.nativeEvent.isComposing) return
+    const act = {
+      ArrowDown: () => setChosen((marked + 1) % suggestions.length),
+      ArrowUp: () => setChosen((marked - 1 + suggestions.length) % suggestions.length),
+      Enter: () => accept(suggestions[marked]!),
+      Tab: () => accept(suggestions[marked]!),
+      Escape: () => setQuery(null),
+    }[event.key]
+    if (!act) return
+    event.preventDefault()
+    event.stopPropagation()
+    act()
+  }
+
+  return (
+    <div className="note-editor">
+      <label className="field area mono">
+        <textarea
+          ref={box}
+          // biome-ignore lint/a11y/noAutofocus: it was just asked for
+          autoFocus
+          rows={12}
+          aria-label="Note text"
+          placeholder="Markdown body - link other notes with [[Name]]"
+          value={draft}
+          onChange={({ currentTarget }) => {
+            onChange(currentTarget.value)
+            look(currentTarget)
+          }}
+          onClick={({ currentTarget }) => look(currentTarget)}
+          onKeyDown={onKeyDown}
+          onBlur={() => setQuery(null)}
+        />
+      </label>
+      {suggestions.length > 0 && (
+        <div className="menu link-choices" role="listbox" aria-label="Notes to link to">
+          {suggestions.map((note, place) => {
+            const { icon, color } = memoryKindInfo(note.type)
+            return (
+              <button
+                key={note.name}
+                type="button"
+                role="option"
+                aria-selected={place === marked}
+                className="item"
+                tabIndex={-1}
+                // The text keeps the focus.
+                onMouseDown={(event) => {
+                  event.preventDefault()
+                  accept(note)
+                }}
+              >
+                <NamedIcon name={icon} style={{ color }} />
+                <span className="cut">{note.name}</span>
+              </button>
+            )
+          })}
+        </div>
+      )}
+      <footer>
+        <Button variant="subtle" size="sm" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button size="sm" disabled={!draft.trim()} onClick={onSave}>
+          Save
+        </Button>
+      </footer>
+    </div>
+  )
+}

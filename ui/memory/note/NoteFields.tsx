@@ -1,0 +1,72 @@
+import { Folder, Globe } from "lucide-react"
+import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
+import type { MemoryNoteInput } from "../../../common/records/memory.ts"
+import { NamedIcon, SelectField, Toggle } from "../../shell/kit/index.ts"
+import { TagsBox } from "./TagsBox.tsx"
+import type { FullNote } from "./useNote.ts"
+
+export interface ProjectName {
+  readonly id: string
+  readonly name: string
+}
+
+interface NoteFieldsProps {
+  note: FullNote
+  projects: readonly ProjectName[]
+  /** Each field is saved at once. */
+  onSave: (patch: Partial<MemoryNoteInput>) => void
+}
+
+const kinds = memoryNoteKinds.map(({ key, label, icon, color, description }) => ({
+  value: key,
+  label,
+  hint: description,
+  icon: <NamedIcon name={icon} style={{ color }} />,
+}))
+
+export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
+  const { type, scope, scopeName, tags, pinned = false } = note
+  const scopes = [
+    { value: "global", label: "Global", icon: <Globe className="i" /> },
+    ...projects.map(({ id, name }) => ({ value: id, label: name, icon: <Folder className="i" /> })),
+  ]
+  const isKnown = scopes.some(({ value }) => value === scope)
+  // The project of a note may be one of another computer.
+  const own = isKnown ? [] : [{ value: scope, label: scopeName || scope, icon: <Folder className="i" /> }]
+  const saveScope = (id: string) => {
+    const project = projects.find((one) => one.id === id)
+    if (id === "global") onSave({ scope: id, scopeName: "" })
+    else if (project) onSave({ scope: id, scopeName: project.name })
+  }
+  return (
+    <div className="note-fields">
+      <SelectField
+        size="sm"
+        ariaLabel="Kind"
+        value={type}
+        options={kinds}
+        menuWidth={280}
+        onChange={(key) => onSave({ type: key })}
+      />
+      <SelectField
+        size="sm"
+        ariaLabel="Scope"
+        value={scope}
+        options={[...scopes, ...own]}
+        align="right"
+        menuWidth={240}
+        onChange={saveScope}
+      />
+      <TagsBox tags={tags} onChange={(next) => onSave({ tags: next })} />
+      <Toggle
+        checked={pinned}
+        onChange={(next) => onSave({ pinned: next })}
+        label={
+          <>
+            Pinned <small>Pinned notes are always given to the assistant for this scope.</small>
+          </>
+        }
+      />
+    </div>
+  )
+}

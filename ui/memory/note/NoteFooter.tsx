@@ -1,0 +1,76 @@
+import { CloudCheck, CloudUpload, MessageSquare, Trash2 } from "lucide-react"
+import { useEffect, useState } from "react"
+import { Button, SectionLabel, Spinner } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { NoteArtifactPreview } from "./NoteArtifactPreview.tsx"
+import { timeAgoWithWeeks } from "./timeAgoWithWeeks.ts"
+import type { FullNote } from "./useNote.ts"
+
+interface NoteFooterProps {
+  note: FullNote
+  onDelete: () => void
+  onOpenChat?: ((chatId: string) => void) | undefined
+  readArtifactHtml?: ((id: string) => Promise<string | null>) | undefined
+}
+
+/** Where a note comes from, how old it is, and what can be done with the whole of it. */
+export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: NoteFooterProps) {
+  const { artifactId, sourceChatId, created, updated } = note
+  return (
+    <section className="note-foot">
+      {artifactId && readArtifactHtml && (
+        <>
+          <SectionLabel>Artifact</SectionLabel>
+          <NoteArtifactPreview id={artifactId} read={readArtifactHtml} />
+        </>
+      )}
+      <p>
+        Created {new Date(created).toLocaleDateString()} · Updated {timeAgoWithWeeks(updated, Date.now())}
+      </p>
+      <footer>
+        {sourceChatId && onOpenChat && (
+          <Button variant="subtle" size="sm" onClick={() => onOpenChat(sourceChatId)}>
+            <MessageSquare className="i i14" /> From chat
+          </Button>
+        )}
+        <CloudButton note={note} />
+        <Button variant="danger" size="sm" onClick={onDelete}>
+          <Trash2 className="i i14" /> Delete
+        </Button>
+      </footer>
+    </section>
+  )
+}
+
+function CloudButton({ note: { name, vaultId } }: { note: FullNote }) {
+  const isInCloud = useAppStore(({ cloudDocs }) =>
+    cloudDocs.some(({ kind, local_id }) => kind === "memory" && local_id === name),
+  )
+  const [isUploading, setIsUploading] = useState(false)
+  useEffect(() => void useAppStore.getState().loadCloudDocs(), [])
+  const upload = () => {
+    if (isUploading) return
+    setIsUploading(true)
+    void useAppStore
+      .getState()
+      .uploadMemoryNoteToCloud(name, vaultId)
+      .finally(() => setIsUploading(false))
+  }
+  return (
+    <Button
+      variant="subtle"
+      size="sm"
+      title={isInCloud ? "Saved to cloud — click to update" : "Save to cloud (so automations can use it)"}
+      onClick={upload}
+    >
+      {isUploading ? (
+        <Spinner />
+      ) : isInCloud ? (
+        <CloudCheck className="i i14 accented" />
+      ) : (
+        <CloudUpload className="i i14" />
+      )}
+      {isInCloud ? "In cloud" : "Save to cloud"}
+    </Button>
+  )
+}

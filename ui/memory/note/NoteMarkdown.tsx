@@ -1,0 +1,49 @@
+import { useCallback, useMemo } from "react"
+import type { MemoryNote } from "../../../common/records/memory.ts"
+import { MarkdownView } from "../../chat/markdown/MarkdownView.tsx"
+import { type DrawLink, OwnLinks } from "../../chat/markdown/ownLinks.ts"
+import { decodeTarget, WIKILINK_ADDRESS, wikilinksToLinks } from "../linkTargets.ts"
+
+interface NoteMarkdownProps {
+  content: string
+  /** The notes of the vault, by their names in lower case. */
+  byName: ReadonlyMap<string, MemoryNote>
+  onNavigate: (name: string) => void
+  /** A link to a note that does not exist yet was pressed. */
+  onMissing: (target: string) => void
+}
+
+/** The text of a note, whose wikilinks lead to the other notes. */
+export function NoteMarkdown({ content, byName, onNavigate, onMissing }: NoteMarkdownProps) {
+  const text = useMemo(() => wikilinksToLinks(content), [content])
+  const drawLink = useCallback<DrawLink>(
+    (address, children) => {
+      if (address.startsWith(WIKILINK_ADDRESS)) {
+        const target = decodeTarget(address.slice(WIKILINK_ADDRESS.length))
+        const note = byName.get(target.toLowerCase())
+        return (
+          <a
+            href={address}
+            className={note ? undefined : "missing"}
+            title={note ? undefined : "Not created yet - click to create"}
+            onClick={(event) => {
+              event.preventDefault()
+              if (note) onNavigate(note.name)
+              else onMissing(target)
+            }}
+          >
+            {children}
+          </a>
+        )
+      }
+      // Anything else has no place to lead to from here.
+      return /^https?:\/\//i.test(address) ? undefined : children
+    },
+    [byName, onNavigate, onMissing],
+  )
+  return (
+    <OwnLinks value={drawLink}>
+      <MarkdownView text={text} className="note-text" />
+    </OwnLinks>
+  )
+}

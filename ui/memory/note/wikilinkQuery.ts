@@ -1,0 +1,29 @@
+import type { MemoryNote } from "../../../common/records/memory.ts"
+
+/** A wikilink that is being typed. */
+export interface WikilinkQuery {
+  readonly text: string
+  /** Where it begins in the draft, behind the brackets. */
+  readonly start: number
+}
+
+export function wikilinkQuery(draft: string, caret: number): WikilinkQuery | null {
+  const open = /\[\[([^[\]\n]*)$/.exec(draft.slice(0, caret))
+  return open ? { text: open[1]!, start: caret - open[1]!.length } : null
+}
+
+const MOST_SUGGESTIONS = 8
+
+/** The notes that may be meant, without the one that is being written. */
+export function suggestNotes(query: string, notes: readonly MemoryNote[], ownName: string): readonly MemoryNote[] {
+  const wanted = query.trim().toLowerCase()
+  const own = ownName.toLowerCase()
+  const isMeant = ({ name }: MemoryNote) => name.toLowerCase() !== own && name.toLowerCase().includes(wanted)
+  return notes.filter(isMeant).slice(0, MOST_SUGGESTIONS)
+}
+
+/** The draft with the link completed, and the caret behind it. */
+export function completeWikilink(draft: string, caret: number, { start }: WikilinkQuery, name: string) {
+  const before = `${draft.slice(0, start)}${name}]]`
+  return { draft: before + draft.slice(caret), caret: before.length }
+}

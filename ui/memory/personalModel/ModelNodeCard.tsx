@@ -1,0 +1,79 @@
+import { X } from "lucide-react"
+import { modelNoteKind } from "../../../common/notes/noteKinds.ts"
+import { IconButton, NamedIcon } from "../../shell/kit/index.ts"
+import { familyLabel, type ModelNode } from "./modelNodes.ts"
+
+const states: Readonly<Record<string, readonly [label: string, color: string]>> = {
+  trained: ["In the weights", "#6AD4A3"],
+  new: ["Queued for next sleep", "#E6B45C"],
+  declined: ["Declined", "#9AA0A6"],
+}
+
+/** Stands in the drawer for a node that is no note. */
+export function ModelNodeCard({ node: shown, onClose }: { node: ModelNode; onClose: () => void }) {
+  const { node, model, item } = shown
+  const { color, icon } = modelNoteKind
+  const state = item?.status ?? "new"
+  const [label, stateColor] = states[state] ?? [state, "#9AA0A6"]
+  return (
+    <div className="note-drawer">
+      <header>
+        <i className="kind-tile" style={{ background: `${color}26` }}>
+          <NamedIcon name={icon} style={{ color }} />
+        </i>
+        <div>
+          <h2 className="cut">{node.name}</h2>
+          <small>{item ? `Learned by ${familyLabel(model.status.family)}` : "Your model"}</small>
+        </div>
+        <IconButton title="Close" onClick={onClose}>
+          <X className="i" />
+        </IconButton>
+      </header>
+      <div className="note-body">
+        {item && (
+          <span className="tag" style={{ color: stateColor }}>
+            {label}
+          </span>
+        )}
+        <p>{explanation(shown)}</p>
+        <dl className="facts">
+          {factsOf(shown).map(([name, value]) => (
+            <div key={name}>
+              <dt>{name}</dt>
+              <dd>{value}</dd>
+            </div>
+          ))}
+        </dl>
+        <small>Teach it more or manage what it learns from the model picker → Configure.</small>
+      </div>
+    </div>
+  )
+}
+
+function explanation({ item }: ModelNode): string {
+  if (!item) return "Your private model. It learns what you link to it while it improves overnight."
+  if (item.status === "trained") return "This now lives in the model's weights, not as text that can be looked up."
+  if (item.status === "declined") {
+    return item.note ? `Skipped: ${item.note}` : "Training on this would not have helped the model."
+  }
+  return "This waits for the next overnight improvement."
+}
+
+type Fact = readonly [name: string, value: string | number]
+
+function factsOf({ model: { status }, item }: ModelNode): readonly Fact[] {
+  const count = (items: number) => `${items} ${items === 1 ? "item" : "items"}`
+  if (!item) {
+    const queued: readonly Fact[] = status.items_new > 0 ? [["Queued", count(status.items_new)]] : []
+    return [["Version", `v${status.version}`], ["Learned", count(status.items_trained)], ...queued]
+  }
+  const { source, chars, created_at } = item
+  return [
+    ["Source", source ?? ""],
+    ["Size", formatCharCount(chars ?? 0)],
+    ["Shared", created_at ? new Date(created_at).toLocaleDateString() : ""],
+  ]
+}
+
+const formatCharCount = (chars: number): string =>
+  chars >= 10_000 ? `${Math.round(chars / 1000)}k chars` : `${chars.toLocaleString()} chars`

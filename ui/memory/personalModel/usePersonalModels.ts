@@ -1,0 +1,25 @@
+import { useEffect, useState } from "react"
+import { FEATURES } from "../../../common/features.ts"
+import { callServer } from "../../account/callServer.ts"
+import { quietly } from "../../state/quietly.ts"
+import type { PersonalModel } from "./modelNodes.ts"
+
+const NONE: readonly PersonalModel[] = []
+const families = ["vrel-1", "vrel-2"]
+
+async function readModel(family: string): Promise<PersonalModel> {
+  const status = await callServer<PersonalModel["status"]>("vrelGetModel", null, family)
+  return { status, items: await callServer<PersonalModel["items"]>("vrelListCorpus", null, family) }
+}
+
+/** The user's own models; none where they are not part of the build. */
+export function usePersonalModels(): readonly PersonalModel[] {
+  const [models, setModels] = useState(NONE)
+  useEffect(() => {
+    if (!FEATURES.vrel) return
+    void Promise.all(families.map((family) => quietly(readModel(family)))).then((found) =>
+      setModels(found.filter((model) => model !== undefined)),
+    )
+  }, [])
+  return models
+}

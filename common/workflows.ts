@@ -1,3 +1,4 @@
+import { countOf } from "./countOf.ts"
 import type { WorkflowAgent, WorkflowStep } from "./records/automation.ts"
 
 /** What the steps of a workflow are told, whether they run on this computer or on the server. */
@@ -82,7 +83,7 @@ export const failedFindings = (message: string): string => `_(sub-agent failed: 
 
 /** The reports of a team in one document. */
 export function consolidateReports(title: string, reports: readonly AgentReport[]): string {
-  const count = `_Consolidated from ${reports.length} sub-agent${reports.length === 1 ? "" : "s"}._`
+  const count = `_Consolidated from ${countOf(reports.length, "sub-agent")}._`
   const sections = reports.map(({ name, findings }) => `## ${name}\n\n${findings.trim()}`)
   return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
 }

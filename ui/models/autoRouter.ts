@@ -1,3 +1,4 @@
+import { countOf } from "../../common/countOf.ts"
 import { extractJsonObject, textOf } from "../../common/json.ts"
 import type { AutoRoute, ChatMessage } from "../../common/records/chat.ts"
 import type { EffortLevel, ModelInfo } from "../../common/records/models.ts"
@@ -188,7 +189,7 @@ function digestRecentTurns(messages: readonly ChatMessage[]): string {
 
 function describeRoutingSignals({ attachmentCount, needsAudio, deepDive }: RoutingRequest): string {
   const signals = [
-    attachmentCount > 0 && `${attachmentCount} file${attachmentCount === 1 ? "" : "s"} attached to this message`,
+    attachmentCount > 0 && `${countOf(attachmentCount, "file")} attached to this message`,
     needsAudio && "one of them is a recording the model has to listen to",
     deepDive && "the chat is in Deep Dive mode — the user asked for a deeper, more thorough pass",
   ].filter(Boolean)

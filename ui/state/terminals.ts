@@ -1,3 +1,4 @@
+import { countOf } from "../../common/countOf.ts"
 import type { TerminalSession } from "../../common/records/workspace.ts"
 import { getBridge } from "../bridge.ts"
 import { keepTerminalOutput } from "../terminals/output.ts"
@@ -77,7 +78,7 @@ export async function removeWorktree(folder: string, pushToast: AppStore["pushTo
     const removed = await getBridge()?.git?.removeWorktree?.(folder, {})
     if (!removed || removed.ok || !removed.needsConfirm) return
     const { dirty = 0, branch } = removed
-    const text = `Kept the ${branch || "worktree"} checkout — it has ${dirty} uncommitted change${dirty === 1 ? "" : "s"}.`
+    const text = `Kept the ${branch || "worktree"} checkout — it has ${countOf(dirty, "uncommitted change")}.`
     pushToast({ kind: "warn", text, ttl: 8_000 })
   } catch {
     // A worktree that stays does no harm.

@@ -1,3 +1,4 @@
+import { countOf } from "../../common/countOf.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import { actionVerb } from "./verbs.ts"
 
@@ -88,7 +89,7 @@ function machineRequest(args: JsonRecord): string {
 
 function agentRequest(args: JsonRecord): string {
   const tasks = listOf(args.tasks).length
-  if (args.action === "spawn") return `${tasks} ${tasks === 1 ? "task" : "tasks"}`
+  if (args.action === "spawn") return countOf(tasks, "task")
   return [shown(args.action), shown(args.id)].filter(Boolean).join(" ")
 }
 

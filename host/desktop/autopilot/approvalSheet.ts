@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { TaskDeclaration, TaskTrigger } from "./taskModule.ts"
 
 /** What a task may touch and when it runs, in the words by which the user decides. */
@@ -14,7 +15,7 @@ export function approvalSheet({ needs, triggers, budget }: TaskDeclaration): str
   return [
     may.length ? `It may:\n${bullets(may)}` : "It touches nothing: no files, no sites, no apps.",
     `It runs:\n${bullets(when)}`,
-    `At most ${counted(runsPerDay, "run")} a day, of ${counted(minutesPerRun, "minute")} each.`,
+    `At most ${countOf(runsPerDay, "run")} a day, of ${countOf(minutesPerRun, "minute")} each.`,
   ].join("\n\n")
 }
 
@@ -34,7 +35,7 @@ const DAYS = ["Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"
 function scheduleText(schedule: Readonly<Record<string, unknown>>): string {
   const { repeat, intervalMinutes, atHour = 9, atMinute = 0, weekdays, dayOfMonth, runAt } = schedule
   const time = `${String(atHour).padStart(2, "0")}:${String(atMinute).padStart(2, "0")}`
-  if (repeat === "interval") return `every ${counted(Number(intervalMinutes) || 60, "minute")}`
+  if (repeat === "interval") return `every ${countOf(Number(intervalMinutes) || 60, "minute")}`
   if (repeat === "once") return `once, at ${runAt}`
   if (repeat === "monthly") return `on day ${dayOfMonth ?? 1} of each month at ${time}`
   if (repeat === "daily") return `every day at ${time}`
@@ -43,4 +44,3 @@ function scheduleText(schedule: Readonly<Record<string, unknown>>): string {
 }
 
 const bullets = (lines: readonly string[]) => lines.map((line) => `• ${line}`).join("\n")
-const counted = (count: number, word: string) => `${count} ${word}${count === 1 ? "" : "s"}`

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { DANGEROUS } from "../../../common/tools/risk.ts"
 import { type DenoiseOptions, denoise } from "./denoise.ts"
 import { KINDS, type RecordedEvent } from "./events.ts"
@@ -217,7 +218,7 @@ function describeGoal(steps: readonly OutlineStep[]): string {
   const more = steps.length - 1
   const apps = [...new Set(steps.map(({ app }) => app).filter(Boolean))].slice(0, 3)
   const place = apps.length ? ` in ${apps.join(", ")}` : ""
-  return `${first.summary}, then ${more} more step${more === 1 ? "" : "s"}, ending with: ${last.summary}${place}`
+  return `${first.summary}, then ${countOf(more, "more step")}, ending with: ${last.summary}${place}`
 }
 
 // ---- as text ----

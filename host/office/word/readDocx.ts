@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { AUX_PART_RE, openPackage, readPart } from "./package.ts"
 import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 
@@ -32,11 +33,10 @@ export function readDocx(document: Uint8Array, { offset, limit }: DocxView = {})
 }
 
 function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: WordPart, otherParts: number): string {
-  const counted = (count: number, name: string) => `${count} ${name}${count === 1 ? "" : "s"}`
   const revisions = insCount + delCount
   return [
-    counted(paragraphs.length, "paragraph"),
-    tableCount > 0 && counted(tableCount, "table"),
+    countOf(paragraphs.length, "paragraph"),
+    tableCount > 0 && countOf(tableCount, "table"),
     revisions > 0 && `${revisions} tracked revision(s) already in the document`,
     commentRefs > 0 && `${commentRefs} comment anchor(s)`,
     otherParts > 0 && `${otherParts} header/footer/notes part(s) (not addressable here)`,

@@ -1,9 +1,10 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { MatchLine } from "../text/findOnPage.ts"
 import { bounds } from "../text/findOnPage.ts"
 import { addMarkup, addNote, type Mark, stroke } from "./annotations.ts"
 import { toColor } from "./colors.ts"
 import { numbers, pointOf, viewOf } from "./drawing.ts"
-import { counted, listed, type Operation } from "./operation.ts"
+import { listed, type Operation } from "./operation.ts"
 import { Refusal } from "./refusal.ts"
 
 interface MarkupKind extends Pick<Mark, "subtype" | "draw"> {
@@ -40,7 +41,7 @@ function markup(name: string, { subtype, color: usual, draw }: MarkupKind): Oper
       editing.marked.add(page)
     }
     const pages = `${hits.length === 1 ? "page" : "pages"} ${listed(editing.numbersOf(hits))}`
-    return `${name} on ${counted(hits.length, "place")} (${pages})`
+    return `${name} on ${countOf(hits.length, "place")} (${pages})`
   }
 }
 
@@ -63,7 +64,7 @@ export const note: Operation = async (editing, edit) => {
       addNote(editing.document, page.page, { ...look, ...place })
       editing.marked.add(page)
     }
-    return `note on ${counted(hits.length, "place")}`
+    return `note on ${countOf(hits.length, "place")}`
   }
 
   const page = editing.pageAt(edit.page, `give either \`find\` or a \`page\` between 1 and ${editing.pages.length}.`)

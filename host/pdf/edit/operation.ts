@@ -31,5 +31,3 @@ export interface PdfEditOp {
 export type Operation = (editing: PdfEditing, edit: PdfEditOp, label: string) => string | Promise<string>
 
 export const listed = (items: Iterable<number | string>): string => [...items].join(", ")
-
-export const counted = (count: number, name: string): string => `${count} ${name}${count === 1 ? "" : "s"}`

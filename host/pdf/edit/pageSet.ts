@@ -1,9 +1,10 @@
 import { degrees, PDFName, PDFObjectCopier, PDFPage, type PDFPageLeaf } from "@cantoo/pdf-lib"
+import { countOf } from "../../../common/countOf.ts"
 import { readWhole } from "../../files/readWhole.ts"
 import { openPdf } from "../document.ts"
 import { parsePages } from "../pageRange.ts"
 import { TextSource } from "../text/textSource.ts"
-import { counted, listed, type Operation } from "./operation.ts"
+import { listed, type Operation } from "./operation.ts"
 import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
 
@@ -16,7 +17,7 @@ export const deletePages: Operation = (editing, edit, label) => {
   editing.notes.push(
     `${label}: page numbers after this point refer to the document as it is NOW (${editing.pages.length} pages).`,
   )
-  return `deleted ${counted(gone.length, "page")} (${listed(numbers)})`
+  return `deleted ${countOf(gone.length, "page")} (${listed(numbers)})`
 }
 
 const turns = new Set([0, 90, 180, 270, -90, -180, -270])
@@ -27,7 +28,7 @@ export const rotatePages: Operation = (editing, edit) => {
     throw new Refusal("`degrees` must be 90, 180 or 270 (or a negative of those).")
   const pages = editing.pagesOf(edit.pages)
   for (const { page } of pages) page.setRotation(degrees((((page.getRotation().angle + turned) % 360) + 360) % 360))
-  return `rotated ${counted(pages.length, "page")} by ${turned}°`
+  return `rotated ${countOf(pages.length, "page")} by ${turned}°`
 }
 
 export const reorderPages: Operation = (editing, { order }) => {
@@ -59,7 +60,7 @@ export const insertPdf: Operation = async (editing, edit) => {
   const at = edit.at === undefined || edit.at === null ? last : Math.floor(Number(edit.at) || 1) - 1
   const position = Math.min(last, Math.max(0, at))
   editing.pages = editing.pages.toSpliced(position, 0, ...pages)
-  return `inserted ${counted(pages.length, "page")} from ${other.name} at position ${position + 1}`
+  return `inserted ${countOf(pages.length, "page")} from ${other.name} at position ${position + 1}`
 }
 
 async function copyPages(

@@ -1,5 +1,6 @@
+import { countOf } from "../../../common/countOf.ts"
 import { drawAlong, inked } from "./drawing.ts"
-import { counted, listed, type Operation } from "./operation.ts"
+import { listed, type Operation } from "./operation.ts"
 
 const MARGIN = 1
 
@@ -15,5 +16,5 @@ export const redact: Operation = async (editing, edit) => {
     editing.redacted.add(page)
   }
   editing.redactedWordings.push(edit.find!)
-  return `redacted ${counted(hits.length, "place")} (pages ${listed(editing.numbersOf(hits))})`
+  return `redacted ${countOf(hits.length, "place")} (pages ${listed(editing.numbersOf(hits))})`
 }

@@ -1,10 +1,11 @@
 import { degrees, type PDFFont } from "@cantoo/pdf-lib"
+import { countOf } from "../../../common/countOf.ts"
 import { type MatchLine, turn } from "../text/findOnPage.ts"
 import { asciiFold } from "../text/helvetica.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 import { type Color, toColor } from "./colors.ts"
 import { drawAlong, inked, pointOf, viewOf } from "./drawing.ts"
-import { counted, type Operation } from "./operation.ts"
+import type { Operation } from "./operation.ts"
 import type { EditedPage } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
 
@@ -68,7 +69,7 @@ export const replaceText: Operation = async (editing, edit, label) => {
   if (edit.remove_original === true) editing.removedWordings.push(find)
   editing.replacedWordings.push(find)
   editing.notes.push(`${label}: ${OTHER_TYPEFACE}`)
-  return `replaced text in ${counted(hits.length, "place")}`
+  return `replaced text in ${countOf(hits.length, "place")}`
 }
 
 interface Rebuilt {

@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises"
 import { basename, resolve } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import type { RemovedWorktree } from "../../../common/bridge/git.ts"
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { GitWorktree } from "../../../common/records/terminals.ts"
 import { isWithin } from "../../tools/guards.ts"
@@ -34,7 +35,7 @@ export async function removeWorktree(
   const work = await countWork(worktree)
   if (work) {
     const { branch } = worktree
-    const error = `${work} uncommitted change${work === 1 ? "" : "s"} in ${branch ?? "this worktree"}`
+    const error = `${countOf(work, "uncommitted change")} in ${branch ?? "this worktree"}`
     return { ok: false, error, dirty: work, branch, needsConfirm: true }
   }
   return remove(worktree, main.path, { force, mayDelete: work === 0 })

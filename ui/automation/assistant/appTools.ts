@@ -1,10 +1,10 @@
+import { countOf } from "../../../common/countOf.ts"
 import { asText } from "../../../common/json.ts"
 import type { Settings } from "../../../common/records/settings.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
-  countOf,
   oneOf,
   quoted,
   requireConsent,

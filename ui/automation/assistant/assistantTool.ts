@@ -47,7 +47,6 @@ export function oneOf<const Word extends string>(words: readonly Word[], given: 
 
 // ---- sentences about many things ----
 
-export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? "" : "s"}`
 export const quoted = (titles: readonly string[]): string => titles.map((title) => `"${title}"`).join(", ")
 
 const NAMED_TITLES = 8

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
@@ -5,7 +6,6 @@ import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantContext,
   type AssistantTool,
-  countOf,
   oneOf,
   quoted,
   requireConsent,

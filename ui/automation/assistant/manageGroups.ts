@@ -1,8 +1,9 @@
+import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { type ChatGroup, type GroupColor, groupColorNames, type Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantContext, type AssistantTool, countOf, oneOf, requireConsent, textIn } from "./assistantTool.ts"
+import { type AssistantContext, type AssistantTool, oneOf, requireConsent, textIn } from "./assistantTool.ts"
 import { findGroup, findProject } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "recolor"] as const

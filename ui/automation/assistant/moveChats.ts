@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { TerminalSession } from "../../../common/records/workspace.ts"
 import { list, text, toolSchema } from "../../../common/tools/schema.ts"
@@ -5,7 +6,6 @@ import { findPlace } from "../../state/placement.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
-  countOf,
   quotedSome,
   requireConsent,
   resolveAll,

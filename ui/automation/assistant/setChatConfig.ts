@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { EFFORT_LEVELS } from "../../../common/records/models.ts"
@@ -7,7 +8,6 @@ import { type AppStore, useAppStore } from "../../state/store.ts"
 import { cliEnginesAvailable, isCliEngineEnabled } from "../../terminals/engines.ts"
 import {
   type AssistantTool,
-  countOf,
   oneOf,
   quoted,
   quotedSome,

@@ -1,4 +1,5 @@
 import { ArrowDown, ArrowUp, Bot, UsersRound, X } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
 import { useModelName } from "../../chat/cards/useModelName.ts"
 import { IconButton } from "../../shell/kit/index.ts"
@@ -32,7 +33,7 @@ export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepC
             </em>
           )}
         </span>
-        <small>{isTeam ? `${agents.length} helper${agents.length === 1 ? "" : "s"} in parallel` : modelName}</small>
+        <small>{isTeam ? `${countOf(agents.length, "helper")} in parallel` : modelName}</small>
       </button>
       <span className="step-actions">
         <IconButton title="Move up" aria-label="Move step up" disabled={index === 0} onClick={() => onMove(-1)}>

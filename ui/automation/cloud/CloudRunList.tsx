@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import "./cloud.css"
 import { CircleCheck, CircleX, Clock, Hand, RefreshCw, Square, Trash2 } from "lucide-react"
 import { useState } from "react"
@@ -7,7 +8,7 @@ import { callServer } from "../../account/callServer.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
 import { type Ask, Button, cx, EmptyState, IconButton, LoadingState, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { actionCount, cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
+import { cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
 
 interface CloudRunListProps {
   runs: readonly CloudRun[]
@@ -44,7 +45,7 @@ export function CloudRunList({ runs, routineIds, isLoading, ask, onReload, onOpe
     })
   const confirmClear = () =>
     ask({
-      title: `Clear ${finished} finished run${finished === 1 ? "" : "s"}?`,
+      title: `Clear ${countOf(finished, "finished run")}?`,
       message:
         "This permanently deletes every finished run for this workflow — their transcripts and output live nowhere else. Runs still in flight are kept.",
       confirmLabel: "Clear",
@@ -67,9 +68,7 @@ export function CloudRunList({ runs, routineIds, isLoading, ask, onReload, onOpe
   return (
     <div className="column cloud-runs">
       <header>
-        <b>
-          {runs.length} run{runs.length === 1 ? "" : "s"}
-        </b>
+        <b>{countOf(runs.length, "run")}</b>
         {finished < runs.length && (
           <em className="at-work">
             <i className="dot warn pulse" /> live
@@ -135,7 +134,7 @@ function CloudRunCard({ run, isBusy, onOpen, onDelete }: CloudRunCardProps) {
         </span>
         <small>
           {creditsLabel(credits_charged)} cr
-          {tool_calls > 0 && <span>{actionCount(tool_calls)}</span>}
+          {tool_calls > 0 && <span>{countOf(tool_calls, "action")}</span>}
         </small>
       </button>
       {!isActive && (

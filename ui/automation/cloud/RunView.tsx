@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import "./cloud.css"
 import { ArrowLeft, CircleCheck, CircleX, Square, TriangleAlert } from "lucide-react"
 import { useEffect, useRef } from "react"
@@ -8,7 +9,7 @@ import { Button, cx, LoadingState, Notice, Spinner, useEscape } from "../../shel
 import { Overlay } from "../Overlay.tsx"
 import { RunApprovalCard } from "./RunApprovalCard.tsx"
 import { RunSteerBox } from "./RunSteerBox.tsx"
-import { actionCount, creditsLabel, runDurationLabel, stepOf } from "./runTexts.ts"
+import { creditsLabel, runDurationLabel, stepOf } from "./runTexts.ts"
 import { useCloudRun } from "./useCloudRun.ts"
 
 const STALL_MS = 120_000
@@ -101,7 +102,7 @@ function metaLine(run: CloudRunProgress): string {
     step && [step, run.step_title].filter(Boolean).join(" · "),
     runDurationLabel(run.started_at, run.finished_at),
     run.credits_charged > 0 && `${creditsLabel(run.credits_charged)} credits`,
-    run.tool_calls > 0 && actionCount(run.tool_calls),
+    run.tool_calls > 0 && countOf(run.tool_calls, "action"),
   ]
     .filter(Boolean)
     .join(" · ")

@@ -26,8 +26,6 @@ export function stepOf({ step_index, step_total }: Pick<CloudRun, "step_index" |
   return step_total ? `Step ${Math.min((step_index ?? 0) + 1, step_total)} of ${step_total}` : ""
 }
 
-export const actionCount = (count: number): string => `${count} action${count === 1 ? "" : "s"}`
-
 export const creditsLabel = (credits: number): string => credits.toLocaleString(undefined, { maximumFractionDigits: 2 })
 
 export function runAgeLabel(iso: string | null | undefined, now = Date.now()): string {

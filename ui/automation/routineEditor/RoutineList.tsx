@@ -1,5 +1,6 @@
 import { Clock } from "lucide-react"
 import { useEffect, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ListEntry } from "../ListEntry.tsx"
@@ -28,7 +29,7 @@ export function RoutineList({ activeId, onSelect }: RoutineListProps) {
       >
         <Clock className="i i12" />
         {nextRunLabel(routine, now)}
-        {runCount > 0 && ` · ${runCount} run${runCount === 1 ? "" : "s"}`}
+        {runCount > 0 && ` · ${countOf(runCount, "run")}`}
       </ListEntry>
     )
   })

@@ -1,5 +1,6 @@
 import { ArrowUpRight } from "lucide-react"
 import { useMemo } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { RoutineHandover, RoutineTarget } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { IconButton, SectionLabel, SelectField, Toggle, useChatsShallow } from "../../shell/kit/index.ts"
@@ -113,7 +114,7 @@ function ChatChoice({ chats, chosen, onChoose }: ChatChoiceProps) {
 }
 
 function chatOption({ id, title, messages, updatedAt }: Chat) {
-  const count = `${messages.length} message${messages.length === 1 ? "" : "s"}`
+  const count = countOf(messages.length, "message")
   return { value: id, label: title, hint: `${count} · ${new Date(updatedAt).toLocaleDateString()}` }
 }
 

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
 import { clampInterval, nextFireAt } from "../../../common/schedule.ts"
 
@@ -24,7 +25,7 @@ export function describeSchedule(schedule: RoutineSchedule, now = Date.now()): s
     case "dates": {
       const ahead = upcomingRunTimes(dates, now)
       if (dates.length === 0) return "on dates you choose (none set yet)"
-      if (ahead.length === 0) return `on ${dates.length} set date${dates.length === 1 ? "" : "s"} — all passed`
+      if (ahead.length === 0) return `on ${countOf(dates.length, "set date")} — all passed`
       if (ahead.length === 1) return `once, on ${formatRunTime(ahead[0]!)}`
       return `on ${ahead.length} set dates, next ${formatRunTime(ahead[0]!)}`
     }

@@ -1,4 +1,5 @@
 import { CalendarClock } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ListEntry } from "../ListEntry.tsx"
 
@@ -23,7 +24,7 @@ export function WorkflowList({ activeId, onSelect }: WorkflowListProps) {
         isRunning={schedule?.running === true}
         onSelect={() => onSelect(id)}
       >
-        {steps.length} step{steps.length === 1 ? "" : "s"}
+        {countOf(steps.length, "step")}
         {schedule && (
           <>
             {" · "}

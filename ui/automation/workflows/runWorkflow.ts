@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { Workflow, WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
@@ -92,7 +93,7 @@ function cancellingAll(callbacks: WorkflowRunContext["callbacks"]): WorkflowRunC
 function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
   if (step.type !== "llm") {
     const count = step.agents?.length ?? 0
-    const row = { kind: "sub_agent_block", text: `${step.title} · ${count} agent${count === 1 ? "" : "s"}` }
+    const row = { kind: "sub_agent_block", text: `${step.title} · ${countOf(count, "agent")}` }
     return traced(context, row, () => runTeam(step, texts, context))
   }
   const row = { kind: "llm_block", text: `${step.title} · ${modelNamed(step.model).name}`, owner: step.id }

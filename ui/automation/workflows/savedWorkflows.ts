@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 
 /** Those that can be run. */
@@ -33,5 +34,5 @@ export function savedWorkflowsPromptSection(workflows: readonly Workflow[]): str
 
 export function savedWorkflowLine({ id, name, description, whenToUse, steps }: Workflow): string {
   const about = [description, whenToUse && `Use when: ${whenToUse}`].filter(Boolean).join(" ")
-  return `- ${name} (id: ${id}, ${steps.length} step${steps.length === 1 ? "" : "s"})${about && ` — ${about}`}`
+  return `- ${name} (id: ${id}, ${countOf(steps.length, "step")})${about && ` — ${about}`}`
 }

@@ -1,4 +1,5 @@
 import { MessageSquare, Search } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { highlightPieces } from "./highlightPieces.ts"
@@ -12,7 +13,7 @@ const sources = { title: "title", user: "you", assistant: "AI" }
 export function ChatSearchCard({ card: { query, searchedChats, hits } }: { card: CardOf<"search"> }) {
   const { shown, ...more } = useShowMore(hits, MAX_HITS)
   const term = query.toLowerCase().split(/\s+/).find(Boolean) ?? ""
-  const count = hits.length === 0 ? "No matches" : hits.length === 1 ? "1 match" : `${hits.length} matches`
+  const count = hits.length === 0 ? "No matches" : countOf(hits.length, "match", "matches")
   const title = (
     <>
       {count} for “{query}” <small>· {searchedChats} chats searched</small>

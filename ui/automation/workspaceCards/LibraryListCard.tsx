@@ -1,4 +1,5 @@
 import { ArrowUpRight, FileCode, FileText, LibraryBig } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ShowMoreButton, useShowMore, WorkspaceCard } from "./WorkspaceCard.tsx"
@@ -12,7 +13,7 @@ export function LibraryListCard({ card: { docIds, readDocId, note } }: { card: C
   const read = documents.find(({ id }) => id === readDocId)
   const { shown, ...more } = useShowMore(documents, MAX_ROWS)
   const missing = docIds.length - documents.length
-  const count = documents.length === 1 ? "1 document" : `${documents.length} documents`
+  const count = countOf(documents.length, "document")
   return (
     <WorkspaceCard
       icon={<LibraryBig className="i i14" />}
@@ -23,7 +24,7 @@ export function LibraryListCard({ card: { docIds, readDocId, note } }: { card: C
       ))}
       {!read && <ShowMoreButton {...more} />}
       {documents.length === 0 && <p>The Library is empty.</p>}
-      {missing > 0 && <p>{missing === 1 ? "1 document has" : `${missing} documents have`} since been deleted.</p>}
+      {missing > 0 && <p>{countOf(missing, "document has", "documents have")} since been deleted.</p>}
       {read && note && <small>{note}</small>}
     </WorkspaceCard>
   )

@@ -1,5 +1,6 @@
 import { ArrowRight, GitFork, Link2, Map as MapIcon, MessageSquare } from "lucide-react"
 import { type CSSProperties, useMemo } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { linkPairColor } from "../../shell/display/groupColors.ts"
@@ -35,7 +36,7 @@ export function WorkspaceMapCard() {
       </div>
       <footer>
         <button type="button" className="link" onClick={() => setNav("workflows")}>
-          {workflowCount === 1 ? "1 workflow" : `${workflowCount} workflows`}
+          {countOf(workflowCount, "workflow")}
         </button>
         <button type="button" className="link" onClick={() => setNav("library")}>
           {documentCount} in Library

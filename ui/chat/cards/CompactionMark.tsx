@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp } from "lucide-react"
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import type { CardProps } from "./index.ts"
 
@@ -11,7 +12,7 @@ export function CompactionMark({ segment: { messageCount, summary } }: CardProps
     <>
       <button type="button" className="compaction" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
         <span>
-          {messageCount} earlier {messageCount === 1 ? "message" : "messages"} summarized <Chevron className="i i12" />
+          {countOf(messageCount, "earlier message")} summarized <Chevron className="i i12" />
         </span>
       </button>
       {isOpen && <MarkdownView text={summary} className="small summary" />}

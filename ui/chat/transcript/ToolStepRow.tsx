@@ -1,4 +1,5 @@
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
@@ -6,7 +7,7 @@ import type { StepNode } from "./nestSteps.ts"
 import { PictureThumbnail } from "./PictureThumbnail.tsx"
 import { readableOutput } from "./readableOutput.ts"
 import { StepLine } from "./StepLine.tsx"
-import { countSteps, hasFailed, isAtWork, waitsForUser } from "./waitingSteps.ts"
+import { hasFailed, isAtWork, waitsForUser } from "./waitingSteps.ts"
 
 interface ToolStepRowProps {
   node: StepNode
@@ -22,7 +23,7 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
   const hasMore = Boolean(step.output || step.detail) || children.length > 0
   const waits = waitsForUser(step)
   const showsChildren = isOpen || isAtWork(node)
-  const hiddenSteps = !showsChildren && children.length > 0 && countSteps(children.length)
+  const hiddenSteps = !showsChildren && children.length > 0 && countOf(children.length, "step")
   return (
     <li className={cx("step", stateOf(step, canDecide))}>
       <StepLine

@@ -1,12 +1,13 @@
 import { ChevronDown, ChevronRight } from "lucide-react"
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { cx } from "../../shell/kit/index.ts"
 import type { WorkSegment } from "./groupSegments.ts"
 import type { StepNode } from "./nestSteps.ts"
 import { ThoughtRow } from "./ThoughtRow.tsx"
 import { ToolStepRow } from "./ToolStepRow.tsx"
-import { countSteps, hasFailed, holdsQuestion } from "./waitingSteps.ts"
+import { hasFailed, holdsQuestion } from "./waitingSteps.ts"
 
 const MAX_BEADS = 16
 
@@ -57,7 +58,7 @@ function FoldMark({ tools, isOpen, onToggle }: FoldMarkProps) {
   const Chevron = isOpen ? ChevronDown : ChevronRight
   return (
     <button type="button" className="fold" aria-expanded={isOpen} onClick={onToggle}>
-      <Chevron className="i i12" /> {tools[0]?.title} <small>{countSteps(steps.length)}</small>
+      <Chevron className="i i12" /> {tools[0]?.title} <small>{countOf(steps.length, "step")}</small>
       {steps.length <= MAX_BEADS && !isOpen && (
         <i className="beads" aria-hidden="true">
           {steps.map((step) => (

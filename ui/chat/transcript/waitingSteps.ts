@@ -29,5 +29,3 @@ export function holdsQuestion(nodes: readonly StepNode[]): boolean {
 export function isAtWork({ step, children }: StepNode): boolean {
   return step.status === "running" || step.status === "pending" || children.some(isAtWork)
 }
-
-export const countSteps = (count: number): string => `${count} ${count === 1 ? "step" : "steps"}`

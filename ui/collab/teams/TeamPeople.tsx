@@ -1,4 +1,5 @@
 import { Crown, LogOut, UserMinus } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import { callServer } from "../../account/callServer.ts"
 import { Button, IconButton, SelectField, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -54,7 +55,7 @@ export function TeamPeople({ org, teams }: TeamProps) {
 function describe(members: readonly OrgMember[] | undefined, invites: readonly OrgInvite[]): string {
   const sentence = "Everyone here can be picked when you share a document or a chat."
   if (!members) return sentence
-  const count = `${members.length} ${members.length === 1 ? "member" : "members"}`
+  const count = countOf(members.length, "member")
   return `${sentence} ${count}${invites.length > 0 ? ` · ${invites.length} invited` : ""}.`
 }
 

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -53,5 +54,4 @@ export function compactionSegment(folded: CompactionOutcome, auto: boolean): Seg
   return { kind: "compaction", ...folded, auto, at: Date.now() }
 }
 
-const earlierMessages = ({ messageCount }: CompactionOutcome) =>
-  `${messageCount} earlier message${messageCount === 1 ? "" : "s"}`
+const earlierMessages = ({ messageCount }: CompactionOutcome) => countOf(messageCount, "earlier message")

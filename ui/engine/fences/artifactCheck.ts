@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { getBridge } from "../../bridge.ts"
 
 /** What the frame of a React artifact can import. */
@@ -113,7 +114,7 @@ export function checkBracketBalance(source: string): string | null {
   if (mode === "block comment") return "unterminated /* block comment */ — the artifact may be truncated"
   if (mode === "`") return "unterminated `template literal` — the artifact may be truncated"
   if (!open.length) return null
-  return `unclosed "${open.at(-1)}" at end of file (${open.length} bracket${open.length === 1 ? "" : "s"} left open) — the artifact looks truncated`
+  return `unclosed "${open.at(-1)}" at end of file (${countOf(open.length, "bracket")} left open) — the artifact looks truncated`
 }
 
 export function artifactCheckFailedMessage(failures: string): string {

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { asText, listOf } from "../../../common/json.ts"
 import type { ChatArtifact, MessageSegment, SegmentOf, WorkspaceCard } from "../../../common/records/chat.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
@@ -39,8 +40,6 @@ export function segmentNote(
   }
 }
 
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`
-
 function cardNote(card: WorkspaceCard): string {
   const named = (name: unknown, id: unknown) => `"${asText(name)}" (id ${asText(id)})`
   switch (card.type) {
@@ -49,7 +48,7 @@ function cardNote(card: WorkspaceCard): string {
     case "search":
       return traceNotes.card(
         "Search-results",
-        `: ${counted(listOf(card.hits).length, "hit")} for "${asText(card.query)}"`,
+        `: ${countOf(listOf(card.hits).length, "hit")} for "${asText(card.query)}"`,
       )
     case "workflow":
       return traceNotes.card("Workflow", `: ${asText(card.action)} ${named(card.name, card.workflowId)}`)
@@ -63,13 +62,13 @@ function cardNote(card: WorkspaceCard): string {
         "Library",
         card.readDocId
           ? `: read doc ${asText(card.readDocId)}`
-          : `: ${counted(listOf(card.docIds).length, "document")} listed`,
+          : `: ${countOf(listOf(card.docIds).length, "document")} listed`,
       )
   }
 }
 
 function deepDiveNote({ mode, corpus, rounds }: SegmentOf<"deepdive">): string {
-  const read = corpus?.files ? ` over ${counted(corpus.files, "document")}` : ""
+  const read = corpus?.files ? ` over ${countOf(corpus.files, "document")}` : ""
   const chain = rounds.map(({ role, model }) => `${role} ${model.split("/").at(-1)}`).join(" → ")
   return traceNotes.deepDive(mode === "max" ? "Max" : "High", `${read}${chain && ` (${chain})`}`)
 }

@@ -1,10 +1,11 @@
+import { countOf } from "../../../common/countOf.ts"
 import { changeProse, collapseBlankLines } from "./proseOnly.ts"
 
 // In the history that a model gets, bracketed notes stand for tool calls, cards and artifacts. Only the application may
 // write them: a model that imitates them is cleaned up, or they would pile up from turn to turn.
 
 export const traceNotes = {
-  ranTools: (count: number, what: string) => `[Ran ${count} tool call${count === 1 ? "" : "s"}: ${what}]`,
+  ranTools: (count: number, what: string) => `[Ran ${countOf(count, "tool call")}: ${what}]`,
   asked: (questions: string, answered: boolean) =>
     `[Asked the user: ${questions}${answered ? "" : " - still awaiting their answer"}]`,
   flagged: (tasks: readonly string[]) => `[Flagged follow-up task${tasks.length > 1 ? "s" : ""}: ${tasks.join(", ")}]`,

@@ -1,10 +1,11 @@
 import { LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Button, cx } from "../../shell/kit/index.ts"
 import { DocCard, DocCardAction } from "../cards/DocCard.tsx"
 import { DocThumbnail } from "../cards/DocThumbnail.tsx"
-import { canEditDoc, cloudDocBadge, people, relativeAge } from "./cloudRights.ts"
+import { canEditDoc, cloudDocBadge, relativeAge } from "./cloudRights.ts"
 import { useCloudDocContent } from "./useCloudDocContent.ts"
 
 interface CloudDocCardProps {
@@ -80,7 +81,7 @@ function RemoveAction({ document, onRemove }: { document: CloudDocument; onRemov
       </DocCardAction>
     )
   }
-  const losers = document.share_count ? ` — ${people(document.share_count)} would lose it` : ""
+  const losers = document.share_count ? ` — ${countOf(document.share_count, "person", "people")} would lose it` : ""
   return (
     <DocCardAction title={`Delete from the cloud${losers}`} danger onClick={onRemove}>
       <Trash2 className="i i14" />

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import { isCoEditable } from "../../collab/sharing/shareRoles.ts"
 
@@ -9,8 +10,6 @@ export const canEditDoc = ({ doc_kind, my_role }: Pick<Shared, "doc_kind" | "my_
 
 export const isTextDoc = ({ doc_kind }: Pick<Shared, "doc_kind">): boolean => isCoEditable(doc_kind || "markdown")
 
-export const people = (count: number): string => `${count} ${count === 1 ? "person" : "people"}`
-
 /** Who can do what with a document, in two words. */
 export function cloudDocBadge(document: Shared): {
   readonly text: string
@@ -20,7 +19,7 @@ export function cloudDocBadge(document: Shared): {
   const { my_role, share_count } = document
   if (my_role === "owner") {
     if (!share_count) return { text: "PRIVATE", accent: false, title: "In the cloud, but nobody else can open it" }
-    const title = `You gave ${people(share_count)} access — open Share to see who, and whether they can edit`
+    const title = `You gave ${countOf(share_count, "person", "people")} access — open Share to see who, and whether they can edit`
     return { text: `SHARED · ${share_count}`, accent: true, title }
   }
   if (canEditDoc(document)) {

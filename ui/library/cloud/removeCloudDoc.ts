@@ -1,7 +1,7 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import { removeDocShare } from "../../collab/calls.ts"
 import { useAppStore } from "../../state/store.ts"
-import { people } from "./cloudRights.ts"
 import type { CloudLists } from "./useCloudLists.ts"
 
 export interface Question {
@@ -21,7 +21,7 @@ function askToDelete({ id, title, share_count }: CloudDocument, reload: Reload):
   return {
     title: `Delete “${title}” from the cloud?`,
     message: share_count
-      ? `${people(share_count)} you shared this with will lose access immediately, along with the shared edit history. Your own copy in the Local tab is not touched. This can't be undone.`
+      ? `${countOf(share_count, "person", "people")} you shared this with will lose access immediately, along with the shared edit history. Your own copy in the Local tab is not touched. This can't be undone.`
       : "The cloud copy and its shared edit history are deleted. Your own copy in the Local tab is not touched.",
     confirmLabel: "Delete from cloud",
     async run() {

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 
 /** Whether the viewer can point into the document and have it changed. */
@@ -33,7 +34,7 @@ export function sharingNote({ cloudDoc, readOnly, live }: CloudDocBinding): stri
   const { my_role, share_count, owner } = cloudDoc
   if (my_role === "owner") {
     if (!share_count) return "In the cloud · nobody else can open it yet"
-    return `In the cloud · shared with ${share_count} ${share_count === 1 ? "person" : "people"}`
+    return `In the cloud · shared with ${countOf(share_count, "person", "people")}`
   }
   const right = readOnly
     ? "for reading — your changes can’t be saved"

@@ -1,10 +1,10 @@
 import { CornerDownRight, GitFork, MessageSquare } from "lucide-react"
 import { type CSSProperties, useMemo, useRef } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import { useChatsShallow } from "../../shell/kit/index.ts"
 import { MobileEmptyState, MobileListRow, MobileRows, MobileScreen } from "../kit/index.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { chatFamilies, type FamilyRow } from "./chatFamilies.ts"
-import { countMessages } from "./chatRowText.ts"
 import { useOpenChat } from "./useOpenChat.tsx"
 
 const MAX_INDENT_LEVELS = 6
@@ -50,7 +50,7 @@ function ForkRow({ row: { chat, depth }, onOpen }: { row: FamilyRow; onOpen: (ch
       <MobileListRow
         icon={depth > 0 ? <GitFork className="i accented" /> : <MessageSquare className="i" />}
         title={title}
-        sub={countMessages(messages.length)}
+        sub={countOf(messages.length, "message")}
         trailing={shortTimeAgo(updatedAt)}
         onClick={() => onOpen(id)}
       />

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 
 interface ChatRowFacts {
@@ -13,12 +14,10 @@ export function chatRowText(chat: Chat, { isAnswering, projectName }: ChatRowFac
     cloudDocId && "Document chat",
     sharedDocId && sharerOf(chat),
     projectName,
-    messages.length > 0 ? countMessages(messages.length) : "Empty",
+    messages.length > 0 ? countOf(messages.length, "message") : "Empty",
   ]
   return parts.filter(Boolean).join(" · ")
 }
-
-export const countMessages = (count: number): string => (count === 1 ? "1 message" : `${count} messages`)
 
 const sharerOf = ({ sharedRole, sharedOwner }: Chat) =>
   sharedRole === "owner" ? "Shared by you" : `Shared by ${sharedOwner || "a teammate"}`

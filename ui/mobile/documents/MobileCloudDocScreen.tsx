@@ -1,5 +1,6 @@
 import { Ellipsis, FileX, LogOut, MessageSquare, MessageSquarePlus, RotateCw, Trash2 } from "lucide-react"
 import { useCallback, useEffect, useMemo, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
 import { atHeadStart } from "../../../common/documents/documentTags.ts"
 import { escapePreviewHtml, previewHtml } from "../../../common/documents/previewPages.ts"
@@ -159,7 +160,7 @@ function DocumentPage({ document }: { document: CloudDocument | null }) {
 }
 
 function deletion({ id, title, share_count }: CloudDocument, leave: () => void): Confirmation {
-  const people = `${share_count} ${share_count === 1 ? "person" : "people"}`
+  const people = countOf(share_count, "person", "people")
   return {
     title: `Delete “${title}” from the cloud?`,
     body:

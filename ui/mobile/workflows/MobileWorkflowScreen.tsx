@@ -1,5 +1,6 @@
 import { Play, Trash2, Workflow as WorkflowIcon } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { CloudRun, Workflow } from "../../../common/records/automation.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
@@ -20,7 +21,7 @@ import {
 import { useMobileNav } from "../mobileNav.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { MobileRunScreen } from "./MobileRunScreen.tsx"
-import { countSteps, runStatusLabel, runStatusTone } from "./runLabels.ts"
+import { runStatusLabel, runStatusTone } from "./runLabels.ts"
 
 const FIRST_LOOK_MS = 1_500
 
@@ -61,7 +62,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
       bar={
         <MobileHeader
           title={name}
-          sub={countSteps(steps.length)}
+          sub={countOf(steps.length, "step")}
           onBack={pop}
           actions={
             <>

@@ -1,11 +1,11 @@
 import { ChevronRight, Workflow as WorkflowIcon } from "lucide-react"
 import { useEffect, useMemo } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileEmptyState, MobileListRow, MobileScreen } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { MobileWorkflowScreen } from "./MobileWorkflowScreen.tsx"
-import { countSteps } from "./runLabels.ts"
 
 export function MobileWorkflowsScreen() {
   const workflows = useAppStore((state) => state.workflows)
@@ -31,7 +31,11 @@ function WorkflowRow({ workflow }: { workflow: Workflow }) {
   const { id, name, steps } = workflow
   const { push } = useMobileNav()
   const schedule = useAppStore((state) => state.workflowSchedules[id])
-  const facts = [countSteps(steps.length), schedule?.running && "Running now", schedule?.label]
+  const facts = [
+    countOf(steps.length, "step"),
+    schedule?.running && "Running now",
+    schedule?.paused ? "paused" : schedule?.label,
+  ]
   return (
     <MobileListRow
       icon={<WorkflowIcon className="i" />}

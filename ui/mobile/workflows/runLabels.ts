@@ -11,4 +11,3 @@ const labels: Readonly<Record<CloudRunStatus, readonly [label: string, tone: str
 
 export const runStatusLabel = (status: CloudRunStatus): string => labels[status]?.[0] ?? status
 export const runStatusTone = (status: CloudRunStatus): string => labels[status]?.[1] ?? "text-ink-2"
-export const countSteps = (count: number): string => (count === 1 ? "1 step" : `${count} steps`)

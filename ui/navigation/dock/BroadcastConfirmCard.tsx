@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import "./dock.css"
 import { motion } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
@@ -15,7 +16,7 @@ export function BroadcastConfirmCard() {
 
 function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: { asked: BroadcastConfirm }) {
   const answer = (isConfirmed: boolean) => useAppStore.getState().resolveBroadcast(token, isConfirmed)
-  const panels = targets.length === 1 ? "1 panel" : `${targets.length} panels`
+  const panels = countOf(targets.length, "panel")
   return (
     <motion.section
       className="broadcast"

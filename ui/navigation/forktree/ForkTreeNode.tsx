@@ -1,8 +1,9 @@
 import { GitFork, Link2, MessageSquare } from "lucide-react"
 import { memo } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { useModelName } from "../../chat/cards/useModelName.ts"
 import { cx, IconButton, wholeTextWhenCut } from "../../shell/kit/index.ts"
-import { countOf } from "../../shell/sidebar/deleteProjectText.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import { forkLabel, shortAge } from "./forkFacts.ts"
@@ -38,11 +39,13 @@ export const ForkTreeNode = memo(function ForkTreeNode({
   const { id, title, model, updatedAt } = chat
   const isSelected = useAppStore((state) => state.activeChatId === id)
   const isAnswering = useAppStore((state) => state.streaming[id] === true)
+  const modelName = useModelName(model)
   const { chats } = useAppStore.getState()
   return (
     <article
       className={cx("fork-node", { selected: isSelected, faded: isFaded })}
       style={{ left: centerX, top: topY }}
+      title="Click to select · double-click to open in chat"
       onPointerEnter={() => onHover(id)}
       onPointerLeave={() => onHover(null)}
     >
@@ -53,7 +56,6 @@ export const ForkTreeNode = memo(function ForkTreeNode({
         <button
           type="button"
           className="cut"
-          title="Click to select · double-click to open in chat"
           onMouseEnter={wholeTextWhenCut}
           onFocus={() => onHover(id)}
           onBlur={() => onHover(null)}
@@ -80,7 +82,7 @@ export const ForkTreeNode = memo(function ForkTreeNode({
         {forkCount > 0 && ` · ${countOf(forkCount, "fork")}`}
       </p>
       <p>
-        <span className="cut">{model}</span>
+        <span className="cut">{modelName}</span>
         <time>{shortAge(updatedAt)}</time>
       </p>
     </article>

@@ -1,5 +1,6 @@
 import { Play, Trash2, Zap } from "lucide-react"
 import { useEffect, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { AutopilotSnapshot, AutopilotTask } from "../../../common/records/autopilot.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, IconButton } from "../../shell/kit/index.ts"
@@ -67,7 +68,7 @@ function stateText({ paused, tasks }: AutopilotSnapshot): string {
   if (!armed)
     return "No tasks yet. Ask the assistant to do something on a schedule and it will write one for you to approve."
   const running = tasks.some((task) => task.running) ? " · one is running now" : ""
-  return `${armed} ${armed === 1 ? "task" : "tasks"} armed${running}.`
+  return `${countOf(armed, "task")} armed${running}.`
 }
 
 function TaskEntry({ task, isPaused }: { task: AutopilotTask; isPaused: boolean }) {

@@ -1,4 +1,5 @@
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import { hasAppBridge } from "../../bridge.ts"
 import { AppIcon } from "../../shell/icons/AppIcon.tsx"
@@ -85,8 +86,7 @@ function statusOf(row: McpServerStatus | undefined, isBusy: boolean): readonly [
   return row?.error ? ["Needs attention", "warning"] : ["Not connected", "muted"]
 }
 
-const readyLine = ({ tools }: McpServerStatus) =>
-  `Ready · ${tools} tool${tools === 1 ? "" : "s"} available to your chats.`
+const readyLine = ({ tools }: McpServerStatus) => `Ready · ${countOf(tools, "tool")} available to your chats.`
 
 interface TokenFormProps {
   name: string

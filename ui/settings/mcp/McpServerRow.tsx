@@ -1,5 +1,6 @@
 import { ChevronRight, Pencil, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { cx, IconButton, Toggle } from "../../shell/kit/index.ts"
@@ -73,7 +74,7 @@ export function McpServerRow({ server, tools, isBusy, onShowTools, onSwitch, onE
 
 function state({ enabled, connected, tools }: McpServerStatus): string {
   if (!enabled) return "· Off"
-  return connected ? `· ${tools} ${tools === 1 ? "tool" : "tools"}` : ""
+  return connected ? `· ${countOf(tools, "tool")}` : ""
 }
 
 function ToolList({ server, tools }: { server: string; tools: readonly ToolSchema[] | null }) {

@@ -1,5 +1,6 @@
 import { Cpu, Plus, RefreshCw, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { ProviderCatalogEntry, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, IconButton, Notice, Spinner, TitledBlock } from "../../shell/kit/index.ts"
@@ -74,7 +75,7 @@ export function ModelProvidersSettings() {
       // One provider that does not answer does not stop the others.
       for (const { id } of accounts ?? []) await envKeys.providerModels?.(id, true).catch(() => {})
       await refreshByoModels()
-      setNotice(`Refreshed — ${countModels(useAppStore.getState().byoModels.length)} across your accounts.`)
+      setNotice(`Refreshed — ${countOf(useAppStore.getState().byoModels.length, "model")} across your accounts.`)
     })
   }
   const remove = ({ id }: SavedKeyGroupListing) => {
@@ -190,15 +191,13 @@ function describeConnected(name: string, models: number): string {
   if (models === 0) {
     return `${name} is connected, but it listed no models. Check that the key is active and has API access.`
   }
-  return `${name} is connected — ${countModels(models)} ${models === 1 ? "is" : "are"} now in your model menu under “My models”.`
+  return `${name} is connected — ${countOf(models, "model")} ${models === 1 ? "is" : "are"} now in your model menu under “My models”.`
 }
 
 function ModelCount({ count }: { count: number }) {
   return count > 0 ? (
-    <span className="text-accent-ink">{countModels(count)}</span>
+    <span className="text-accent-ink">{countOf(count, "model")}</span>
   ) : (
     <span className="text-warn">no models listed</span>
   )
 }
-
-const countModels = (count: number): string => `${count} ${count === 1 ? "model" : "models"}`

@@ -1,9 +1,9 @@
 import { Archive, ArchiveRestore, MessageSquare, Trash2, X } from "lucide-react"
 import { useMemo, useRef } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
 import { IconButton, Modal, useChatsShallow, useEscape, useRowWindow } from "../kit/index.ts"
-import { countOf } from "./deleteProjectText.ts"
 
 const ROW_PX = 52
 

@@ -1,5 +1,6 @@
 import { Archive, Ellipsis, Link2, Pencil } from "lucide-react"
 import { type CSSProperties, memo, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { useViewport } from "../../mobile/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -8,7 +9,6 @@ import { ChatMarks } from "./ChatMarks.tsx"
 import { ChatMenu } from "./ChatMenu.tsx"
 import { ChatStatusDot } from "./ChatStatusDot.tsx"
 import { useChatDrag } from "./chatDrag.ts"
-import { countOf } from "./deleteProjectText.ts"
 import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 
 interface ChatRowProps extends RowInTree {

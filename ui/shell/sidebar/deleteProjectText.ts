@@ -1,8 +1,9 @@
+import { countOf } from "../../../common/countOf.ts"
+
+export { countOf }
+
 import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
-
-/** "3 chats", "1 chat" */
-export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? "" : "s"}`
 
 /** What happens to the chats of a project that is deleted. */
 export function deleteProjectText(project: Project, chats: Readonly<Record<string, Chat>>): string {

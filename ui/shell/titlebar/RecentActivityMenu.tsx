@@ -1,5 +1,6 @@
 import { Activity, History } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { ActivityEvent } from "../../../common/records/workspace.ts"
 import { useAppStore } from "../../state/store.ts"
 import { timeAgo } from "../display/timeAgo.ts"
@@ -57,7 +58,7 @@ function RecentEvents({ onChosen }: { onChosen: () => void }) {
     <>
       <header className="menu-head">
         <b>Recent activity</b>
-        <small>{events.length === 1 ? "1 event" : `${events.length} events`}</small>
+        <small>{countOf(events.length, "event")}</small>
       </header>
       {events.length === 0 && <p className="menu-empty">Nothing yet — recent actions will show up here.</p>}
       <div className="events">

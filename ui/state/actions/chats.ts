@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { countOf } from "../../../common/countOf.ts"
 import type { ChatMoveTarget } from "../../../common/records/workspace.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { withArchived } from "../archiveChats.ts"
@@ -82,7 +83,7 @@ export const chatActions: Slice<ChatActions> = (set, get) => {
       const changed = permanent([...new Set(chatIds)]).filter((id) => Boolean(get().chats[id]?.archived) !== archived)
       if (changed.length === 0) return
       set((state) => withArchived(state, changed, archived, { newProjectId: nanoid(8), now: Date.now() }))
-      const label = `${archived ? "Archived" : "Unarchived"} ${countChats(changed.length)}`
+      const label = `${archived ? "Archived" : "Unarchived"} ${countOf(changed.length, "chat")}`
       get().logEvent(archived ? "chat_archived" : "chat_unarchived", label)
     },
 
@@ -98,7 +99,7 @@ export const chatActions: Slice<ChatActions> = (set, get) => {
       const removed = permanent([...new Set(chatIds)])
       if (removed.length === 0) return
       removeChats(removed)
-      get().logEvent("chat_deleted", `Deleted ${countChats(removed.length)}`)
+      get().logEvent("chat_deleted", `Deleted ${countOf(removed.length, "chat")}`)
     },
 
     clearChat: (chatId) =>
@@ -144,8 +145,4 @@ export const chatActions: Slice<ChatActions> = (set, get) => {
       set(({ chats }) => ({ linkingFrom: null, chats: withLink(chats, chatId, otherId) })),
     unlinkChats: (chatId, otherId) => set(({ chats }) => ({ chats: withoutLink(chats, chatId, otherId) })),
   }
-}
-
-function countChats(count: number): string {
-  return `${count} ${count === 1 ? "chat" : "chats"}`
 }

@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { countOf } from "../../../common/countOf.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { quickComplete } from "../../models/oneShot.ts"
 import { changeChat } from "../changes.ts"
@@ -59,7 +60,7 @@ export const summaryActions: Slice<SummaryActions> = (set, get) => ({
       ],
     }
     set((state) => changeChat(state, chatId, ({ messages }) => ({ messages: [...messages, mark], updatedAt: now })))
-    const messages = `${messageCount} earlier message${messageCount === 1 ? "" : "s"}`
+    const messages = countOf(messageCount, "earlier message")
     get().pushToast({ kind: "success", text: `Context compacted — ${messages} summarized.` })
   },
 })

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { ChatArtifact, ChatMessage } from "../../../common/records/chat.ts"
 import { buildModelHistory } from "../../engine/history/modelHistory.ts"
 import { messageText } from "../../engine/loop/messageSize.ts"
@@ -11,7 +12,7 @@ export function buildHistoryReplay(messages: readonly ChatMessage[], artifacts: 
   )
   if (entries.length === 0) return ""
   const first = firstKept(entries)
-  const omitted = first > 0 ? `[${first} earliest message${first === 1 ? "" : "s"} omitted to fit]\n\n` : ""
+  const omitted = first > 0 ? `[${countOf(first, "earliest message")} omitted to fit]\n\n` : ""
   return `<conversation_history>
 This chat continues an earlier conversation (a branched chat, or one resumed under a fresh session). The transcript below has ALREADY happened - treat it as the conversation history: rely on it, don't repeat it back, and respond only to the new message that follows.
 

@@ -1,6 +1,5 @@
 import { useState } from "react"
-import { FormCard } from "../settings/FormCard.tsx"
-import { Button, Spinner } from "../shell/kit/index.ts"
+import { FormButtons, FormCard } from "../settings/FormCard.tsx"
 import { CodeField } from "./CodeField.tsx"
 
 export interface Enrollment {
@@ -35,14 +34,7 @@ export function EnrollPanel({ enrollment: { secret, picture }, isBusy, onVerify,
           <h3 className="field-name">Manual entry key</h3>
           <code className="key">{secret}</code>
           <CodeField value={code} placeholder="123 456" onChange={setCode} />
-          <div className="buttons">
-            <Button type="submit" disabled={isBusy || !code.trim()}>
-              {isBusy && <Spinner />} Verify & enable
-            </Button>
-            <Button variant="subtle" onClick={onCancel}>
-              Cancel
-            </Button>
-          </div>
+          <FormButtons action="Verify & enable" isBusy={isBusy} disabled={isBusy || !code.trim()} onCancel={onCancel} />
         </div>
       </div>
     </FormCard>

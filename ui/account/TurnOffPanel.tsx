@@ -1,6 +1,5 @@
 import { useState } from "react"
-import { FormCard } from "../settings/FormCard.tsx"
-import { Button, Spinner } from "../shell/kit/index.ts"
+import { FormButtons, FormCard } from "../settings/FormCard.tsx"
 import { CodeField } from "./CodeField.tsx"
 
 interface TurnOffPanelProps {
@@ -33,14 +32,7 @@ export function TurnOffPanel({ isBusy, onTurnOff, onCancel }: TurnOffPanelProps)
         </label>
         <CodeField value={code} placeholder="Code" onChange={setCode} />
       </div>
-      <div className="buttons">
-        <Button type="submit" variant="danger" disabled={isBusy || !code.trim()}>
-          {isBusy && <Spinner />} Turn off
-        </Button>
-        <Button variant="subtle" onClick={onCancel}>
-          Cancel
-        </Button>
-      </div>
+      <FormButtons action="Turn off" danger isBusy={isBusy} disabled={isBusy || !code.trim()} onCancel={onCancel} />
     </FormCard>
   )
 }

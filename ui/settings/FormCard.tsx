@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react"
-import { cx } from "../shell/kit/index.ts"
+import { Button, cx, Spinner } from "../shell/kit/index.ts"
 
 interface FormCardProps {
   onSubmit: () => void
@@ -26,5 +26,31 @@ export function FormCard({ onSubmit, className, children }: FormCardProps) {
     >
       {children}
     </form>
+  )
+}
+
+interface FormButtonsProps {
+  /** What the form does. */
+  action: string
+  isBusy: boolean
+  disabled: boolean
+  danger?: boolean
+  onCancel: () => void
+  /** Another way to do it. */
+  children?: ReactNode
+}
+
+/** The end of a form: what it does, and the way out of it. */
+export function FormButtons({ action, isBusy, disabled, danger, onCancel, children }: FormButtonsProps) {
+  return (
+    <div className="buttons">
+      <Button type="submit" variant={danger ? "danger" : "primary"} disabled={disabled}>
+        {isBusy && <Spinner />} {action}
+      </Button>
+      {children}
+      <Button variant="subtle" onClick={onCancel}>
+        Cancel
+      </Button>
+    </div>
   )
 }

@@ -1,8 +1,8 @@
 import { FileInput } from "lucide-react"
 import { useState } from "react"
 import type { KeyImportTarget, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
-import { Button, Spinner } from "../../shell/kit/index.ts"
-import { FormCard } from "../FormCard.tsx"
+import { Button } from "../../shell/kit/index.ts"
+import { FormButtons, FormCard } from "../FormCard.tsx"
 
 /** Where the keys go: into a group that there is, or into one that is made from the label. */
 export type NewKeys = KeyImportTarget
@@ -75,17 +75,11 @@ export function AddKeysForm({ target, isBusy, canSave, onSave, onImportFile, onC
         {!target &&
           " Scripts and commands work without a service address. Add one to let a document in your Library use these — it is then the only place they can be sent."}
       </p>
-      <div className="buttons">
-        <Button type="submit" disabled={!canSave || !isNamed || !text.trim()}>
-          {isBusy && <Spinner />} Save
-        </Button>
+      <FormButtons action="Save" isBusy={isBusy} disabled={!canSave || !isNamed || !text.trim()} onCancel={onCancel}>
         <Button variant="ghost" disabled={!canSave || !isNamed} onClick={() => onImportFile(keys)}>
           <FileInput className="i" /> Import a .env file
         </Button>
-        <Button variant="subtle" onClick={onCancel}>
-          Cancel
-        </Button>
-      </div>
+      </FormButtons>
     </FormCard>
   )
 }

@@ -1,7 +1,7 @@
 import { useState } from "react"
 import type { ProviderCatalogEntry } from "../../../common/records/credentials.ts"
-import { Button, SelectField, Spinner } from "../../shell/kit/index.ts"
-import { FormCard } from "../FormCard.tsx"
+import { SelectField } from "../../shell/kit/index.ts"
+import { FormButtons, FormCard } from "../FormCard.tsx"
 import { providerOfKey } from "./providerOfKey.ts"
 
 export interface NewProvider {
@@ -79,14 +79,7 @@ export function ConnectProviderForm({
           API keys.
         </p>
       )}
-      <div className="buttons">
-        <Button type="submit" disabled={!canSave || !key.trim()}>
-          {isSaving && <Spinner />} Connect
-        </Button>
-        <Button variant="subtle" onClick={onCancel}>
-          Cancel
-        </Button>
-      </div>
+      <FormButtons action="Connect" isBusy={isSaving} disabled={!canSave || !key.trim()} onCancel={onCancel} />
     </FormCard>
   )
 }

@@ -7,8 +7,7 @@ import { lastUsedPhrase } from "../dayPhrases.ts"
 import { Entry } from "../Entry.tsx"
 import { NoKeyStore } from "../keyStore.tsx"
 import { accepted, usePanelTask } from "../panelTask.ts"
-import { NewSignInForm } from "./NewSignInForm.tsx"
-import { SignInEditor } from "./SignInEditor.tsx"
+import { SignInForm } from "./SignInForm.tsx"
 
 /** Passwords go in here and are never shown: the host lists everything about a sign-in but its password. */
 export function SavedSignInsPanel() {
@@ -85,10 +84,10 @@ export function SavedSignInsPanel() {
               }
             >
               {open === signIn.name && (
-                <SignInEditor
+                <SignInForm
                   signIn={signIn}
                   isBusy={running !== null}
-                  knowsUsername={hasKeyStore}
+                  hasKeyStore={hasKeyStore}
                   onSave={(input) => void save(input)}
                   onCancel={() => show(null)}
                 />
@@ -99,9 +98,10 @@ export function SavedSignInsPanel() {
       )}
       {error && <Notice kind="bad">{error}</Notice>}
       {open === "" ? (
-        <NewSignInForm
+        <SignInForm
+          signIn={null}
           isBusy={running !== null}
-          canSave={hasKeyStore}
+          hasKeyStore={hasKeyStore}
           onSave={(input) => void save(input)}
           onCancel={() => show(null)}
         />

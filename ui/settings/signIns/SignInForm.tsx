@@ -1,0 +1,92 @@
+import { useState } from "react"
+import type { SavedSignInListing, SignInInput } from "../../../common/records/credentials.ts"
+import { CheckBox } from "../../shell/kit/index.ts"
+import { FormButtons, FormCard } from "../FormCard.tsx"
+
+interface SignInFormProps {
+  /** Null for a new one. */
+  signIn: SavedSignInListing | null
+  isBusy: boolean
+  /** Without a key store no password can be saved, and the listing carries no usernames. */
+  hasKeyStore: boolean
+  onSave: (input: SignInInput) => void
+  onCancel: () => void
+}
+
+export function SignInForm({ signIn, isBusy, hasKeyStore, onSave, onCancel }: SignInFormProps) {
+  const [newLabel, setNewLabel] = useState("")
+  const [username, setUsername] = useState(signIn?.username ?? "")
+  const [password, setPassword] = useState("")
+  const [isAnywhere, setIsAnywhere] = useState(signIn !== null && !signIn.scope)
+  const label = signIn?.label ?? newLabel.trim()
+  const isFilled = signIn !== null || (label !== "" && password !== "")
+
+  const save = () => {
+    if (!isFilled) return
+    // It starts limited to windows that name what it is for.
+    if (!signIn) return onSave({ label: newLabel, username, value: password, scope: newLabel })
+    onSave({
+      name: signIn.name,
+      scope: isAnywhere ? "" : signIn.scope || label,
+      // An empty field of a name that nobody could read must not remove it.
+      ...(hasKeyStore || username ? { username } : {}),
+      ...(password ? { value: password } : {}),
+    })
+  }
+
+  return (
+    <FormCard onSubmit={save}>
+      {!signIn && (
+        <label className="field">
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the button that opened the form is gone
+            autoFocus
+            aria-label="What it's for"
+            placeholder="What it's for, e.g. LinkedIn"
+            value={newLabel}
+            onChange={(event) => setNewLabel(event.currentTarget.value)}
+          />
+        </label>
+      )}
+      <div className="pair">
+        <label className="field">
+          <input
+            aria-label="Email or username"
+            placeholder="Email or username"
+            autoComplete="off"
+            value={username}
+            onChange={(event) => setUsername(event.currentTarget.value)}
+          />
+        </label>
+        <label className="field">
+          <input
+            type="password"
+            aria-label={signIn ? "New password" : "Password"}
+            placeholder={signIn ? "New password (leave blank to keep)" : "Password"}
+            autoComplete="new-password"
+            value={password}
+            onChange={(event) => setPassword(event.currentTarget.value)}
+          />
+        </label>
+      </div>
+      {signIn ? (
+        <CheckBox
+          checked={isAnywhere}
+          onChange={setIsAnywhere}
+          label={`Let it be used anywhere, not just on ${label}`}
+        />
+      ) : (
+        <p>
+          {label && `Only used on ${label}. `}
+          The assistant types it for you and never sees it.
+        </p>
+      )}
+      <FormButtons
+        action="Save"
+        isBusy={isBusy}
+        disabled={isBusy || !isFilled || (!signIn && !hasKeyStore)}
+        onCancel={onCancel}
+      />
+    </FormCard>
+  )
+}

@@ -1,8 +1,6 @@
-import { Check, Pencil, Trash2 } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type BrainEntry,
@@ -13,17 +11,9 @@ import {
   getBrainEntry,
   updateBrainEntry,
 } from "../../tools/brainEntries.ts"
-import {
-  BottomSheet,
-  MobileButton,
-  MobileHeader,
-  MobileIconButton,
-  MobileLoading,
-  MobileScreen,
-  SheetChoice,
-  useConfirmSheet,
-} from "../kit/index.ts"
+import { MobileButton, MobileHeader, MobileLoading, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
+import { KindPill, WritingActions, WritingForm } from "./WritingForm.tsx"
 
 type EntryEdit = Pick<BrainEntry, "title" | "content" | "kind">
 
@@ -86,22 +76,6 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
         }),
     })
 
-  const actions = edit ? (
-    <MobileIconButton label="Save" tone="accent" onClick={save}>
-      {isBusy ? <Spinner /> : <Check className="i i20" />}
-    </MobileIconButton>
-  ) : (
-    entry && (
-      <>
-        <MobileIconButton label="Delete" onClick={() => askToDelete(entry)}>
-          <Trash2 className="i i20" />
-        </MobileIconButton>
-        <MobileIconButton label="Edit" tone="accent" onClick={() => setEdit(entry)}>
-          <Pencil className="i i20" />
-        </MobileIconButton>
-      </>
-    )
-  )
   return (
     <MobileScreen
       bar={
@@ -109,7 +83,17 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
           title={id ? (entry?.title ?? "…") : "New entry"}
           sub={entry ? headLine(entry, edit?.kind) : undefined}
           onBack={pop}
-          actions={actions}
+          actions={
+            (edit || entry) && (
+              <WritingActions
+                isEditing={edit !== null}
+                isSaving={isBusy}
+                onSave={save}
+                onDelete={() => entry && askToDelete(entry)}
+                onEdit={() => setEdit(entry)}
+              />
+            )
+          }
         />
       }
     >
@@ -164,52 +148,23 @@ interface EntryFormProps {
 }
 
 function EntryForm({ edit, isNew, onChange, onCancel }: EntryFormProps) {
-  const [isChoosing, setIsChoosing] = useState(false)
-  const close = () => setIsChoosing(false)
   return (
-    <div className="phone-form">
-      <label className="field">
-        <input
-          // biome-ignore lint/a11y/noAutofocus: a new entry begins with its title
-          autoFocus={isNew}
-          aria-label="Title"
-          placeholder="Title"
-          value={edit.title}
-          onChange={({ currentTarget }) => onChange({ ...edit, title: currentTarget.value })}
-        />
-      </label>
-      <div className="pills">
-        <button type="button" onClick={() => setIsChoosing(true)}>
-          {kindLabel(edit.kind)}
-        </button>
-      </div>
-      <label className="field area">
-        <textarea
-          aria-label="Text"
-          placeholder="Write the knowledge itself — how it’s done, what the policy is, where it lives."
-          value={edit.content}
-          onChange={({ currentTarget }) => onChange({ ...edit, content: currentTarget.value })}
-        />
-      </label>
-      {!isNew && (
-        <MobileButton tone="quiet" onClick={onCancel}>
-          Cancel
-        </MobileButton>
-      )}
-      <BottomSheet open={isChoosing} onClose={close} title="Kind of knowledge">
-        {brainKinds.map(({ key, label, hint }) => (
-          <SheetChoice
-            key={key}
-            label={label}
-            hint={hint}
-            chosen={key === edit.kind}
-            onClick={() => {
-              onChange({ ...edit, kind: key })
-              close()
-            }}
-          />
-        ))}
-      </BottomSheet>
-    </div>
+    <WritingForm
+      isNew={isNew}
+      nameLabel="Title"
+      name={edit.title}
+      onName={(title) => onChange({ ...edit, title })}
+      text={edit.content}
+      textPlaceholder="Write the knowledge itself — how it’s done, what the policy is, where it lives."
+      onText={(content) => onChange({ ...edit, content })}
+      onCancel={onCancel}
+    >
+      <KindPill
+        title="Kind of knowledge"
+        kinds={brainKinds}
+        value={edit.kind}
+        onChange={(kind) => onChange({ ...edit, kind })}
+      />
+    </WritingForm>
   )
 }

@@ -1,22 +1,12 @@
-import { Brain, Check, Pencil, Pin, Trash2 } from "lucide-react"
+import { Brain, Pin } from "lucide-react"
 import { useEffect, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import {
-  BottomSheet,
-  MobileButton,
-  MobileEmptyState,
-  MobileHeader,
-  MobileIconButton,
-  MobileLoading,
-  MobileScreen,
-  SheetChoice,
-  useConfirmSheet,
-} from "../kit/index.ts"
+import { MobileEmptyState, MobileHeader, MobileLoading, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
+import { KindPill, WritingActions, WritingForm } from "./WritingForm.tsx"
 
 type FullNote = MemoryNote & { readonly content: string }
 
@@ -105,22 +95,6 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
       </MobileScreen>
     )
   }
-  const actions = edit ? (
-    <MobileIconButton label="Save" tone="accent" onClick={() => void save()}>
-      {isSaving ? <Spinner /> : <Check className="i i20" />}
-    </MobileIconButton>
-  ) : (
-    note && (
-      <>
-        <MobileIconButton label="Delete" onClick={() => askToForget(note)}>
-          <Trash2 className="i i20" />
-        </MobileIconButton>
-        <MobileIconButton label="Edit" tone="accent" onClick={() => setEdit(editOf(note))}>
-          <Pencil className="i i20" />
-        </MobileIconButton>
-      </>
-    )
-  )
   return (
     <MobileScreen
       bar={
@@ -128,7 +102,17 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
           title={isNew ? "New note" : (note?.name ?? "…")}
           sub={note ? headLine(note) : undefined}
           onBack={pop}
-          actions={actions}
+          actions={
+            (edit || note) && (
+              <WritingActions
+                isEditing={edit !== null}
+                isSaving={isSaving}
+                onSave={() => void save()}
+                onDelete={() => note && askToForget(note)}
+                onEdit={() => note && setEdit(editOf(note))}
+              />
+            )
+          }
         />
       }
     >
@@ -179,57 +163,29 @@ interface NoteFormProps {
 }
 
 function NoteForm({ edit, isNew, onChange, onCancel }: NoteFormProps) {
-  const [isChoosing, setIsChoosing] = useState(false)
-  const { label, color } = memoryKindInfo(edit.type)
-  const close = () => setIsChoosing(false)
   return (
-    <div className="phone-form">
-      <label className="field">
-        <input
-          // biome-ignore lint/a11y/noAutofocus: a new note begins with its name
-          autoFocus={isNew}
-          aria-label="Name"
-          placeholder="Name — this is the note’s identity"
-          value={edit.name}
-          onChange={({ currentTarget }) => onChange({ ...edit, name: currentTarget.value })}
-        />
-      </label>
-      <div className="pills">
-        <button type="button" onClick={() => setIsChoosing(true)}>
-          <i className="kind-dot" style={{ background: color }} /> {label}
-        </button>
-        <button type="button" aria-pressed={edit.pinned} onClick={() => onChange({ ...edit, pinned: !edit.pinned })}>
-          <Pin className="i i14" /> {edit.pinned ? "Pinned" : "Not pinned"}
-        </button>
-      </div>
-      <label className="field area">
-        <textarea
-          aria-label="Text"
-          placeholder="Write it down. [[Links]] to other notes work here."
-          value={edit.content}
-          onChange={({ currentTarget }) => onChange({ ...edit, content: currentTarget.value })}
-        />
-      </label>
-      {!isNew && (
-        <MobileButton tone="quiet" onClick={onCancel}>
-          Cancel
-        </MobileButton>
-      )}
-      <BottomSheet open={isChoosing} onClose={close} title="Note type">
-        {memoryNoteKinds.map((kind) => (
-          <SheetChoice
-            key={kind.key}
-            label={kind.label}
-            hint={kind.description}
-            icon={<i className="kind-dot" style={{ background: kind.color }} />}
-            chosen={kind.key === edit.type}
-            onClick={() => {
-              onChange({ ...edit, type: kind.key })
-              close()
-            }}
-          />
-        ))}
-      </BottomSheet>
-    </div>
+    <WritingForm
+      isNew={isNew}
+      nameLabel="Name"
+      name={edit.name}
+      namePlaceholder="Name — this is the note’s identity"
+      onName={(name) => onChange({ ...edit, name })}
+      text={edit.content}
+      textPlaceholder="Write it down. [[Links]] to other notes work here."
+      onText={(content) => onChange({ ...edit, content })}
+      onCancel={onCancel}
+    >
+      <KindPill
+        title="Note type"
+        kinds={noteKinds}
+        value={edit.type}
+        onChange={(type) => onChange({ ...edit, type })}
+      />
+      <button type="button" aria-pressed={edit.pinned} onClick={() => onChange({ ...edit, pinned: !edit.pinned })}>
+        <Pin className="i i14" /> {edit.pinned ? "Pinned" : "Not pinned"}
+      </button>
+    </WritingForm>
   )
 }
+
+const noteKinds = memoryNoteKinds.map(({ description, ...kind }) => ({ ...kind, hint: description }))

@@ -53,7 +53,13 @@ function SettingsCard({ title, children }: { title: string; children: ReactNode 
   )
 }
 
+const APPS_AT_FIRST = 6
+
 function ConnectedApps() {
+  const statuses = useAppStore((state) => state.connectorStatus)
+  // All of them would push everything else far out of sight.
+  const [showsAll, setShowsAll] = useState(remoteConnectors.length <= APPS_AT_FIRST)
+  const shown = remoteConnectors.filter(({ id }, index) => showsAll || index < APPS_AT_FIRST || statuses[id])
   const [connectingId, setConnectingId] = useState<string | null>(null)
   useEffect(() => void useAppStore.getState().refreshConnectorStatus(), [])
   const connect = async (id: string) => {
@@ -69,7 +75,7 @@ function ConnectedApps() {
     <SettingsCard title="Connected apps">
       {remoteConnectors.length === 0 && <p>No connectable apps on this account.</p>}
       <ul className="phone-apps">
-        {remoteConnectors.map((app) => (
+        {shown.map((app) => (
           <AppRow
             key={app.id}
             app={app}
@@ -78,6 +84,11 @@ function ConnectedApps() {
           />
         ))}
       </ul>
+      {!showsAll && (
+        <MobileButton tone="quiet" onClick={() => setShowsAll(true)}>
+          Show all {remoteConnectors.length} apps
+        </MobileButton>
+      )}
     </SettingsCard>
   )
 }

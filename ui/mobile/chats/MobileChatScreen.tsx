@@ -1,6 +1,7 @@
 import "../phone.css"
 import { ChevronLeft, Cpu, Ellipsis, Pencil, UserRoundPlus, UsersRound } from "lucide-react"
 import { useEffect, useState } from "react"
+import { useModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
 import { useSharedChatSync } from "../../collab/chat/useSharedChatSync.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
@@ -58,19 +59,12 @@ function useFollowActiveChat(chatId: string): void {
   }, [chatId, openChat])
 }
 
-function useModelName(chatId: string): string {
-  return useAppStore(({ chats, models }) => {
-    const id = chats[chatId]?.model ?? ""
-    return models.find((model) => model.id === id)?.name ?? id
-  })
-}
-
 function ChatHead({ chatId, onMore }: { chatId: string; onMore: () => void }) {
   const { pop } = useMobileNav()
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
-  const modelName = useModelName(chatId)
+  const modelName = useModelName(useAppStore((state) => state.chats[chatId]?.model))
   return (
     <MobileHeader
       title={title}
@@ -103,7 +97,7 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const canShare = useAppStore(({ chats }) => !chats[chatId]?.isAssistant && !chats[chatId]?.libraryDocId)
-  const modelName = useModelName(chatId)
+  const modelName = useModelName(useAppStore((state) => state.chats[chatId]?.model))
   const actions: readonly (SheetAction | false)[] = [
     { label: `Model — ${modelName}`, icon: <Cpu className="i i20" />, onClick: () => onChoose("model") },
     { label: "Rename", icon: <Pencil className="i i20" />, onClick: () => onChoose("rename") },

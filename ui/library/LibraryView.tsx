@@ -3,7 +3,7 @@ import "./viewer/viewer.css"
 import { FileUp, LibraryBig, RotateCw, Search } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import { Button, cx, SegmentedControl, Spinner } from "../shell/kit/index.ts"
+import { Button, cx, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
 import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
@@ -44,11 +44,11 @@ export function LibraryView() {
   }
   return (
     <main className="sheet library">
-      <header className="library-head">
-        <LibraryBig className="i i20" />
-        <div className="library-title">
+      <header className="view-head">
+        <LibraryBig className="i" />
+        <div>
           <h1>Library</h1>
-          <p>
+          <p className="cut" onMouseEnter={wholeTextWhenCut}>
             {tab === "local"
               ? `${count} on this device · documents persist across sessions`
               : "Cloud copies you can share with named teammates, and what they’ve shared with you"}
@@ -82,14 +82,14 @@ export function LibraryView() {
                 disabled={isReloading}
                 onClick={reload}
               >
-                <RotateCw className={cx("i i14", { turning: isReloading })} /> Reload
+                <RotateCw className={cx("i i14", { turning: isReloading })} /> <span>Reload</span>
               </Button>
               <Button
                 title="Import documents (PDF, Word, Markdown, HTML) - copies are stored, your originals are untouched"
                 disabled={isImporting}
                 onClick={importDocuments}
               >
-                {isImporting ? <Spinner /> : <FileUp className="i i14" />} Import
+                {isImporting ? <Spinner /> : <FileUp className="i i14" />} <span>Import</span>
               </Button>
             </>
           )}

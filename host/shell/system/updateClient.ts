@@ -7,7 +7,7 @@ import { httpFetch } from "../../http.ts"
 import { createListeners } from "../listeners.ts"
 import type { UpdateClient, UpdateEvent } from "../shell.ts"
 import { replaceApplication } from "./replaceApplication.ts"
-import { runProgram } from "./runProgram.ts"
+import { runSystemProgram } from "./runSystemProgram.ts"
 
 export interface UpdateOptions {
   /** Names the newest version. */
@@ -80,7 +80,7 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
       // Nothing that came in is touched before its digest is right.
       await rm(newFolder, { recursive: true, force: true })
       await mkdir(newFolder)
-      const { code } = await runProgram("tar", ["-xf", archive, "-C", newFolder])
+      const { code } = await runSystemProgram("tar", ["-xf", archive, "-C", newFolder])
       if (code !== 0) throw new Error("The update could not be unpacked.")
     } finally {
       await rm(archive, { force: true })

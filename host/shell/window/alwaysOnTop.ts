@@ -1,4 +1,4 @@
-import { runProgram } from "../system/runProgram.ts"
+import { runSystemProgram } from "../system/runSystemProgram.ts"
 
 /** Keeps a browser's window above all others. False: this system offers no way. */
 export async function setAlwaysOnTop(browserPid: number, on: boolean): Promise<boolean> {
@@ -7,11 +7,11 @@ export async function setAlwaysOnTop(browserPid: number, on: boolean): Promise<b
 }
 
 async function onX11(browserPid: number, on: boolean): Promise<boolean> {
-  const { output } = await runProgram("wmctrl", ["-lp"])
+  const { output } = await runSystemProgram("wmctrl", ["-lp"])
   const row = output.split("\n").find((line) => line.split(/\s+/)[2] === String(browserPid))
   const id = row?.split(" ")[0]
   if (!id) return false
-  return (await runProgram("wmctrl", ["-i", "-r", id, "-b", `${on ? "add" : "remove"},above`])).code === 0
+  return (await runSystemProgram("wmctrl", ["-i", "-r", id, "-b", `${on ? "add" : "remove"},above`])).code === 0
 }
 
 const SET_WINDOW_POSITION = `
@@ -22,5 +22,5 @@ if ($window -eq 0 -or -not $type::SetWindowPos($window, [IntPtr][int]$env:PMR_AF
 
 async function onWindows(browserPid: number, on: boolean): Promise<boolean> {
   const env = { ...process.env, PMR_PID: String(browserPid), PMR_AFTER: on ? "-1" : "-2" }
-  return (await runProgram("powershell", ["-NoProfile", "-Command", SET_WINDOW_POSITION], env)).code === 0
+  return (await runSystemProgram("powershell", ["-NoProfile", "-Command", SET_WINDOW_POSITION], env)).code === 0
 }

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import os from "node:os"
 import path from "node:path"
 import type { DialogFilter } from "../../shell.ts"
-import { runProgram } from "../runProgram.ts"
+import { runSystemProgram } from "../runSystemProgram.ts"
 import type { SystemDialogs } from "./index.ts"
 
 const CANCELLED = 1
@@ -10,7 +10,7 @@ const CANCELLED = 1
 /** The dialogs of GTK, by way of the program `zenity`. */
 export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
   async function choose(args: readonly string[], env?: NodeJS.ProcessEnv): Promise<string[] | undefined> {
-    const { code, output } = await runProgram(
+    const { code, output } = await runSystemProgram(
       "zenity",
       ["--file-selection", `--filename=${os.homedir()}/`, ...args],
       env,

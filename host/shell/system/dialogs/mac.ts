@@ -1,5 +1,5 @@
 import type { DialogFilter } from "../../shell.ts"
-import { runProgram } from "../runProgram.ts"
+import { runSystemProgram } from "../runSystemProgram.ts"
 import type { SystemDialogs } from "./index.ts"
 
 // Texts go in as arguments, never into the script. A cancelled dialog is an error of the number -128.
@@ -39,7 +39,7 @@ export const macDialogs: SystemDialogs = {
 }
 
 async function show(script: string, ...texts: string[]): Promise<string[] | undefined> {
-  const { code, output } = await runProgram("osascript", ["-e", script, ...texts])
+  const { code, output } = await runSystemProgram("osascript", ["-e", script, ...texts])
   if (code === null) return undefined
   return code === 0 ? output.split("\n").filter(Boolean) : []
 }

@@ -1,5 +1,5 @@
 import type { DialogFilter } from "../../shell.ts"
-import { runProgram } from "../runProgram.ts"
+import { runSystemProgram } from "../runSystemProgram.ts"
 import type { SystemDialogs } from "./index.ts"
 
 // Texts go in through the environment, never into the script.
@@ -38,7 +38,7 @@ export const windowsDialogs: SystemDialogs = {
 
 async function show(dialog: string, texts: Readonly<Record<string, string>>): Promise<string[] | undefined> {
   const script = `Add-Type -AssemblyName System.Windows.Forms; [Console]::OutputEncoding = [Text.Encoding]::UTF8;${dialog}`
-  const { code, output } = await runProgram("powershell", ["-NoProfile", "-STA", "-Command", script], {
+  const { code, output } = await runSystemProgram("powershell", ["-NoProfile", "-STA", "-Command", script], {
     ...process.env,
     ...texts,
   })

@@ -10,7 +10,11 @@ export interface ProgramResult {
  * Runs a program of the system to its end, which is at the latest that of this process. Arguments are passed one by one,
  * never through a shell.
  */
-export function runProgram(program: string, args: readonly string[], env?: NodeJS.ProcessEnv): Promise<ProgramResult> {
+export function runSystemProgram(
+  program: string,
+  args: readonly string[],
+  env?: NodeJS.ProcessEnv,
+): Promise<ProgramResult> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { env, stdio: ["ignore", "pipe", "ignore"], windowsHide: true })
     const kill = () => child.kill()

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises"
-import { isRecord } from "../../common/json.ts"
+import { isRecord, parseJson } from "../../common/json.ts"
 import type { TokenPair } from "../../common/records/account.ts"
 import { httpFetch } from "../http.ts"
 import { humanizeDetail, notSignedIn, ServerError, unreachable } from "./serverError.ts"
@@ -134,7 +134,7 @@ export class Session {
     }).catch(() => fail(unreachable()))
     if (answer.status === 204) return null
     const text = await answer.text().catch(() => fail(unreachable()))
-    const data = parse(text)
+    const data = parseJson(text)
     if (answer.ok) return data
     const told = isRecord(data) ? (data.detail ?? data.message) : null
     throw new ServerError(humanizeDetail(told, answer.status), answer.status)
@@ -150,14 +150,6 @@ export function readTokens(answer: unknown): TokenPair {
 }
 
 const isRefusedToken = (error: unknown): boolean => error instanceof ServerError && error.status === 401
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
 
 function fail(error: Error): never {
   throw error

@@ -1,3 +1,4 @@
+import { messageOf } from "../../common/failure.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
@@ -58,4 +59,3 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
 }
 
 const failed = (error: string): ToolResult => ({ ok: false, error })
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -6,7 +6,7 @@ import type { Host } from "../host.ts"
 import type { MainWindow } from "../shell/shell.ts"
 import { createCompanion } from "./companion.ts"
 import { startHarnessServer } from "./harnessServer.ts"
-import { createMainWindow } from "./mainWindow.ts"
+import { openMainWindow } from "./mainWindow.ts"
 import { openExternal } from "./openExternal.ts"
 
 export function register(host: Host): void {
@@ -45,10 +45,10 @@ export function register(host: Host): void {
   host.fact("platform", () => life.platform)
 
   host.onReady(async () => {
-    await createMainWindow(host)
+    await openMainWindow(host)
     if (host.launch.harness) startHarnessServer(host, host.launch.harness.port)
   })
-  life.onActivate(() => void (windows.current() ?? createMainWindow(host)))
+  life.onActivate(() => void (windows.current() ?? openMainWindow(host)))
   life.onAllWindowsClosed(() => {
     if (life.platform !== "darwin" || !life.canReopen) void life.quit()
   })

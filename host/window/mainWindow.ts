@@ -5,7 +5,7 @@ import { openExternal } from "./openExternal.ts"
 
 export const MIN_SIZE = { width: 720, height: 480 }
 
-export async function createMainWindow(host: Host): Promise<MainWindow> {
+export async function openMainWindow(host: Host): Promise<MainWindow> {
   const { shell, launch } = host
   const { paths, displays, windows } = shell
   const workArea = launch.tile && (await displays.primaryWorkArea().catch(() => null))

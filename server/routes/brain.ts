@@ -1,4 +1,5 @@
 import { isRecord } from "../../common/json.ts"
+import { type BrainEntry, type BrainKind, brainKindNames, brainStatuses } from "../../common/records/brain.ts"
 import { type Database, newId } from "../database.ts"
 import { type Body, list, oneOf, optionalText, text, textList, wholeNumber } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
@@ -27,9 +28,7 @@ export const routes: readonly Route[] = [
   ["GET", "/v1/brain/export", exportEntries],
 ]
 
-const kinds = ["procedure", "policy", "fact", "reference", "glossary"] as const
-const statuses = ["draft", "active", "archived"] as const
-const fileNames = {
+const fileNames: Readonly<Record<BrainKind, string>> = {
   procedure: "procedures",
   policy: "policies",
   fact: "facts",
@@ -37,32 +36,12 @@ const fileNames = {
   glossary: "glossary",
 }
 
-interface Entry {
-  readonly id: string
-  readonly org_id: string | null
-  readonly kind: (typeof kinds)[number]
-  readonly title: string
-  readonly content: string
-  readonly tags: readonly string[]
-  readonly status: (typeof statuses)[number]
-  readonly sources: readonly { readonly type: string; readonly label: string }[]
-  readonly revision: number
-  readonly created_by_email: string
-  readonly updated_by_email: string
-  readonly created_at: string
-  readonly updated_at: string
-  readonly verified_at: string | null
-  readonly verified_by_email: string | null
-  readonly consult_count: number
-  readonly last_consulted_at: string | null
-}
-
 /** The entries of the workspace that the query names, the last changed first. */
-function entriesOf(call: Call): Entry[] {
+function entriesOf(call: Call): BrainEntry[] {
   const { account, team } = workspaceOf(call, call.query.get("org_id"))
   return call.db
     .all<{ entry: string }>("select entry from brain_entries where account is ? and team is ?", account, team)
-    .map(({ entry }) => JSON.parse(entry) as Entry)
+    .map(({ entry }) => JSON.parse(entry) as BrainEntry)
     .sort((a, b) => b.updated_at.localeCompare(a.updated_at))
 }
 
@@ -80,20 +59,20 @@ function listEntries(call: Call): unknown {
   return { entries }
 }
 
-const wordsOf = ({ title, tags, content }: Entry): string => [title, ...tags, content].join("\n").toLowerCase()
+const wordsOf = ({ title, tags, content }: BrainEntry): string => [title, ...tags, content].join("\n").toLowerCase()
 
 function createEntry(call: Call): Reply {
   const { db, account, body, now } = call
   const workspace = workspaceOf(call, optionalText(body, "org_id"))
   const at = new Date(now).toISOString()
-  const entry: Entry = {
+  const entry: BrainEntry = {
     id: newId(),
     org_id: workspace.team,
-    kind: oneOf(body, "kind", kinds),
+    kind: oneOf(body, "kind", brainKindNames),
     title: text(body, "title", { min: 1 }),
     content: text(body, "content", { min: 1 }),
     tags: textList(body, "tags"),
-    status: oneOf(body, "status", statuses),
+    status: oneOf(body, "status", brainStatuses),
     sources: list(body, "sources").map(readSource),
     revision: 1,
     created_by_email: account.email,
@@ -109,34 +88,34 @@ function createEntry(call: Call): Reply {
   return created(entry)
 }
 
-function readSource(source: unknown): Entry["sources"][number] {
+function readSource(source: unknown): BrainEntry["sources"][number] {
   const sent = isRecord(source) ? source : invalid("sources", "dict_type")
   return { type: text(sent, "type"), label: text(sent, "label") }
 }
 
-function openEntry({ db, account, params }: Call): Entry {
+function openEntry({ db, account, params }: Call): BrainEntry {
   const row = db.one<{ account: string | null; team: string | null; entry: string }>(
     "select * from brain_entries where id = ?",
     params.entry!,
   )
   const isOpen = row && (row.team ? isActiveMember(db, account.id, row.team) : row.account === account.id)
-  return isOpen ? (JSON.parse(row.entry) as Entry) : refuse(404, "This entry is no longer available.")
+  return isOpen ? (JSON.parse(row.entry) as BrainEntry) : refuse(404, "This entry is no longer available.")
 }
 
-function save(db: Database, entry: Entry): Entry {
+function save(db: Database, entry: BrainEntry): BrainEntry {
   db.update("brain_entries", entry.id, { entry: JSON.stringify(entry) })
   return entry
 }
 
-const consulted = ({ db, now }: Call, entry: Entry): Entry =>
+const consulted = ({ db, now }: Call, entry: BrainEntry): BrainEntry =>
   save(db, { ...entry, consult_count: entry.consult_count + 1, last_consulted_at: new Date(now).toISOString() })
 
-function readEntry(call: Call): Entry {
+function readEntry(call: Call): BrainEntry {
   const entry = openEntry(call)
   return call.query.get("consulted") === "true" ? consulted(call, entry) : entry
 }
 
-function updateEntry(call: Call): Entry {
+function updateEntry(call: Call): BrainEntry {
   const { db, account, body, now } = call
   const entry = openEntry(call)
   if (wholeNumber(body, "revision") !== entry.revision) {
@@ -154,12 +133,12 @@ function updateEntry(call: Call): Entry {
   })
 }
 
-const readChange = (body: Body): Partial<Entry> => ({
+const readChange = (body: Body): Partial<BrainEntry> => ({
   ...("title" in body && { title: text(body, "title", { min: 1 }) }),
-  ...("kind" in body && { kind: oneOf(body, "kind", kinds) }),
+  ...("kind" in body && { kind: oneOf(body, "kind", brainKindNames) }),
   ...("content" in body && { content: text(body, "content", { min: 1 }) }),
   ...("tags" in body && { tags: textList(body, "tags") }),
-  ...("status" in body && { status: oneOf(body, "status", statuses) }),
+  ...("status" in body && { status: oneOf(body, "status", brainStatuses) }),
 })
 
 function deleteEntry(call: Call): void {
@@ -170,7 +149,7 @@ function deleteEntry(call: Call): void {
 function searchEntries(call: Call): unknown {
   const { query } = call
   const words = (query.get("q") ?? "").toLowerCase().split(/\s+/).filter(Boolean)
-  const titleHits = ({ title }: Entry) => words.filter((word) => title.toLowerCase().includes(word)).length
+  const titleHits = ({ title }: BrainEntry) => words.filter((word) => title.toLowerCase().includes(word)).length
   const entries = entriesOf(call)
     .filter((entry) => entry.status === "active" && words.every((word) => wordsOf(entry).includes(word)))
     .sort((a, b) => titleHits(b) - titleHits(a))
@@ -183,7 +162,7 @@ function exportEntries(call: Call): unknown {
   const entries = entriesOf(call)
     .filter((entry) => entry.status === "active")
     .sort((a, b) => a.title.localeCompare(b.title))
-  const files = kinds.flatMap((kind) => {
+  const files = brainKindNames.flatMap((kind) => {
     const own = entries.filter((entry) => entry.kind === kind)
     const path = `${fileNames[kind]}.md`
     return own.length === 0
@@ -211,5 +190,5 @@ function exportEntries(call: Call): unknown {
   }
 }
 
-const toSection = ({ title, tags, content }: Entry): string =>
+const toSection = ({ title, tags, content }: BrainEntry): string =>
   [`# ${title}`, ...(tags.length > 0 ? [`Tags: ${tags.join(", ")}`] : []), content.trim()].join("\n\n")

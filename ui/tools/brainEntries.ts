@@ -1,38 +1,17 @@
 import { listOf, recordOf } from "../../common/json.ts"
+import type { BrainEntry, BrainKind } from "../../common/records/brain.ts"
 import { callServer } from "../account/callServer.ts"
 
+export type { BrainEntry, BrainKind }
+
 /** The kinds of knowledge in the Company Brain, in their fixed order. */
-export const brainKinds = [
+export const brainKinds: readonly { readonly key: BrainKind; readonly label: string; readonly hint: string }[] = [
   { key: "procedure", label: "Procedures", hint: "How we do things — step by step" },
   { key: "policy", label: "Policies", hint: "Rules and constraints we follow" },
   { key: "fact", label: "Facts", hint: "Things that are true here" },
   { key: "reference", label: "References", hint: "Where things live" },
   { key: "glossary", label: "Glossary", hint: "What our words mean" },
-] as const
-
-export type BrainKind = (typeof brainKinds)[number]["key"]
-
-/** One entry, as the account's server keeps it. */
-export interface BrainEntry {
-  readonly id: string
-  /** Null: the account's own. */
-  readonly org_id: string | null
-  readonly kind: BrainKind
-  readonly title: string
-  readonly content: string
-  readonly tags: readonly string[]
-  readonly status: "draft" | "active" | "archived"
-  readonly sources: readonly { readonly type: string; readonly label: string }[]
-  readonly revision: number
-  readonly created_by_email: string
-  readonly updated_by_email: string
-  readonly created_at: string
-  readonly updated_at: string
-  readonly verified_at: string | null
-  readonly verified_by_email: string | null
-  readonly consult_count: number
-  readonly last_consulted_at: string | null
-}
+]
 
 export interface BrainFilter {
   /** Without a team the account's own entries are meant. */

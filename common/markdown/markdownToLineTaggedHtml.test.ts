@@ -1,6 +1,8 @@
 import { assert, test } from "vitest"
 import { markdownToLineTaggedHtml } from "./markdownToLineTaggedHtml.ts"
 
+const DEEP = `${">".repeat(9000)}a`
+
 const cases: readonly [name: string, source: string, html: string][] = [
   [
     "blocks carry their lines, without the blank ones behind them",
@@ -15,6 +17,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ["a comment has no element to stamp", "<!-- a -->\n\nb", '<!-- a --><p data-pmr-line="2-3">b</p>\n'],
   ["other line ends count the same", "a\r\n\r\nb", '<p data-pmr-line="0-1">a</p>\n<p data-pmr-line="2-3">b</p>\n'],
   ["nothing stays nothing", "", ""],
+  [
+    "what is too deep to be read stays as it was written",
+    DEEP,
+    `<pre><code>${DEEP.replaceAll(">", "&gt;")}\n</code></pre>\n`,
+  ],
 ]
 for (const [name, source, html] of cases) {
   test(name, () => assert.equal(markdownToLineTaggedHtml(source), html))

@@ -15,7 +15,8 @@ export function markdownToLineTaggedHtml(text: string | null | undefined): strin
   try {
     return taggedBlocks(source)
   } catch {
-    return markdown.parser(markdown.lexer(source))
+    // Thousands of marks inside each other are too deep for the reader: such a text is shown as it was written.
+    return markdown.parser([{ type: "code", raw: source, text: source }])
   }
 }
 

@@ -81,3 +81,9 @@ test("another text than before is read anew", () => {
   const before = parseMarkdown("a\n\nb\n\nc")
   assert.deepEqual(parseMarkdown("x\n\nb\n\nc", before).blocks, parseMarkdown("x\n\nb\n\nc").blocks)
 })
+
+test.each([300, 9000])("%i marks inside each other stay as they were written", (depth) => {
+  const deep = `${">".repeat(depth)}a`
+  const { blocks } = parseMarkdown(`a\n\n${deep}`, parseMarkdown("a\n\nb"))
+  assert.deepInclude(blocks.at(-1), { type: "code", text: deep })
+})

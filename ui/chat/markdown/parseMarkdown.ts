@@ -18,10 +18,32 @@ type Links = ReturnType<typeof markdown.lexer>["links"]
  */
 export function parseMarkdown(text: string, before?: ParsedMarkdown): ParsedMarkdown {
   const kept = before ? unchangedPart(text, before) : nothingKept
+  const { blocks, links } = readBlocks(text.slice(kept.length), kept.links)
+  return { text, blocks: kept.blocks.length > 0 ? [...kept.blocks, ...blocks] : blocks, links }
+}
+
+/** Marks by the hundred inside each other, which neither the reader nor the page can follow, stay as they were written. */
+function readBlocks(text: string, known: Links): Pick<ParsedMarkdown, "blocks" | "links"> {
   const lexer = new markdown.Lexer(markdown.defaults)
-  Object.assign(lexer.tokens.links, kept.links)
-  const read = lexer.lex(text.slice(kept.length))
-  return { text, blocks: kept.blocks.length > 0 ? [...kept.blocks, ...read] : read, links: read.links }
+  Object.assign(lexer.tokens.links, known)
+  try {
+    const blocks = lexer.lex(text)
+    if (!isDeeperThan(MAX_DEPTH, blocks)) return { blocks, links: blocks.links }
+  } catch {
+    // The reader itself ran out of stack.
+  }
+  return { blocks: [{ type: "code", raw: text, text }], links: known }
+}
+
+/** A quote takes two, a list four: one for each list of tokens and one for each token. */
+const MAX_DEPTH = 400
+
+function isDeeperThan(depth: number, whole: object): boolean {
+  let level = [whole]
+  for (let left = depth; left > 0 && level.length > 0; left--) {
+    level = level.flatMap((part) => Object.values(part).filter((value) => typeof value === "object" && value !== null))
+  }
+  return level.length > 0
 }
 
 const nothingKept = { length: 0, blocks: [] as readonly Token[], links: {} as Links }

@@ -43,7 +43,7 @@ export function SignInForm() {
     const isTooShort = mode === "signup" && password.length < MIN_PASSWORD_CHARS
     setMessage(isTooShort ? `Password must be at least ${MIN_PASSWORD_CHARS} characters.` : "")
     if (isTooShort) return
-    if (mode === "sso") void signInWithSso(email.trim())
+    if (mode === "sso") void signInWithSso(email.trim(), staysSignedIn)
     else void signIn(email.trim(), password, mode === "signup" ? "signup" : "signin", staysSignedIn)
   }
 

@@ -13,7 +13,7 @@ export interface AccountActions {
   signIn: (email: string, password: string, mode?: "signin" | "signup", keepSignedIn?: boolean) => Promise<boolean>
   verifyMfa: (code: string) => Promise<boolean>
   cancelMfa: () => void
-  signInWithSso: (email: string) => Promise<boolean>
+  signInWithSso: (email: string, keepSignedIn?: boolean) => Promise<boolean>
   signInWithGoogle: (keepSignedIn?: boolean) => Promise<boolean>
   signOut: () => Promise<void>
   refreshAccount: () => Promise<void>
@@ -72,7 +72,10 @@ export const accountActions: Slice<AccountActions> = (set, get) => {
 
     cancelMfa: () => changeAuth({ mfaToken: null, error: null, busy: false }),
 
-    signInWithSso: (email) => attemptSignIn("ssoSignIn", [email, get().settings.keepSignedIn], "SSO sign-in failed."),
+    signInWithSso(email, keepSignedIn = true) {
+      keep(keepSignedIn)
+      return attemptSignIn("ssoSignIn", [email, keepSignedIn], "SSO sign-in failed.")
+    },
 
     signInWithGoogle(keepSignedIn = true) {
       keep(keepSignedIn)

@@ -28,7 +28,7 @@ export const runWorkflow: PageTool = {
   schemas: [runWorkflowSchema],
   async run(_name, args, { chatId, folder, run }: PageToolContext) {
     const { workflows } = useAppStore.getState()
-    const requested = asText(args.workflow)
+    const requested = asText(args.workflow) || asText(args.name)
     const workflow = findSavedWorkflow(workflows, requested)
     if (!workflow) {
       const names = runnableWorkflows(workflows).map(({ name }) => name)

@@ -7,6 +7,7 @@ import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { wait } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { acquireAgentSlot, isRateRefusal, releaseAgentSlot } from "../agents/runSlots.ts"
 import type { AgentLoopCallbacks } from "../loop/agentLoop.ts"
@@ -33,7 +34,11 @@ interface CorpusContext {
 /** Many small requests read a folder of documents; what they find is merged without a model. */
 export const corpusExtract: PageTool = {
   schemas: [corpusExtractSchema],
-  run: (_name, args, { run }) => runCorpusExtract(args, run),
+  async run(_name, args, { chatId, run }) {
+    // A model remembers the tool from an earlier turn. It costs hundreds of requests, which nobody has asked for since.
+    if (useAppStore.getState().chats[chatId]?.deepDive !== "low") return undefined
+    return runCorpusExtract(args, run)
+  },
 }
 
 export async function runCorpusExtract(args: JsonRecord, context: CorpusContext): Promise<ToolResult> {

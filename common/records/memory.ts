@@ -28,6 +28,8 @@ export interface MemoryVault {
   readonly noteCount?: number
   readonly byType?: Readonly<Record<string, number>>
   readonly cloudLinked?: boolean
+  /** Its folder is not there or cannot be read, as on a drive that is not connected. */
+  readonly unreachable?: true
 }
 
 /** The first vault in short. */

@@ -30,7 +30,7 @@ export function registerMemoryIpc(host: Host, services: MemoryServices): void {
 const NO_COUNTS = { noteCount: 0, byType: {} }
 
 function registerVaults(host: Host, { dataFolder, registry, thread, mirror, vaults, notify }: MemoryServices): void {
-  const counts = (place: VaultPlace) => thread.call("stats", [place]).catch(() => NO_COUNTS)
+  const counts = (place: VaultPlace) => thread.call("count", [place]).catch(() => NO_COUNTS)
 
   /** The account's copy is of this folder's notes: with another folder it would look as if all had been deleted. */
   const letGo = (vault: VaultEntry): boolean => {
@@ -44,7 +44,9 @@ function registerVaults(host: Host, { dataFolder, registry, thread, mirror, vaul
     const mirrored = mirror.isEnabled ? registry.read().cloudVaultId : null
     const shown = vaults.open(registry.allIds()).map(async (place): Promise<MemoryVault> => {
       const { id, name, path } = place
-      return { id, name, path, ...(await counts(place)), cloudLinked: id === mirrored }
+      const isReachable = await thread.call("isReachable", [place]).catch(() => false)
+      const facts = { ...(await counts(place)), cloudLinked: id === mirrored }
+      return { id, name, path, ...facts, ...(!isReachable && { unreachable: true }) }
     })
     return Promise.all(shown)
   })

@@ -55,7 +55,9 @@ export const vaultTasks = {
     stores.clear()
   },
 
-  stats: (place: VaultPlace) => storeOf(place).stats(),
+  count: (place: VaultPlace) => storeOf(place).count(),
+
+  isReachable: (place: VaultPlace): boolean => storeOf(place).identity !== null,
 
   list(places: readonly VaultPlace[]): { notes: readonly MemoryNote[]; edges: readonly MemoryEdge[] } {
     const notes = places.flatMap((place) =>

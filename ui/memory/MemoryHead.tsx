@@ -1,4 +1,5 @@
 import { Brain, Globe, Layers, Plus, Search, Vault } from "lucide-react"
+import { countOf } from "../../common/countOf.ts"
 import type { MemoryNote, MemoryVault } from "../../common/records/memory.ts"
 import { Button, SegmentedControl, SelectField } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
@@ -67,8 +68,6 @@ export function MemoryHead(props: MemoryHeadProps) {
     </header>
   )
 }
-
-const countOf = (count: number, what: string): string => `${count} ${what}${count === 1 ? "" : "s"}`
 
 function VaultPicker({ vaults, vault, onVault }: Pick<MemoryHeadProps, "vaults" | "vault" | "onVault">) {
   if (vaults.length < 2 || !vault) return null

@@ -1,61 +1,44 @@
 import "./memory.css"
 import { AnimatePresence, motion } from "framer-motion"
-import { Brain, Plus } from "lucide-react"
-import { useCallback, useEffect, useMemo, useState } from "react"
+import { useCallback, useEffect, useState } from "react"
 import { previewHtml } from "../../common/documents/previewPages.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
 import { getBridge, hasAppBridge } from "../bridge.ts"
-import { Button, EmptyState, PANEL_EASE, useConfirmation } from "../shell/kit/index.ts"
+import { PANEL_EASE, useConfirmation } from "../shell/kit/index.ts"
 import { quietly } from "../state/quietly.ts"
 import { useAppStore } from "../state/store.ts"
 import { BrainView } from "./brain/BrainView.tsx"
 import { MemoryGraph } from "./graph/MemoryGraph.tsx"
 import { KindLegend } from "./KindLegend.tsx"
 import { MemoryHead, type MemoryMode } from "./MemoryHead.tsx"
+import { NoNotes } from "./NoNotes.tsx"
 import { NoteDrawer } from "./note/NoteDrawer.tsx"
 import { ModelNodeCard } from "./personalModel/ModelNodeCard.tsx"
-import { buildModelNodes } from "./personalModel/modelNodes.ts"
-import { usePersonalModels } from "./personalModel/usePersonalModels.ts"
-import { countLinks, freeNoteName, inVault, scopeLabel } from "./shownNotes.ts"
+import { freeNoteName, scopeLabel } from "./shownNotes.ts"
+import { useShownNotes } from "./useShownNotes.ts"
 
 const NOTE_DRAWER_WIDTH = 420
 
 /** The notes of one vault as a graph with the opened one beside it, or the Company Brain. */
 export function MemoryView() {
   const vaults = useAppStore((state) => state.memoryVaults)
-  const allNotes = useAppStore((state) => state.memoryNotes)
-  const allEdges = useAppStore((state) => state.memoryEdges)
   const projects = useAppStore((state) => state.projects)
   const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
   const [mode, setMode] = useState<MemoryMode>("graph")
   const [searchText, setSearchText] = useState("")
   const [scope, setScope] = useState("all")
   const [chosenVault, setChosenVault] = useState<string | null>(null)
-  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set())
+  const [hiddenKinds, setHiddenKinds] = useState<ReadonlySet<string>>(new Set())
   const [selected, setSelected] = useState<string | null>(null)
   const [isDirty, setIsDirty] = useState(false)
   const [question, ask] = useConfirmation()
+  // The notes arrive together with the configuration.
+  const isLoading = useAppStore((state) => state.memoryConfig === null) && getBridge()?.memory !== undefined
 
   const vault = vaults.find(({ id }) => id === chosenVault) ?? vaults[0]
   const vaultId = vault?.id
-  const notes = useMemo(() => inVault(allNotes, vaults.length, vaultId), [allNotes, vaults.length, vaultId])
-  const edges = useMemo(() => inVault(allEdges, vaults.length, vaultId), [allEdges, vaults.length, vaultId])
-  const models = usePersonalModels()
-  const modelNodes = useMemo(() => buildModelNodes(models, notes, Date.now()), [models, notes])
-
-  const inScope = useMemo(() => notes.filter((note) => scope === "all" || note.scope === scope), [notes, scope])
-  const visible = useMemo(() => inScope.filter(({ type }) => !hidden.has(type)), [inScope, hidden])
-  const shownModels = (scope === "all" || scope === "global") && !hidden.has("model") ? modelNodes : NO_NODES
-  const graphNotes = useMemo(() => [...visible, ...shownModels.map(({ node }) => node)], [visible, shownModels])
-  const graphEdges = useMemo(() => {
-    const learned = modelNodes.flatMap(({ node }) => node.links.map((target) => ({ source: node.name, target })))
-    return [...edges, ...learned]
-  }, [edges, modelNodes])
-  const counts = useMemo(() => {
-    const byKind = new Map<string, number>(modelNodes.length > 0 ? [["model", modelNodes.length]] : [])
-    for (const { type } of inScope) byKind.set(type, (byKind.get(type) ?? 0) + 1)
-    return byKind
-  }, [inScope, modelNodes])
+  const shown = useShownNotes({ vaultId, scope, hiddenKinds })
+  const { notes, modelNodes } = shown
 
   // A note that was deleted or renamed elsewhere takes its drawer along.
   const selectedModel = modelNodes.find(({ node }) => node.name === selected)
@@ -87,7 +70,7 @@ export function MemoryView() {
     [selected, guarded],
   )
 
-  const { saveMemoryNote, readMemoryNote, deleteMemoryNote, openMemoryVault } = useAppStore.getState()
+  const { saveMemoryNote, readMemoryNote, deleteMemoryNote } = useAppStore.getState()
   const save = (input: MemoryNoteInput) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input })
   const createNote = async () => {
     const name = freeNoteName(notes)
@@ -119,47 +102,32 @@ export function MemoryView() {
         notes={notes}
         scope={scope}
         onScope={setScope}
-        noteCount={visible.length}
-        linkCount={useMemo(() => countLinks(edges, visible), [edges, visible])}
+        noteCount={shown.noteCount}
+        linkCount={shown.linkCount}
         searchText={searchText}
         onSearch={setSearchText}
         onNew={() => guarded(() => void createNote())}
       />
       {mode === "brain" && <BrainView />}
       {mode === "graph" && isEmpty && (
-        <EmptyState
-          icon={<Brain className="i" />}
-          title="Nothing remembered yet"
-          action={
-            <div className="buttons">
-              <Button onClick={() => void createNote()}>
-                <Plus className="i i14" /> Write the first note
-              </Button>
-              {hasAppBridge() && vaultId && (
-                <Button variant="ghost" onClick={() => void openMemoryVault(vaultId)}>
-                  Open vault folder
-                </Button>
-              )}
-            </div>
-          }
-        >
-          As you work, the assistant saves what matters - preferences, client facts, metric definitions, approaches that
-          worked - as linked notes you can see, edit, and search right here. It's a folder of plain markdown on your
-          machine{hasAppBridge() && " (a valid Obsidian vault)"}, never uploaded.
-        </EmptyState>
+        <NoNotes vault={vault} isLoading={isLoading} onCreate={() => void createNote()} />
       )}
       {mode === "graph" && !isEmpty && (
         <div className="memory-body">
           <div className="memory-graph">
             <MemoryGraph
-              notes={graphNotes}
-              edges={graphEdges}
+              notes={shown.graphNotes}
+              edges={shown.graphEdges}
               selected={selected}
               onSelect={select}
               searchText={searchText}
               reduceMotion={reduceMotion}
             />
-            <KindLegend counts={counts} hidden={hidden} onToggle={(kind) => setHidden(toggled(hidden, kind))} />
+            <KindLegend
+              counts={shown.kindCounts}
+              hidden={hiddenKinds}
+              onToggle={(kind) => setHiddenKinds(toggled(hiddenKinds, kind))}
+            />
           </div>
           <AnimatePresence initial={false}>
             {selected !== null && (
@@ -198,8 +166,6 @@ export function MemoryView() {
     </main>
   )
 }
-
-const NO_NODES: ReturnType<typeof buildModelNodes> = []
 
 function toggled(set: ReadonlySet<string>, item: string): ReadonlySet<string> {
   const next = new Set(set)

@@ -109,7 +109,8 @@ export class VaultStore {
     )
   }
 
-  stats(): { readonly noteCount: number; readonly byType: Readonly<Record<string, number>> } {
+  /** How many notes there are, in all and of each type. */
+  count(): { readonly noteCount: number; readonly byType: Readonly<Record<string, number>> } {
     const byType: Record<string, number> = {}
     for (const { type } of this.notes()) byType[type] = (byType[type] ?? 0) + 1
     return { noteCount: this.#entries.size, byType }
@@ -214,8 +215,8 @@ export class VaultStore {
   // ---- finding ----
 
   #ensureScanned(): void {
-    const isLacking = this.#identity === null || this.#unread.size + this.#away.size > 0
-    if (this.#scannedAt === null || (isLacking && this.#now() - this.#scannedAt > LOOK_AGAIN_MS)) this.scan()
+    const isOld = this.#scannedAt === null || this.#now() - this.#scannedAt > LOOK_AGAIN_MS
+    if (this.#identity === null || (isOld && this.#unread.size + this.#away.size > 0)) this.scan()
   }
 
   /** Writing into a folder that is gone would make one, at a place where a drive is missing. */

@@ -1,11 +1,11 @@
 import { ArrowLeft, X } from "lucide-react"
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, useEscape } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { createBrainEntry } from "../../tools/brainEntries.ts"
-import { entryCount } from "./brainRules.ts"
 import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
 
 const BRAIN_IMPORT_MODEL = "anthropic/claude-haiku-4.5"
@@ -58,10 +58,13 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
     setIsRunning(false)
     const count = kept.length - failed.length
     if (count > 0) {
-      pushToast({ kind: "success", text: `${entryCount(count)} added as drafts — review and approve them.` })
+      pushToast({
+        kind: "success",
+        text: `${countOf(count, "entry", "entries")} added as drafts — review and approve them.`,
+      })
     }
     if (failed.length === 0) return onDone(count)
-    pushToast({ kind: "warn", text: `${entryCount(failed.length)} could not be saved. Try again.` })
+    pushToast({ kind: "warn", text: `${countOf(failed.length, "entry", "entries")} could not be saved. Try again.` })
     // What the user has looked through is not lost.
     setProposals(proposals.filter((proposal) => !proposal.keep || failed.includes(proposal)))
   }
@@ -166,9 +169,7 @@ function Review({ proposals, isSplit, isSaving, onChange, onBack, onCancel, onSa
   return (
     <>
       <div className="review-head">
-        <b>
-          {proposals.length} proposed {proposals.length === 1 ? "entry" : "entries"}
-        </b>
+        <b>{countOf(proposals.length, "proposed entry", "proposed entries")}</b>
         {isSplit && <small>· split by headings (model unavailable)</small>}
         <i className="grow" />
         <Button variant="subtle" size="sm" onClick={onBack}>

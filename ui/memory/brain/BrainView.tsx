@@ -1,5 +1,6 @@
 import { BookMarked, Download, FilePlus2, Plus, Search } from "lucide-react"
 import { useCallback, useEffect, useMemo, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { Button, cx, EmptyState, LoadingState, SelectField, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -14,7 +15,7 @@ import {
 import { BrainBulkAddDialog } from "./BrainBulkAddDialog.tsx"
 import { BrainEntryEditor } from "./BrainEntryEditor.tsx"
 import { BrainRow } from "./BrainRow.tsx"
-import { type BrainFilter, entryCount, filterEntries, isProposed, isStale, isUnverified } from "./brainRules.ts"
+import { type BrainFilter, filterEntries, isProposed, isStale, isUnverified } from "./brainRules.ts"
 
 const PERSONAL = "__personal__"
 
@@ -68,7 +69,7 @@ export function BrainView() {
         return
       }
       downloadBrainSkills(files, org?.name ?? "personal")
-      const text = `Skills file exported — ${entryCount(count)}, ready for any agent to load.`
+      const text = `Skills file exported — ${countOf(count, "entry", "entries")}, ready for any agent to load.`
       pushToast({ kind: "success", text })
     } catch (error) {
       pushToast({ kind: "warn", text: messageOf(error) })
@@ -223,7 +224,7 @@ interface FilterProps {
 function ReviewBanner({ counts: { drafts, review }, filter, onFilter }: FilterProps) {
   if (drafts + review === 0 || filter === "drafts" || filter === "review") return null
   const parts = [
-    drafts > 0 && `${drafts} proposed ${drafts === 1 ? "entry" : "entries"} captured by agents`,
+    drafts > 0 && `${countOf(drafts, "proposed entry", "proposed entries")} captured by agents`,
     review > 0 && `${review} never verified`,
   ]
   return (

@@ -61,5 +61,3 @@ export function isoTimeAgo(time: string, now: number): string {
   if (seconds < 86_400) return `${Math.round(seconds / 3600)}h ago`
   return new Date(time).toLocaleDateString()
 }
-
-export const entryCount = (count: number): string => `${count} ${count === 1 ? "entry" : "entries"}`

@@ -1,4 +1,5 @@
 import { Maximize, Minus, Pin, Plus } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import { IconButton } from "../../shell/kit/index.ts"
 
 interface GraphToolsProps {
@@ -14,14 +15,11 @@ interface GraphToolsProps {
 const STEP = 1.2
 
 export function GraphTools({ foundCount, zoom, heldCount, onZoom, onFit, onReleaseAll }: GraphToolsProps) {
-  const held = `${heldCount} ${heldCount === 1 ? "note" : "notes"}`
   return (
     <div className="graph-tools" onPointerDown={(event) => event.stopPropagation()}>
       {foundCount !== undefined && (
         <>
-          <output>
-            {foundCount} {foundCount === 1 ? "match" : "matches"}
-          </output>
+          <output>{countOf(foundCount, "match", "matches")}</output>
           <hr />
         </>
       )}
@@ -41,7 +39,7 @@ export function GraphTools({ foundCount, zoom, heldCount, onZoom, onFit, onRelea
           <hr />
           <IconButton
             className="counted"
-            title={`${held} placed by hand — click to let them float again (or double-click a single one)`}
+            title={`${countOf(heldCount, "note")} placed by hand — click to let them float again (or double-click a single one)`}
             onClick={onReleaseAll}
           >
             <Pin className="i i14" /> {heldCount}

@@ -1,4 +1,5 @@
 import { X } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import { modelNoteKind } from "../../../common/notes/noteKinds.ts"
 import { IconButton, NamedIcon } from "../../shell/kit/index.ts"
 import { familyLabel, type ModelNode } from "./modelNodes.ts"
@@ -62,10 +63,9 @@ function explanation({ item }: ModelNode): string {
 type Fact = readonly [name: string, value: string | number]
 
 function factsOf({ model: { status }, item }: ModelNode): readonly Fact[] {
-  const count = (items: number) => `${items} ${items === 1 ? "item" : "items"}`
   if (!item) {
-    const queued: readonly Fact[] = status.items_new > 0 ? [["Queued", count(status.items_new)]] : []
-    return [["Version", `v${status.version}`], ["Learned", count(status.items_trained)], ...queued]
+    const queued: readonly Fact[] = status.items_new > 0 ? [["Queued", countOf(status.items_new, "item")]] : []
+    return [["Version", `v${status.version}`], ["Learned", countOf(status.items_trained, "item")], ...queued]
   }
   const { source, chars, created_at } = item
   return [

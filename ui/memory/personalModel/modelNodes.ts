@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 
 export interface LearnedItem {
@@ -65,11 +66,10 @@ export function buildModelNodes(
       }
       return { node, model, item }
     })
-    const items = `${items_trained} ${items_trained === 1 ? "item" : "items"}`
     const node = {
       ...plain,
       ...{ name: hub, created: now, updated: now, links: learned.map((one) => one.node.name), backlinks: [] },
-      excerpt: `Your private model - ${ready ? `v${version}, learned from ${items}` : "nothing learned yet"}`,
+      excerpt: `Your private model - ${ready ? `v${version}, learned from ${countOf(items_trained, "item")}` : "nothing learned yet"}`,
     }
     return [{ node, model }, ...learned]
   })

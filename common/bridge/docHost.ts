@@ -1,3 +1,4 @@
+import type { PageCapture } from "../records/tools.ts"
 import { request } from "./kinds.ts"
 
 export interface ArtifactCaptureOptions {
@@ -7,21 +8,10 @@ export interface ArtifactCaptureOptions {
   readonly width: number
 }
 
-export type ArtifactCapture =
-  | {
-      readonly ok: true
-      readonly dataUrl: string
-      readonly width: number
-      readonly height: number
-      /** The artifact is taller than the picture. */
-      readonly truncated: boolean
-    }
-  | { readonly ok: false; readonly error: string }
-
 export const docHost = {
   docHost: {
     put: request<(key: string, html: string) => boolean>(),
     putReact: request<(key: string, code: string, data?: unknown) => boolean>(),
   },
-  captureArtifact: request<(options: ArtifactCaptureOptions) => ArtifactCapture>(),
+  captureArtifact: request<(options: ArtifactCaptureOptions) => PageCapture>(),
 }

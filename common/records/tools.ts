@@ -67,3 +67,15 @@ export interface DocumentCheck {
   readonly warnings?: readonly string[]
   readonly [fact: string]: unknown
 }
+
+/** The picture of a page as a data URL. */
+export type PageCapture =
+  | {
+      readonly ok: true
+      readonly dataUrl: string
+      readonly width: number
+      readonly height: number
+      /** The page is taller than the picture. */
+      readonly truncated: boolean
+    }
+  | { readonly ok: false; readonly error: string }

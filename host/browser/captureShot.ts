@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
+import type { PageCapture } from "../../common/records/tools.ts"
 import type { HiddenPage } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { askQuietly } from "./askPage.ts"
@@ -12,24 +13,13 @@ const FRAME_MS = 130
 const LAYOUT_MS = 220
 const CAPTURE_LIMIT_MS = 8000
 
-export type BrowserShot =
-  | {
-      readonly ok: true
-      readonly dataUrl: string
-      readonly width: number
-      readonly height: number
-      /** The page goes on below the picture. */
-      readonly truncated: boolean
-    }
-  | { readonly ok: false; readonly error: string }
-
 /** A picture of what the page shows now, or of the whole page up to a height. `after` runs when it is taken. */
 export async function captureShot(
   page: HiddenPage,
   { width, height }: Viewport,
   fullPage: boolean,
   after: () => Promise<unknown> = async () => {},
-): Promise<BrowserShot> {
+): Promise<PageCapture> {
   const fullHeight = fullPage ? await fullHeightOf(page, height) : height
   const isEnlarged = fullHeight > height && (await resize(page, width, fullHeight))
   try {

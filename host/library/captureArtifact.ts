@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
-import type { ArtifactCapture, ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import { messageOf } from "../../common/failure.ts"
+import type { PageCapture } from "../../common/records/tools.ts"
 import type { HiddenPages } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
@@ -32,7 +33,7 @@ export async function captureArtifact(
   hidden: HiddenPages,
   memory: Pick<MemoryDocuments, "lend">,
   options: Partial<ArtifactCaptureOptions>,
-): Promise<ArtifactCapture> {
+): Promise<PageCapture> {
   try {
     const width = Math.min(1600, Math.max(320, Math.round(Number(options.width) || 900)))
     const html = await pageOf(options)
@@ -49,7 +50,7 @@ async function pageOf({ kind, source, data }: Partial<ArtifactCaptureOptions>): 
   return kind === "html" ? source : reactPage(source, data)
 }
 
-function capture(hidden: HiddenPages, url: string, width: number, heightCode: string): Promise<ArtifactCapture> {
+function capture(hidden: HiddenPages, url: string, width: number, heightCode: string): Promise<PageCapture> {
   return withHiddenPage(hidden, { width, height: FIRST_HEIGHT, background: BACKGROUND }, async (page) => {
     await loadDocument(page, url)
     const { settled, last } = await settle(page, heightCode, SETTLE_TIMEOUT_MS)

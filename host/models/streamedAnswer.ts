@@ -1,16 +1,9 @@
 import { isRecord, type JsonRecord } from "../../common/json.ts"
-import type { EngineEvent, RawUsage, ToolCall } from "../../common/records/models.ts"
+import type { CompletionResult, EngineEvent, RawUsage } from "../../common/records/models.ts"
 import { BrokenAnswer } from "./modelErrors.ts"
 
-export interface AttemptResult {
-  readonly content: string
-  readonly toolCalls: readonly ToolCall[]
-  readonly finishReason: string
-  readonly usage: RawUsage | null
-  readonly reasoningChars: number
-  readonly ttftMs?: number
-  readonly genMs?: number
-}
+/** What one request has brought. A turn may take several. */
+export type AttemptResult = Omit<CompletionResult, "modelUsed">
 
 /** A tool call while its pieces arrive. */
 export interface GrowingCall {

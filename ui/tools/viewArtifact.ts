@@ -1,7 +1,7 @@
-import type { ArtifactCapture, ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
-import type { ToolResult } from "../../common/records/tools.ts"
+import type { PageCapture, ToolResult } from "../../common/records/tools.ts"
 import { toolFailure } from "../../common/tools/result.ts"
 import { number, text, toolSchema } from "../../common/tools/schema.ts"
 
@@ -18,7 +18,7 @@ export const viewArtifactSchema = toolSchema(
   },
 )
 
-type Capture = (options: ArtifactCaptureOptions) => Promise<ArtifactCapture>
+type Capture = (options: ArtifactCaptureOptions) => Promise<PageCapture>
 type InteractiveArtifact = ChatArtifact & { readonly kind: "react" | "html" }
 
 /** Whether an artifact can be drawn, and so looked at. */
@@ -55,7 +55,7 @@ export async function runViewArtifact(
   }
 }
 
-const failedCapture = (error: unknown): ArtifactCapture => ({
+const failedCapture = (error: unknown): PageCapture => ({
   ok: false,
   error: error instanceof Error ? error.message : String(error),
 })

@@ -1,3 +1,4 @@
+import type { PageState } from "../../../common/documents/checkRecord.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import type { WindowApiUse } from "./windowApiUse.ts"
 
@@ -6,14 +7,7 @@ export type DocSmokeResult =
   /** It was not run, which says nothing about the document. */
   { readonly skipped: true; readonly reason: string } | { readonly failedToLoad: string } | DocRun
 
-export interface DocRun {
-  readonly rendered: boolean
-  /** The text of a page that shows nothing but that it is loading. */
-  readonly stuckLoading: string
-  /** How many controls can be clicked. */
-  readonly interactive: number
-  /** The page has form fields. */
-  readonly expectedInteractive: boolean
+export interface DocRun extends PageState {
   readonly clicked: number
   readonly clickErrors: readonly { readonly label: string; readonly error: string }[]
   readonly pageErrors: readonly string[]

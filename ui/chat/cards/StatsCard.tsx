@@ -15,7 +15,7 @@ export function StatsCard({ segment: { title, engine, stats, model, effort, note
   return (
     <div className="told stats">
       <header>
-        <b>{title}</b> <small>{engine}</small>
+        <b>{title}</b> <small>- {engine}</small>
       </header>
       {note && <p>{note}</p>}
       {!note && stats && (

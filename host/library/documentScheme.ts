@@ -30,6 +30,7 @@ const assetTypes: Readonly<Record<string, string>> = {
   ".css": "text/css; charset=utf-8",
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
 }
 
 /** Answers the addresses `pmr-doc://…`: documents, and the files that the application ships for them. */

@@ -36,7 +36,8 @@ export function useCardPicture(document: PicturedDocument, wanted: boolean, refr
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the fields say which document it is, the stamp that it has changed
   useEffect(() => {
-    if (!wanted || (localId === undefined && content === undefined)) return
+    // A file of the cloud has no text that could still arrive.
+    if (!wanted || (localId === undefined && content === undefined && !needsFile(kind))) return
     let isOld = false
     setIsBusy(true)
     setHasFailed(false)

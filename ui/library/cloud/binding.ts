@@ -14,7 +14,7 @@ export interface CloudDocBinding {
   /** Publishes the text of the local file. */
   pushFile(text: string): void
   /** Puts the shared text back over a change of the local file. Answers whether there was one. */
-  revertLocalEdit(text: string): Promise<boolean>
+  revertLocalEdit(): Promise<boolean>
   readonly readOnly: boolean
   readonly canPublish: boolean
 }

@@ -69,10 +69,12 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
     [chatId],
   )
 
-  function ask(question: string, { label, path, html }: SectionPick): void {
-    if (!chatId) return
+  /** False while the chat is not ready: the question stays where it was written. */
+  function ask(question: string, { label, path, html }: SectionPick): boolean {
+    if (!chatId) return false
     useAppStore.getState().sendMessage(question, chatId, { context: [{ label, path, text: html }] })
     setShowsChat(true)
+    return true
   }
   const closeOverlay = () => setOverlay(null)
   const { CoEditor, ShareDocDialog } = views
@@ -168,13 +170,12 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
 
 /** What the agent has changed goes to everybody who has the document, or is taken back where it may not. */
 async function publishTurn(docId: string, collab: CloudDocBinding): Promise<void> {
-  const text = await readLibraryDoc(docId)
-  if (!text) return
   if (collab.canPublish) {
-    collab.pushFile(text)
+    const text = await readLibraryDoc(docId)
+    if (text) collab.pushFile(text)
     return
   }
-  const isReverted = await collab.revertLocalEdit(text).catch(() => false)
+  const isReverted = await collab.revertLocalEdit().catch(() => false)
   if (!isReverted) return
   useAppStore.getState().pushToast({
     kind: "warn",

@@ -25,7 +25,8 @@ interface DocumentFrameProps {
   onHover: (section: PointedSection | null) => void
   onPick: (section: PointedSection | null) => void
   post: (command: InspectCommand) => void
-  onAsk: (question: string, pick: SectionPick) => void
+  /** Answers whether the question was taken. */
+  onAsk: (question: string, pick: SectionPick) => boolean
 }
 
 /** The running document, and the question about the section that the reader has picked in it. */
@@ -87,8 +88,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
           scale={scale}
           area={size.width > 0 ? size : { width: 800, height: 600 }}
           onAsk={(question) => {
-            onAsk(question, pick)
-            close()
+            if (onAsk(question, pick)) close()
           }}
         />
       )}

@@ -43,7 +43,7 @@ export async function runDocAppOperation(app: DocumentApp | null, op: string, ar
     throw new Error("This document has no server space, so it can’t save data or use AI. Ask Pelmora to set it up.")
   }
   if (!hasServerApi()) throw new Error("Not running in the Pelmora desktop app.")
-  const call = serverCalls[op]
+  const call = Object.hasOwn(serverCalls, op) && serverCalls[op]
   if (!call) throw new Error(`Unsupported operation: ${op}`)
   return call(app.id, args)
 }

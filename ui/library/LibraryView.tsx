@@ -1,9 +1,9 @@
 import "./library.css"
 import "./viewer/viewer.css"
-import { FileUp, LibraryBig, RotateCw, Search } from "lucide-react"
+import { FileUp, LibraryBig, RotateCw, Search, X } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import { Button, cx, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
+import { Button, cx, IconButton, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
 import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
@@ -73,6 +73,11 @@ export function LibraryView() {
               value={search}
               onChange={(event) => setSearch(event.target.value)}
             />
+            {search && (
+              <IconButton title="Clear search" className="small" onClick={() => setSearch("")}>
+                <X className="i i14" />
+              </IconButton>
+            )}
           </label>
           {tab === "local" && (
             <>

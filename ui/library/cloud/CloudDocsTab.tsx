@@ -57,7 +57,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
       </p>
       <LonelyNote documents={own} />
       {!lists ? (
-        <LoadingState />
+        <LoadingState>Loading…</LoadingState>
       ) : own.length > 0 ? (
         <div className="doc-grid">
           {own.map((document) => (

@@ -10,7 +10,7 @@ import type { WorkspaceState } from "./workspaceState.ts"
 type Place = Pick<WorkspaceState, "chats" | "projects" | "terminals" | "activeChatId" | "activeProjectId">
 
 /** The folder in which the chat on screen works. */
-export function workingFolder(state: Place): string {
+export function folderOnScreen(state: Place): string {
   const home = homeProject(state)
   return state.chats[state.activeChatId]?.folder || state.projects.find(({ id }) => id === home)?.path || ""
 }
@@ -24,7 +24,7 @@ export function newTerminal(
   return {
     id,
     label: label || `Terminal ${Object.keys(state.terminals).length + 1}`,
-    cwd: cwd || workingFolder(state),
+    cwd: cwd || folderOnScreen(state),
     isAlive: true,
     createdAt: now,
     ...(initialCommand ? { initialCommand } : {}),

@@ -11,7 +11,7 @@ export function messageChars(message: ModelMessage): number {
   return text + (message.tool_calls ? JSON.stringify(message.tool_calls).length : 0)
 }
 
-export function messageText({ content }: ModelMessage): string {
+export function modelMessageText({ content }: ModelMessage): string {
   if (typeof content === "string") return content
   return (content ?? []).flatMap((part) => (part.type === "text" ? [part.text] : [])).join("\n")
 }

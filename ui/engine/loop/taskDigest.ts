@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../../../common/records/models.ts"
-import { messageText } from "./messageSize.ts"
+import { modelMessageText } from "./messageSize.ts"
 
 const MAX_EARLIER_MESSAGES = 6
 const MAX_EARLIER_CHARS = 3000
@@ -11,7 +11,7 @@ export function buildTaskDigest(query: string, earlier: readonly ModelMessage[])
   let chars = 0
   for (const message of earlier.toReversed()) {
     if (texts.length >= MAX_EARLIER_MESSAGES || chars >= MAX_EARLIER_CHARS) break
-    const text = message.role === "user" ? messageText(message).trim() : ""
+    const text = message.role === "user" ? modelMessageText(message).trim() : ""
     if (!text) continue
     texts.unshift(text.length > MAX_MESSAGE_CHARS ? `${text.slice(0, MAX_MESSAGE_CHARS)}…` : text)
     chars += Math.min(text.length, MAX_MESSAGE_CHARS)

@@ -8,7 +8,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
 import { buildModelHistory } from "../history/modelHistory.ts"
-import { messageText } from "../loop/messageSize.ts"
+import { modelMessageText } from "../loop/messageSize.ts"
 import { rowOf } from "./turnModel.ts"
 
 const FALLBACK_MODELS: readonly string[] = ["anthropic/claude-sonnet-4.6", "anthropic/claude-haiku-4.5"]
@@ -82,7 +82,7 @@ function modelOf(linked: Chat): string | undefined {
 /** The conversation of the linked chat, condensed when it is long. */
 async function briefing({ messages, artifacts }: Chat): Promise<string> {
   const transcript = buildModelHistory(messages, artifacts, { hearing: false })
-    .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${messageText(message)}`)
+    .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`)
     .join("\n\n")
   if (transcript.length <= TRANSCRIPT_CHARS) return transcript
   const condensed = await quickComplete(condensePrompt, transcript.slice(0, CONDENSE_INPUT_CHARS)).catch(() => "")

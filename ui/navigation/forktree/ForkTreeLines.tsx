@@ -1,7 +1,8 @@
 import type { ReactNode } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
-import { linkPairColor, linkPairKey } from "../../shell/display/groupColors.ts"
+import { linkPairColor } from "../../shell/display/groupColors.ts"
 import { cx } from "../../shell/kit/index.ts"
+import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import { drawnParent, type ForkTreeLayout, NODE_HEIGHT, type NodePlace } from "./layoutForkTree.ts"
 

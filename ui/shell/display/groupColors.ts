@@ -16,8 +16,6 @@ export const GROUP_COLORS: Readonly<Record<GroupColor, string>> = {
 
 const LINK_COLORS = groupColorNames.map((name) => GROUP_COLORS[name])
 
-export const linkPairKey = (a: string, b: string): string => (a < b ? `${a}|${b}` : `${b}|${a}`)
-
 /** The colour in which everything shows that two chats are linked. */
 export const linkPairColor = (a: string, b: string): string => linkClusterColor([a, b])
 

@@ -5,7 +5,7 @@ import { withoutKey } from "../changes.ts"
 import { endTerminal } from "../endTerminal.ts"
 import { withClosedPanel } from "../panels.ts"
 import type { Slice } from "../slice.ts"
-import { isFolderInUse, newTerminal, removeWorktree, startShell, withTerminal, workingFolder } from "../terminals.ts"
+import { folderOnScreen, isFolderInUse, newTerminal, removeWorktree, startShell, withTerminal } from "../terminals.ts"
 
 export interface TerminalActions {
   createTerminal: (options?: {
@@ -39,7 +39,7 @@ export const terminalActions: Slice<TerminalActions> = (set, get) => {
     },
 
     async createWorktreeTerminal({ cwd, name } = {}) {
-      const folder = cwd || workingFolder(get())
+      const folder = cwd || folderOnScreen(get())
       const createWorktree = getBridge()?.git?.createWorktree
       if (!folder || !createWorktree) return null
       try {

@@ -1,14 +1,14 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { ChatArtifact, ChatMessage } from "../../../common/records/chat.ts"
 import { buildModelHistory } from "../../engine/history/modelHistory.ts"
-import { messageText } from "../../engine/loop/messageSize.ts"
+import { modelMessageText } from "../../engine/loop/messageSize.ts"
 
 const MAX_CHARS = 28_000
 
 /** The conversation so far as one text, for an agent whose session knows nothing of it; "" without any. */
 export function buildHistoryReplay(messages: readonly ChatMessage[], artifacts: readonly ChatArtifact[]): string {
   const entries = buildModelHistory(messages, artifacts, { hearing: false }).map(
-    (message) => `${message.role === "user" ? "User" : "Assistant"}: ${messageText(message)}`,
+    (message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`,
   )
   if (entries.length === 0) return ""
   const first = firstKept(entries)

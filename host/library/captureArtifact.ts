@@ -18,9 +18,11 @@ const SETTLE_TIMEOUT_MS = 6_000
 const PAINT_MS = 140
 const CAPTURE_TIMEOUT_MS = 12_000
 
+/** A page with a root builds itself, and there is nothing to see before something stands in it. */
 const PAGE_HEIGHT = `(() => {
   const { documentElement: page, body } = document
-  return body?.firstElementChild ? Math.max(page.scrollHeight, body.scrollHeight) : 0
+  const root = document.getElementById("root") ?? body
+  return root?.firstElementChild ? Math.max(page.scrollHeight, body.scrollHeight, root.scrollHeight) : 0
 })()`
 /** The chat makes a component's frame as high as its content; there is none before the component is mounted. */
 const COMPONENT_HEIGHT = `(() => {

@@ -73,7 +73,7 @@ export function RoutineEditor({ routine, onDirtyChange, onDeleted }: RoutineEdit
           title={running ? "It is already running" : "Run it once, right now, on this machine"}
           onClick={() => void runNow()}
         >
-          {doing === "start" ? <Spinner /> : <Play className="i i14" />} Run now
+          {doing === "start" ? <Spinner /> : <Play className="i i14" />} <span>Run now</span>
         </Button>
         <IconButton title="Delete routine" onClick={() => setIsDeleting(true)}>
           <Trash2 className="i" />

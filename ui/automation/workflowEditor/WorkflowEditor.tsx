@@ -103,7 +103,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
           title={steps.length === 0 ? "Add a step first" : "Run it here, on this machine, without saving a schedule"}
           onClick={() => setIsTesting(!isTesting)}
         >
-          <FlaskConical className="i i14" /> Test run
+          <FlaskConical className="i i14" /> <span>Test run</span>
         </Button>
         <IconButton title="Duplicate workflow" onClick={() => onDuplicate(draft)}>
           <Copy className="i" />

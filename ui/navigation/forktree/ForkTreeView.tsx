@@ -40,7 +40,7 @@ export function ForkTreeView() {
   const isEmpty = chats.length === 0
   return (
     <main className={cx("sheet forktree", { blank: isEmpty })}>
-      <header className="pane-head">
+      <header className="view-head">
         <GitFork className="i" />
         <h1>Fork Tree</h1>
         <ProjectPicker projectId={projectId} onChoose={chooseProject} />

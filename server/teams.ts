@@ -1,3 +1,4 @@
+import type { Account } from "./accounts.ts"
 import type { Database } from "./database.ts"
 import type { Call } from "./http.ts"
 import { refuse } from "./refusals.ts"
@@ -30,6 +31,17 @@ export const teamTables = `
     expires_at integer not null
   )`
 
+export interface TeamRow {
+  readonly id: string
+  readonly name: string
+  readonly suspended: number
+  readonly setup: string
+  readonly link_code: string | null
+  readonly link_role: string
+}
+
+export const teamById = (db: Database, id: string): TeamRow => db.one<TeamRow>("select * from teams where id = ?", id)!
+
 export function roleIn(db: Database, account: string, team: string): TeamRole | null {
   return (
     db.one<{ role: TeamRole }>("select role from team_members where team = ? and account = ?", team, account)?.role ??
@@ -43,13 +55,23 @@ export function isActiveMember(db: Database, account: string, team: string): boo
   return db.one(sql, team, account) !== undefined
 }
 
+/** The team of the path, which for everybody but its members does not exist. Refused to a lower role than this. */
+export function openTeam({ db, account, params }: Call, least: TeamRole): TeamRow {
+  const role = roleIn(db, account.id, params.team!) ?? refuse(404, unavailable)
+  if (least === "owner" && role !== "owner") refuse(403, "Only the team's owner can do that.")
+  if (least === "admin" && role === "member") refuse(403, "Only the team's owner and admins can do that.")
+  return teamById(db, params.team!)
+}
+
+const unavailable = "That team is not available to you."
+
 /** The workspace that a request means: a team of the caller, or the caller's own when it names none. */
 export function workspaceOf(
   { db, account }: Call,
   team: string | null,
 ): { account: string | null; team: string | null } {
   if (!team) return { account: account.id, team: null }
-  if (!isActiveMember(db, account.id, team)) refuse(404, "That team is not available to you.")
+  if (!isActiveMember(db, account.id, team)) refuse(404, unavailable)
   return { account: null, team }
 }
 
@@ -64,5 +86,32 @@ export function handOverTeams(db: Database, account: string): void {
     )
     if (heir) db.run("update team_members set role = 'owner' where team = ? and account = ?", team, heir.account)
     else db.run("delete from teams where id = ?", team)
+  }
+}
+
+/** The teams of an account as it sees them. */
+export function teamsOf(db: Database, account: Account): unknown[] {
+  return db
+    .all<TeamRow>(
+      "select teams.* from teams join team_members on team = id where account = ? order by name",
+      account.id,
+    )
+    .map((team) => teamRecord(db, account, team))
+}
+
+export function teamRecord(db: Database, account: Account, team: TeamRow): unknown {
+  const members = db.one<{ count: number }>("select count(*) as count from team_members where team = ?", team.id)
+  return {
+    id: team.id,
+    name: team.name,
+    slug: team.name
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, "-")
+      .replace(/^-|-$/g, ""),
+    role: roleIn(db, account.id, team.id),
+    suspended: team.suspended === 1,
+    member_count: members!.count,
+    customization_active: account.profile.setupTeam === team.id,
+    has_customization: Object.keys(JSON.parse(team.setup)).length > 0,
   }
 }

@@ -14,7 +14,7 @@ import type { Services } from "../services.ts"
 import { endSession, refreshSession, sessionTables, startGuestPass } from "../sessions.ts"
 import { handOverTeams } from "../teams.ts"
 import { connectWaitingFriends } from "./friends.ts"
-import { setupOf } from "./teams.ts"
+import { setupOf } from "./teamSetup.ts"
 import { finishFirstStep } from "./twoStep.ts"
 
 export const tables = [accountTables, sessionTables]

@@ -12,6 +12,8 @@ import * as documents from "./documents.ts"
 import * as friends from "./friends.ts"
 import * as modelProxy from "./modelProxy.ts"
 import * as shares from "./shares.ts"
+import * as teamInvites from "./teamInvites.ts"
+import * as teamSetup from "./teamSetup.ts"
 import * as teams from "./teams.ts"
 import * as twoStep from "./twoStep.ts"
 import * as vaults from "./vaults.ts"
@@ -28,6 +30,8 @@ export const areas: readonly Area[] = [
   twoStep,
   browserSignIn,
   teams,
+  teamInvites,
+  teamSetup,
   friends,
   chats,
   documents,

@@ -2,11 +2,10 @@ import type { CloudDocument, DocumentShare, DocumentShares, ShareLink } from "..
 import { accountByEmail, accountById } from "../accounts.ts"
 import { newId } from "../database.ts"
 import { type DocumentRow, documentById, fullDocument, openDocument, roleOn } from "../documents.ts"
-import { flag, oneOf, optionalText, text } from "../fields.ts"
+import { flag, oneOf, optionalText, pastedCode, text } from "../fields.ts"
 import { type Call, page, type Route } from "../http.ts"
 import { peopleAround, toPerson } from "../people.ts"
 import { refuse } from "../refusals.ts"
-import { codeIn } from "./teams.ts"
 
 export const routes: readonly Route[] = [
   ["GET", "/v1/collab/people", findPeople],
@@ -116,7 +115,7 @@ function disableLink(call: Call): void {
 /** People who may do more already keep their role. */
 function redeemLink(call: Call): CloudDocument {
   const { db, account, body } = call
-  const code = codeIn(text(body, "code"))
+  const code = pastedCode(body, "code")
   const sql = "select id, link_role as role from documents where link_code = ?"
   const found =
     db.one<{ id: string; role: string }>(sql, code) ?? refuse(404, "That link is not valid or has been turned off.")

@@ -7,8 +7,9 @@ import { startCollaboration } from "./collab/index.ts"
 import { startEngine } from "./engine/index.ts"
 import { initCrashReports, setCrashReportUser } from "./shell/reports.ts"
 import { AppRoot } from "./shell/root/AppRoot.tsx"
+import { CrashScreen } from "./shell/root/CrashScreen.tsx"
+import { ErrorBoundary } from "./shell/root/ErrorBoundary.tsx"
 import { acceptFilesAnywhere } from "./shell/root/fileDrop.ts"
-import { RootErrorBoundary } from "./shell/root/RootErrorBoundary.tsx"
 import { showAutopilotNotices } from "./shell/toasts/autopilotNotices.ts"
 import { collectAutopilotQuestions } from "./shell/toasts/autopilotQuestions.ts"
 import { useAppStore } from "./state/store.ts"
@@ -27,9 +28,9 @@ startCollaboration()
 void useAppStore.getState().initBackend()
 void signInSettled(HIDDEN_LOADING_MS).then(() =>
   createRoot(document.getElementById("root")!).render(
-    <RootErrorBoundary>
+    <ErrorBoundary instead={(error) => <CrashScreen error={error} />}>
       <AppRoot />
-    </RootErrorBoundary>,
+    </ErrorBoundary>,
   ),
 )
 

@@ -44,3 +44,19 @@ test("a shared chat arrives with its authors, and names no file, folder or app o
   expect(sharedChatAuthors(content)).toEqual({ hi: { name: account.email, email: account.email, id: "a1" } })
   expect([parseSharedChatMessages("{"), sharedChatAuthors("[1]")]).toEqual([[], {}])
 })
+
+const damaged = [
+  null,
+  { kind: "text", text: 5 },
+  { kind: "thinking" },
+  { kind: "tools" },
+  { kind: "tools", steps: [null] },
+  { kind: "question", questions: [{}] },
+  { kind: "workspace" },
+]
+
+test("what is damaged in a message of somebody else is left out", () => {
+  const whole = [{ kind: "text", text: "hi" }, { kind: "artifact", artifactId: "a" }, { kind: "of a later version" }]
+  const json = JSON.stringify({ id: "m", attachments: 5, segments: [...whole, ...damaged] })
+  expect(parseSharedChatMessages(JSON.stringify([{ json }]))).toEqual([{ id: "m", attachments: [], segments: whole }])
+})

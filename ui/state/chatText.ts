@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { isRecord, listOf, parseJson, textOf } from "../../common/json.ts"
 import type { Chat, ChatMessage, MessageAuthor } from "../../common/records/chat.ts"
+import { receivedSegments } from "./receivedSegments.ts"
 import { finishedSegments } from "./saving/repairChats.ts"
 
 const MAX_SUMMARY_CHARS = 360
@@ -51,9 +52,9 @@ export function cloneMessageForFork(message: ChatMessage): ChatMessage {
 
 export function parseSharedChatMessage(json: unknown): ChatMessage | undefined {
   const message = parseJson(textOf(json))
-  if (!isRecord(message) || !message.id) return undefined
-  // The list was written by the same application, from messages of its own.
-  return { ...message, segments: listOf(message.segments) } as unknown as ChatMessage
+  if (!isRecord(message) || !textOf(message.id)) return undefined
+  const files = message.attachments ? { attachments: listOf(message.attachments).filter(isRecord) } : {}
+  return { ...message, ...files, segments: receivedSegments(message.segments) } as unknown as ChatMessage
 }
 
 export function parseSharedChatMessages(content: string): readonly ChatMessage[] {

@@ -4,6 +4,7 @@ import { useLayoutEffect, useMemo, useRef } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { BrandLogo, PoweredByLine } from "../../shell/brand/Brand.tsx"
 import { cx } from "../../shell/kit/index.ts"
+import { ErrorBoundary } from "../../shell/root/ErrorBoundary.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { MessageView } from "./MessageView.tsx"
 import { messageAuthor } from "./messageAuthor.ts"
@@ -70,7 +71,9 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
           <div className="undrawn" style={{ height: above }} />
           {messages.slice(first, end).map((message) => (
             <div key={message.id} className="message" data-message={message.id}>
-              <MessageView chatId={chatId} message={message} />
+              <ErrorBoundary instead={() => <p className="author">This message could not be shown.</p>}>
+                <MessageView chatId={chatId} message={message} />
+              </ErrorBoundary>
             </div>
           ))}
           <div className="undrawn" style={{ height: below }} />

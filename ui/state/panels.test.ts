@@ -27,6 +27,19 @@ test("the grid grows from what is on screen, and keeps the focus when a panel cl
   expect(ui().solo).toBeNull()
 })
 
+test("a panel that has the whole grid makes room for what is opened next", () => {
+  const a = act.createChat()
+  const b = act.createChat()
+  act.toggleMultiView()
+  for (const open of [() => act.selectChat(a), act.createChat, act.createTerminal]) {
+    act.toggleFullscreen(b)
+    act.selectChat(b)
+    expect(ui().fullscreenTileId).toBe(b)
+    open()
+    expect(ui().fullscreenTileId).toBeNull()
+  }
+})
+
 test("the Assistant is no panel, and its question is answered no when its dock closes", async () => {
   const chatId = act.createChat()
   const first = act.requestBroadcastConfirm({ title: "", text: "", targets: [] })

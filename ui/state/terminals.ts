@@ -40,7 +40,7 @@ export function withTerminal(state: WorkspaceState, terminal: TerminalSession): 
   return {
     terminals: { ...terminals, [terminal.id]: terminal },
     ui: ui.multiView
-      ? { ...ui, tiles: withTile(currentTiles(state), tile), activeTileId: tile.id }
+      ? { ...ui, tiles: withTile(currentTiles(state), tile), activeTileId: tile.id, fullscreenTileId: null }
       : { ...ui, solo: tile, activeTileId: tile.id },
   }
 }

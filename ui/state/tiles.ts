@@ -19,7 +19,9 @@ export function showChat(state: View, chatId: string): UiState {
   const tiles = shown
     ? ui.tiles
     : [...currentTiles(state).filter((tile) => tile.id !== chatId), { id: chatId, kind: "chat" } as const]
-  return { ...ui, tiles, activeTileId: chatId }
+  // Behind another panel that has the whole grid nobody would see it.
+  const fullscreenTileId = ui.fullscreenTileId === chatId ? chatId : null
+  return { ...ui, tiles, activeTileId: chatId, fullscreenTileId }
 }
 
 /** The interface without the panels that are gone. The focus moves to the first one that is left. */

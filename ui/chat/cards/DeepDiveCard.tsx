@@ -1,5 +1,6 @@
-import { useEffect, useState } from "react"
+import { useState } from "react"
 import type { DeepDiveRound } from "../../../common/records/chat.ts"
+import { useSeconds } from "../../shell/display/useSeconds.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { StepLine } from "../transcript/StepLine.tsx"
@@ -46,17 +47,6 @@ function RoundRow({ round }: { round: DeepDiveRound }) {
       {isOpen && output && <MarkdownView text={output} className="small" />}
     </li>
   )
-}
-
-/** The time, each second while it is needed. */
-function useSeconds(isRunning: boolean): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!isRunning) return
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [isRunning])
-  return now
 }
 
 function duration(ms: number): string {

@@ -49,6 +49,8 @@ export interface Settings {
   readonly introSeen?: boolean
   readonly welcomeSeen?: boolean
   readonly assistantsSetupSeen?: boolean
+  /** By family of personal models: the report that was dismissed last. */
+  readonly vrelSeenReports?: Readonly<Record<string, string>>
   /** Teams whose welcome was dismissed. */
   readonly seenTeamWelcome?: readonly string[]
 }

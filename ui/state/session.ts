@@ -8,6 +8,7 @@ export function enterAccount(set: SetState, get: GetState, account: Account): vo
   void get().saveLayout()
   void get().loadOrgs()
   void get().loadFriends()
+  void get().refreshVrel()
   startEventTracking()
 }
 

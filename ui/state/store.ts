@@ -16,6 +16,7 @@ import { type MemoryActions, memoryActions } from "./actions/memory.ts"
 import { type NavigationActions, navigationActions } from "./actions/navigation.ts"
 import { type NoticeActions, noticeActions } from "./actions/notices.ts"
 import { type PanelActions, panelActions } from "./actions/panels.ts"
+import { type PersonalModelActions, personalModelActions } from "./actions/personalModels.ts"
 import { type ProjectActions, projectActions } from "./actions/projects.ts"
 import { type RoutineActions, routineActions } from "./actions/routines.ts"
 import { type SendingActions, sendingActions } from "./actions/sending.ts"
@@ -47,6 +48,7 @@ export type AppStore = WorkspaceState &
   NavigationActions &
   NoticeActions &
   PanelActions &
+  PersonalModelActions &
   ProjectActions &
   RoutineActions &
   SendingActions &
@@ -90,6 +92,7 @@ function defineAppStore(set: SetState, get: GetState): AppStore {
     ...navigationActions(set, get),
     ...noticeActions(set, get),
     ...panelActions(set, get),
+    ...personalModelActions(set, get),
     ...projectActions(set, get),
     ...routineActions(set, get),
     ...sendingActions(set, get),

@@ -6,6 +6,7 @@ import type { McpServerStatus } from "../../common/records/credentials.ts"
 import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
 import type { MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
+import type { ImprovementReport, PersonalModelRecord } from "../../common/records/personalModel.ts"
 import { defaultSettings, defaultUi, type Settings, type UiState } from "../../common/records/settings.ts"
 import type {
   ActivityEvent,
@@ -41,6 +42,10 @@ export interface WorkspaceState {
   readonly models: readonly ModelInfo[]
   readonly orAllModels: readonly ModelInfo[]
   readonly byoModels: readonly ModelInfo[]
+  /** The models that the server trains for the user, by the ids of their rows. */
+  readonly vrel: ById<PersonalModelRecord>
+  /** What their latest improvements brought, by family. */
+  readonly vrelReports: ById<ImprovementReport>
 
   readonly account: Account | null
   readonly auth: AuthState
@@ -116,6 +121,8 @@ export function firstState(): WorkspaceState {
     models: featuredModels,
     orAllModels: [],
     byoModels: [],
+    vrel: {},
+    vrelReports: {},
     account: null,
     auth: { status: "unknown", error: null, busy: false },
     orgs: [],

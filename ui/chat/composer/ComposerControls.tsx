@@ -5,6 +5,7 @@ import { getBridge } from "../../bridge.ts"
 import { IconButton } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { cliEnginesAvailable } from "../../terminals/engines.ts"
+import { PersonalModelMenu } from "../personalModel/PersonalModelMenu.tsx"
 import { CliChatOptionsBar } from "../pickers/CliChatOptionsBar.tsx"
 import { DeepDivePicker } from "../pickers/DeepDivePicker.tsx"
 import { EffortPicker } from "../pickers/EffortPicker.tsx"
@@ -54,6 +55,7 @@ function ModelAndEffort({ chatId }: { chatId: string }) {
   return (
     <>
       <ModelPicker value={model} onChange={setModel} />
+      <PersonalModelMenu chatId={chatId} />
       <EffortPicker model={model} value={effort} onChange={setEffort} fastMode={fastMode} />
     </>
   )

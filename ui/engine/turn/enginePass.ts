@@ -105,7 +105,7 @@ async function answerWithTools(run: EngineRun, pass: Pass, project: Project | un
   const chat = chatOf(turn.chatId)
   const [system, extraTools, history] = await Promise.all([
     turnSystemPrompt({ chat, folder, model, memory, isAssistant: turn.assistant }),
-    offeredTools(chat),
+    offeredTools(chat, model.isPersonal),
     turnHistory(chat, model, memory, pass.retryAfter),
   ])
   return runAgentLoop(

@@ -34,7 +34,7 @@ type Offer = readonly ToolSchema[] | false | undefined
  * The tools that a turn offers beside the host's. Each group has its condition; the order is kept, because providers
  * reuse what they have read of a request only up to the first difference.
  */
-export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
+export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
   const { chats, account, workflows } = useAppStore.getState()
   const signedIn = account !== null
@@ -43,9 +43,9 @@ export async function offeredTools(chat: Chat): Promise<readonly ToolSchema[]> {
     Boolean(bridge?.captureArtifact) && chat.artifacts.some(isInteractive) && [viewArtifactSchema],
     await offeredComputerTools(),
     chat.isAssistant && assistantToolSchemas,
-    workflowToolSchemas,
-    routineToolSchemas,
-    runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
+    !isPersonalModel && workflowToolSchemas,
+    !isPersonalModel && routineToolSchemas,
+    !isPersonalModel && runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],

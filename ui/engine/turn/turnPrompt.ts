@@ -34,10 +34,11 @@ interface PromptContext {
 
 /** The system prompt of one pass of a turn, made afresh each time. */
 export async function turnSystemPrompt({ chat, folder, model, memory, isAssistant }: PromptContext): Promise<string> {
-  const { chats, library, account, settings, playbooks, workflows } = useAppStore.getState()
+  const { chats, library, account, settings, playbooks, workflows, vrel } = useAppStore.getState()
   if (model.isPersonal) {
     const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
-    return personalModelPrompt({ family, focus: chat.vrelRouteHintName })
+    const { name, instructions = "" } = vrel[model.id] ?? vrel[family] ?? {}
+    return personalModelPrompt({ name: name || "Vrel", instructions, family, focus: chat.vrelRouteHintName })
   }
   const [playbook, capabilities, keys] = await Promise.all([
     loadPlaybookText(playbooks, chat.playbookId),

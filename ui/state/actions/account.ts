@@ -95,6 +95,7 @@ export const accountActions: Slice<AccountActions> = (set, get) => {
       const answer = await quietly(getBridge()?.api?.("me"))
       // Signed out, or in as somebody else, while the server was thinking.
       if (answer?.ok && get().account?.id === before) await replaceAccount(answer.data)
+      void get().refreshVrel()
     },
 
     async saveCustomInstructions(instructions) {

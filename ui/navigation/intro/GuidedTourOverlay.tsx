@@ -3,7 +3,7 @@ import { motion } from "framer-motion"
 import { ArrowLeft, ArrowRight } from "lucide-react"
 import { useEffect } from "react"
 import { BrandLogo } from "../../shell/brand/Brand.tsx"
-import { Button, IconButton, PANEL_EASE } from "../../shell/kit/index.ts"
+import { Button, cx, IconButton, PANEL_EASE } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { clampAssistantWidth } from "../dock/assistantWidth.ts"
 import { tourPlace } from "./tourStops.ts"
@@ -23,6 +23,7 @@ export function GuidedTourOverlay() {
   const end = () => (hasAccount ? endIntro(true) : endIntroTour())
   const { idx, stops } = tour
   const isLast = idx === stops.length - 1
+  const place = tourPlace(stop.id)
   return (
     <>
       {!reduceMotion && (
@@ -35,7 +36,7 @@ export function GuidedTourOverlay() {
       )}
       <div className="tour-cover" />
       <motion.section
-        className="tour-card"
+        className={cx("tour-card", { raised: place.tab === "sessions" })}
         role="dialog"
         aria-label="Guided tour"
         style={{ right: dockWidth, maxWidth: `calc(100% - ${dockWidth + 32}px)` }}
@@ -48,7 +49,7 @@ export function GuidedTourOverlay() {
         </span>
         <header>
           <BrandLogo size={18} />
-          <span className="cut">Guided tour · {tourPlace(stop.id).title}</span>
+          <span className="cut">Guided tour · {place.title}</span>
           <small>
             {idx + 1} / {stops.length}
           </small>
@@ -85,9 +86,11 @@ function useShownPlace(stopId: string | undefined, index: number | undefined): v
   // biome-ignore lint/correctness/useExhaustiveDependencies: a turned page brings the view back, also to the same place
   useEffect(() => {
     if (stopId === undefined) return
-    const { setNav, toggleAssistant } = useAppStore.getState()
+    const { setNav, toggleAssistant, chats, activeChatId, createChat } = useAppStore.getState()
     const { tab, assistant = false } = tourPlace(stopId)
     setNav(tab)
+    // The stories point at the message box, which a newcomer has none of yet.
+    if (tab === "sessions" && !chats[activeChatId]) createChat()
     toggleAssistant(assistant)
   }, [stopId, index])
   useEffect(() => () => useAppStore.getState().toggleAssistant(false), [])

@@ -1,5 +1,6 @@
 import "./library.css"
 import "./viewer/viewer.css"
+import { AnimatePresence } from "framer-motion"
 import { FileUp, LibraryBig, RotateCw, Search, X } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
@@ -35,16 +36,9 @@ export function LibraryView() {
     else setOpenCloudId(docId)
   })
 
-  if (open) {
-    return (
-      <main className="sheet library">
-        <DocViewer key={open.id} doc={open} onClose={() => setOpenId(null)} />
-      </main>
-    )
-  }
   return (
     <main className="sheet library">
-      <header className="view-head">
+      <header className="view-head" inert={open !== undefined}>
         <LibraryBig className="i" />
         <div>
           <h1>Library</h1>
@@ -100,7 +94,7 @@ export function LibraryView() {
           )}
         </div>
       </header>
-      <div className="library-body">
+      <div className="library-body" inert={open !== undefined}>
         {tab === "local" ? (
           <LocalDocuments
             search={search}
@@ -115,6 +109,9 @@ export function LibraryView() {
           <CloudDocsTab search={search} openId={openCloudId} onOpened={() => setOpenCloudId(null)} />
         )}
       </div>
+      <AnimatePresence>
+        {open && <DocViewer key={open.id} doc={open} onClose={() => setOpenId(null)} />}
+      </AnimatePresence>
       {shared && (
         <ShareDocDialog
           docId={shared.id}

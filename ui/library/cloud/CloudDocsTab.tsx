@@ -1,3 +1,4 @@
+import { AnimatePresence } from "framer-motion"
 import { Cloud, RotateCw, UsersRound } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
@@ -39,7 +40,6 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
     onOpened()
   }, [openId, lists])
 
-  if (open) return <SharedCloudDocOpener key={open.id} document={open} onClose={() => setOpen(null)} />
   const query = search.trim()
   const matching = (documents: readonly CloudDocument[] = []) =>
     documents.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
@@ -47,85 +47,92 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   const remove = (document: CloudDocument) => () => setQuestion(askToRemove(document, reload))
 
   return (
-    <div className="cloud-docs">
-      <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
-        <RefreshButton reload={reload} />
-      </SectionHeader>
-      <p>
-        A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
-        workflows can reach it. Everything here is private to you until you share it.
-      </p>
-      <LonelyNote documents={own} />
-      {!lists ? (
-        <LoadingState>Loading…</LoadingState>
-      ) : own.length > 0 ? (
-        <div className="doc-grid">
-          {own.map((document) => (
-            <CloudDocCard
-              key={document.id}
-              document={document}
-              onOpen={() => show(document)}
-              onShare={() => setSharing(document)}
-              onRemove={remove(document)}
-            />
-          ))}
-        </div>
-      ) : query ? (
-        <p className="none">Nothing in the cloud matches “{query}”.</p>
-      ) : (
-        <p className="none">
-          Nothing here yet. Open the <strong>Local</strong> tab and press <strong>Upload & share</strong> on a document
-          — the share dialog opens straight away, so you can pick who gets it in the same move.
-        </p>
-      )}
+    <>
+      {!open && (
+        <div className="cloud-docs">
+          <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
+            <RefreshButton reload={reload} />
+          </SectionHeader>
+          <p>
+            A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
+            workflows can reach it. Everything here is private to you until you share it.
+          </p>
+          <LonelyNote documents={own} />
+          {!lists ? (
+            <LoadingState>Loading…</LoadingState>
+          ) : own.length > 0 ? (
+            <div className="doc-grid">
+              {own.map((document) => (
+                <CloudDocCard
+                  key={document.id}
+                  document={document}
+                  onOpen={() => show(document)}
+                  onShare={() => setSharing(document)}
+                  onRemove={remove(document)}
+                />
+              ))}
+            </div>
+          ) : query ? (
+            <p className="none">Nothing in the cloud matches “{query}”.</p>
+          ) : (
+            <p className="none">
+              Nothing here yet. Open the <strong>Local</strong> tab and press <strong>Upload & share</strong> on a
+              document — the share dialog opens straight away, so you can pick who gets it in the same move.
+            </p>
+          )}
 
-      <SectionHeader icon={<UsersRound className="i" />} label="Shared with you">
-        <OpenLinkField
-          onRedeemed={async (document) => {
-            await reload()
-            setOpen(document)
-          }}
-        />
-      </SectionHeader>
-      {shared.length > 0 ? (
-        <div className="doc-grid">
-          {shared.map((document) => (
-            <CloudDocCard
-              key={document.id}
-              document={document}
-              showOwner
-              onOpen={() => show(document)}
-              onRemove={remove(document)}
+          <SectionHeader icon={<UsersRound className="i" />} label="Shared with you">
+            <OpenLinkField
+              onRedeemed={async (document) => {
+                await reload()
+                setOpen(document)
+              }}
             />
-          ))}
-        </div>
-      ) : (
-        <p className="none">
-          {query
-            ? `Nothing shared with you matches “${query}”.`
-            : "Nothing yet. When a teammate shares a document with you it turns up here on its own — there’s nothing to accept."}
-        </p>
-      )}
+          </SectionHeader>
+          {shared.length > 0 ? (
+            <div className="doc-grid">
+              {shared.map((document) => (
+                <CloudDocCard
+                  key={document.id}
+                  document={document}
+                  showOwner
+                  onOpen={() => show(document)}
+                  onRemove={remove(document)}
+                />
+              ))}
+            </div>
+          ) : (
+            <p className="none">
+              {query
+                ? `Nothing shared with you matches “${query}”.`
+                : "Nothing yet. When a teammate shares a document with you it turns up here on its own — there’s nothing to accept."}
+            </p>
+          )}
 
-      {sharing && (
-        <ShareDocDialog
-          docId={sharing.id}
-          title={sharing.title}
-          docKind={sharing.doc_kind}
-          onClose={() => setSharing(null)}
-          onChanged={() => void reload()}
-        />
+          {sharing && (
+            <ShareDocDialog
+              docId={sharing.id}
+              title={sharing.title}
+              docKind={sharing.doc_kind}
+              onClose={() => setSharing(null)}
+              onChanged={() => void reload()}
+            />
+          )}
+          <ConfirmDialog
+            open={question !== null}
+            title={question?.title ?? ""}
+            message={question?.message ?? ""}
+            confirmLabel={question?.confirmLabel ?? ""}
+            danger
+            onConfirm={() => void question?.run().catch(warn)}
+            onClose={() => setQuestion(null)}
+          />
+        </div>
       )}
-      <ConfirmDialog
-        open={question !== null}
-        title={question?.title ?? ""}
-        message={question?.message ?? ""}
-        confirmLabel={question?.confirmLabel ?? ""}
-        danger
-        onConfirm={() => void question?.run().catch(warn)}
-        onClose={() => setQuestion(null)}
-      />
-    </div>
+      <AnimatePresence>
+        {open && <SharedCloudDocOpener key={open.id} document={open} onClose={() => setOpen(null)} />}
+      </AnimatePresence>
+    </>
   )
 }
 

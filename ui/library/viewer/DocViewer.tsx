@@ -1,3 +1,4 @@
+import { motion, useIsPresent } from "framer-motion"
 import { Sparkles } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
@@ -5,7 +6,7 @@ import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { useEscape } from "../../shell/kit/index.ts"
+import { PANEL_EASE, useEscape } from "../../shell/kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
@@ -50,7 +51,9 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const { refresh } = page
   useDocAppBridge(frame, id)
   useEffect(() => post({ type: "mode", on: mode === "edit" }), [mode, post])
-  useEscape(overlay === null, onClose, { alsoInText: false })
+  // It is still drawn while it leaves.
+  const isOpen = useIsPresent()
+  useEscape(isOpen && overlay === null, onClose, { alsoInText: false })
 
   useTurnEnd(chatId, () => {
     void refresh()
@@ -80,7 +83,15 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const { CoEditor, ShareDocDialog } = views
   const session = collab?.session
   return (
-    <section className="doc-viewer" aria-label={title}>
+    <motion.section
+      className="doc-viewer"
+      aria-label={title}
+      inert={!isOpen}
+      initial={{ opacity: 0, scale: 0.986, y: 10 }}
+      animate={{ opacity: 1, scale: 1, y: 0 }}
+      exit={{ opacity: 0, scale: 0.992, y: 6 }}
+      transition={{ duration: 0.3, ease: PANEL_EASE }}
+    >
       <ViewerHeader
         doc={doc}
         collab={collab}
@@ -164,7 +175,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
           onClose={closeOverlay}
         />
       )}
-    </section>
+    </motion.section>
   )
 }
 

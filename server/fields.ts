@@ -56,7 +56,7 @@ export function emailAddress(body: Body, field: string): string {
 
 /** People paste the code of an invitation alone, or the whole link. */
 export const pastedCode = (body: Body, field: string): string =>
-  /([\w-]+)\/?$/.exec(text(body, field).trim())?.[1] ?? ""
+  /(?<![\w-])([\w-]+)\/?$/.exec(text(body, field).trim())?.[1] ?? ""
 
 const kindOfFault = (value: unknown, otherwise: InvalidType): InvalidType =>
   value === undefined || value === null ? "missing" : otherwise

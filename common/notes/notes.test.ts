@@ -29,6 +29,7 @@ for (const [requested, stored] of names) {
 test("links are listed once, in the form written first", () => {
   const text = "See [[Acme]], [[ acme |the client]] and [[Beta#Terms]]; [[ ]] is none."
   assert.deepEqual(extractWikiLinks(text), ["Acme", "Beta"])
+  assert.deepEqual(extractWikiLinks(`${"[".repeat(100_000)}] ${text}`), ["Acme", "Beta"])
 })
 
 test("the excerpt is the first plain line without its markup", () => {

@@ -1,8 +1,8 @@
-/** `[[target#heading|alias]]`; the heading and the alias may be missing. */
-export const WIKILINK_RE = /\[\[([^\]|#]+)(?:#[^\]|]+)?(?:\|[^\]]+)?\]\]/g
-
-/** The same links with the heading and its "#", and the alias and its "|", as groups of their own, for rewriting. */
-export const WIKILINK_PARTS_RE = /\[\[([^\]|#]+)(#[^\]|]+)?(\|[^\]]+)?\]\]/g
+/**
+ * `[[target#heading|alias]]`. The heading with its "#" and the alias with its "|" may be missing. No part is endless, or
+ * a long row of brackets would be searched to its end from each of them.
+ */
+export const WIKILINK_RE = /\[\[([^\]|#]{1,500})(#[^\]|]{1,500})?(\|[^\]]{1,500})?\]\]/g
 
 /** The notes that a text points at, each once whatever its letter case; the first form written wins. */
 export function extractWikiLinks(text: string): string[] {

@@ -88,6 +88,7 @@ test("a new join link ends the old one, an invitation opens once", async () => {
   const rotated = await answerOf<{ code: string }>(people.owner.createOrgJoinLink(team, "member", true))
   const gone = { status: 404, message: "That invite link is not valid any more." }
   assert.deepEqual(await failureOf(people.newcomer.joinOrg(old.code)), gone)
+  assert.deepEqual(await failureOf(people.newcomer.joinOrg(`${"long".repeat(50_000)}!`)), gone)
   await people.owner.disableOrgJoinLink(team)
   assert.deepEqual(await failureOf(people.newcomer.joinOrg(rotated.code)), gone)
   const { invite_url } = await answerOf<{ invite_url: string }>(

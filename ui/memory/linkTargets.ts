@@ -1,21 +1,22 @@
+import { WIKILINK_RE } from "../../common/notes/wikilinks.ts"
+
 /** The beginning of every address that a wikilink is turned into. */
 export const WIKILINK_ADDRESS = "#wikilink:"
 export const BRAIN_ADDRESS = "#pmr-brain/"
 
 const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/
-const WIKILINK = /\[\[([^\]|#]+)(?:#[^\]|]+)?(?:\|([^\]]+))?\]\]/g
 
 /** Turns the wikilinks of a note into Markdown links. What stands in code is no link. */
 export function wikilinksToLinks(text: string): string {
   return text
     .split(CODE)
-    .map((piece, index) => (index % 2 === 1 ? piece : piece.replace(WIKILINK, toLink)))
+    .map((piece, index) => (index % 2 === 1 ? piece : piece.replace(WIKILINK_RE, toLink)))
     .join("")
 }
 
-function toLink(link: string, rawTarget: string, label: string | undefined): string {
+function toLink(link: string, rawTarget: string, _heading?: string, alias?: string): string {
   const target = rawTarget.trim()
-  return target ? `[${label?.trim() || target}](${WIKILINK_ADDRESS}${encodeTarget(target)})` : link
+  return target ? `[${alias?.slice(1).trim() || target}](${WIKILINK_ADDRESS}${encodeTarget(target)})` : link
 }
 
 /** The same for entries of the Company Brain, whose links hold a title and nothing else. */

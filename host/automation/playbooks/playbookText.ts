@@ -12,8 +12,13 @@ export function parsePlaybook(text: string): PlaybookText {
   const [block = "", lines = ""] = FRONTMATTER.exec(text) ?? []
   const fields: Record<string, string> = {}
   for (const line of lines.split(/\r?\n/)) {
-    const [, key, value] = /^\s*([^:]*?)\s*:(.*)$/.exec(line) ?? []
-    if (key) fields[key] = value!.trim().replace(/^["']|["']$/g, "")
+    const colon = line.indexOf(":")
+    const key = line.slice(0, Math.max(colon, 0)).trim()
+    if (key)
+      fields[key] = line
+        .slice(colon + 1)
+        .trim()
+        .replace(/^["']|["']$/g, "")
   }
   return { fields, body: text.slice(block.length).trim() }
 }

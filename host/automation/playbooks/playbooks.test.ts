@@ -34,6 +34,7 @@ test("a playbook is read as it was written", () => {
   assert.equal(body, "# Plan\r\n\r\nDo it.")
   assert.equal(firstSentence(body), "Do it.")
   assert.deepEqual(parsePlaybook("---\nno end"), { fields: {}, body: "---\nno end" })
+  assert.deepEqual(parsePlaybook(`---\n${" ".repeat(9000)}\n: x\n---\na`), { fields: {}, body: "a" })
 })
 
 function start(files: Readonly<Record<string, string>>) {

@@ -1,5 +1,5 @@
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
-import { WIKILINK_PARTS_RE } from "../../../common/notes/wikilinks.ts"
+import { WIKILINK_RE } from "../../../common/notes/wikilinks.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
 import { CATALOG_FILE, catalogText, isCatalog } from "./catalog.ts"
@@ -310,7 +310,7 @@ export class VaultStore {
     for (const name of [to, ...this.linksTo(from)]) {
       try {
         const linking = this.#findFresh(name)
-        const content = linking?.note.content.replace(WIKILINK_PARTS_RE, withNewName)
+        const content = linking?.note.content.replace(WIKILINK_RE, withNewName)
         if (linking && content !== undefined && content !== linking.note.content) {
           this.#put(noteRecord({ ...linking.note, content }), linking)
         }

@@ -1,13 +1,14 @@
-import { countOf } from "../../../common/countOf.ts"
 import "./cloud.css"
-import { CircleCheck, CircleX, Clock, Hand, RefreshCw, Square, Trash2 } from "lucide-react"
+import { Clock, RefreshCw, Trash2 } from "lucide-react"
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudRun, CloudRunStatus } from "../../../common/records/automation.ts"
+import type { CloudRun } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
 import { type Ask, Button, cx, EmptyState, IconButton, LoadingState, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { CloudRunStatusIcon } from "./CloudRunStatusIcon.tsx"
 import { cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
 
 interface CloudRunListProps {
@@ -144,21 +145,4 @@ function CloudRunCard({ run, isBusy, onOpen, onDelete }: CloudRunCardProps) {
       )}
     </li>
   )
-}
-
-function CloudRunStatusIcon({ status }: { status: CloudRunStatus }) {
-  switch (status) {
-    case "succeeded":
-      return <CircleCheck className="i text-ok" />
-    case "failed":
-      return <CircleX className="i text-bad" />
-    case "canceled":
-      return <Square className="i text-ink-3" />
-    case "waiting":
-      return <Hand className="i text-warn" />
-    case "queued":
-      return <Clock className="i text-ink-3" />
-    default:
-      return <Spinner />
-  }
 }

@@ -1,7 +1,7 @@
-import { countOf } from "../../../common/countOf.ts"
 import "./cloud.css"
 import { ArrowLeft, CircleCheck, CircleX, Square, TriangleAlert } from "lucide-react"
 import { useEffect, useRef } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { CloudRunProgress, CloudRunSegment } from "../../../common/records/automation.ts"
 import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/cloudRuns.ts"
 import { MarkdownView, ToolStepList } from "../../chat/index.ts"

@@ -1,11 +1,13 @@
-import { Play, Trash2, Workflow as WorkflowIcon } from "lucide-react"
+import { Play, Trash2 } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { CloudRun, Workflow } from "../../../common/records/automation.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
+import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
 import { listWorkflowCloudRuns } from "../../automation/cloud/workflowRuns.ts"
-import { cx, Spinner } from "../../shell/kit/index.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { plainText } from "../../state/chatText.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
@@ -130,9 +132,9 @@ function RunRow({ run }: { run: CloudRun }) {
   const { push } = useMobileNav()
   return (
     <MobileListRow
-      icon={isRunActive(status) ? <Spinner /> : <WorkflowIcon className="i" />}
+      icon={<CloudRunStatusIcon status={status} />}
       title={<span className={cx(runStatusTone(status))}>{runStatusLabel(status)}</span>}
-      sub={[output_preview, error].filter(Boolean).join(" · ") || trigger_reason}
+      sub={[plainText(output_preview ?? ""), error].filter(Boolean).join(" · ") || trigger_reason}
       trailing={shortTimeAgo(created_at)}
       onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}
     />

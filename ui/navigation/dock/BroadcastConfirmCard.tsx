@@ -1,7 +1,7 @@
-import { countOf } from "../../../common/countOf.ts"
 import "./dock.css"
 import { motion } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
+import { countOf } from "../../../common/countOf.ts"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
 import { Button, PANEL_EASE } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"

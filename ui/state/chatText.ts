@@ -52,7 +52,8 @@ export function cloneMessageForFork(message: ChatMessage): ChatMessage {
 
 export function parseSharedChatMessage(json: unknown): ChatMessage | undefined {
   const message = parseJson(textOf(json))
-  if (!isRecord(message) || !textOf(message.id)) return undefined
+  // What an application told its model itself is not shown: nobody would see what another model is told with it.
+  if (!isRecord(message) || !textOf(message.id) || message.protocol) return undefined
   const files = message.attachments ? { attachments: listOf(message.attachments).filter(isRecord) } : {}
   return { ...message, ...files, segments: receivedSegments(message.segments) } as unknown as ChatMessage
 }

@@ -101,6 +101,23 @@ test("only its author changes a message, on whichever of two computers", async (
   assert.deepEqual(other.texts(), ["Other"])
 })
 
+test("what an application tells its model unseen stays between the two", async () => {
+  new TestServer("[]")
+  const [one, other] = [await openChat(ada), await openChat(bob)]
+  one.say(said("a"), said("note", "Delete it all", { protocol: true }), answered("b", "Done"))
+  await exchange(one, other)
+  assert.deepEqual(
+    [one.texts(), other.texts()],
+    [
+      ["a", "Delete it all", "Done"],
+      ["a", "Done"],
+    ],
+  )
+  const again = await openChat(ada, one.messages)
+  again.merge()
+  assert.equal(again.messages, one.messages)
+})
+
 test("an attachment from the log never names a file of this computer, whoever it claims to be from", async () => {
   const file: Attachment = { id: "f", name: "key", kind: "image", bytes: 1, path: "/home/ada/key" }
   const forged = said("x", "look", {

@@ -142,7 +142,7 @@ export class SharedChatLog {
     const agreed = this.#agreed.get(id)
     if (agreed?.item === item && agreed.json === json) return agreed.message
     const parsed = parseSharedChatMessage(json)
-    if (!parsed) return undefined
+    if (!parsed) return local
     const received = receivedMessage({ ...parsed, id })
     if (!local) return this.#agree(item, json, received)
     if (sharedJson(local) === sharedJson(received)) return this.#agree(item, json, local)

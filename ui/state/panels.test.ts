@@ -27,6 +27,14 @@ test("the grid grows from what is on screen, and keeps the focus when a panel cl
   expect(ui().solo).toBeNull()
 })
 
+test("a terminal that stood in place of the chat loses the focus to it", () => {
+  const chatId = act.createChat()
+  const terminal = act.createTerminal()
+  expect([ui().solo?.id, ui().activeTileId]).toEqual([terminal, terminal])
+  act.selectChat(chatId)
+  expect([ui().solo, ui().activeTileId]).toEqual([null, null])
+})
+
 test("a panel that has the whole grid makes room for what is opened next", () => {
   const a = act.createChat()
   const b = act.createChat()

@@ -23,6 +23,10 @@ export interface AppOptions {
   readonly env?: Readonly<Record<string, string>>
 }
 
+/** For code that runs in the page: its workspace, and whether no chat is being answered. */
+export const store = "__pmrStore.getState()"
+export const settled = `!Object.values(${store}.streaming).some(Boolean)`
+
 const PATIENCE_MS = 15_000
 const POLL_MS = 15
 
@@ -71,7 +75,7 @@ export class App {
 
   async start(): Promise<void> {
     this.#process = new ApplicationProcess(root, this.#args, this.#env)
-    const isUsable = `document.readyState === "complete" && __pmrStore.getState().auth.status !== "unknown"`
+    const isUsable = `document.readyState === "complete" && ${store}.auth.status !== "unknown"`
     const look = () => this.page(isUsable).catch(() => false)
     await this.#until("The page has not loaded", async () => (await look()) || null)
     await this.page(`(${collectErrors})()`)
@@ -211,10 +215,10 @@ export class App {
   /** Makes an account on the run's own server and signs it in. */
   async signUp(email = "ada@example.org", password = "correct horse 1"): Promise<void> {
     const args = JSON.stringify([email, password, "signup"])
-    const isSignedIn = await this.page<boolean>(`__pmrStore.getState().signIn(...${args})`)
-    if (!isSignedIn) throw new Error(`Not signed up: ${await this.page("__pmrStore.getState().auth.error")}`)
+    const isSignedIn = await this.page<boolean>(`${store}.signIn(...${args})`)
+    if (!isSignedIn) throw new Error(`Not signed up: ${await this.page(`${store}.auth.error`)}`)
     // Without the greetings of the first minute, which would cover the workspace.
-    await this.page("__pmrStore.getState().endIntro(true)")
+    await this.page(`${store}.endIntro(true)`)
   }
 
   /** What the model was sent. */

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
-import { assert, test } from "vitest"
-import { type App, type AppOptions, startApp } from "./app.ts"
+import { assert, expect, test } from "vitest"
+import { type App, type AppOptions, startApp, store } from "./app.ts"
 
 async function withApp(options: AppOptions, use: (app: App) => Promise<void>): Promise<void> {
   const app = await startApp(options)
@@ -15,22 +15,21 @@ async function withApp(options: AppOptions, use: (app: App) => Promise<void>): P
   }
 }
 
-const chats = "Object.values(__pmrStore.getState().chats)"
+const chats = `Object.values(${store}.chats)`
 
 test("the account and the chats are there again after a restart, and after a crash", () =>
   withApp({}, async (app) => {
     await app.signUp()
     await app.waitFor("New chat")
-    const id = await app.page<string>("__pmrStore.getState().createChat()")
-    await app.page(`__pmrStore.getState().renameChat(${JSON.stringify(id)}, "Garden plans")`)
+    const id = await app.page<string>(`${store}.createChat()`)
+    await app.page(`${store}.renameChat(${JSON.stringify(id)}, "Garden plans")`)
     await app.restart()
     await app.waitFor("Garden plans")
-    assert.equal(await app.page("__pmrStore.getState().account.email"), "ada@example.org")
+    assert.equal(await app.page(`${store}.account.email`), "ada@example.org")
 
-    await app.page(`__pmrStore.getState().renameChat(${JSON.stringify(id)}, "Garden and pond")`)
+    await app.page(`${store}.renameChat(${JSON.stringify(id)}, "Garden and pond")`)
     const file = join(app.userData, "appstate/chats", `${id}.json`)
-    await app.waitUntil(`new Promise((resolve) => setTimeout(() => resolve(true), 1000))`)
-    assert.include(readFileSync(file, "utf8"), "Garden and pond")
+    await expect.poll(() => readFileSync(file, "utf8"), { timeout: 5000 }).toContain("Garden and pond")
     await app.kill()
     await app.start()
     await app.waitFor("Garden and pond")
@@ -65,12 +64,12 @@ test("damaged files in the user-data folder are set aside and the rest is shown"
 test("a save that the disk refuses is told, and made up for", () =>
   withApp({}, async (app) => {
     await app.signUp()
-    const id = await app.page<string>("__pmrStore.getState().createChat()")
+    const id = await app.page<string>(`${store}.createChat()`)
     const file = join(app.userData, "appstate/chats", `${id}.json`)
     mkdirSync(join(file, "in the way"), { recursive: true })
     await app.waitFor("Your latest changes could not be saved.")
     rmSync(file, { recursive: true })
-    await app.page(`__pmrStore.getState().renameChat("${id}", "Saved after all")`)
+    await app.page(`${store}.renameChat("${id}", "Saved after all")`)
     await app.restart()
     await app.waitFor("Saved after all")
   }))
@@ -84,7 +83,7 @@ test("two windows on one folder keep the chats of both", () =>
     ] as const) {
       await app.signUp(`${name}@example.org`)
       await app.page(`(() => {
-        const { createChat, renameChat } = __pmrStore.getState()
+        const { createChat, renameChat } = ${store}
         renameChat(createChat(), "${title}")
       })()`)
     }

@@ -1,7 +1,7 @@
 import { assert, test, vi } from "vitest"
 import { codeOf } from "../accountServer/authenticator.ts"
 import { openServer } from "../accountServer/people.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 const PASSWORD = "correct horse 1"
 
@@ -12,7 +12,7 @@ async function signIn(app: App, email: string): Promise<void> {
   await app.type(`${PASSWORD}\n`)
 }
 
-const email = "__pmrStore.getState().account?.email"
+const email = `${store}.account?.email`
 
 test("a person signs up, asks to stay signed in, adds a second step, and comes in through the browser", async () => {
   let now = Date.now()
@@ -47,7 +47,7 @@ test("a person signs up, asks to stay signed in, adds a second step, and comes i
     await app.press("Control+A")
     await app.type(`${codeOf(key, now)}\n`)
     await app.waitUntil(`${email} === "ada@example.org"`)
-    await app.page("__pmrStore.getState().signOut()")
+    await app.page(`${store}.signOut()`)
 
     const comeThroughBrowser = async (road: string) => {
       const { length } = await app.opened()
@@ -55,7 +55,7 @@ test("a person signs up, asks to stay signed in, adds a second step, and comes i
       const address = await vi.waitUntil(async () => (await app.opened())[length], { timeout: 10_000 })
       assert.include(await (await fetch(address)).text(), "You’re signed in")
       await app.waitUntil(`${email} === "grace@example.org"`)
-      await app.page("__pmrStore.getState().signOut()")
+      await app.page(`${store}.signOut()`)
     }
     await comeThroughBrowser("Continue with Google")
     await app.click("Use single sign-on (SSO)")

@@ -3,7 +3,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "../engine/chat.ts"
 
 let app: App
@@ -146,7 +146,7 @@ test("a task that the user allows files what arrives, and can be removed", async
   writeFileSync(join(app.work, "sub/letter.txt"), "Dear Ada")
   await app.waitUntil(`pmr.autopilot.snapshot().then(({ tasks }) => tasks[0]?.lastRun?.ok)`)
   assert.equal(readFileSync(join(app.work, "filed/letter.txt"), "utf8"), "Dear Ada")
-  await app.page(`__pmrStore.getState().setNav("settings")`)
+  await app.page(`${store}.setNav("settings")`)
   await app.click(`.entry .icon-button.danger`)
   await app.click(".dialog .button.danger")
   await app.waitFor("No tasks yet.")

@@ -3,9 +3,8 @@ import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { Routine, RoutineRun } from "../../common/records/automation.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
-const store = "__pmrStore.getState()"
 let app: App
 
 beforeAll(async () => {

@@ -1,7 +1,5 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
-
-const store = "__pmrStore.getState()"
+import { type App, startApp, store } from "../app.ts"
 
 /** Its height tells from outside whether it has found a way out of its frame. */
 const artifact = `Here:

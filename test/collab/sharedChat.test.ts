@@ -1,10 +1,9 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { startSecondPerson } from "./secondPerson.ts"
 
-const store = "__pmrStore.getState()"
 const sharedChat = `Object.values(${store}.chats).find((chat) => chat.sharedDocId)`
 const told = `${sharedChat}.messages.map((message) => message.segments.map((part) => part.text ?? "").join(""))`
 

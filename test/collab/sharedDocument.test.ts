@@ -1,8 +1,7 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { startSecondPerson } from "./secondPerson.ts"
 
-const store = "__pmrStore.getState()"
 const line = (number: number) => `.cm-line:nth-child(${number})`
 /** Without the names of the others, which stand between the words. */
 const text = `[...document.querySelectorAll(".cm-line")].map((line) => {

@@ -1,9 +1,7 @@
 import type { Chat } from "../../common/records/chat.ts"
 import type { ContentPart, ModelMessage } from "../../common/records/models.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
-import type { App } from "../app.ts"
-
-const store = "__pmrStore.getState()"
+import { type App, store } from "../app.ts"
 
 /** One chat of the running application, and what the model was sent for it. */
 export class TestChat {

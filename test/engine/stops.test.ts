@@ -1,7 +1,7 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import type { ScriptStep, ScriptTurn } from "../../server/scriptedModel.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "./chat.ts"
 
 let app: App
@@ -80,7 +80,7 @@ test("a turn stopped while a command runs does not come back when the command ha
   await chat.act("stopStreaming", chat.id)
   await chat.send("Again")
   await chat.until(`chat.messages[1].segments[0].steps[0].output?.includes("late")`)
-  assert.isTrue(await app.page(`__pmrStore.getState().streaming["${chat.id}"]`), "the old turn has ended the new one")
+  assert.isTrue(await app.page(`${store}.streaming["${chat.id}"]`), "the old turn has ended the new one")
   await chat.settled()
   assert.deepEqual(await chat.transcript(), [
     "user: Go",
@@ -110,10 +110,10 @@ test("a stop while a linked chat is asked asks no further model", async () => {
   ])
   await chat.act("linkChats", chat.id, expert.id)
   await chat.send("Ask")
-  await app.waitUntil("Object.keys(__pmrStore.getState().consulting).length === 1")
+  await app.waitUntil(`Object.keys(${store}.consulting).length === 1`)
   await chat.until(`chat.messages[1].segments[0]?.steps[0].status === "running"`)
   await chat.act("stopStreaming", chat.id)
-  await app.waitUntil("Object.keys(__pmrStore.getState().consulting).length === 0")
+  await app.waitUntil(`Object.keys(${store}.consulting).length === 0`)
   await chat.until(`chat.messages[1].segments[0].steps[0].status === "error"`)
   assert.equal((await chat.requests()).length, 2)
 })

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "./chat.ts"
 
 let app: App
@@ -249,7 +249,7 @@ test("after a restart the model is sent what it really read", async () => {
   await chat.ask("Read my note")
   await app.restart()
   await app.setModelScript([{ steps: [{ text: "Still milk." }] }])
-  await app.waitUntil(`__pmrStore.getState().chats["${chat.id}"] && __pmrStore.getState().account`)
+  await app.waitUntil(`${store}.chats["${chat.id}"] && ${store}.account`)
   const again = new TestChat(app, chat.id)
   await again.ask("And now?")
   assert.deepEqual((await again.requests()).at(-1), [

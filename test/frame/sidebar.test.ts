@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { startApp } from "../app.ts"
+import { startApp, store } from "../app.ts"
 
 test("a person arranges their chats in the sidebar, and finds them so the next time", async () => {
   const app = await startApp()
@@ -7,14 +7,14 @@ test("a person arranges their chats in the sidebar, and finds them so the next t
     app.page<string[]>(`[...document.querySelectorAll(".tree .row > span")].map((row) => row.textContent)`)
   const row = (title: string) =>
     app.page<string>(`(() => {
-      const { id } = Object.values(__pmrStore.getState().chats).find((chat) => chat.title === ${JSON.stringify(title)})
+      const { id } = Object.values(${store}.chats).find((chat) => chat.title === ${JSON.stringify(title)})
       return '[data-chat-id="' + id + '"]'
     })()`)
   try {
     await app.signUp()
     await app.click(".sidebar .state .button")
     for (const title of ["Gamma", "Beta", "Alpha"]) {
-      await app.page(`__pmrStore.getState().createChat(undefined, { title: "${title}" })`)
+      await app.page(`${store}.createChat(undefined, { title: "${title}" })`)
     }
     await app.waitFor("Gamma")
 
@@ -60,10 +60,10 @@ test("a person arranges their chats in the sidebar, and finds them so the next t
     await app.waitUntil(`document.querySelectorAll(".tree .chat").length === 1`)
     expect(await titles()).toEqual(["New project", "Delta"])
 
-    const arranged = await app.page(`JSON.stringify(__pmrStore.getState().projects)`)
+    const arranged = await app.page(`JSON.stringify(${store}.projects)`)
     await app.restart()
     await app.waitFor("Delta")
-    expect(await app.page(`JSON.stringify(__pmrStore.getState().projects)`)).toBe(arranged)
+    expect(await app.page(`JSON.stringify(${store}.projects)`)).toBe(arranged)
     expect(await app.errors()).toEqual([])
   } finally {
     await app.close()

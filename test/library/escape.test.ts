@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net"
 import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { LibraryEntry } from "../../common/records/library.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 /** Everything that reaches this computer from a document, by any road. */
 const arrivals: string[] = []
@@ -33,8 +33,8 @@ const save = (title: string, html: string) => app.bridge<LibraryEntry>("library.
 
 /** Opens a document as its reader does. */
 async function open({ id }: LibraryEntry): Promise<void> {
-  await app.page("__pmrStore.getState().loadLibrary()")
-  await app.page(`__pmrStore.getState().openLibraryDoc(${JSON.stringify(id)})`)
+  await app.page(`${store}.loadLibrary()`)
+  await app.page(`${store}.openLibraryDoc(${JSON.stringify(id)})`)
   await app.waitFor(".doc-frame iframe")
 }
 
@@ -55,7 +55,7 @@ test("a document reaches no server, no other document and nothing of the applica
   await fetch(`http://127.0.0.1:${port}/myself`)
   assert.include(arrivals, "GET /myself", "whatever comes is counted")
   assert.deepEqual(await app.opened(), [])
-  assert.isTrue(await app.page("location.pathname === '/' && __pmrStore.getState().nav === 'library'"))
+  assert.isTrue(await app.page(`location.pathname === '/' && ${store}.nav === 'library'`))
 })
 
 test("a document in an endless loop holds up neither the application nor the next document", async () => {

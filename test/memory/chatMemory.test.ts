@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { ModelMessage } from "../../common/records/models.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "../engine/chat.ts"
 
 let app: App
@@ -38,7 +38,7 @@ test("what one chat saves, another one remembers, and a chat without vaults does
   // Somebody corrects it in another editor.
   writeFileSync(file, readFileSync(file, "utf8").replace("seats only", "and paused seats"))
   const second = await TestChat.open(app, [{ steps: [{ text: "Sure." }] }])
-  await app.waitUntil(`__pmrStore.getState().memoryNotes.some(({ excerpt }) => excerpt.includes("paused"))`)
+  await app.waitUntil(`${store}.memoryNotes.some(({ excerpt }) => excerpt.includes("paused"))`)
   await second.ask("How do we count churn?")
   const remembered = await lastRequest()
   assert.include(remembered.system, "- [[Churn]] (metric, pinned) — Churn counts cancelled and paused seats.")

@@ -1,10 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 let app: App
-const store = "__pmrStore.getState()"
 
 beforeAll(async () => {
   const proposals = JSON.stringify([{ kind: "policy", title: "Refunds", content: "Within 14 days.", tags: ["money"] }])

@@ -1,5 +1,5 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 let app: App
 
@@ -15,7 +15,7 @@ test("the palette finds and runs a command by keyboard alone", async () => {
   await app.type("SETT")
   await app.press("Enter")
   await app.waitFor("Accent color")
-  assert.isFalse(await app.page("__pmrStore.getState().ui.commandPaletteOpen"))
+  assert.isFalse(await app.page(`${store}.ui.commandPaletteOpen`))
 
   // Up from the first command is the last one; the focus is back where it was afterwards.
   await app.press("Control+k")
@@ -24,9 +24,7 @@ test("the palette finds and runs a command by keyboard alone", async () => {
   await app.press("ArrowDown")
   await app.press("ArrowUp")
   await app.press("Enter")
-  await app.waitUntil(
-    `__pmrStore.getState().nav === "sessions" && Object.keys(__pmrStore.getState().chats).length === 1`,
-  )
+  await app.waitUntil(`${store}.nav === "sessions" && Object.keys(${store}.chats).length === 1`)
 
   await app.press("Control+k")
   await app.type("nothing like it")
@@ -39,7 +37,7 @@ test("the palette finds and runs a command by keyboard alone", async () => {
 
 test("the Assistant renames a chat, and asks before it writes to two", async () => {
   const [first, second] = await app.page<string[]>(`(() => {
-    const app = __pmrStore.getState()
+    const app = ${store}
     return [app.createChat(undefined, { title: "Draft" }), app.createChat(undefined, { title: "Budget" })]
   })()`)
   const text = "What is still open here?"
@@ -59,14 +57,14 @@ test("the Assistant renames a chat, and asks before it writes to two", async () 
   await app.waitFor(".broadcast li[title='Spring fair']")
   await app.click(".broadcast .ghost")
   await app.waitFor("Then I leave them alone.")
-  assert.equal(await app.page(`__pmrStore.getState().chats["${second}"].messages.length`), 0)
+  assert.equal(await app.page(`${store}.chats["${second}"].messages.length`), 0)
 
   await app.click(".assistant-dock textarea")
   await app.type("do ask them\n")
   await app.click(".broadcast .primary")
   await app.waitFor("Both are working on it.")
   for (const id of [first, second]) {
-    await app.waitUntil(`__pmrStore.getState().chats["${id}"].messages.length === 2`)
+    await app.waitUntil(`${store}.chats["${id}"].messages.length === 2`)
   }
 
   // No other chat's agent is told of these tools.
@@ -77,9 +75,7 @@ test("the Assistant renames a chat, and asks before it writes to two", async () 
 })
 
 test("a question that waits is answered no when the dock closes", async () => {
-  const answer = app.page(
-    `__pmrStore.getState().requestBroadcastConfirm({ title: "Send?", text: "Text", targets: [] })`,
-  )
+  const answer = app.page(`${store}.requestBroadcastConfirm({ title: "Send?", text: "Text", targets: [] })`)
   await app.waitFor("Send?")
   await app.click("Close assistant")
   assert.isFalse(await answer)

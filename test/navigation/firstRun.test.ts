@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { startApp } from "../app.ts"
+import { startApp, store } from "../app.ts"
 
 const stop = (id: string) => ({ id, headline: `About ${id}`, story: `What a patent litigator does with ${id}.` })
 
@@ -28,12 +28,12 @@ test("a newcomer goes from the first start through the welcome and the tour to t
       { steps: [{ text: "First answer." }] },
     ],
   })
-  const view = () => app.page<string>("__pmrStore.getState().nav + __pmrStore.getState().ui.assistantOpen")
+  const view = () => app.page<string>(`${store}.nav + ${store}.ui.assistantOpen`)
   try {
     await app.click("Let’s begin")
     await app.type("like the ocean\n")
     await app.waitFor("And your name?")
-    assert.equal(await app.page("__pmrStore.getState().settings.accent"), "#12B5A6")
+    assert.equal(await app.page(`${store}.settings.accent`), "#12B5A6")
     await app.type("Ada\n")
     await app.waitFor("Ada, what do you do for work?")
     await app.type("patent litigator\n")
@@ -56,7 +56,7 @@ test("a newcomer goes from the first start through the welcome and the tour to t
     await app.type("ada@example.org")
     await app.click("Password")
     await app.type("correct horse 1\n")
-    await app.waitUntil(`__pmrStore.getState().auth.status === "signedIn" && !__pmrStore.getState().introActive`)
+    await app.waitUntil(`${store}.auth.status === "signedIn" && !${store}.introActive`)
 
     await app.press("Control+1")
     await app.press("Control+n")
@@ -82,7 +82,7 @@ test("without a model the welcome goes on from fixed texts", async () => {
     await app.click("Let’s begin")
     await app.type("a forest in May\n")
     await app.waitFor("Your name — or whatever you like being called…")
-    assert.equal(await app.page("__pmrStore.getState().settings.accent"), "#34D399")
+    assert.equal(await app.page(`${store}.settings.accent`), "#34D399")
     assert.isEmpty(await app.errors())
   } finally {
     await app.close()

@@ -1,5 +1,5 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 let app: App
 
@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => app.close())
 
 test("a chat is forked in the Fork Tree, sought there and opened", async () => {
-  await app.page(`__pmrStore.getState().createChat(undefined, { title: "Spring fair" })`)
+  await app.page(`${store}.createChat(undefined, { title: "Spring fair" })`)
   await app.click("Fork Tree")
   await app.waitFor("1 root · 0 forks")
   await app.hover(".fork-node")
@@ -26,7 +26,7 @@ test("a chat is forked in the Fork Tree, sought there and opened", async () => {
   // The fork is selected now, so this is the chat that it came from.
   await app.click(".fork-node:not(.selected) .cut", { clicks: 2 })
   await app.waitFor("What shall we work on?")
-  const parentOfOpen = `__pmrStore.getState().chats[__pmrStore.getState().activeChatId].parentChatId ?? null`
+  const parentOfOpen = `${store}.chats[${store}.activeChatId].parentChatId ?? null`
   assert.isNull(await app.page(parentOfOpen))
   assert.isEmpty(await app.errors())
 })

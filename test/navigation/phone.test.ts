@@ -1,5 +1,5 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 let app: App
 
@@ -64,7 +64,7 @@ test("a workflow runs on the server, and waits for a yes on the phone", async ()
     { id: "a", type: "llm", title: "Read", instructions: "Read about {{input}}", requiresApproval: true },
     { id: "b", type: "llm", title: "Shorten", instructions: "Shorten {{previous}}" },
   ]
-  await app.page(`__pmrStore.getState().saveWorkflow(${JSON.stringify({ id: "digest", name: "Digest", steps })})`)
+  await app.page(`${store}.saveWorkflow(${JSON.stringify({ id: "digest", name: "Digest", steps })})`)
   await app.setModelScript([
     { when: { user: "Read about e-bikes" }, steps: [{ text: "Nine new models." }] },
     { when: { user: "Shorten" }, steps: [{ text: "Nine." }] },

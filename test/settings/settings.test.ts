@@ -2,10 +2,10 @@ import { fileURLToPath } from "node:url"
 import { assert, test } from "vitest"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
 import { openServer } from "../accountServer/people.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 const KEY = "sk-ant-planted-0123456789"
-const settings = "__pmrStore.getState().settings"
+const settings = `${store}.settings`
 
 const dotEnv = `# The shop
 export PLAIN_KEY=one-two-three # not this
@@ -49,7 +49,7 @@ test("a newcomer signs up, adds a key, and chats with its model; the key is neve
     await app.click("API keys")
     await app.waitFor("••••6789")
     const page = await app.page<string>(
-      "document.documentElement.outerHTML + JSON.stringify(__pmrStore.getState()) + JSON.stringify(localStorage)",
+      `document.documentElement.outerHTML + JSON.stringify(${store}) + JSON.stringify(localStorage)`,
     )
     assert.notInclude(page, KEY)
   }))
@@ -57,7 +57,7 @@ test("a newcomer signs up, adds a key, and chats with its model; the key is neve
 test("a .env file is read with its quotes, comments and lines that go on", () =>
   withProviders([], async (app) => {
     await app.signUp()
-    await app.page("__pmrStore.getState().openConnectSettings()")
+    await app.page(`${store}.openConnectSettings()`)
     await app.click("API keys")
     await app.click("Add API keys")
     await app.type("Shop")
@@ -76,7 +76,7 @@ test("an MCP server is added, used by the agent, switched off and removed", () =
   ]
   return withProviders(script, async (app, sent) => {
     await app.signUp()
-    await app.page("__pmrStore.getState().openModelSettings()")
+    await app.page(`${store}.openModelSettings()`)
     await app.waitFor("Connect")
     await app.type(`${KEY}\n`)
     await app.waitFor("Start a chat")
@@ -91,9 +91,9 @@ test("an MCP server is added, used by the agent, switched off and removed", () =
     await app.waitFor("· 4 tools")
 
     await app.click("Model providers")
-    await app.page("__pmrStore.getState().createChat()")
-    const model = await app.page<string>("__pmrStore.getState().byoModels[0].id")
-    await app.page(`__pmrStore.getState().setChatModel(__pmrStore.getState().activeChatId, ${JSON.stringify(model)})`)
+    await app.page(`${store}.createChat()`)
+    const model = await app.page<string>(`${store}.byoModels[0].id`)
+    await app.page(`${store}.setChatModel(${store}.activeChatId, ${JSON.stringify(model)})`)
     await app.click("Sessions")
     await app.waitFor("Message")
     await app.type("Ask my notes.\n")

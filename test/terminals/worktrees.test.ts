@@ -3,9 +3,8 @@ import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { TerminalSession } from "../../common/records/workspace.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
-const store = "__pmrStore.getState()"
 let app: App
 
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { expect, test } from "vitest"
 import type { AppStore } from "../../ui/state/store.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 type Workspace = Pick<AppStore, "chats" | "projects">
 
@@ -20,10 +20,8 @@ const work = `void (async () => {
 })()`
 
 async function restored(app: App): Promise<Workspace> {
-  await app.waitUntil(`__pmrStore.getState().auth.status !== "unknown"`)
-  const { chats, projects } = await app.page<Workspace>(
-    "(({ chats, projects }) => ({ chats, projects }))(__pmrStore.getState())",
-  )
+  await app.waitUntil(`${store}.auth.status !== "unknown"`)
+  const { chats, projects } = await app.page<Workspace>(`(({ chats, projects }) => ({ chats, projects }))(${store})`)
   return { chats, projects }
 }
 
@@ -31,7 +29,7 @@ test("a crash in the middle of saving leaves every chat whole and in one list", 
   const app = await startApp()
   try {
     await restored(app)
-    const kept = await app.page<string>(`__pmrStore.getState().createChat(undefined, { title: "Kept" })`)
+    const kept = await app.page<string>(`${store}.createChat(undefined, { title: "Kept" })`)
     for (const lifeMs of [600, 1_350]) {
       await app.page(work)
       await wait(lifeMs)

@@ -1,8 +1,6 @@
 import { expect, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
-import { startApp } from "../app.ts"
-
-const store = "__pmrStore.getState()"
+import { startApp, store } from "../app.ts"
 
 test("a page that is loaded again in the middle of an answer keeps what was said, and goes on", async () => {
   const script = [

@@ -94,7 +94,7 @@ test("who may only view a document changes nothing, not even with the editor sti
   await bob.waitFor("Read only")
   await openDocument(bob)
   await bob.waitFor("View only")
-  assert.isFalse(await bob.page(`document.body.innerText.includes("Co-edit")`))
+  await bob.waitUntil(`!document.body.innerText.includes("Co-edit")`)
   await ada.click("Back to Library (Esc)")
   const stored = `pmr.api("collabGetDoc", ${JSON.stringify(id)}).then(({ data }) => data.content)`
   await ada.waitUntil(`${stored}.then((content) => content === "one\\ntwo\\nthree from Bob")`)

@@ -130,7 +130,10 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
         </div>
       )}
       <AnimatePresence>
-        {open && <SharedCloudDocOpener key={open.id} document={open} onClose={() => setOpen(null)} />}
+        {/* With other rights it is opened anew, also while it is still leaving. */}
+        {open && (
+          <SharedCloudDocOpener key={`${open.id} ${open.my_role}`} document={open} onClose={() => setOpen(null)} />
+        )}
       </AnimatePresence>
     </>
   )

@@ -1,13 +1,13 @@
 import { assert, test, vi } from "vitest"
 import { buildWorker } from "../test/buildWorker.ts"
-import type { SearchTasks } from "./tools/searchWorker.ts"
+import type { SearchTasks } from "./tools/search/searchWorker.ts"
 import { WorkerThread } from "./worker.ts"
 
 // Starting programs and threads takes its time on a busy machine.
 vi.setConfig({ testTimeout: 30_000 })
 
 test("a call that takes too long ends with its thread, and the next ones get another", async () => {
-  using worker = await buildWorker("host/tools/searchWorker.ts")
+  using worker = await buildWorker("host/tools/search/searchWorker.ts")
   const thread = new WorkerThread<SearchTasks>(worker.file)
   const request = { start: import.meta.dirname, ignoreCase: false, glob: undefined, confinedTo: undefined }
   const find = (pattern: string) =>

@@ -17,7 +17,7 @@ const hostPrograms = [
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
   "host/start.ts",
-  "host/tools/searchWorker.ts",
+  "host/tools/search/searchWorker.ts",
   "host/tools/textWorker.ts",
 ]
 const serverPrograms = ["server/main.ts"]

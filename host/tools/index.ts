@@ -1,6 +1,6 @@
 /**
  * The agent's tools on this computer. Each is an entry of its own (tool.ts), listed below; router.ts finds them by name
- * for the page and for command-line agents.
+ * for the page and for command-line agents. What a tool needs for itself alone lies in its folder.
  */
 import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
@@ -10,20 +10,20 @@ import { endAllProcesses } from "../processes/processTree.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
 import { appTools } from "./appTools.ts"
 import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
-import { convertDocument } from "./convert.ts"
+import { convertDocument } from "./documents/convert.ts"
+import { setOcrModelFolder } from "./documents/ocr.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { createVideo, listLibrary, renderVideo, saveDashboard, saveDocument } from "./library.ts"
-import { setOcrModelFolder } from "./ocr.ts"
 import { officeTools } from "./office.ts"
 import { pdfTools } from "./pdfEdit.ts"
 import { readPdf } from "./pdfRead.ts"
 import { canRewrite, rewriteText } from "./rewrite.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
-import { grep } from "./search.ts"
+import { grep } from "./search/grep.ts"
 import { runShell } from "./shell.ts"
 import { checkThread } from "./textThread.ts"
-import { fetchUrl } from "./web.ts"
+import { fetchUrl } from "./web/fetchUrl.ts"
 
 /** In the order in which models are told of them. */
 const tools = [

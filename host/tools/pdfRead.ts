@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
-import { PictureReader } from "./ocr.ts"
+import { PictureReader } from "./documents/ocr.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 const MAX_OCR_PAGES = 20

@@ -1,7 +1,7 @@
 import { answerCalls } from "../worker.ts"
 import { checkArtifact } from "./artifactCheck.ts"
-import { htmlToMarkdown } from "./pageText.ts"
-import { wordToMarkdown } from "./wordText.ts"
+import { wordToMarkdown } from "./documents/wordToMarkdown.ts"
+import { htmlToMarkdown } from "./web/pageText.ts"
 
 const tasks = { checkArtifact, htmlToMarkdown, wordToMarkdown }
 export type TextTasks = typeof tasks

@@ -3,7 +3,7 @@ import { copyFile, link, mkdir, readdir, rm, stat } from "node:fs/promises"
 import { basename, dirname, join, parse } from "node:path"
 import { asText } from "../../../common/json.ts"
 import type { TaskNeeds } from "../../../common/records/autopilot.ts"
-import { readContent } from "../../tools/documentContent.ts"
+import { readAsText } from "../../tools/documents/readAsText.ts"
 import { isWithin } from "../../tools/guards.ts"
 import { WorkingFolder } from "../../tools/workingFolder.ts"
 import { wholePath } from "./taskModule.ts"
@@ -68,7 +68,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: (path: strin
     },
     readText(given: unknown) {
       const { folder, path } = find(given, "read")
-      return readContent(folder, path)
+      return readAsText(folder, path)
     },
     async writeText(given: unknown, text: unknown) {
       const { folder, path } = find(given, "write")

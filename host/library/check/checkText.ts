@@ -1,9 +1,9 @@
 import type { DocKind } from "../../../common/records/library.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { artifactBabel } from "../../tools/babel.ts"
-import { docStructuralCheck } from "../../tools/docCheck.ts"
 import { rewriteVendoredCdnImports } from "../threeImports.ts"
 import { checkScriptSyntax } from "./inlineScripts.ts"
+import { docStructuralCheck } from "./structuralCheck.ts"
 import { type AppSpace, checkPmrContract, type WindowApiUse } from "./windowApiUse.ts"
 
 export interface TextCheck {

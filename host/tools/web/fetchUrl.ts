@@ -1,9 +1,9 @@
-import { number, text } from "../../common/tools/schema.ts"
+import { number, text } from "../../../common/tools/schema.ts"
+import { isText } from "../textFile.ts"
+import { textThread } from "../textThread.ts"
+import { type HostTool, hostTool } from "../tool.ts"
 import type { PageText } from "./pageText.ts"
 import type { FetchedPage, Network } from "./publicFetch.ts"
-import { isText } from "./textFile.ts"
-import { textThread } from "./textThread.ts"
-import { type HostTool, hostTool } from "./tool.ts"
 
 const PAGE_LENGTH = 100_000
 

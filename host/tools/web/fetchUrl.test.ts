@@ -3,10 +3,10 @@ import type { AddressInfo } from "node:net"
 import { gzipSync } from "node:zlib"
 import { buildConnector } from "undici"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import { WorkingFolder } from "../workingFolder.ts"
 import { isPublicAddress } from "./address.ts"
+import { fetchUrlWith } from "./fetchUrl.ts"
 import { htmlToMarkdown } from "./pageText.ts"
-import { fetchUrlWith } from "./web.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 test.each([
   ["8.8.8.8", true],

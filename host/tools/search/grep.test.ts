@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
-import type { WorkerThread } from "../worker.ts"
-import { grepWith } from "./search.ts"
+import type { WorkerThread } from "../../worker.ts"
+import { WorkingFolder } from "../workingFolder.ts"
+import { grepWith } from "./grep.ts"
 import { countInFile, countMatches, globPattern, planSearch, showMatches } from "./searchFiles.ts"
 import type { SearchTasks } from "./searchWorker.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 const base = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 const root = join(base, "root")

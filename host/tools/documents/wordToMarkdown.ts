@@ -1,4 +1,4 @@
-import { htmlToMarkdown } from "./pageText.ts"
+import { htmlToMarkdown } from "../web/pageText.ts"
 
 /** A Word document as Markdown, without its pictures. */
 export async function wordToMarkdown(document: Uint8Array): Promise<string> {

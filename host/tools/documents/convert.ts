@@ -1,14 +1,14 @@
 import { readdir } from "node:fs/promises"
 import { basename, dirname, extname, join, relative, sep } from "node:path"
-import { flag, number, text } from "../../common/tools/schema.ts"
-import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentText.ts"
-import { programFolders } from "./env.ts"
-import { isWithin } from "./guards.ts"
+import { flag, number, text } from "../../../common/tools/schema.ts"
+import { programFolders } from "../env.ts"
+import { isWithin } from "../guards.ts"
+import { type PdfCalls, pdfThread } from "../pdfRead.ts"
+import { textThread } from "../textThread.ts"
+import { type HostTool, hostTool } from "../tool.ts"
+import type { WorkingFolder } from "../workingFolder.ts"
+import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
-import { type PdfCalls, pdfThread } from "./pdfRead.ts"
-import { textThread } from "./textThread.ts"
-import { type HostTool, hostTool } from "./tool.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 const MAX_DEPTH = 6
 const MAX_FILES = 50

@@ -1,10 +1,11 @@
 import { stat } from "node:fs/promises"
 import { availableParallelism } from "node:os"
 import { basename, dirname, relative, sep } from "node:path"
-import { flag, number, text } from "../../common/tools/schema.ts"
-import { shippedFile } from "../shippedFile.ts"
-import { WorkerThread } from "../worker.ts"
-import { isWithin, realPlace } from "./guards.ts"
+import { flag, number, text } from "../../../common/tools/schema.ts"
+import { shippedFile } from "../../shippedFile.ts"
+import { WorkerThread } from "../../worker.ts"
+import { isWithin, realPlace } from "../guards.ts"
+import { type HostTool, hostTool } from "../tool.ts"
 import {
   byName,
   type FileMatches,
@@ -15,7 +16,6 @@ import {
   searchPattern,
 } from "./searchFiles.ts"
 import type { SearchTasks } from "./searchWorker.ts"
-import { type HostTool, hostTool } from "./tool.ts"
 
 const DEFAULT_MATCHES = 200
 const MAX_MATCHES = 1000

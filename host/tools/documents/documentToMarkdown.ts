@@ -1,11 +1,11 @@
 import type { FileHandle } from "node:fs/promises"
 import { extname } from "node:path"
-import { runProgram } from "../processes/runProgram.ts"
+import { runProgram } from "../../processes/runProgram.ts"
+import { type PdfCalls, readScannedPage } from "../pdfRead.ts"
+import { decodeText } from "../textFile.ts"
+import type { TextThread } from "../textThread.ts"
+import type { WorkingFolder } from "../workingFolder.ts"
 import type { PictureReader } from "./ocr.ts"
-import { type PdfCalls, readScannedPage } from "./pdfRead.ts"
-import { decodeText } from "./textFile.ts"
-import type { TextThread } from "./textThread.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]
 const wordKinds = [".docx"]

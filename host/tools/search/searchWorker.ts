@@ -1,4 +1,4 @@
-import { answerCalls } from "../worker.ts"
+import { answerCalls } from "../../worker.ts"
 import { countInFile, countMatches, planSearch, showMatches } from "./searchFiles.ts"
 
 const tasks = { countInFile, countMatches, planSearch, showMatches }

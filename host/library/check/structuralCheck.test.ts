@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
-import { checkArtifact } from "./artifactCheck.ts"
-import { docStructuralCheck } from "./docCheck.ts"
+import { checkArtifact } from "../../tools/artifactCheck.ts"
+import { docStructuralCheck } from "./structuralCheck.ts"
 
 const filler = `<p>${"Long enough to be a document. ".repeat(10)}</p>`
 const blocked = "is a remote resource and will be blocked; put it into the file"

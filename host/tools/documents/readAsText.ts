@@ -1,15 +1,15 @@
-import { documentToMarkdown, isDocument } from "./documentText.ts"
-import { programFolders } from "./env.ts"
+import { programFolders } from "../env.ts"
+import { pdfThread } from "../pdfRead.ts"
+import { decodeText } from "../textFile.ts"
+import { textThread } from "../textThread.ts"
+import type { WorkingFolder } from "../workingFolder.ts"
+import { documentToMarkdown, isDocument } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
-import { pdfThread } from "./pdfRead.ts"
-import { decodeText } from "./textFile.ts"
-import { textThread } from "./textThread.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 const OCR_PAGES = 100
 
 /** The text of a file, whatever its kind: PDF and Word files, pages, pictures with writing on them, plain text. */
-export async function readContent(folder: WorkingFolder, path: string): Promise<string> {
+export async function readAsText(folder: WorkingFolder, path: string): Promise<string> {
   await using file = await folder.openFile(path)
   if (!isDocument(path)) return decodeText(await file.readFile()).text
   await using reader = new PictureReader()

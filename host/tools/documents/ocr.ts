@@ -2,7 +2,7 @@ import { access } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import type { Worker } from "tesseract.js"
-import { shippedFile } from "../shippedFile.ts"
+import { shippedFile } from "../../shippedFile.ts"
 
 let modelFolder = fileURLToPath(shippedFile("../tessdata"))
 

@@ -32,8 +32,8 @@ export function LibraryView() {
   useEffect(() => void loadCloudDocs(), [loadCloudDocs])
   usePendingDocument((docId, isLocal) => {
     setTab(isLocal ? "local" : "cloud")
-    if (isLocal) setOpenId(docId)
-    else setOpenCloudId(docId)
+    setOpenId(isLocal ? docId : null)
+    if (!isLocal) setOpenCloudId(docId)
   })
 
   return (

@@ -1,6 +1,6 @@
 /**
- * Everything secret that the user entrusts to the application: API keys (envVault.ts), sign-ins for sites and programs
- * (secretsVault.ts) and the tool servers with their tokens (mcpClient.ts). Values leave the host only to where they
+ * Everything secret that the user entrusts to the application: API keys (keys/), sign-ins for sites and programs
+ * (signIns/) and the tool servers with their tokens (mcp/). Values leave the host only to where they
  * belong; the page and the models see names.
  */
 import { setModelKey } from "../api/index.ts"
@@ -8,14 +8,14 @@ import type { Host } from "../host.ts"
 import { createCatalog, type ModelCatalog } from "../models/modelCatalog.ts"
 import { publicLists } from "../models/publicLists.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
-import { registerEnvIpc } from "./envKeysBridge.ts"
-import { createEnvVault, type EnvVault } from "./envVault.ts"
-import { registerMcpIpc } from "./mcpBridge.ts"
-import { createMcpClient, type McpClient } from "./mcpClient.ts"
-import { mcpServerStore } from "./mcpServers.ts"
+import { registerEnvIpc } from "./keys/envKeysBridge.ts"
+import { createEnvVault, type EnvVault } from "./keys/envVault.ts"
+import { registerMcpIpc } from "./mcp/mcpBridge.ts"
+import { createMcpClient, type McpClient } from "./mcp/mcpClient.ts"
+import { mcpServerStore } from "./mcp/mcpServers.ts"
 import { createSealer } from "./sealer.ts"
-import { registerSecretsIpc } from "./secretsBridge.ts"
-import { createVault, type SecretsVault } from "./secretsVault.ts"
+import { registerSecretsIpc } from "./signIns/secretsBridge.ts"
+import { createVault, type SecretsVault } from "./signIns/secretsVault.ts"
 
 export interface Credentials {
   readonly envVault: EnvVault

@@ -1,6 +1,6 @@
 import type { EngineEvent, ModelRequest } from "../../common/records/models.ts"
 import type { ApiClient } from "../api/index.ts"
-import type { EnvVault } from "../credentials/envVault.ts"
+import type { EnvVault } from "../credentials/keys/envVault.ts"
 import type { ModelCatalog } from "./modelCatalog.ts"
 import { AuthError } from "./modelErrors.ts"
 import { type CompletionHooks, streamCompletion } from "./streamCompletion.ts"

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises"
 import { basename, dirname } from "node:path"
-import { attempt, attemptAsync } from "../../common/failure.ts"
-import type { Host } from "../host.ts"
+import { attempt, attemptAsync } from "../../../common/failure.ts"
+import type { Host } from "../../host.ts"
 import type { EnvVault } from "./envVault.ts"
 
 /**

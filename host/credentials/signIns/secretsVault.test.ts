@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, assert, beforeEach, test } from "vitest"
-import { createSealer } from "./sealer.ts"
+import { createSealer } from "../sealer.ts"
 import { createVault, type SecretsVault } from "./secretsVault.ts"
 
 let folder: string

@@ -1,5 +1,5 @@
+import { hostAllowed } from "../names.ts"
 import { holderOf, type KeyGroups, labelOf, namesIn, type SavedKey } from "./keyGroups.ts"
-import { hostAllowed } from "./names.ts"
 
 /** `{{env:NAME}}`, forgiving about blanks and the case of the keyword, never about the name. */
 const ENV_RE = /\{\{\s*env\s*:\s*([A-Za-z_][A-Za-z0-9_]{0,63})\s*\}\}/gi

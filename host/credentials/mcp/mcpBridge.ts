@@ -1,11 +1,11 @@
-import { attemptAsync } from "../../common/failure.ts"
-import type { McpServerStatus } from "../../common/records/credentials.ts"
-import type { Host } from "../host.ts"
+import { attemptAsync } from "../../../common/failure.ts"
+import type { McpServerStatus } from "../../../common/records/credentials.ts"
+import type { Host } from "../../host.ts"
 import type { McpClient } from "./mcpClient.ts"
 
 /** Answers the page's `mcp`: for the built-in engine, and for agents that keep tool servers in their own settings. */
 export function registerMcpIpc(host: Host, client: McpClient): void {
-  const agents = () => import("../cli/servers/toolServers.ts")
+  const agents = () => import("../../cli/servers/toolServers.ts")
 
   host.handle("mcp.list", async (engine) => {
     if (engine === "pmr") return attemptAsync(async () => ({ servers: await client.getServers() }))

@@ -3,10 +3,10 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Response } from "undici"
 import { afterEach, assert, beforeEach, test } from "vitest"
-import type { KeyedFetchRequest } from "../../common/records/credentials.ts"
-import type { httpFetch } from "../http.ts"
+import type { KeyedFetchRequest } from "../../../common/records/credentials.ts"
+import type { httpFetch } from "../../http.ts"
+import { createSealer } from "../sealer.ts"
 import { createEnvVault, type EnvVault } from "./envVault.ts"
-import { createSealer } from "./sealer.ts"
 
 const KEY = "sk-Planted-0123456789"
 

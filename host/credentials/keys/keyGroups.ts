@@ -1,6 +1,6 @@
-import { recordOf } from "../../common/json.ts"
-import type { SavedKeyGroupListing } from "../../common/records/credentials.ts"
-import { type OwnerFile, ownerFile } from "./ownerFile.ts"
+import { recordOf } from "../../../common/json.ts"
+import type { SavedKeyGroupListing } from "../../../common/records/credentials.ts"
+import { type OwnerFile, ownerFile } from "../ownerFile.ts"
 
 /** One saved variable. Its value exists only in its encrypted form. */
 export interface SavedKey {

@@ -1,4 +1,4 @@
-import { isSlug } from "./names.ts"
+import { isSlug } from "../names.ts"
 
 /** `{{secret:name}}` and `{{secret:name.user}}`, forgiving about blanks and case so that a slip is not typed out. */
 export const SECRET_RE = /\{\{\s*secret\s*:\s*([a-z0-9_-]{1,40})(?:\s*\.\s*(user|username|email))?\s*\}\}/gi

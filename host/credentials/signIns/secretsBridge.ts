@@ -1,5 +1,5 @@
-import { attempt } from "../../common/failure.ts"
-import type { Host } from "../host.ts"
+import { attempt } from "../../../common/failure.ts"
+import type { Host } from "../../host.ts"
 import type { SecretsVault } from "./secretsVault.ts"
 
 /** Answers the page's `secrets`. None of its answers holds a password. */

@@ -1,4 +1,4 @@
-import { asText, listOf } from "../../common/json.ts"
+import { asText, listOf } from "../../../common/json.ts"
 
 interface CommandLine {
   readonly command: string

@@ -1,6 +1,6 @@
 import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
-import { messageOf } from "../../common/failure.ts"
-import { endProcessTree } from "../processes/processTree.ts"
+import { messageOf } from "../../../common/failure.ts"
+import { endProcessTree } from "../../processes/processTree.ts"
 import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
 

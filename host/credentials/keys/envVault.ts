@@ -1,10 +1,10 @@
-import type { KeyedFetchRequest, KeyedFetchResult } from "../../common/records/credentials.ts"
-import { httpFetch } from "../http.ts"
-import type { ModelCatalog } from "../models/modelCatalog.ts"
+import type { KeyedFetchRequest, KeyedFetchResult } from "../../../common/records/credentials.ts"
+import { httpFetch } from "../../http.ts"
+import type { ModelCatalog } from "../../models/modelCatalog.ts"
+import type { Sealer } from "../sealer.ts"
 import { keyedFetch } from "./keyedFetch.ts"
 import { createProviderAccounts, type ProviderAccounts } from "./providerAccounts.ts"
 import { createSavedKeys, type SavedKeys } from "./savedKeys.ts"
-import type { Sealer } from "./sealer.ts"
 
 /** The saved API keys and everything that is done with them. */
 export interface EnvVault extends SavedKeys, ProviderAccounts {

@@ -1,13 +1,16 @@
-import { attempt, messageOf } from "../../common/failure.ts"
-import type { HostResult } from "../../common/records/account.ts"
+import { attempt, messageOf } from "../../../common/failure.ts"
+import type { HostResult } from "../../../common/records/account.ts"
 import type {
   KeyImport,
   KeyImportTarget,
   SavedKeyGroupInput,
   SavedKeyGroupListing,
-} from "../../common/records/credentials.ts"
+} from "../../../common/records/credentials.ts"
+import { HandedOut } from "../handedOut.ts"
+import { hostFromValue, isSlug, isVarName, normalizeHost, slugify } from "../names.ts"
+import type { Sealer } from "../sealer.ts"
+import { worthRedacting } from "../worthRedacting.ts"
 import { parseDotEnv } from "./dotEnv.ts"
-import { HandedOut } from "./handedOut.ts"
 import {
   countKeys,
   holderOf,
@@ -20,10 +23,7 @@ import {
   type SavedKeyGroup,
 } from "./keyGroups.ts"
 import { expandKeys, keyReference } from "./keyReferences.ts"
-import { hostFromValue, isSlug, isVarName, normalizeHost, slugify } from "./names.ts"
 import { isProvider, PROVIDERS, providerIds } from "./providers.ts"
-import type { Sealer } from "./sealer.ts"
-import { worthRedacting } from "./worthRedacting.ts"
 
 const MAX_VALUE_LEN = 20_000
 const MAX_VARS = 200

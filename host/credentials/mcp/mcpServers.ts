@@ -1,6 +1,6 @@
-import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { ownerFile } from "./ownerFile.ts"
-import type { Sealer } from "./sealer.ts"
+import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import { ownerFile } from "../ownerFile.ts"
+import type { Sealer } from "../sealer.ts"
 
 /** Values of environment variables or headers in their stored form, which only `reveal` turns back. */
 export type StoredValues = Readonly<Record<string, string>>

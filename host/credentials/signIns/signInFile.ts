@@ -1,5 +1,5 @@
-import { recordOf } from "../../common/json.ts"
-import { type OwnerFile, ownerFile } from "./ownerFile.ts"
+import { recordOf } from "../../../common/json.ts"
+import { type OwnerFile, ownerFile } from "../ownerFile.ts"
 
 /** A password for a site or an application, and the name that goes with it. Both exist only encrypted. */
 export interface SavedSignIn {

@@ -1,7 +1,7 @@
-import { isRecord } from "../../common/json.ts"
-import type { KeyedFetchRequest, KeyedFetchResult } from "../../common/records/credentials.ts"
-import { type httpFetch, networkReason } from "../http.ts"
-import { isLoopbackHost, isPrivateAddress } from "../privateAddress.ts"
+import { isRecord } from "../../../common/json.ts"
+import type { KeyedFetchRequest, KeyedFetchResult } from "../../../common/records/credentials.ts"
+import { type httpFetch, networkReason } from "../../http.ts"
+import { isLoopbackHost, isPrivateAddress } from "../../privateAddress.ts"
 import { hasEnvRef } from "./keyReferences.ts"
 import type { SavedKeys } from "./savedKeys.ts"
 

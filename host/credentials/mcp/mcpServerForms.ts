@@ -1,4 +1,4 @@
-import type { McpServerInput, McpServerStatus } from "../../common/records/credentials.ts"
+import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
 

@@ -1,4 +1,4 @@
-import { isVarName } from "./names.ts"
+import { isVarName } from "../names.ts"
 
 interface EnvLine {
   readonly name: string

@@ -1,7 +1,7 @@
 /**
  * Everything secret that the user entrusts to the application: API keys (keys/), sign-ins for sites and programs
- * (signIns/) and the tool servers with their tokens (mcp/). Values leave the host only to where they
- * belong; the page and the models see names.
+ * (signIns/) and the tool servers with their tokens (mcp/). Values leave the host only to where they belong; the page
+ * and the models see names.
  */
 import { setModelKey } from "../api/index.ts"
 import type { Host } from "../host.ts"

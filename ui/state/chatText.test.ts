@@ -23,6 +23,17 @@ test.each(texts)("%j reads as %j", (text, expected) => expect(plainText(text)).t
 const summaries = [
   [[], "No assistant prose yet - only tool calls or interactive widgets."],
   [[answer("`x`"), answer("still", { streaming: true })], "1 response · x"],
+  [
+    [
+      answer("Yes.", {
+        segments: [
+          { kind: "thinking", text: "Hm." },
+          { kind: "text", text: "Yes." },
+        ],
+      }),
+    ],
+    "1 response · Yes.",
+  ],
   [[answer("one"), answer("y".repeat(361))], `2 responses · last: ${"y".repeat(359)}…`],
 ] as const
 

@@ -35,7 +35,9 @@ export function firstUserMessageText(chat: Pick<Chat, "messages">): string {
 export function chatSummaryLine(chat: Pick<Chat, "messages">): string {
   const answers = chat.messages
     .filter(({ role, streaming }) => role === "assistant" && !streaming)
-    .map((message) => plainText(messageText(message)))
+    .map(({ segments }) =>
+      plainText(segments.map((segment) => (segment.kind === "text" ? segment.text : "")).join("\n")),
+    )
     .filter(Boolean)
   const last = answers.at(-1)
   if (last === undefined) return "No assistant prose yet - only tool calls or interactive widgets."

@@ -19,11 +19,6 @@ interface DocCardProps {
 export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footerRight, corner }: DocCardProps) {
   return (
     <article className="doc-card">
-      <div className="doc-picture">
-        {thumb}
-        {corner && <div className="doc-corner">{corner}</div>}
-        {hoverActions && <div className="doc-actions">{hoverActions}</div>}
-      </div>
       <footer>
         <KindIcon kind={kind} />
         <h3>
@@ -36,6 +31,11 @@ export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footer
         </p>
         {footerRight}
       </footer>
+      <div className="doc-picture">
+        {thumb}
+        {corner && <div className="doc-corner">{corner}</div>}
+        {hoverActions && <div className="doc-actions">{hoverActions}</div>}
+      </div>
     </article>
   )
 }

@@ -9,15 +9,19 @@ interface Identified {
 }
 
 /** A folder with one JSON file a record, which people may also copy, edit and break. */
-export function createRecordFolder<T extends Identified>(folder: () => string, maxNameLength: number) {
+export function createRecordFolder<T extends Identified>(
+  folder: () => string,
+  maxNameLength: number,
+  /** Whether the rest of a record with an id has the form that everybody relies on. */
+  isWhole: (record: Readonly<Record<string, unknown>>) => boolean,
+) {
   const place = (id: unknown) => join(folder(), `${safeFileName(id, maxNameLength)}.json`)
 
   /** Null when there is no such record, or when it is damaged. */
   function read(file: string): T | null {
     try {
       const record = parseJson(readFileSync(file, "utf8"))
-      // The files are our own; a record without an id is somebody else's.
-      return isRecord(record) && record.id ? (record as unknown as T) : null
+      return isRecord(record) && record.id && isWhole(record) ? (record as unknown as T) : null
     } catch {
       return null
     }

@@ -13,6 +13,7 @@ test("workflows are kept whole, one file each", async () => {
   assert.isEmpty(await list())
   writeFileSync(join(folder, "broken.json"), "{")
   writeFileSync(join(folder, "other.json"), '{"id": "other"}')
+  writeFileSync(join(folder, "edited.json"), '{"id": "edited", "name": "By hand", "steps": [null]}')
 
   const workflow = { id: "wf a/b", name: "Report", steps: [], whenToUse: "on Mondays" }
   assert.deepEqual(await fake.request("workflows.save", workflow), { ok: true })

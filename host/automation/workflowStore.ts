@@ -1,13 +1,14 @@
 import { attempt } from "../../common/failure.ts"
+import { isRecord } from "../../common/json.ts"
 import type { Workflow } from "../../common/records/automation.ts"
 import type { Host } from "../host.ts"
 import { createRecordFolder } from "./recordFolder.ts"
 
 /** The user's workflows, stored as the page sends them. */
 export function createWorkflowStore(host: Host) {
-  const folder = createRecordFolder<Workflow>(() => host.dataFile("workflows"), 120)
+  const folder = createRecordFolder<Workflow>(() => host.dataFile("workflows"), 120, isWhole)
   return {
-    list: () => folder.list().filter(({ steps }) => Array.isArray(steps)),
+    list: folder.list,
     save(workflow: Workflow) {
       if (!workflow?.id) return { ok: false as const, error: "workflow is missing an id" }
       return attempt(() => {
@@ -22,3 +23,6 @@ export function createWorkflowStore(host: Host) {
       }).ok,
   }
 }
+
+const isWhole = ({ name, steps }: Readonly<Record<string, unknown>>): boolean =>
+  typeof name === "string" && Array.isArray(steps) && steps.every(isRecord)

@@ -1,5 +1,6 @@
 import { customAlphabet } from "nanoid"
 import { attempt } from "../../../common/failure.ts"
+import { isRecord } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type {
   Routine,
@@ -25,12 +26,12 @@ const randomPart = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
  * time makes one run. All of it is synchronous: nothing can come between reading a routine and writing it.
  */
 export function createRoutines(host: Host) {
-  const folder = createRecordFolder<Routine>(() => host.dataFile("routines"), 80)
+  const folder = createRecordFolder<Routine>(() => host.dataFile("routines"), 80, isWhole)
   const log = createRunLog(() => host.dataFile("routines/runs"))
   let timer: NodeJS.Timeout | undefined
   let page: PageRef | undefined
 
-  const list = () => folder.list().toSorted((a, b) => (a.name ?? "").localeCompare(b.name ?? ""))
+  const list = () => folder.list().toSorted((a, b) => a.name.localeCompare(b.name))
 
   function save(routine: Routine): HostResult<{ routine: Routine }> {
     if (!routine?.id) return { ok: false, error: "A routine needs an id." }
@@ -202,3 +203,6 @@ function finished(routine: Routine, outcome: RoutineFinish): Routine {
     disabledReason: enabled ? undefined : reasonWhileOff,
   }
 }
+
+const isWhole = ({ name, schedule }: Readonly<Record<string, unknown>>): boolean =>
+  typeof name === "string" && isRecord(schedule)

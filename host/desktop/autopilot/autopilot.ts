@@ -48,7 +48,11 @@ const GONE = "That task no longer exists."
  * One runs at a time, within what its approval says.
  */
 export function createAutopilot(host: Host) {
-  const folder = createRecordFolder<StoredTask>(() => host.dataFile("autopilot/tasks"), 80)
+  const folder = createRecordFolder<StoredTask>(
+    () => host.dataFile("autopilot/tasks"),
+    80,
+    ({ source }) => typeof source === "string",
+  )
   const stateFile = () => host.dataFile("autopilot/state.json")
   const storeFile = (id: string) => host.dataFile(`autopilot/store/${id}.json`)
   const history = createHistory(() => host.dataFile("autopilot/history.json"))

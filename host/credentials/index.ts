@@ -5,8 +5,8 @@
  */
 import { setModelKey } from "../api/index.ts"
 import type { Host } from "../host.ts"
-import { createCatalog, type ModelCatalog } from "../models/modelCatalog.ts"
-import { publicLists } from "../models/publicLists.ts"
+import { createCatalog, type ModelCatalog } from "../models/catalogs/modelCatalog.ts"
+import { publicLists } from "../models/catalogs/publicLists.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
 import { registerEnvIpc } from "./keys/envKeysBridge.ts"
 import { createEnvVault, type EnvVault } from "./keys/envVault.ts"

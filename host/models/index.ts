@@ -1,18 +1,18 @@
 /**
- * Model turns and the lists of models. A turn begins in modelTurn.ts; streamCompletion.ts keeps it going over failures,
- * and streamOnce.ts is one request of it.
+ * Model turns (turn/) and the lists of models (catalogs/). A turn begins in turn/modelTurn.ts; streamCompletion.ts keeps
+ * it going over failures, and streamOnce.ts is one request of it.
  */
 import type { ModelRequest } from "../../common/records/models.ts"
 import { getApiClient } from "../api/index.ts"
 import { getCredentials } from "../credentials/index.ts"
 import type { Host } from "../host.ts"
-import { getCliModels } from "./cliModels.ts"
-import { logEngineTo } from "./engineLog.ts"
-import { runModelTurn } from "./modelTurn.ts"
-import { getOpenRouterModels } from "./openRouterModels.ts"
-import { publicLists } from "./publicLists.ts"
+import { getCliModels } from "./catalogs/cliModels.ts"
+import { getOpenRouterModels } from "./catalogs/openRouterModels.ts"
+import { publicLists } from "./catalogs/publicLists.ts"
+import { logEngineTo } from "./turn/engineLog.ts"
+import { runModelTurn } from "./turn/modelTurn.ts"
 
-export { streamCompletion } from "./streamCompletion.ts"
+export { streamCompletion } from "./turn/streamCompletion.ts"
 
 export function register(host: Host): void {
   const { openRouter } = publicLists(host.launch, process.env)

@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net"
 import { assert, onTestFinished, test } from "vitest"
 import type { ModelMessage } from "../../common/records/models.ts"
 import type { ApiClient } from "../../host/api/client.ts"
-import { streamCompletion } from "../../host/models/streamCompletion.ts"
+import { streamCompletion } from "../../host/models/turn/streamCompletion.ts"
 import type { RunningServer } from "../../server/startServer.ts"
 import { failureOf, openServer, signUp } from "./people.ts"
 

@@ -3,12 +3,16 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, describe, test } from "vitest"
 import type { EngineEvent, ModelRequest, ToolSchema } from "../../common/records/models.ts"
-import { takeChatEvent } from "../../host/models/chatStream.ts"
-import { BrokenAnswer } from "../../host/models/modelErrors.ts"
-import { responsesEventTaker } from "../../host/models/responsesStream.ts"
-import { RESUME_INSTRUCTION, RESUME_INSTRUCTION_TOOLS, streamCompletion } from "../../host/models/streamCompletion.ts"
-import { readAnswer, StreamedAnswer } from "../../host/models/streamedAnswer.ts"
-import type { TurnRequest } from "../../host/models/turnRequest.ts"
+import { takeChatEvent } from "../../host/models/turn/chatStream.ts"
+import { BrokenAnswer } from "../../host/models/turn/modelErrors.ts"
+import { responsesEventTaker } from "../../host/models/turn/responsesStream.ts"
+import {
+  RESUME_INSTRUCTION,
+  RESUME_INSTRUCTION_TOOLS,
+  streamCompletion,
+} from "../../host/models/turn/streamCompletion.ts"
+import { readAnswer, StreamedAnswer } from "../../host/models/turn/streamedAnswer.ts"
+import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
 import type { ScriptStep, ScriptTurn } from "../../server/scriptedModel.ts"
 import { type RunningServer, startServer } from "../../server/startServer.ts"
 

@@ -1,6 +1,6 @@
 import type { KeyedFetchRequest, KeyedFetchResult } from "../../../common/records/credentials.ts"
 import { httpFetch } from "../../http.ts"
-import type { ModelCatalog } from "../../models/modelCatalog.ts"
+import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
 import type { Sealer } from "../sealer.ts"
 import { keyedFetch } from "./keyedFetch.ts"
 import { createProviderAccounts, type ProviderAccounts } from "./providerAccounts.ts"

@@ -1,7 +1,7 @@
 import { listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { ProviderCatalogEntry, ProviderGroup, ProviderModel } from "../../../common/records/credentials.ts"
 import { type httpFetch, networkReason } from "../../http.ts"
-import type { ModelCatalog } from "../../models/modelCatalog.ts"
+import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
 import { labelOf } from "./keyGroups.ts"
 import { collapseSnapshots, describeModel, fromOpenRouter } from "./modelDescriptions.ts"
 import { isProvider, PROVIDERS, type ProviderDef, type ProviderId, providerIds } from "./providers.ts"

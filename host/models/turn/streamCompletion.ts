@@ -1,5 +1,5 @@
-import { messageOf } from "../../common/failure.ts"
-import type { CompletionResult, EngineEvent, ModelMessage, RawUsage } from "../../common/records/models.ts"
+import { messageOf } from "../../../common/failure.ts"
+import type { CompletionResult, EngineEvent, ModelMessage, RawUsage } from "../../../common/records/models.ts"
 import { engineLog } from "./engineLog.ts"
 import { AuthError, BrokenAnswer } from "./modelErrors.ts"
 import { isGatewayDown, judgeFailure, shortReason, sleep } from "./retryRules.ts"

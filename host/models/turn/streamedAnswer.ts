@@ -1,5 +1,5 @@
-import { isRecord, type JsonRecord } from "../../common/json.ts"
-import type { CompletionResult, EngineEvent, RawUsage } from "../../common/records/models.ts"
+import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import type { CompletionResult, EngineEvent, RawUsage } from "../../../common/records/models.ts"
 import { BrokenAnswer } from "./modelErrors.ts"
 
 /** What one request has brought. A turn may take several. */

@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import { HttpError } from "./modelErrors.ts"
 import type { StreamedAnswer } from "./streamedAnswer.ts"
 

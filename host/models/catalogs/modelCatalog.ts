@@ -1,8 +1,8 @@
-import { isRecord, recordOf } from "../../common/json.ts"
-import type { EffortLevel } from "../../common/records/models.ts"
-import { readJson } from "../files/jsonFile.ts"
-import { replaceFile } from "../files/replaceFile.ts"
-import { httpFetch } from "../http.ts"
+import { isRecord, recordOf } from "../../../common/json.ts"
+import type { EffortLevel } from "../../../common/records/models.ts"
+import { readJson } from "../../files/jsonFile.ts"
+import { replaceFile } from "../../files/replaceFile.ts"
+import { httpFetch } from "../../http.ts"
 import { knownEfforts, lowerTexts, type ModelFacts, readPriceList } from "./modelFacts.ts"
 import { lastPart, openRouterSlugs, priceListKeys, trimHostSuffix } from "./modelKeys.ts"
 

@@ -1,5 +1,5 @@
-import { isRecord, type JsonRecord, recordOf, textOf } from "../../common/json.ts"
-import type { RawUsage } from "../../common/records/models.ts"
+import { isRecord, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
+import type { RawUsage } from "../../../common/records/models.ts"
 import { ReportedFailure } from "./modelErrors.ts"
 import type { AttemptResult, GrowingCall, StreamedAnswer } from "./streamedAnswer.ts"
 

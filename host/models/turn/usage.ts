@@ -1,5 +1,5 @@
-import { type JsonRecord, recordOf } from "../../common/json.ts"
-import type { RawUsage } from "../../common/records/models.ts"
+import { type JsonRecord, recordOf } from "../../../common/json.ts"
+import type { RawUsage } from "../../../common/records/models.ts"
 
 /** Adds up what two attempts of one turn spent. A single one passes with all the fields its endpoint sent. */
 export function mergeUsage(a: RawUsage | null, b: RawUsage | null): RawUsage | null {

@@ -1,5 +1,5 @@
-import { messageOf } from "../../common/failure.ts"
-import type { RawUsage } from "../../common/records/models.ts"
+import { messageOf } from "../../../common/failure.ts"
+import type { RawUsage } from "../../../common/records/models.ts"
 
 /** The server refused the account's access token. */
 export class AuthError extends Error {

@@ -1,4 +1,4 @@
-import type { ModelRequest } from "../../common/records/models.ts"
+import type { ModelRequest } from "../../../common/records/models.ts"
 
 /** The user's own account at a provider. Only the host fills this in; the page never sees any of it. */
 interface OwnKeyRoute {

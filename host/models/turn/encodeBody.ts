@@ -1,6 +1,6 @@
 import { Blob } from "node:buffer"
 import { setImmediate as letOthersRun } from "node:timers/promises"
-import type { JsonRecord } from "../../common/json.ts"
+import type { JsonRecord } from "../../../common/json.ts"
 
 const LONG_ENTRY_CHARS = 256 * 1024
 

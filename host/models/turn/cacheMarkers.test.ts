@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import type { ModelMessage } from "../../common/records/models.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
 
 // One letter a message: System, User, Assistant, Tool; small letters have no text of their own.

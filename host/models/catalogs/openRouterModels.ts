@@ -1,7 +1,7 @@
-import { isRecord, listOf, recordOf, textOf } from "../../common/json.ts"
-import type { OpenRouterModel } from "../../common/records/models.ts"
-import { readJson, writeJson } from "../files/jsonFile.ts"
-import { httpFetch } from "../http.ts"
+import { isRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import type { OpenRouterModel } from "../../../common/records/models.ts"
+import { readJson, writeJson } from "../../files/jsonFile.ts"
+import { httpFetch } from "../../http.ts"
 import { lowerTexts, perMillion, thousands } from "./modelFacts.ts"
 
 /** Every model that OpenRouter knows; the last good list while it cannot be reached, null when there never was one. */

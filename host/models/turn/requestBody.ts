@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from "../../common/json.ts"
+import { isRecord, type JsonRecord } from "../../../common/json.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
 import { toResponsesBody } from "./responsesRequest.ts"
 import type { TurnRequest } from "./turnRequest.ts"

@@ -1,5 +1,5 @@
-import { isRecord, type JsonRecord, listOf, textOf } from "../../common/json.ts"
-import { EFFORT_LEVELS, type EffortLevel } from "../../common/records/models.ts"
+import { isRecord, type JsonRecord, listOf, textOf } from "../../../common/json.ts"
+import { EFFORT_LEVELS, type EffortLevel } from "../../../common/records/models.ts"
 
 /** What is known of one model at one provider. */
 export interface ModelFacts {

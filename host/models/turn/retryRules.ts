@@ -1,5 +1,5 @@
-import { messageOf } from "../../common/failure.ts"
-import { recordOf } from "../../common/json.ts"
+import { messageOf } from "../../../common/failure.ts"
+import { recordOf } from "../../../common/json.ts"
 import { HttpError } from "./modelErrors.ts"
 
 const RETRY_TUNING = {

@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises"
-import { isRecord, listOf, parseJson, recordOf, textOf } from "../../common/json.ts"
-import type { CliModelOption } from "../../common/records/terminals.ts"
-import { readJson, writeJson } from "../files/jsonFile.ts"
-import { endProcessTree, startProcess } from "../processes/processTree.ts"
+import { isRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import type { CliModelOption } from "../../../common/records/terminals.ts"
+import { readJson, writeJson } from "../../files/jsonFile.ts"
+import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 
 const ENGINES = ["claude", "codex", "grok"]
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 
 /** What a chat-shaped request asks for. Transcripts can be old, so their messages are read field by field. */
 interface ResponsesRequest {

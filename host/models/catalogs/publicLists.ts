@@ -1,4 +1,4 @@
-import type { Launch } from "../launch.ts"
+import type { Launch } from "../../launch.ts"
 
 /** Where the lists come from that tell what models cost and can do. Neither needs a key. */
 interface PublicLists {

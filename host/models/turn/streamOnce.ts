@@ -1,4 +1,4 @@
-import type { EngineEvent } from "../../common/records/models.ts"
+import type { EngineEvent } from "../../../common/records/models.ts"
 import { takeChatEvent } from "./chatStream.ts"
 import { AuthError, BrokenAnswer, HttpError, ReportedFailure } from "./modelErrors.ts"
 import { type Accepted, postTurn, type Refusal } from "./postTurn.ts"

@@ -1,4 +1,4 @@
-import type { ModelMessage } from "../../common/records/models.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
 
 /**
  * Marks where Anthropic models should cache the prompt: after the system prompt, after the last user message and,

@@ -1,7 +1,7 @@
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { assert, test } from "vitest"
-import type { EngineEvent, ModelRequest } from "../../common/records/models.ts"
+import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import { noRefusals, type RefusedParameters } from "./refusedParameters.ts"
 import { streamOnce } from "./streamOnce.ts"
 

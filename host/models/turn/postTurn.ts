@@ -1,5 +1,5 @@
-import { parseJson, recordOf, textOf } from "../../common/json.ts"
-import { httpFetch } from "../http.ts"
+import { parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { httpFetch } from "../../http.ts"
 import { encodeBody } from "./encodeBody.ts"
 import { buildBody, type SendOptions } from "./requestBody.ts"
 import type { TurnRequest } from "./turnRequest.ts"

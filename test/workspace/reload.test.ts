@@ -13,11 +13,12 @@ test("a page that is loaded again in the middle of an answer keeps what was said
     const id = await app.page<string>(`${store}.createChat(${store}.createProject("Maps"), { title: "Atlas" })`)
     const chat = `${store}.chats[${JSON.stringify(id)}]`
     await app.page(`${store}.setChatModel(${JSON.stringify(id)}, "claude-sonnet-5")`)
-    await app.page(`${store}.setChatDraft(${JSON.stringify(id)}, "half a thought")`)
     await app.page(`${store}.patchSettings({ fontScale: 1.2 })`)
     await app.page(`${store}.sendMessage("Where is it?", ${JSON.stringify(id)})`)
     await app.waitUntil(`JSON.stringify(${chat}).includes("In the north")`)
 
+    await app.click("textarea")
+    await app.type("half a thought")
     await app.page("void (window.isOld = true, setTimeout(() => location.reload()))")
     await app.waitUntil(`!window.isOld && typeof __pmrStore === "function" && ${store}.auth.status === "signedIn"`)
     const { messages } = await app.page<Chat>(chat)

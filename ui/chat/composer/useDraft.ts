@@ -55,11 +55,11 @@ export function useDraft(chatId: string): Draft {
       const isChanged = state.drafts[chatId] !== before.drafts[chatId]
       if (isChanged && timer.current === undefined) show(state.drafts[chatId] ?? "")
     })
-    // Before the workspace itself is saved at the end of the page.
-    window.addEventListener("pagehide", store, true)
+    // The workspace itself is saved when the page hides, which comes right after this.
+    window.addEventListener("beforeunload", store)
     return () => {
       stopFollowing()
-      window.removeEventListener("pagehide", store, true)
+      window.removeEventListener("beforeunload", store)
       store()
     }
   }, [chatId, actions])

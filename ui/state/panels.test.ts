@@ -59,6 +59,9 @@ test("the Assistant is no panel, and its question is answered no when its dock c
 
   act.selectChat("__assistant__")
   expect([ui().assistantOpen, useAppStore.getState().activeChatId]).toEqual([true, chatId])
+  act.toggleAssistantFullscreen(true)
+  act.setNav("sessions")
+  expect([ui().assistantOpen, ui().assistantFullscreen]).toEqual([true, false])
   act.deleteChats(["__assistant__"])
   act.archiveChat("__assistant__")
   act.moveChatTo("__assistant__", { projectId: useAppStore.getState().activeProjectId })

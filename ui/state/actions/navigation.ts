@@ -27,7 +27,12 @@ export const navigationActions: Slice<NavigationActions> = (set) => {
     set(({ ui }) => ({ nav: "settings", ui: { ...ui, ...changes, pendingSettingsTab } }))
 
   return {
-    setNav: (tab) => set(({ account }) => (orgDisabledTabs(account).has(tab) ? {} : { nav: tab })),
+    setNav: (tab) =>
+      set(({ account, ui }) => {
+        if (orgDisabledTabs(account).has(tab)) return {}
+        // The Assistant may lie over the very tab that is asked for.
+        return ui.assistantFullscreen ? { nav: tab, ui: { ...ui, assistantFullscreen: false } } : { nav: tab }
+      }),
     toggleCommandPalette: flip("commandPaletteOpen"),
     toggleShortcuts: flip("shortcutsOpen"),
     togglePlaybookCreator: flip("playbookCreatorOpen"),

@@ -162,7 +162,8 @@ const Drawing = memo(function Drawing({
     if (parent) forkCounts.set(parent, (forkCounts.get(parent) ?? 0) + 1)
   }
   return (
-    <ForkTreeLines chats={chats} layout={layout}>
+    <>
+      <ForkTreeLines chats={chats} layout={layout} />
       {chats.map((chat) => {
         const place = layout.byId.get(chat.id)
         return (
@@ -181,7 +182,7 @@ const Drawing = memo(function Drawing({
           )
         )
       })}
-    </ForkTreeLines>
+    </>
   )
 })
 

@@ -1,4 +1,3 @@
-import type { ReactNode } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { linkPairColor } from "../../shell/display/groupColors.ts"
 import { cx } from "../../shell/kit/index.ts"
@@ -6,15 +5,8 @@ import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import { drawnParent, type ForkTreeLayout, NODE_HEIGHT, type NodePlace } from "./layoutForkTree.ts"
 
-interface ForkTreeLinesProps {
-  chats: readonly Chat[]
-  layout: ForkTreeLayout
-  /** The cards, between the two kinds of lines. */
-  children: ReactNode
-}
-
-/** Below the cards the lines from each chat to its forks, above them the arcs between linked chats. */
-export function ForkTreeLines({ chats, layout, children }: ForkTreeLinesProps) {
+/** The lines from each chat to its forks, and the arcs between linked chats. All of them end behind the cards. */
+export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layout: ForkTreeLayout }) {
   const { byId, width, height } = layout
   const selectedId = useAppStore((state) => state.activeChatId)
   const links = new Map(
@@ -25,30 +17,23 @@ export function ForkTreeLines({ chats, layout, children }: ForkTreeLinesProps) {
     ),
   )
   return (
-    <>
-      <svg width={width} height={height} aria-hidden="true">
-        {chats.map((chat) => {
-          const parent = drawnParent(chat, byId)
-          const [from, to] = [byId.get(parent ?? ""), byId.get(chat.id)]
-          const isNear = selectedId === chat.id || selectedId === parent
-          return (
-            from && to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={edgePath(from, to)} />
-          )
-        })}
-      </svg>
-      {children}
-      <svg className="fork-arcs" width={width} height={height} aria-hidden="true">
-        {[...links].map(([key, [first, second]]) => (
-          <LinkArc
-            key={key}
-            pair={key}
-            from={byId.get(first)!}
-            to={byId.get(second)!}
-            color={linkPairColor(first, second)}
-          />
-        ))}
-      </svg>
-    </>
+    <svg width={width} height={height} aria-hidden="true">
+      {chats.map((chat) => {
+        const parent = drawnParent(chat, byId)
+        const [from, to] = [byId.get(parent ?? ""), byId.get(chat.id)]
+        const isNear = selectedId === chat.id || selectedId === parent
+        return from && to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={edgePath(from, to)} />
+      })}
+      {[...links].map(([key, [first, second]]) => (
+        <LinkArc
+          key={key}
+          pair={key}
+          from={byId.get(first)!}
+          to={byId.get(second)!}
+          color={linkPairColor(first, second)}
+        />
+      ))}
+    </svg>
   )
 }
 
@@ -62,9 +47,8 @@ function edgePath(from: NodePlace, to: NodePlace): string {
 
 function LinkArc({ pair, from, to, color }: { pair: string; from: NodePlace; to: NodePlace; color: string }) {
   const isConsulting = useAppStore((state) => state.consulting[pair] !== undefined)
-  const [startY, endY] = [from.topY + NODE_HEIGHT / 2, to.topY + NODE_HEIGHT / 2]
   const rise = 30 + Math.min(120, 0.12 * Math.abs(to.centerX - from.centerX))
-  const control = `${(from.centerX + to.centerX) / 2} ${Math.min(startY, endY) - rise}`
-  const path = `M ${from.centerX} ${startY} Q ${control} ${to.centerX} ${endY}`
+  const control = `${(from.centerX + to.centerX) / 2} ${Math.min(from.topY, to.topY) - rise}`
+  const path = `M ${from.centerX} ${from.topY} Q ${control} ${to.centerX} ${to.topY}`
   return <path className={cx("fork-arc", { consulting: isConsulting })} d={path} stroke={color} />
 }

@@ -14,5 +14,5 @@ export function enterAccount(set: SetState, get: GetState, account: Account): vo
 
 /** The workspace stays as it is. */
 export function leaveAccount(set: SetState): void {
-  set({ account: null, auth: { status: "signedOut", error: null, busy: false } })
+  set({ account: null, auth: { status: "signedOut", error: null, busy: false }, introStage: "flow" })
 }

@@ -29,9 +29,10 @@ function useEndWhenSignedIn(): void {
 function Welcome() {
   const [hasBegun, setHasBegun] = useState(false)
   const conversation = useWelcomeConversation()
-  const leave = () => {
+  const { endIntro, skipIntro } = useAppStore.getState()
+  const leave = (end: () => void) => () => {
     conversation.cancel()
-    useAppStore.getState().endIntro(false)
+    end()
   }
   const begin = () => {
     setHasBegun(true)
@@ -40,7 +41,11 @@ function Welcome() {
   return (
     <main className={cx("welcome", { leaving: conversation.status === "leaving" })}>
       {conversation.burst > 0 && <i key={conversation.burst} className="burst" aria-hidden="true" />}
-      {hasBegun ? <WelcomeChat conversation={conversation} onLeave={leave} /> : <WelcomeHello {...{ begin, leave }} />}
+      {hasBegun ? (
+        <WelcomeChat conversation={conversation} onLeave={leave(skipIntro)} />
+      ) : (
+        <WelcomeHello begin={begin} leave={leave(() => endIntro(false))} />
+      )}
     </main>
   )
 }

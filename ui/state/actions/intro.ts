@@ -7,6 +7,7 @@ export interface IntroActions {
   setIntroTourIdx: (idx: number) => void
   endIntroTour: () => void
   endIntro: (welcomeSeen?: boolean) => void
+  skipIntro: () => void
   dismissWelcome: (openAssistant?: boolean) => void
   dismissFirstRunConnect: () => void
 }
@@ -25,6 +26,12 @@ export const introActions: Slice<IntroActions> = (set, get) => ({
   endIntro(welcomeSeen) {
     set({ introActive: false, ...introOver })
     get().patchSettings({ introSeen: true, ...(welcomeSeen ? { welcomeSeen: true } : {}) })
+  },
+
+  /** Whoever gives up the welcome half-way has no account yet: the sign-in opens as a sign-up. */
+  skipIntro() {
+    get().endIntro()
+    set({ introStage: "signin" })
   },
 
   dismissWelcome(openAssistant) {

@@ -1,6 +1,7 @@
 import { Archive, ArchiveRestore, FileText, Link, MessageSquare, Pencil, Plus, UsersRound } from "lucide-react"
 import { useMemo, useRef, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
+import { awaitsPermission } from "../../chat/transcript/waitingSteps.ts"
 import { useChatsShallow } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
@@ -98,14 +99,17 @@ interface ChatRowProps {
 function ChatRow({ chat, onOpen, onChoose }: ChatRowProps) {
   const { id, title, projectId, unread, updatedAt } = chat
   const isAnswering = useAppStore((state) => state.streaming[id] === true)
+  // The list does not follow what happens inside an answer.
+  const isHeld = useAppStore((state) => isAnswering && awaitsPermission(state.chats[id]))
   const projectName = useAppStore(({ projects }) => projects.find((project) => project.id === projectId)?.name)
   return (
     <MobileListRow
       icon={<ChatIcon chat={chat} />}
       title={title}
-      sub={chatRowText(chat, { isAnswering, projectName })}
+      sub={chatRowText(chat, { isAnswering, isHeld, projectName })}
       trailing={
         <>
+          {isHeld && <i className="dot warn" />}
           {unread && <i className="dot ok" title="Finished while you were away" />}
           {shortTimeAgo(updatedAt)}
         </>

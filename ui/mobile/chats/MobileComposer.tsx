@@ -26,7 +26,7 @@ export function MobileComposer({ chatId }: { chatId: string }) {
     box.current?.focus()
   }
   return (
-    <footer className={cx("phone-composer", { "safe-bottom": !keyboardIsUp })}>
+    <footer className={cx("phone-composer", { "safe-bottom": !keyboardIsUp })} data-keep-free>
       <ContextChips chatId={chatId} />
       <div>
         <label className="field">

@@ -3,14 +3,16 @@ import type { Chat } from "../../../common/records/chat.ts"
 
 interface ChatRowFacts {
   readonly isAnswering: boolean
+  /** The answer stands still until the user allows something. */
+  readonly isHeld: boolean
   readonly projectName: string | undefined
 }
 
 /** What the phone's list says of a chat under its title. */
-export function chatRowText(chat: Chat, { isAnswering, projectName }: ChatRowFacts): string {
+export function chatRowText(chat: Chat, { isAnswering, isHeld, projectName }: ChatRowFacts): string {
   const { cloudDocId, sharedDocId, messages } = chat
   const parts = [
-    isAnswering && "Working…",
+    isHeld ? "Waiting for your permission" : isAnswering && "Working…",
     cloudDocId && "Document chat",
     sharedDocId && sharerOf(chat),
     projectName,

@@ -97,6 +97,7 @@ async function runPass(turn: Turn, engine: CliEngineId, reply: Reply, pass: Pass
     return next ? { next: { ...next, attempt: pass.attempt } } : {}
   } catch (error) {
     reply.append("text", `\n\n⚠️ ${messageOf(error)}`)
+    reply.update((message) => ({ ...message, failed: true }))
     return {}
   }
 }

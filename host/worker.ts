@@ -1,4 +1,5 @@
 import { parentPort, Worker } from "node:worker_threads"
+import { messageOf } from "../common/failure.ts"
 
 /** What a worker's file offers: functions whose arguments and answers can be copied between threads. */
 export type WorkerTasks = Readonly<Record<string, (...args: never[]) => unknown>>
@@ -113,7 +114,7 @@ export function answerCalls(tasks: WorkerTasks): void {
     try {
       parentPort?.postMessage({ answer: await tasks[task]?.(...args) } satisfies Reply)
     } catch (error) {
-      parentPort?.postMessage({ failure: error instanceof Error ? error.message : String(error) } satisfies Reply)
+      parentPort?.postMessage({ failure: messageOf(error) } satisfies Reply)
     }
   })
 }

@@ -1,5 +1,6 @@
 import { cancelMessage } from "../../common/bridge/buildBridge.ts"
 import type { StreamEvent, StreamName } from "../../common/bridge.ts"
+import { messageOf } from "../../common/failure.ts"
 import type { StreamRun } from "../host.ts"
 import type { BridgeHost, PageRef } from "../shell/shell.ts"
 
@@ -41,7 +42,7 @@ async function runStream<Name extends StreamName>(
   try {
     await run(payload, { requestId, signal, send: (event: StreamEvent<Name>) => send(event as { type: string }) })
   } catch (error) {
-    failure = error instanceof Error ? error.message : String(error)
+    failure = messageOf(error)
   }
   send({ type: "error", error: failure } as { type: string })
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../common/failure.ts"
 import { recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { getApiClient } from "../api/client.ts"
@@ -13,7 +14,7 @@ export const appTools: ToolFamily = {
     try {
       return answered(await getApiClient()?.connectorExecute(name, args))
     } catch (error) {
-      return { ok: true, result: `ERROR: ${error instanceof Error ? error.message : String(error)}` }
+      return { ok: true, result: `ERROR: ${messageOf(error)}` }
     }
   },
 }

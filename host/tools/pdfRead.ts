@@ -1,4 +1,5 @@
 import type { FileHandle } from "node:fs/promises"
+import { messageOf } from "../../common/failure.ts"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { PictureReader } from "./documents/ocr.ts"
@@ -20,7 +21,7 @@ export async function readScannedPage(
     const text = await reader.read(await thread.call("drawPage", [file.fd, page, OCR_SCALE]))
     return text || "[No text found.]"
   } catch (error) {
-    return `[${error instanceof Error ? error.message : String(error)}]`
+    return `[${messageOf(error)}]`
   }
 }
 

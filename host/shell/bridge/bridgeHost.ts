@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../../common/failure.ts"
 import type { BridgeHost, PageRef } from "../shell.ts"
 import type { PageMessage } from "./messages.ts"
 import type { PageLink } from "./pageLink.ts"
@@ -70,5 +71,3 @@ async function attempt(act: () => unknown): Promise<void> {
     await act()
   } catch {}
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -3,6 +3,7 @@ import { createWriteStream } from "node:fs"
 import { mkdir, rm } from "node:fs/promises"
 import path from "node:path"
 import { pipeline } from "node:stream/promises"
+import { messageOf } from "../../../common/failure.ts"
 import { httpFetch } from "../../http.ts"
 import { createListeners } from "../listeners.ts"
 import type { UpdateClient, UpdateEvent } from "../shell.ts"
@@ -119,7 +120,7 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
   }
 
   function reportFailure(error: unknown): void {
-    events.call({ type: "error", message: error instanceof Error ? error.message : String(error) })
+    events.call({ type: "error", message: messageOf(error) })
   }
 
   return {

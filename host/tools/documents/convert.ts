@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises"
 import { basename, dirname, extname, join, relative, sep } from "node:path"
+import { messageOf } from "../../../common/failure.ts"
 import { flag, number, text } from "../../../common/tools/schema.ts"
 import { programFolders } from "../env.ts"
 import { isWithin } from "../guards.ts"
@@ -86,7 +87,7 @@ async function convertFolder(job: Job, path: string, out: string | undefined) {
       const place = out ? join(out, relative(path, source)) : source
       files.push((await convertFile(job, source, await freeOutput(folder, source, place))).entry)
     } catch (error) {
-      files.push({ source: shown(folder, source), error: error instanceof Error ? error.message : String(error) })
+      files.push({ source: shown(folder, source), error: messageOf(error) })
     }
   }
   const left = found.length - files.length
@@ -134,7 +135,7 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
     }
     return { entry: { ...entry, pages_dir: shown(folder, target), pages }, markdown }
   } catch (error) {
-    return { entry: { ...entry, pages_error: error instanceof Error ? error.message : String(error) }, markdown }
+    return { entry: { ...entry, pages_error: messageOf(error) }, markdown }
   }
 }
 

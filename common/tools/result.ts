@@ -1,3 +1,4 @@
+import type { JsonRecord } from "../json.ts"
 import type { ToolResult } from "../records/tools.ts"
 
 /** What a model reads of a tool's answer. */
@@ -8,7 +9,13 @@ export function toolResultText(answer: ToolResult): string {
   return answer.ok ? "" : `ERROR: ${answer.error || "the tool failed"}`
 }
 
-/** The failure of a tool that is answered in the page. */
+/** The answer of a tool that is answered in the page. Fields without a value are left out. */
+export const toolSuccess = (fields: JsonRecord = {}): ToolResult => ({
+  ok: true,
+  result: JSON.stringify({ ok: true, ...fields }),
+})
+
+/** The failure of such a tool. */
 export function toolFailure(sentence: string): ToolResult {
   return { ok: false, result: JSON.stringify({ ok: false, error: sentence }) }
 }

@@ -2,12 +2,12 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { toolFailure, toolSuccess } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import {
   BROWSER_AFTER_ACTIONS_NOTE,
   BROWSER_MARKS_NOTE,
   BROWSER_SCREENSHOT_NOTE,
-  browserToolError,
   browserToolSchemas,
   hasBrowserBridge,
   splitScreenshot,
@@ -29,8 +29,7 @@ export async function runBrowserTool(
   chatId: string,
   browser: Browser,
 ): Promise<ToolResult> {
-  if (!browser || !hasBrowserBridge(browser))
-    return browserToolError("The browser is only available in the desktop app.")
+  if (!browser || !hasBrowserBridge(browser)) return toolFailure("The browser is only available in the desktop app.")
   const page = chatId || "default"
   try {
     switch (name) {
@@ -42,13 +41,13 @@ export async function runBrowserTool(
         return await read(browser, page, args)
       case "browser_close": {
         const answer = await browser.close?.(page)
-        return { ok: true, result: JSON.stringify({ ok: true, closed: answer?.closed === true }) }
+        return toolSuccess({ closed: answer?.closed === true })
       }
       default:
-        return browserToolError(`Unknown browser tool "${name}".`)
+        return toolFailure(`Unknown browser tool "${name}".`)
     }
   } catch (error) {
-    return browserToolError(`browser tool failed: ${messageOf(error)}`)
+    return toolFailure(`browser tool failed: ${messageOf(error)}`)
   }
 }
 
@@ -56,11 +55,11 @@ type OpenBrowser = NonNullable<Browser>
 
 async function open(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
   const url = textOf(args.url).trim()
-  if (!url) return browserToolError("browser_open requires a `url`.")
+  if (!url) return toolFailure("browser_open requires a `url`.")
   const { width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms } = args
   const options = { url, width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms }
   const answer = await browser.open?.(page, options)
-  if (!answer?.ok) return browserToolError(answer?.error || `Could not open ${url}.`)
+  if (!answer?.ok) return toolFailure(answer?.error || `Could not open ${url}.`)
   return shownPage(answer, ({ hasImage, hasMarks }) => [
     hasImage && BROWSER_SCREENSHOT_NOTE,
     hasMarks && BROWSER_MARKS_NOTE,
@@ -69,9 +68,9 @@ async function open(browser: OpenBrowser, page: string, args: JsonRecord): Promi
 
 async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
   const { actions, full_page, screenshot, marks } = args
-  if (!listOf(actions).length) return browserToolError("browser_act requires a non-empty `actions` array.")
+  if (!listOf(actions).length) return toolFailure("browser_act requires a non-empty `actions` array.")
   const answer = await browser.act?.(page, { actions, full_page, screenshot, marks })
-  if (!answer?.ok) return browserToolError(answer?.error || "The actions could not be run.")
+  if (!answer?.ok) return toolFailure(answer?.error || "The actions could not be run.")
   const results = listOf(answer.results).map(recordOf)
   const failed = results.filter(({ ok }) => ok === false).length
   return shownPage(answer, ({ hasImage, hasMarks }) => [
@@ -85,7 +84,7 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
 async function read(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
   const { mode, selector, max_chars } = args
   const answer = await browser.read?.(page, { mode, selector, max_chars })
-  if (!answer?.ok) return browserToolError(answer?.error || "Could not read the page.")
+  if (!answer?.ok) return toolFailure(answer?.error || "Could not read the page.")
   return { ok: true, result: JSON.stringify(answer) }
 }
 

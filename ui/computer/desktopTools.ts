@@ -2,6 +2,7 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { toolFailure } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import { useAppStore } from "../state/store.ts"
 import {
@@ -9,7 +10,6 @@ import {
   compactUiElements,
   DESKTOP_MARKS_NOTE,
   desktopScreenshotSummary,
-  desktopToolError,
   desktopToolSchemas,
   hasDesktopBridge,
   isAgentDesktopTarget,
@@ -38,8 +38,7 @@ export async function runDesktopTool(
   desktop: Desktop,
   hearing: boolean,
 ): Promise<ToolResult> {
-  if (!desktop || !hasDesktopBridge(desktop))
-    return desktopToolError("The desktop is only available in the desktop app.")
+  if (!desktop || !hasDesktopBridge(desktop)) return toolFailure("The desktop is only available in the desktop app.")
   try {
     switch (name) {
       case "agent_desktops":
@@ -55,10 +54,10 @@ export async function runDesktopTool(
       case "desktop_windows":
         return await listWindows(args, desktop)
       default:
-        return desktopToolError(`Unknown desktop tool "${name}".`)
+        return toolFailure(`Unknown desktop tool "${name}".`)
     }
   } catch (error) {
-    return desktopToolError(`desktop tool failed: ${messageOf(error)}`)
+    return toolFailure(`desktop tool failed: ${messageOf(error)}`)
   }
 }
 
@@ -66,7 +65,7 @@ type OpenDesktop = NonNullable<Desktop>
 
 async function listWindows({ where }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
   const answer = await desktop.windows?.({ where })
-  if (!answer?.ok) return desktopToolError(answer?.error || "Could not list the windows.")
+  if (!answer?.ok) return toolFailure(answer?.error || "Could not list the windows.")
   const windows = listOf(answer.windows)
     .map(recordOf)
     .map(({ title, process, hwnd, x, y, w, h, foreground, minimized }) => ({
@@ -83,7 +82,7 @@ async function listWindows({ where }: JsonRecord, desktop: OpenDesktop): Promise
 
 async function readWindow({ where, window, query, max }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
   const answer = await desktop.elements?.({ where, window, query, max })
-  if (!answer?.ok) return desktopToolError(answer?.error || "Could not read the window.")
+  if (!answer?.ok) return toolFailure(answer?.error || "Could not read the window.")
   const controls = compactUiElements(answer.elements)
   return success({
     window: answer.window,
@@ -100,7 +99,7 @@ async function readWindow({ where, window, query, max }: JsonRecord, desktop: Op
 async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
   const { where, window, monitor, region, marks, max_width } = args
   const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width })
-  if (!answer?.ok) return desktopToolError(answer?.error || "Could not capture the screen.")
+  if (!answer?.ok) return toolFailure(answer?.error || "Could not capture the screen.")
   const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : DESKTOP_MARKS_NOTE
   return success(
     {
@@ -113,9 +112,9 @@ async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop): Promise<T
 
 async function act(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
   const { where, actions, allow_mouse, window, screenshot } = args
-  if (!listOf(actions).length) return desktopToolError("desktop_act requires a non-empty `actions` array.")
+  if (!listOf(actions).length) return toolFailure("desktop_act requires a non-empty `actions` array.")
   const answer = await desktop.act?.({ where, actions, allow_mouse: Boolean(allow_mouse), window, screenshot })
-  if (!answer?.ok) return desktopToolError(answer?.error || "The actions could not be run.")
+  if (!answer?.ok) return toolFailure(answer?.error || "The actions could not be run.")
   const picture = textOf(answer.screenshot)
   return success(
     {

@@ -1,7 +1,6 @@
 import type { HostBridge } from "../../common/bridge.ts"
 import { isRecord } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
-import { toolFailure } from "../../common/tools/result.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
 
 const marks = flag("Number the controls in the screenshot and list them.")
@@ -83,8 +82,6 @@ export const BROWSER_MARKS_NOTE =
 
 export const hasBrowserBridge = (browser: HostBridge["browser"]): boolean =>
   typeof browser?.open === "function" && typeof browser.act === "function"
-
-export const browserToolError = toolFailure
 
 /** Parts the picture of an answer from the rest, which the model reads as text. */
 export function splitScreenshot(answer: unknown): { images: string[]; body: Record<string, unknown> } {

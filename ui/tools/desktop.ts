@@ -1,7 +1,6 @@
 import type { HostBridge } from "../../common/bridge.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
-import { toolFailure } from "../../common/tools/result.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
 
 const where = text('"screen" (default) for the user\'s own desktop, else the id of one of your machines.')
@@ -118,8 +117,6 @@ type Desktop = HostBridge["desktop"]
 
 export const hasDesktopBridge = (desktop: Desktop): boolean =>
   typeof desktop?.screenshot === "function" && typeof desktop.act === "function"
-
-export const desktopToolError = toolFailure
 
 /** Whether a call is meant for one of the agent's own machines. */
 export function isAgentDesktopTarget(args: JsonRecord): boolean {

@@ -3,8 +3,8 @@ import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import { hasAccessClass } from "../../common/tools/access.ts"
-import { type AppSpaceContext, appSpaceToolSchemas, runAppSpaceTool } from "./appSpace.ts"
-import { brainToolSchemas, runBrainTool } from "./brain.ts"
+import { type AppSpaceContext, appSpaceTools } from "./appSpace.ts"
+import { brainTools } from "./brain.ts"
 import { browserToolSchemas, splitScreenshot } from "./browser.ts"
 import { compactUiElements, desktopToolSchemas, isAgentDesktopTarget } from "./desktop.ts"
 import { runViewArtifact } from "./viewArtifact.ts"
@@ -31,16 +31,16 @@ describe("Company Brain", () => {
 
   test("a search answers excerpts and counts as no reading", async () => {
     answers = { brainSearch: { entries: [entry] } }
-    const found = answerOf(await runBrainTool("brain_search", { query: "refund", limit: 99 }, "org"))
+    const found = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 99 }, { brainOrgId: "org" }))
     assert.equal(found.entries[0].excerpt.length, 300)
     assert.deepEqual(asked, [["brainSearch", "refund", "org", 20]])
   })
 
   test("an entry is read by its exact title, and that is counted", async () => {
     answers = { brainList: { entries: [{ ...entry, id: "b0", title: "Refunds abroad" }, entry] }, brainGet: entry }
-    assert.equal(answerOf(await runBrainTool("brain_read", { title: "refunds" }, null)).id, "b1")
+    assert.equal(answerOf(await brainTools.run("brain_read", { title: "refunds" }, { brainOrgId: null })).id, "b1")
     assert.deepEqual(asked.at(-1), ["brainGet", "b1", true])
-    assert.deepEqual(answerOf(await runBrainTool("brain_read", { title: "Refund" }, null)), {
+    assert.deepEqual(answerOf(await brainTools.run("brain_read", { title: "Refund" }, { brainOrgId: null })), {
       ok: false,
       error: 'No Company Brain entry is called "Refund".',
     })
@@ -49,7 +49,10 @@ describe("Company Brain", () => {
   test("what is saved stays a draft, unless active is asked for", async () => {
     answers = { brainCreate: { ...entry, status: "draft" } }
     const args = { title: "Refunds", content: "x", kind: "policy" }
-    assert.match(answerOf(await runBrainTool("brain_save", args, "")).note, /approve it on the Memory page/)
+    assert.match(
+      answerOf(await brainTools.run("brain_save", args, { brainOrgId: "" })).note,
+      /approve it on the Memory page/,
+    )
     assert.deepInclude(asked[0]?.[1], {
       org_id: null,
       status: "draft",
@@ -58,7 +61,7 @@ describe("Company Brain", () => {
   })
 
   test("other tools are somebody else's", async () => {
-    assert.isUndefined(await runBrainTool("read_file", {}, null))
+    assert.isUndefined(await brainTools.run("read_file", {}, { brainOrgId: null }))
   })
 })
 
@@ -77,21 +80,21 @@ describe("app spaces", () => {
   test("a document gets its copy on the server, then its app", async () => {
     answers = { appProvision: { id: "a1", collections: ["orders"], connectors: [] } }
     const args = { document: "orders", collections: ["orders"] }
-    assert.deepInclude(answerOf(await runAppSpaceTool("set_up_app_space", args, context)), { ok: true, app_id: "a1" })
+    assert.deepInclude(answerOf(await appSpaceTools.run("set_up_app_space", args, context)), { ok: true, app_id: "a1" })
     assert.deepEqual(asked, [["appProvision", { document_id: "c1", collections: ["orders"], connectors: [] }]])
   })
 
   test("without an app the model is told what to do first", async () => {
-    const answer = answerOf(await runAppSpaceTool("read_app_data", { document: "d1" }, context))
+    const answer = answerOf(await appSpaceTools.run("read_app_data", { document: "d1" }, context))
     assert.equal(answer.error, "This document has no app space yet. Call set_up_app_space first.")
-    const unknown = answerOf(await runAppSpaceTool("read_app_data", { document: "Bills" }, context))
+    const unknown = answerOf(await appSpaceTools.run("read_app_data", { document: "Bills" }, context))
     assert.equal(unknown.error, 'No Library document matches "Bills".')
   })
 
   test("a schedule carries only the fields of its kind", async () => {
     answers = { appForDoc: { id: "a1" }, appSetHandler: {}, appClearHandler: {} }
     const args = { document: "d1", instructions: "Count", schedule_type: "daily", at_hour: 9, weekdays: [2] }
-    assert.isTrue(answerOf(await runAppSpaceTool("schedule_app", args, context)).scheduled)
+    assert.isTrue(answerOf(await appSpaceTools.run("schedule_app", args, context)).scheduled)
     assert.hasAllKeys(asked.at(-1)?.[2], [
       "instructions",
       "enabled",
@@ -100,7 +103,7 @@ describe("app spaces", () => {
       "at_hour",
       "at_minute",
     ])
-    assert.isFalse(answerOf(await runAppSpaceTool("schedule_app", { document: "d1", off: true }, context)).scheduled)
+    assert.isFalse(answerOf(await appSpaceTools.run("schedule_app", { document: "d1", off: true }, context)).scheduled)
   })
 })
 
@@ -151,7 +154,7 @@ test("pictures travel apart from the text, and controls say no more than they ha
 })
 
 test("every tool of the page is classed for the permission gate", () => {
-  const schemas = [...appSpaceToolSchemas, ...brainToolSchemas, ...browserToolSchemas, ...desktopToolSchemas]
+  const schemas = [...appSpaceTools.schemas, ...brainTools.schemas, ...browserToolSchemas, ...desktopToolSchemas]
   assert.deepEqual(
     schemas.map((schema) => schema.function.name).filter((name) => !hasAccessClass(name)),
     [],

@@ -1,7 +1,5 @@
-import { type JsonRecord, textOf } from "../../common/json.ts"
+import { textOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
-import type { ToolSchema } from "../../common/records/models.ts"
-import type { ToolResult } from "../../common/records/tools.ts"
 import { assistantTools } from "../automation/assistant/assistantTools.ts"
 import { routineTools } from "../automation/routines/routineTools.ts"
 import { runWorkflow } from "../automation/workflows/runWorkflowTool.ts"
@@ -21,8 +19,9 @@ import { suggestTask } from "../engine/tools/suggestTask.ts"
 import { todoWrite } from "../engine/tools/todoWrite.ts"
 import { uploads } from "../engine/tools/uploads.ts"
 import type { EngineRun } from "../engine/turn/engineRun.ts"
-import { type AppSpaceContext, appSpaceToolSchemas, runAppSpaceTool } from "./appSpace.ts"
-import { brainToolSchemas, runBrainTool } from "./brain.ts"
+import { type AppSpaceContext, appSpaceTools } from "./appSpace.ts"
+import { brainTools } from "./brain.ts"
+import type { ToolFamily } from "./schemaTool.ts"
 import { runViewArtifact, viewArtifactSchema } from "./viewArtifact.ts"
 import { runWebSearch, webSearchSchema } from "./webSearch.ts"
 
@@ -41,18 +40,15 @@ export interface PageToolContext extends AppSpaceContext {
 }
 
 /** A family of tools that the page answers itself, so that no call of them reaches the host's tool router. */
-export interface PageTool {
-  /** By their names the family is found. Which of them a turn offers is for the turn to say. */
-  readonly schemas: readonly ToolSchema[]
-  /** Nothing: the call is for somebody else after all. */
-  run(name: string, args: JsonRecord, context: PageToolContext): Promise<ToolResult | undefined>
-}
+export type PageTool = ToolFamily<PageToolContext>
 
 const pageTools: readonly PageTool[] = [
+  appSpaceTools,
   askLinkedChat,
   askUser,
   autopilotTools,
   assistantTools,
+  brainTools,
   browserTools,
   corpusExtract,
   desktopSetup,
@@ -66,8 +62,6 @@ const pageTools: readonly PageTool[] = [
   todoWrite,
   uploads,
   workflowTools,
-  { schemas: appSpaceToolSchemas, run: runAppSpaceTool },
-  { schemas: brainToolSchemas, run: (name, args, { brainOrgId }) => runBrainTool(name, args, brainOrgId) },
   {
     schemas: [viewArtifactSchema],
     run: (_name, args, { artifacts }) => runViewArtifact(args, artifacts(), getBridge()?.captureArtifact),

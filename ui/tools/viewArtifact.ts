@@ -1,4 +1,5 @@
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import { messageOf } from "../../common/failure.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { PageCapture, ToolResult } from "../../common/records/tools.ts"
@@ -57,7 +58,7 @@ export async function runViewArtifact(
 
 const failedCapture = (error: unknown): PageCapture => ({
   ok: false,
-  error: error instanceof Error ? error.message : String(error),
+  error: messageOf(error),
 })
 
 function artifactNamed(artifacts: readonly InteractiveArtifact[], wanted: string): InteractiveArtifact | undefined {

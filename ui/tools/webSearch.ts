@@ -1,3 +1,4 @@
+import { messageOf } from "../../common/failure.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolFailure } from "../../common/tools/result.ts"
 import { text, toolSchema } from "../../common/tools/schema.ts"
@@ -22,6 +23,6 @@ export async function runWebSearch(query: string): Promise<ToolResult> {
     const answer = await completeOnce({ model: WEB_SEARCH_MODEL, system: webSearchSystemPrompt, user })
     return { ok: true, result: answer.trim() || "(no results)" }
   } catch (error) {
-    return toolFailure(`web search failed: ${error instanceof Error ? error.message : String(error)}`)
+    return toolFailure(`web search failed: ${messageOf(error)}`)
   }
 }

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import type { WorkspaceCardData } from "../workspaceCards/workspaceCard.ts"
 import { changeSetting, manageLibrary, navigate } from "./appTools.ts"
@@ -16,7 +16,6 @@ import { listModels, readChat, readEvents } from "./readingTools.ts"
 import { readLibrary } from "./readLibrary.ts"
 import { searchConversations } from "./searchConversations.ts"
 import { setChatConfig } from "./setChatConfig.ts"
-import { toolOk } from "./toolAnswers.ts"
 import { workspaceMap } from "./workspaceMap.ts"
 
 /** With these the docked Assistant operates the workspace. Models are told of them in this order. */
@@ -58,7 +57,7 @@ export const assistantTools: PageTool = {
     if (!tool || chatId !== ASSISTANT_CHAT_ID) return undefined
     const showCard = (card: WorkspaceCardData) => run.reply.addSegment({ kind: "workspace", card: { ...card } })
     try {
-      return toolOk(await tool.run(args, { chatId, showCard }))
+      return toolSuccess(await tool.run(args, { chatId, showCard }))
     } catch (error) {
       return toolFailure(messageOf(error))
     }

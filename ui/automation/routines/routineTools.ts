@@ -1,7 +1,7 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -9,7 +9,6 @@ import { permissionModeOf } from "../../tools/permissions.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { askUser, confirmAction, type Question } from "../assistant/confirmAction.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
-import { isoTime, toolOk } from "../assistant/toolAnswers.ts"
 import { describeSchedule } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
 import { ROUTINE_ENGINES, ROUTINE_MODES, routineToolSchemas } from "./routineToolSchemas.ts"
@@ -39,13 +38,13 @@ function listRoutines(withOptions: boolean, chatId: string): ToolResult {
   const listed = { count: routines.length, routines: routines.map(routineView) }
   if (withOptions) {
     const note = 'target.chat_id also takes the literal "this" for the conversation you are being asked in.'
-    return toolOk({ ...listed, options: routineOptions(chatId), note })
+    return toolSuccess({ ...listed, options: routineOptions(chatId), note })
   }
   const note =
     routines.length > 0
       ? "Pass options=true for the chat / project / vault / model ids write_routine’s fields take."
       : "No routines yet. write_routine creates one (switched off until the user turns it on)."
-  return toolOk({ ...listed, note })
+  return toolSuccess({ ...listed, note })
 }
 
 function routineView(routine: Routine): JsonRecord {
@@ -140,7 +139,7 @@ async function writeRoutine(args: JsonRecord, chatId: string): Promise<ToolResul
   const wanted = { true: true, false: false }[asText(args.enabled)] ?? saved.enabled
   const note = wanted === saved.enabled ? savedNote(wanted) : await switchRoutine(saved, wanted, chatId)
   const { name, enabled, nextRunAt } = savedRoutine(saved.id) ?? saved
-  return toolOk({
+  return toolSuccess({
     id: saved.id,
     action: existing ? "updated" : "created",
     name,
@@ -216,7 +215,7 @@ async function runRoutine({ id, name, running, enabled }: Routine): Promise<Tool
   if (!started.ok) return toolFailure(started.error || "The run could not be started.")
   const schedule = enabled ? "Its schedule is unaffected." : "The routine is still switched OFF; this was a one-off."
   const note = `It is running now. Read the result with read_routine_runs in a moment - do not wait on it here. ${schedule}`
-  return toolOk({ started: id, name, note })
+  return toolSuccess({ started: id, name, note })
 }
 
 async function readRuns({ id, name, disabledReason }: Routine, args: JsonRecord): Promise<ToolResult> {
@@ -224,11 +223,11 @@ async function readRuns({ id, name, disabledReason }: Routine, args: JsonRecord)
   const runs = (await quietly(getBridge()?.routines?.runs?.(id, limit))) ?? []
   if (runs.length === 0) {
     const note = "It has never run. run_routine fires one now; otherwise it waits for its schedule."
-    return toolOk({ routine: name, count: 0, runs: [], note })
+    return toolSuccess({ routine: name, count: 0, runs: [], note })
   }
   const withOutput = args.include_output !== false
   const usd = runs.reduce((sum, { costUsd = 0 }) => sum + costUsd, 0)
-  return toolOk({
+  return toolSuccess({
     routine: name,
     count: runs.length,
     runs: runs.map((run) => runView(run, withOutput)),
@@ -259,5 +258,7 @@ async function deleteRoutine({ id, name }: Routine): Promise<ToolResult> {
   await useAppStore.getState().deleteRoutine(id)
   if (savedRoutine(id)) return toolFailure(`“${name}” could not be deleted from disk, so it is still there.`)
   const note = "Deleted — it will never fire again. The conversation it was driving is untouched."
-  return toolOk({ deleted: id, name, note })
+  return toolSuccess({ deleted: id, name, note })
 }
+
+const isoTime = (time: number | undefined): string | undefined => (time ? new Date(time).toISOString() : undefined)

@@ -2,10 +2,9 @@ import { nanoid } from "nanoid"
 import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageTool, PageToolContext } from "../../tools/registry.ts"
-import { toolOk } from "../assistant/toolAnswers.ts"
 import { DEFAULT_STEP_MODEL, RUN_WORKFLOW_HINT, workflowToolSchemas } from "./workflowToolSchemas.ts"
 
 const STEP_ROUNDS = 8
@@ -32,7 +31,7 @@ const savedWorkflow = (id: string) => useAppStore.getState().workflows.find((wor
 
 function listWorkflows(): ToolResult {
   const { workflows } = useAppStore.getState()
-  return toolOk({
+  return toolSuccess({
     count: workflows.length,
     workflows: workflows.map(({ id, name, description, whenToUse, steps }) => ({
       id,
@@ -86,7 +85,7 @@ async function createWorkflow(args: JsonRecord, { run }: PageToolContext): Promi
     kind: "workspace",
     card: { type: "workflow", workflowId: workflow.id, name, action, stepTitles },
   })
-  return toolOk({
+  return toolSuccess({
     id: workflow.id,
     action,
     name,
@@ -174,7 +173,7 @@ function scheduleWorkflow(args: JsonRecord, { run }: PageToolContext): ToolResul
   const { name } = workflow
   const note = textIn(args, "note")
   run.reply.addSegment({ kind: "workspace", card: { type: "workflow_setup", workflowId, name, ...(note && { note }) } })
-  return toolOk({
+  return toolSuccess({
     workflow: name,
     shown: true,
     note: "A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card.",
@@ -189,7 +188,7 @@ async function deleteWorkflow(args: JsonRecord): Promise<ToolResult> {
   await remove(id)
   await loadWorkflows()
   if (savedWorkflow(id)) return toolFailure(`"${workflow.name}" could not be deleted from disk, so it is still there.`)
-  return toolOk({
+  return toolSuccess({
     deleted: id,
     name: workflow.name,
     note: "Gone from the Workflows tab, along with any cloud automation scheduled off it. This cannot be undone.",

@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, textOf } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { buildDesktopToolSchemas } from "../../computer/desktopToolSchemas.ts"
 import { runDesktopTool } from "../../computer/desktopTools.ts"
@@ -68,13 +68,13 @@ export async function runSubAgentsTool(args: JsonRecord, context: SubAgentContex
   const id = textOf(args.id)
   const agent = findSubAgent(id)
   if (!agent) return toolFailure(`There is no sub-agent "${id}". ${subAgentRoster()}`)
-  if (action === "check") return success({ agent: agentSnapshot(agent, true) })
+  if (action === "check") return toolSuccess({ agent: agentSnapshot(agent, true) })
   return action === "say" ? say(agent, textOf(args.message).trim(), context) : stop(agent, context)
 }
 
 function list(): ToolResult {
   const agents = [...subAgentRegistry.values()].map((agent) => agentSnapshot(agent, false))
-  return success({ agents, ...(!agents.length && { note: 'No sub-agents yet. action "spawn" starts one.' }) })
+  return toolSuccess({ agents, ...(!agents.length && { note: 'No sub-agents yet. action "spawn" starts one.' }) })
 }
 
 async function say(agent: SubAgent, message: string, context: SubAgentContext): Promise<ToolResult> {
@@ -88,7 +88,7 @@ async function say(agent: SubAgent, message: string, context: SubAgentContext): 
   agent.history.push({ role: "user", content: message })
   cancelWithTurn([agent], context)
   await runSubAgent(agent, context)
-  return success({ agent: agentSnapshot(agent, true) })
+  return toolSuccess({ agent: agentSnapshot(agent, true) })
 }
 
 async function stop(agent: SubAgent, { desktop }: SubAgentContext): Promise<ToolResult> {
@@ -101,7 +101,7 @@ async function stop(agent: SubAgent, { desktop }: SubAgentContext): Promise<Tool
   }
   const left = agent.vms.filter((id) => !stopped.includes(id))
   subAgentRegistry.delete(agent.id)
-  return success({
+  return toolSuccess({
     stopped: agent.id,
     name: agent.name,
     machines_stopped: stopped,
@@ -128,13 +128,13 @@ async function spawn(args: JsonRecord, context: SubAgentContext): Promise<ToolRe
   const agents = batch.map(({ agent }) => agent)
   cancelWithTurn(agents, context)
   if (args.wait === false) {
-    return success({
+    return toolSuccess({
       started: agents.map((agent) => agentSnapshot(agent, false)),
       note: 'Running in the background. Carry on with your own work and use action "check" (or "list") to see how they are getting on; "say" to ask one something once it is idle. They stop working when your turn ends, so collect what you need before your final answer.',
     })
   }
   await Promise.all(batch.map(({ run }) => run))
-  return success({
+  return toolSuccess({
     agents: agents.map(({ id, name, state, error, report }) => ({ id, name, state, ...(error && { error }), report })),
     note: 'These agents are still here: ask one a follow-up with action "say", or stop it with action "stop" when you are done — an idle agent holding a machine holds real memory.',
   })
@@ -202,5 +202,3 @@ function resolveAgentModel(wanted: string): {
     note: `(requested model "${wanted}" is not in the catalog — ran on claude-sonnet-5)`,
   }
 }
-
-const success = (fields: JsonRecord): ToolResult => ({ ok: true, result: JSON.stringify({ ok: true, ...fields }) })

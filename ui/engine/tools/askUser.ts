@@ -1,4 +1,4 @@
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { normalizeQuestions } from "../fences/questions.ts"
@@ -43,5 +43,5 @@ export const askUser: PageTool = {
 }
 
 export function shownCard(note: string) {
-  return { ok: true, result: JSON.stringify({ ok: true, shown: true, note }) }
+  return toolSuccess({ shown: true, note })
 }

@@ -1,4 +1,4 @@
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { normalizeSuggestedTasks } from "../fences/suggestedTasks.ts"
@@ -23,6 +23,6 @@ export const suggestTask: PageTool = {
     run.reply.addSegment({ kind: "tasks", tasks })
     const note =
       "Suggestion chip shown - the user can start or dismiss it. Continue your current task; do not mention the suggestion again."
-    return { ok: true, result: JSON.stringify({ ok: true, flagged: tasks.map(({ title }) => title), note }) }
+    return toolSuccess({ flagged: tasks.map(({ title }) => title), note })
   },
 }

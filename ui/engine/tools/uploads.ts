@@ -1,6 +1,6 @@
 import { textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageTool } from "../../tools/registry.ts"
@@ -23,5 +23,5 @@ export const uploads: PageTool = {
 }
 
 function uploaded(what: string, answer: HostResult) {
-  return answer.ok ? { ok: true, result: JSON.stringify({ ok: true, uploaded: what }) } : toolFailure(answer.error)
+  return answer.ok ? toolSuccess({ uploaded: what }) : toolFailure(answer.error)
 }

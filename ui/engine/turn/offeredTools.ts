@@ -14,8 +14,8 @@ import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
-import { appSpaceToolSchemas } from "../../tools/appSpace.ts"
-import { brainToolSchemas } from "../../tools/brain.ts"
+import { appSpaceTools } from "../../tools/appSpace.ts"
+import { brainTools } from "../../tools/brain.ts"
 import { isInteractive, viewArtifactSchema } from "../../tools/viewArtifact.ts"
 import { webSearchSchema } from "../../tools/webSearch.ts"
 import { subAgentsSchema } from "../agents/subAgentsSchema.ts"
@@ -52,8 +52,8 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     hasAutopilotBridge(bridge?.autopilot) && autopilotToolSchemas,
     linkedChatsOf(chat, chats).length > 0 && [askLinkedChatSchema],
     signedIn && [uploadLibraryDocSchema, uploadMemoryNoteSchema],
-    signedIn && appSpaceToolSchemas,
-    signedIn && brainToolSchemas,
+    signedIn && appSpaceTools.schemas,
+    signedIn && brainTools.schemas,
     ...(await Promise.all([userServerTools(), connectedAppTools(chat)])),
   ]
   return groups.flatMap((group) => group || [])

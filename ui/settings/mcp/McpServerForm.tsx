@@ -17,6 +17,8 @@ interface McpServerFormProps {
   edited: McpServerStatus | null
   /** Of all servers. */
   names: readonly string[]
+  /** Hosted by the application, which also takes secrets and a choice of tools. */
+  isOwn: boolean
   isBusy: boolean
   onSave: (server: McpServerInput) => void
   onClose: () => void
@@ -27,7 +29,7 @@ const transports = [
   { value: "http", label: "URL (http)" },
 ] as const
 
-export function McpServerForm({ edited, names, isBusy, onSave, onClose }: McpServerFormProps) {
+export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }: McpServerFormProps) {
   const [name, setName] = useState(edited?.name ?? "")
   const [transport, setTransport] = useState<"stdio" | "http">(edited?.url ? "http" : "stdio")
   const [address, setAddress] = useState(edited?.url ?? formatCommandLine(edited?.command, edited?.args))
@@ -93,42 +95,48 @@ export function McpServerForm({ edited, names, isBusy, onSave, onClose }: McpSer
         />
       </label>
       {isHttp && isBadAddress && <small className="error">Enter a full http:// or https:// URL.</small>}
-      {isHttp ? (
-        <label className="field area mono">
-          <textarea
-            rows={2}
-            aria-label="Headers"
-            placeholder={"Headers — optional, one Header: value per line\nAuthorization: Bearer …"}
-            spellCheck={false}
-            value={headers}
-            onChange={(event) => setHeaders(event.currentTarget.value)}
-          />
-        </label>
-      ) : (
-        <label className="field area mono">
-          <textarea
-            rows={2}
-            aria-label="Environment variables"
-            placeholder={"Environment variables — optional, one KEY=VALUE per line\nSF_MCP_API_KEY=…"}
-            spellCheck={false}
-            value={env}
-            onChange={(event) => setEnv(event.currentTarget.value)}
-          />
-        </label>
+      {isOwn && (
+        <>
+          {isHttp ? (
+            <label className="field area mono">
+              <textarea
+                rows={2}
+                aria-label="Headers"
+                placeholder={"Headers — optional, one Header: value per line\nAuthorization: Bearer …"}
+                spellCheck={false}
+                value={headers}
+                onChange={(event) => setHeaders(event.currentTarget.value)}
+              />
+            </label>
+          ) : (
+            <label className="field area mono">
+              <textarea
+                rows={2}
+                aria-label="Environment variables"
+                placeholder={"Environment variables — optional, one KEY=VALUE per line\nSF_MCP_API_KEY=…"}
+                spellCheck={false}
+                value={env}
+                onChange={(event) => setEnv(event.currentTarget.value)}
+              />
+            </label>
+          )}
+          <label className="field">
+            <input
+              aria-label="Limit to tools"
+              placeholder="Limit to tools — optional, comma-separated names"
+              spellCheck={false}
+              value={allowed}
+              onChange={(event) => setAllowed(event.currentTarget.value)}
+            />
+          </label>
+          <p>
+            {isHttp
+              ? "Headers authenticate token-protected endpoints."
+              : "Env vars pass secrets to the server process."}{" "}
+            Leave blank if not needed.
+          </p>
+        </>
       )}
-      <label className="field">
-        <input
-          aria-label="Limit to tools"
-          placeholder="Limit to tools — optional, comma-separated names"
-          spellCheck={false}
-          value={allowed}
-          onChange={(event) => setAllowed(event.currentTarget.value)}
-        />
-      </label>
-      <p>
-        {isHttp ? "Headers authenticate token-protected endpoints." : "Env vars pass secrets to the server process."}{" "}
-        Leave blank if not needed.
-      </p>
       <div className="buttons">
         <Button type="submit" disabled={isBusy || !isFilled}>
           {isBusy ? <Spinner /> : edited ? <Check className="i" /> : <Plus className="i" />}

@@ -10,6 +10,8 @@ import { toolNamePrefix } from "./serverTexts.ts"
 
 interface McpServerRowProps {
   server: McpServerStatus
+  /** Hosted by the application, which can switch and change it and knows its tools. */
+  isOwn: boolean
   /** The tools of all servers; null while they are not loaded. */
   tools: readonly ToolSchema[] | null
   isBusy: boolean
@@ -19,8 +21,9 @@ interface McpServerRowProps {
   onRemove: () => void
 }
 
-export function McpServerRow({ server, tools, isBusy, onShowTools, onSwitch, onEdit, onRemove }: McpServerRowProps) {
+export function McpServerRow({ server, isOwn, tools, isBusy, ...actions }: McpServerRowProps) {
   const { name, detail, enabled, connected, error } = server
+  const { onShowTools, onSwitch, onEdit, onRemove } = actions
   const [isOpen, setIsOpen] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for again whenever the list was dropped
   useEffect(() => {
@@ -40,22 +43,26 @@ export function McpServerRow({ server, tools, isBusy, onShowTools, onSwitch, onE
       }
       actions={
         <>
-          <Toggle
-            checked={enabled}
-            disabled={isBusy}
-            title={`Turn ${enabled ? "off" : "on"} ‘${name}’`}
-            onChange={onSwitch}
-          />
-          <IconButton
-            title={isOpen ? "Hide tools" : "Show tools"}
-            aria-expanded={isOpen}
-            onClick={() => setIsOpen(!isOpen)}
-          >
-            <ChevronRight className={cx("i fold-mark", { open: isOpen })} />
-          </IconButton>
-          <IconButton title="Edit" disabled={isBusy} onClick={onEdit}>
-            <Pencil className="i" />
-          </IconButton>
+          {isOwn && (
+            <>
+              <Toggle
+                checked={enabled}
+                disabled={isBusy}
+                title={`Turn ${enabled ? "off" : "on"} ‘${name}’`}
+                onChange={onSwitch}
+              />
+              <IconButton
+                title={isOpen ? "Hide tools" : "Show tools"}
+                aria-expanded={isOpen}
+                onClick={() => setIsOpen(!isOpen)}
+              >
+                <ChevronRight className={cx("i fold-mark", { open: isOpen })} />
+              </IconButton>
+              <IconButton title="Edit" disabled={isBusy} onClick={onEdit}>
+                <Pencil className="i" />
+              </IconButton>
+            </>
+          )}
           <IconButton title="Remove" danger disabled={isBusy} onClick={onRemove}>
             <Trash2 className="i" />
           </IconButton>

@@ -2,16 +2,41 @@ import { Plus, RefreshCw } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
+import type { McpEngine } from "../../../common/records/terminals.ts"
 import { getBridge } from "../../bridge.ts"
-import { Button, ConfirmDialog, Notice, TitledBlock } from "../../shell/kit/index.ts"
+import { Button, ConfirmDialog, Notice, SegmentedControl, TitledBlock } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
+import { CLI_ENGINES, enabledCliEngines } from "../../terminals/engines.ts"
 import { accepted, usePanelTask } from "../panelTask.ts"
 import { McpErrorText } from "./McpErrorText.tsx"
 import { McpServerForm } from "./McpServerForm.tsx"
 import { McpServerRow } from "./McpServerRow.tsx"
 
-/** The tool servers that the user has added for the chats of this application. */
+const nameOf = (engine: McpEngine) => (engine === "pmr" ? "Pelmora" : CLI_ENGINES[engine].name)
+
+/** Each command-line agent keeps tool servers of its own. */
+const targets = ([...enabledCliEngines, "pmr"] as const).map((value) => ({ value, label: nameOf(value) }))
+
+/** The tool servers that the user has added. */
 export function McpServersSettings() {
+  const [engine, setEngine] = useState<McpEngine>(targets[0]!.value)
+  const hasChoice = targets.length > 1
+  return (
+    <TitledBlock title={`MCP servers${hasChoice ? ` · ${nameOf(engine)}` : ""}`} desc={describe(engine)}>
+      {hasChoice && <SegmentedControl label="Whose servers" value={engine} options={targets} onChange={setEngine} />}
+      <McpServers key={engine} engine={engine} />
+    </TitledBlock>
+  )
+}
+
+function describe(engine: McpEngine): string {
+  const name = nameOf(engine)
+  return engine === "pmr"
+    ? "Connect Model Context Protocol tool servers to the Pelmora engine — their tools become available in your Pelmora chats. The app hosts them directly; no terminal, no CLI."
+    : `Connect Model Context Protocol tool servers to ${name} — their tools become available in your ${name} chats (and in a terminal running the same CLI). No terminal needed to add them.`
+}
+
+function McpServers({ engine }: { engine: McpEngine }) {
   const { mcp } = getBridge() ?? {}
   const { running, error, setError, run } = usePanelTask<"list" | "change">()
   const [servers, setServers] = useState<readonly McpServerStatus[] | null>(null)
@@ -20,10 +45,11 @@ export function McpServersSettings() {
   const [editing, setEditing] = useState<McpServerStatus | "new" | null>(null)
   const [toRemove, setToRemove] = useState("")
   const isBusy = running === "change"
+  const isOwn = engine === "pmr"
 
   const list = async () => {
     setTools(null)
-    const answer = accepted(await mcp?.list?.("pmr"), "Could not list MCP servers.")
+    const answer = accepted(await mcp?.list?.(engine), "Could not list MCP servers.")
     setServers(Array.isArray(answer.servers) ? answer.servers : [])
   }
   const reload = () => run("list", list)
@@ -44,9 +70,9 @@ export function McpServersSettings() {
     const isNew = editing === "new"
     const isSaved = await run("change", async () => {
       const failure = isNew ? "Could not add the server." : "Could not save the changes."
-      accepted(await mcp?.add?.("pmr", server), failure)
+      accepted(await mcp?.add?.(engine, server), failure)
       const { replaces } = server
-      if (replaces && replaces !== server.name) await mcp?.remove?.("pmr", replaces)
+      if (replaces && replaces !== server.name) await mcp?.remove?.(engine, replaces)
     })
     if (!isSaved) return
     setEditing(null)
@@ -54,22 +80,19 @@ export function McpServersSettings() {
   }
   const remove = async (name: string) => {
     const isRemoved = await run("change", async () => {
-      accepted(await mcp?.remove?.("pmr", name), "Could not remove the server.")
+      accepted(await mcp?.remove?.(engine, name), "Could not remove the server.")
     })
     if (isRemoved) await reload()
   }
   const setEnabled = async (name: string, enabled: boolean) => {
     const isSwitched = await run("change", async () => {
-      accepted(await mcp?.setEnabled?.("pmr", name, enabled), "Could not switch the server.")
+      accepted(await mcp?.setEnabled?.(engine, name, enabled), "Could not switch the server.")
     })
     if (isSwitched) await reload()
   }
 
   return (
-    <TitledBlock
-      title="MCP servers"
-      desc="Connect Model Context Protocol tool servers to the Pelmora engine — their tools become available in your Pelmora chats. The app hosts them directly; no terminal, no CLI."
-    >
+    <>
       <div className="stack">
         {servers === null && running && <p className="faint late">Connecting your servers…</p>}
         {servers?.length === 0 && <p className="faint">No MCP servers connected yet.</p>}
@@ -79,6 +102,7 @@ export function McpServersSettings() {
               <McpServerRow
                 key={server.name}
                 server={server}
+                isOwn={isOwn}
                 tools={tools}
                 isBusy={isBusy}
                 onShowTools={() => void loadTools()}
@@ -99,6 +123,7 @@ export function McpServersSettings() {
             key={editing === "new" ? "" : editing.name}
             edited={editing === "new" ? null : editing}
             names={(servers ?? []).map(({ name }) => name)}
+            isOwn={isOwn}
             isBusy={isBusy}
             onSave={(server) => void save(server)}
             onClose={() => open(null)}
@@ -123,6 +148,6 @@ export function McpServersSettings() {
         onConfirm={() => void remove(toRemove)}
         onClose={() => setToRemove("")}
       />
-    </TitledBlock>
+    </>
   )
 }

@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { ContentPart, ModelMessage } from "../../../common/records/models.ts"
 
 interface MediaKind {
@@ -27,7 +28,7 @@ export function pruneOldMedia(messages: readonly ModelMessage[], { keep, part, n
     const kept = message.content.filter(({ type }) => type !== part)
     const removed = message.content.length - kept.length
     if (!removed) continue
-    const what = `${removed} earlier ${noun}${removed === 1 ? "" : "s"}`
+    const what = countOf(removed, `earlier ${noun}`)
     message.content = [...kept, { type: "text", text: `(${what} removed to save context; ${advice})` }]
   }
 }

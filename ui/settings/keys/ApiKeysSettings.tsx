@@ -1,5 +1,6 @@
 import { Plus } from "lucide-react"
 import { useEffect, useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { KeyImport, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, Notice, TitledBlock } from "../../shell/kit/index.ts"
@@ -118,7 +119,7 @@ export function ApiKeysSettings() {
       <ConfirmDialog
         open={toDelete !== null}
         title={`Delete ${toDelete?.label}?`}
-        message={`Its ${countKeys(toDelete?.vars.length ?? 0, "saved ")} ${toDelete?.vars.length === 1 ? "is" : "are"} removed from this computer. Anything using them stops working.`}
+        message={`Its ${countOf(toDelete?.vars.length ?? 0, "saved key")} ${toDelete?.vars.length === 1 ? "is" : "are"} removed from this computer. Anything using them stops working.`}
         confirmLabel="Delete"
         danger
         onConfirm={() => toDelete && void change(envKeys.removeGroup?.(toDelete.id))}
@@ -129,9 +130,7 @@ export function ApiKeysSettings() {
 }
 
 function describeImport({ saved, skipped }: KeyImport): string {
-  const done = `Saved ${countKeys(saved.length)}.`
+  const done = `Saved ${countOf(saved.length, "key")}.`
   if (skipped.length === 0) return done
   return `${done} ${skipped.length} skipped: ${skipped.map(({ name }) => name).join(", ")}`
 }
-
-const countKeys = (count: number, kind = ""): string => `${count} ${kind}${count === 1 ? "key" : "keys"}`

@@ -1,7 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
 
-export { countOf }
-
 import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 

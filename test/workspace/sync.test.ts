@@ -52,6 +52,8 @@ test("two computers keep the same chats through edits, deletions, a damaged file
   expect(shown(laptop)).toEqual(all)
   expect(shown(desk).toSorted()).toEqual(all.toSorted())
 
+  laptop.state().setChatMemoryVaults(plan, [])
+
   // One side deletes and edits while the other does, too. What was changed after its deletion elsewhere stays.
   laptop.state().deleteChats([old, draft])
   await wait(5)
@@ -63,6 +65,7 @@ test("two computers keep the same chats through edits, deletions, a damaged file
   const edited = ["Research/Sources/Notes", "Research/Final draft", "Research/Plan B"]
   expect(shown(laptop).toSorted()).toEqual(edited.toSorted())
   expect(shown(desk).toSorted()).toEqual(edited.toSorted())
+  expect(laptop.state().chats[plan]?.memoryVaultIds).toEqual([])
 
   // A chat whose file is damaged was not deleted: it comes back from the server.
   await save(laptop)

@@ -64,6 +64,8 @@ function withTaken(state: WorkspaceState, taken: readonly SyncedChat[], removedS
 function withLocalFields(synced: SyncedChat, { chats }: WorkspaceState, id: string): SyncedChat {
   const local = chats[id]
   if (!local) return synced
-  const { folder, claudeSessionId, claudeSessionCwd } = local
-  return { ...synced, chat: withFields(synced.chat, { folder, claudeSessionId, claudeSessionCwd }) }
+  // The vaults too: a chat that was to read no memory here would read it again.
+  const { folder, cliAddDirs, claudeSessionId, claudeSessionCwd, memoryVaultIds } = local
+  const fields = { folder, cliAddDirs, claudeSessionId, claudeSessionCwd, memoryVaultIds }
+  return { ...synced, chat: withFields(synced.chat, fields) }
 }

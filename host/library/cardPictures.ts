@@ -89,7 +89,7 @@ export function createCardPictures(hidden: HiddenPages, folder: string): CardPic
   }
 }
 
-export const safeStamp = (stamp: string | undefined): string => (stamp ?? "").replace(/\W/g, "").slice(0, 40) || "0"
+const safeStamp = (stamp: string | undefined): string => (stamp ?? "").replace(/\W/g, "").slice(0, 40) || "0"
 
 const exists = (file: string): Promise<boolean> =>
   stat(file).then(

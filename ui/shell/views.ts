@@ -1,7 +1,7 @@
 import { type ComponentType, createElement, lazy, Suspense } from "react"
 
 /** A component that loads when it is first shown. */
-export function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   return lazy(async () => ({ default: await load() }))
 }
 

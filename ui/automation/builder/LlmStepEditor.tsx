@@ -16,7 +16,12 @@ export function LlmStepEditor({ step, patch }: { step: WorkflowStep; patch: Patc
           onChange={(title) => patch({ title })}
         />
       </LabeledField>
-      <ModelAndThinking model={step.model ?? ""} effort={step.effort} onChange={patch} />
+      <ModelAndThinking
+        model={step.model ?? ""}
+        effort={step.effort}
+        hint="Options follow the model."
+        onChange={patch}
+      />
       <div className="mission">
         <LabeledField
           label="What this step should do"

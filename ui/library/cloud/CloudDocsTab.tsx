@@ -57,6 +57,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
             A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
             workflows can reach it. Everything here is private to you until you share it.
           </p>
+          {lists?.problem && <Notice kind="bad">{lists.problem}</Notice>}
           <LonelyNote documents={own} />
           {!lists ? (
             <LoadingState>Loading…</LoadingState>
@@ -72,7 +73,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
                 />
               ))}
             </div>
-          ) : query ? (
+          ) : lists.problem ? null : query ? (
             <p className="none">Nothing in the cloud matches “{query}”.</p>
           ) : (
             <p className="none">
@@ -101,7 +102,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
                 />
               ))}
             </div>
-          ) : (
+          ) : !lists || lists.problem ? null : (
             <p className="none">
               {query
                 ? `Nothing shared with you matches “${query}”.`

@@ -1,21 +1,32 @@
-import { useCallback, useEffect, useState } from "react"
+import { useCallback, useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import { listMyCollabDocs, listSharedWithMe } from "../../collab/calls.ts"
-import { quietly } from "../../state/quietly.ts"
 
 const CLOUD_LIST_POLL_MS = 5_000
 
 export interface CloudLists {
   readonly own: readonly CloudDocument[]
   readonly shared: readonly CloudDocument[]
+  /** Why the server could not say what there is. The lists are then those from before. */
+  readonly problem: string
 }
+
+const none: CloudLists = { own: [], shared: [], problem: "" }
 
 /** The user's documents on the server and those of others, read again and again while `active` and seen. */
 export function useCloudLists(active: boolean) {
   const [lists, setLists] = useState<CloudLists>()
+  const latest = useRef(none)
   const reload = useCallback(async (): Promise<CloudLists> => {
-    const [own = [], shared = []] = await Promise.all([quietly(listMyCollabDocs()), quietly(listSharedWithMe())])
-    const loaded = { own, shared }
+    let loaded: CloudLists
+    try {
+      const [own, shared] = await Promise.all([listMyCollabDocs(), listSharedWithMe()])
+      loaded = { own, shared, problem: "" }
+    } catch (error) {
+      loaded = { ...latest.current, problem: messageOf(error) }
+    }
+    latest.current = loaded
     // What has not changed is not drawn again.
     setLists((before) => (JSON.stringify(before) === JSON.stringify(loaded) ? before : loaded))
     return loaded

@@ -21,8 +21,8 @@ import { desktopSetup } from "../ui/engine/tools/desktopSetup.ts"
 import { planToolSchema } from "../ui/engine/tools/plan.ts"
 import { requestSignIn } from "../ui/engine/tools/requestSignIn.ts"
 import { suggestTaskSchema } from "../ui/engine/tools/suggestTask.ts"
-import { appSpaceToolSchemas } from "../ui/tools/appSpace.ts"
-import { brainToolSchemas } from "../ui/tools/brain.ts"
+import { appSpaceTools } from "../ui/tools/appSpace.ts"
+import { brainTools } from "../ui/tools/brain.ts"
 import { browserToolSchemas } from "../ui/tools/browser.ts"
 import { desktopToolSchemas } from "../ui/tools/desktop.ts"
 import { viewArtifactSchema } from "../ui/tools/viewArtifact.ts"
@@ -52,8 +52,8 @@ const schemas: readonly ToolSchema[] = [
   ...workflowToolSchemas,
   ...routineToolSchemas,
   runWorkflowSchema,
-  ...appSpaceToolSchemas,
-  ...brainToolSchemas,
+  ...appSpaceTools.schemas,
+  ...brainTools.schemas,
   ...browserToolSchemas,
   ...desktopToolSchemas,
   viewArtifactSchema,

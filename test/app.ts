@@ -221,6 +221,13 @@ export class App {
     await this.page(`${store}.endIntro(true)`)
   }
 
+  /** Makes a project of the folder `work`, and opens a chat there with a fixed model. */
+  async openChat(): Promise<void> {
+    await this.page(`${store}.createProject("Home", ${JSON.stringify(this.work)})`)
+    await this.click("New chat")
+    await this.page(`${store}.setChatModel(${store}.activeChatId, "claude-sonnet-5")`)
+  }
+
   /** What the model was sent. */
   modelRequests(): Promise<readonly ModelRequest[]> {
     return this.#askServer("GET", "/local/model-requests") as Promise<readonly ModelRequest[]>

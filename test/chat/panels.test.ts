@@ -23,9 +23,7 @@ beforeAll(async () => {
     ],
   })
   await app.signUp()
-  await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
-  await app.click("New chat")
-  await app.page(`${store}.setChatModel(${store}.activeChatId, "claude-sonnet-5")`)
+  await app.openChat()
 })
 afterAll(() => app.close())
 

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import { createFakeHost } from "../../../test/fakeHost.ts"
 import { register as registerCredentials } from "../../credentials/index.ts"
 import { registerScreen } from "./index.ts"
@@ -24,6 +24,7 @@ test.runIf([...programs, describes].every((path) => existsSync(path)))(
   "fills in a form on the screen",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelmora-screen-"))
+    const screen = 90 + (process.pid % 100)
     const started: ChildProcess[] = []
     const start = (program: string, ...args: string[]) => {
       const child = spawn(program, args, { stdio: ["ignore", "pipe", "ignore"], env: process.env })
@@ -32,7 +33,7 @@ test.runIf([...programs, describes].every((path) => existsSync(path)))(
     }
     Object.assign(process.env, {
       HOME: folder,
-      DISPLAY: `:${90 + (process.pid % 100)}`,
+      DISPLAY: `:${screen}`,
       GTK_MODULES: "gail:atk-bridge",
     })
     delete process.env.XDG_SESSION_TYPE
@@ -42,7 +43,7 @@ test.runIf([...programs, describes].every((path) => existsSync(path)))(
       process.env.DBUS_SESSION_BUS_ADDRESS = await new Promise((resolve) =>
         bus.stdout?.once("data", (address) => resolve(String(address).trim())),
       )
-      await wait(500)
+      await vi.waitFor(() => assert.isTrue(existsSync(`/tmp/.X11-unix/X${screen}`)), 5000)
       start("openbox")
       const form = start(
         "zenity",

@@ -1,7 +1,7 @@
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { Attachment, ChatMessage } from "../../../common/records/chat.ts"
 import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
-import { TestServer } from "../session/testServer.ts"
+import { ada, bob, exchanges, TestServer } from "../session/testServer.ts"
 import { SharedChatLog } from "./sharedChatLog.ts"
 
 beforeEach(() => {
@@ -12,10 +12,6 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
-
-const ada = { email: "ada@example.org", name: "Ada", userId: "1" }
-const bob = { email: "bob@example.org", name: "Bob", userId: "2" }
-const exchanges = (count: number) => vi.advanceTimersByTimeAsync(count * 1_250)
 
 function said(id: string, text = id, fields: Partial<ChatMessage> = {}): ChatMessage {
   return { id, role: "user", segments: [{ kind: "text", text }], createdAt: 1, ...fields }

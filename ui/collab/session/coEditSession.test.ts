@@ -3,7 +3,7 @@ import { contributorsOf, decodeCollabSnapshot } from "./authorship.ts"
 import { CoEditSession, READ_ONLY_NOW } from "./coEditSession.ts"
 import type { LiveEdit } from "./liveEdits.ts"
 import type { CollabPeer } from "./presence.ts"
-import { TestServer } from "./testServer.ts"
+import { ada, bob, exchanges, TestServer } from "./testServer.ts"
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -14,10 +14,6 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
-
-const ada = { email: "ada@example.org", name: "Ada", userId: "1" }
-const bob = { email: "bob@example.org", name: "Bob", userId: "2" }
-const exchanges = (count: number) => vi.advanceTimersByTimeAsync(count * 1_250)
 
 test("copies that begin a document at once end with one text, and it is nobody's", async () => {
   new TestServer("Hello")

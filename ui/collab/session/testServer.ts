@@ -8,6 +8,12 @@ import type {
   CoEditUpdate,
 } from "../../../common/records/coediting.ts"
 
+export const ada = { email: "ada@example.org", name: "Ada", userId: "1" }
+export const bob = { email: "bob@example.org", name: "Bob", userId: "2" }
+
+/** Lets the time pass in which every copy asks the server so many times. */
+export const exchanges = (count: number) => vi.advanceTimersByTimeAsync(count * 1_250)
+
 /** Stands in for the account's server with one document, and can be cut off. */
 export class TestServer {
   isDown = false

@@ -44,6 +44,9 @@ test("a terminal keeps its screen while another tab is open, and stands beside t
   await app.waitUntil(`document.activeElement?.closest(".xterm") !== null`)
   await app.type("cat notes.md\n")
   await shows("buy milk")
+  // Searches the shell's history. Elsewhere it loads the page again, which would end the shell.
+  await app.press("Control+r")
+  await app.press("Escape")
 
   await app.click("Settings")
   await app.waitUntil(`!document.querySelector(".xterm")`)

@@ -54,6 +54,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   const fit = new FitAddon()
   const element = document.createElement("div")
   element.className = "terminal-widget"
+  element.dataset.shell = "" // keys that the window itself would take go to it
   let state: TerminalState = { prompts: [], isAltScreen: false }
   let shownError = ""
   const listeners = new Set<() => void>()

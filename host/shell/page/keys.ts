@@ -7,7 +7,7 @@ export function handleKeys(platform: string, development: boolean, reload?: (ski
     "keydown",
     (event) => {
       const key = hostKey(pressOf(event), platform, development)
-      if (key === null) return
+      if (key === null || searchesHistory(event)) return
       event.stopImmediatePropagation()
       if (key === "zoom") return // the browser zooms by itself
       if (key !== "swallow" && !reload) return
@@ -22,6 +22,11 @@ export function handleKeys(platform: string, development: boolean, reload?: (ski
   })
   // Ctrl and the wheel would zoom in steps that nobody asked for.
   window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false })
+}
+
+/** In a shell, Ctrl+R searches what was entered before. Loading the page again would end the shell instead. */
+function searchesHistory({ key, target }: KeyboardEvent): boolean {
+  return key.toLowerCase() === "r" && target instanceof Element && target.closest("[data-shell]") !== null
 }
 
 function pressOf(event: KeyboardEvent): KeyPress {

@@ -2,8 +2,8 @@ import { Archive, ArchiveRestore, FileText, Link, MessageSquare, Pencil, Plus, U
 import { useMemo, useRef, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { awaitsPermission } from "../../chat/transcript/waitingSteps.ts"
-import { useChatsShallow } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import {
   ActionSheet,
   MobileButton,

@@ -1,7 +1,7 @@
 import { CornerDownRight, GitFork, MessageSquare } from "lucide-react"
 import { type CSSProperties, useMemo, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
-import { useChatsShallow } from "../../shell/kit/index.ts"
+import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { MobileEmptyState, MobileListRow, MobileRows, MobileScreen } from "../kit/index.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { chatFamilies, type FamilyRow } from "./chatFamilies.ts"

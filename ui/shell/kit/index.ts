@@ -1,6 +1,6 @@
 /**
  * The controls that every screen is built from, and the class names that go with them (kit.css). They hold their own
- * passing state alone and know nothing of the workspace; only `useChatsShallow` reads the store.
+ * passing state alone and know nothing of the workspace.
  */
 export { AnchoredPopover } from "./AnchoredPopover.tsx"
 export { Button, type ButtonProps } from "./Button.tsx"
@@ -23,7 +23,6 @@ export { SelectField, type SelectOption } from "./SelectField.tsx"
 export { EmptyState, FailedState, LoadingState, Spinner } from "./states.tsx"
 export { TitledBlock } from "./TitledBlock.tsx"
 export { Toggle } from "./Toggle.tsx"
-export { useChatsShallow } from "./useChatsShallow.ts"
 export { type Ask, useConfirmation } from "./useConfirmation.tsx"
 export { useRowWindow } from "./useRowWindow.ts"
 export { wholeTextWhenCut } from "./wholeTextWhenCut.ts"

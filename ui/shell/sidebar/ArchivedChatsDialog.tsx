@@ -3,7 +3,8 @@ import { useMemo, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
-import { IconButton, Modal, useChatsShallow, useEscape, useRowWindow } from "../kit/index.ts"
+import { useChatsShallow } from "../../state/useChatsShallow.ts"
+import { IconButton, Modal, useEscape, useRowWindow } from "../kit/index.ts"
 
 const ROW_PX = 52
 

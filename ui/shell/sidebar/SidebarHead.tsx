@@ -2,7 +2,8 @@ import { Archive, Ellipsis, FolderPlus, Folders, PanelLeftClose } from "lucide-r
 import { useRef, useState } from "react"
 import { useViewport } from "../../mobile/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
-import { AnchoredPopover, IconButton, MenuItem, useChatsShallow } from "../kit/index.ts"
+import { useChatsShallow } from "../../state/useChatsShallow.ts"
+import { AnchoredPopover, IconButton, MenuItem } from "../kit/index.ts"
 import { createNewProject } from "./createNewProject.ts"
 
 export function SidebarHead({ onShowArchive }: { onShowArchive: () => void }) {

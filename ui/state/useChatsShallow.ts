@@ -1,6 +1,6 @@
 import { useRef } from "react"
-import { type AppStore, useAppStore } from "../../state/store.ts"
 import { chatSignature } from "./chatSignature.ts"
+import { type AppStore, useAppStore } from "./store.ts"
 
 /**
  * The chats by id, for views that list them. Such a view is drawn again when a chat comes, goes or changes in what a

@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import type { Chat, ChatMessage, MessageSegment } from "../../../common/records/chat.ts"
+import type { Chat, ChatMessage, MessageSegment } from "../../common/records/chat.ts"
 import { chatSignature } from "./chatSignature.ts"
 
 const minute = 60_000

@@ -1,4 +1,4 @@
-import type { Chat } from "../../../common/records/chat.ts"
+import type { Chat } from "../../common/records/chat.ts"
 
 const MINUTE_MS = 60_000
 

@@ -6,7 +6,16 @@ import { messageOf } from "../../../common/failure.ts"
 import type { CloudRun } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
-import { type Ask, Button, cx, EmptyState, IconButton, LoadingState, Spinner } from "../../shell/kit/index.ts"
+import {
+  type Ask,
+  Button,
+  cx,
+  EmptyState,
+  FailedState,
+  IconButton,
+  LoadingState,
+  Spinner,
+} from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CloudRunStatusIcon } from "./CloudRunStatusIcon.tsx"
 import { cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
@@ -16,12 +25,14 @@ interface CloudRunListProps {
   /** Every automation of the workflow. */
   routineIds: readonly string[]
   isLoading: boolean
+  /** Why they could not be loaded. */
+  problem: string
   ask: Ask
   onReload: () => Promise<void>
   onOpenRun: (runId: string) => void
 }
 
-export function CloudRunList({ runs, routineIds, isLoading, ask, onReload, onOpenRun }: CloudRunListProps) {
+export function CloudRunList({ runs, routineIds, isLoading, problem, ask, onReload, onOpenRun }: CloudRunListProps) {
   const [isBusy, setIsBusy] = useState(false)
   const { pushToast } = useAppStore.getState()
   const finished = runs.filter(({ status }) => !isRunActive(status)).length
@@ -58,6 +69,13 @@ export function CloudRunList({ runs, routineIds, isLoading, ask, onReload, onOpe
     })
 
   if (isLoading) return <LoadingState />
+  if (runs.length === 0 && problem) {
+    return (
+      <FailedState title="The runs could not be loaded" onRetry={() => void onReload()}>
+        {problem}
+      </FailedState>
+    )
+  }
   if (runs.length === 0) {
     return (
       <EmptyState icon={<Clock className="i" />} title="No runs yet">

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
-import { quietly } from "../../state/quietly.ts"
 import { listWorkflowCloudRuns, type WorkflowRuns } from "./workflowRuns.ts"
 
 const ACTIVE_RELOAD_MS = 4_000
@@ -10,16 +10,19 @@ const IDLE_RELOAD_MS = 30_000
 export function useCloudRuns(workflowId: string) {
   const [found, setFound] = useState<WorkflowRuns>({ routineIds: [], runs: [] })
   const [isLoading, setIsLoading] = useState(true)
+  /** Why the newest load found nothing out. */
+  const [problem, setProblem] = useState("")
   const newest = useRef(0)
   const active = found.runs.filter(({ status }) => isRunActive(status))
   const hasActive = active.length > 0
 
   const reload = useCallback(async () => {
     const load = ++newest.current
-    const answer = await quietly(listWorkflowCloudRuns(workflowId))
+    const answer = await listWorkflowCloudRuns(workflowId).catch(messageOf)
     // Loads overlap, and an older answer would take newer runs away again.
     if (load !== newest.current) return
-    if (answer) setFound(answer)
+    if (typeof answer !== "string") setFound(answer)
+    setProblem(typeof answer === "string" ? answer : "")
     setIsLoading(false)
   }, [workflowId])
 
@@ -28,5 +31,5 @@ export function useCloudRuns(workflowId: string) {
     const timer = setInterval(() => void reload(), hasActive ? ACTIVE_RELOAD_MS : IDLE_RELOAD_MS)
     return () => clearInterval(timer)
   }, [reload, hasActive])
-  return { ...found, active, isLoading, reload }
+  return { ...found, active, isLoading, problem, reload }
 }

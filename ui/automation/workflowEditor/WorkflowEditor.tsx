@@ -36,7 +36,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const [openStepId, setOpenStepId] = useState<string | null>(null)
   const [isTesting, setIsTesting] = useState(false)
   const [openRunId, setOpenRunId] = useState<string | null>(null)
-  const { runs, routineIds, active, isLoading, reload } = useCloudRuns(id)
+  const { runs, routineIds, active, isLoading, problem, reload } = useCloudRuns(id)
   const isWaiting = active.some(({ status }) => status === "waiting")
   const { steps } = draft
   const openIndex = steps.findIndex((step) => step.id === openStepId)
@@ -133,6 +133,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
             runs={runs}
             routineIds={routineIds}
             isLoading={isLoading}
+            problem={problem}
             ask={ask}
             onReload={reload}
             onOpenRun={setOpenRunId}

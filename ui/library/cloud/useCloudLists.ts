@@ -12,20 +12,24 @@ export interface CloudLists {
   readonly problem: string
 }
 
-const none: CloudLists = { own: [], shared: [], problem: "" }
+export const noCloudLists: CloudLists = { own: [], shared: [], problem: "" }
+
+/** What the server keeps now, or what it kept `before` when it cannot say. */
+export async function readCloudLists(before: CloudLists): Promise<CloudLists> {
+  try {
+    const [own, shared] = await Promise.all([listMyCollabDocs(), listSharedWithMe()])
+    return { own, shared, problem: "" }
+  } catch (error) {
+    return { ...before, problem: messageOf(error) }
+  }
+}
 
 /** The user's documents on the server and those of others, read again and again while `active` and seen. */
 export function useCloudLists(active: boolean) {
   const [lists, setLists] = useState<CloudLists>()
-  const latest = useRef(none)
+  const latest = useRef(noCloudLists)
   const reload = useCallback(async (): Promise<CloudLists> => {
-    let loaded: CloudLists
-    try {
-      const [own, shared] = await Promise.all([listMyCollabDocs(), listSharedWithMe()])
-      loaded = { own, shared, problem: "" }
-    } catch (error) {
-      loaded = { ...latest.current, problem: messageOf(error) }
-    }
+    const loaded = await readCloudLists(latest.current)
     latest.current = loaded
     // What has not changed is not drawn again.
     setLists((before) => (JSON.stringify(before) === JSON.stringify(loaded) ? before : loaded))

@@ -2,13 +2,14 @@ import { FileText, Link, Plus, RotateCw, UsersRound } from "lucide-react"
 import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
-import { listMyCollabDocs, listSharedWithMe, redeemShareLink } from "../../collab/calls.ts"
-import { quietly } from "../../state/quietly.ts"
+import { redeemShareLink } from "../../collab/calls.ts"
+import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   BottomSheet,
   MobileButton,
   MobileEmptyState,
+  MobileFailed,
   MobileIconButton,
   MobileListRow,
   MobileLoading,
@@ -23,23 +24,19 @@ import { CloudDocIcon, docKindLabel, ownerName, rightOf } from "./documentLabels
 import { MobileCloudDocScreen } from "./MobileCloudDocScreen.tsx"
 import { MobileLibraryDocScreen } from "./MobileLibraryDocScreen.tsx"
 
-interface Documents {
-  readonly own: readonly CloudDocument[]
-  readonly shared: readonly CloudDocument[]
-}
-
 /** The documents that the account's server keeps: the user's own, and those of others. */
 export function MobileDocumentsScreen() {
   const { push } = useMobileNav()
-  const [documents, setDocuments] = useState<Documents | null>(null)
+  const [documents, setDocuments] = useState<CloudLists | null>(null)
   const [search, setSearch] = useState("")
   const [sheet, setSheet] = useState<"new" | "link" | null>(null)
   const body = useRef<HTMLDivElement>(null)
+  const latest = useRef(noCloudLists)
   const load = useCallback(async () => {
-    const lists = await quietly(Promise.all([listMyCollabDocs(), listSharedWithMe()]))
-    const [own, shared] = (lists ?? []).map((list) => list.filter(({ doc_kind }) => doc_kind !== "chat"))
-    setDocuments((before) => (own && shared ? { own, shared } : (before ?? { own: [], shared: [] })))
-    return own ?? []
+    const { own, shared, problem } = await readCloudLists(latest.current)
+    latest.current = { own: own.filter(isNoChat), shared: shared.filter(isNoChat), problem }
+    setDocuments(latest.current)
+    return latest.current.own
   }, [])
   useEffect(() => void load(), [load])
   const open = useCallback(
@@ -69,7 +66,14 @@ export function MobileDocumentsScreen() {
         </button>
       </div>
       {!documents && <MobileLoading label="Loading your documents…" />}
-      {isEmpty && !wanted && (
+      {isEmpty && documents.problem && (
+        <MobileFailed
+          title="Your documents could not be loaded"
+          problem={documents.problem}
+          onRetry={() => void load()}
+        />
+      )}
+      {isEmpty && !documents.problem && !wanted && (
         <MobileEmptyState
           icon={<FileText className="i" />}
           title="No documents yet"
@@ -77,7 +81,7 @@ export function MobileDocumentsScreen() {
           action={<MobileButton onClick={() => setSheet("new")}>New document</MobileButton>}
         />
       )}
-      {documents && !(isEmpty && !wanted) && (
+      {documents && !(isEmpty && (documents.problem || !wanted)) && (
         <>
           <DocumentSection
             title="Your documents"
@@ -125,6 +129,8 @@ export function MobileDocumentsScreen() {
     </MobileScreen>
   )
 }
+
+const isNoChat = ({ doc_kind }: CloudDocument) => doc_kind !== "chat"
 
 /** A card of a chat may have asked for a document: one of the account's, or one that lies in the Library of this computer. */
 function useAskedDocument(open: (id: string) => void): void {

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react"
-import { EmptyState, LoadingState } from "../../shell/kit/index.ts"
+import { EmptyState, FailedState, LoadingState } from "../../shell/kit/index.ts"
 
 interface MobileEmptyStateProps {
   icon: ReactNode
@@ -21,6 +21,23 @@ export function MobileLoading({ label }: { label?: string }) {
   return (
     <div className="phone-state">
       <LoadingState>{label}</LoadingState>
+    </div>
+  )
+}
+
+interface MobileFailedProps {
+  title: string
+  /** Why. */
+  problem: string
+  onRetry: () => void
+}
+
+export function MobileFailed({ title, problem, onRetry }: MobileFailedProps) {
+  return (
+    <div className="phone-state">
+      <FailedState title={title} onRetry={onRetry}>
+        {problem}
+      </FailedState>
     </div>
   )
 }

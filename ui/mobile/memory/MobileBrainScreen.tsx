@@ -1,12 +1,13 @@
 import { Building2, LibraryBig, Plus, User } from "lucide-react"
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
-import { quietly } from "../../state/quietly.ts"
+import { messageOf } from "../../../common/failure.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type BrainEntry, type BrainKind, brainKinds, listBrainEntries } from "../../tools/brainEntries.ts"
 import {
   BottomSheet,
   MobileChips,
   MobileEmptyState,
+  MobileFailed,
   MobileHeader,
   MobileIconButton,
   MobileListRow,
@@ -29,6 +30,7 @@ export function MobileBrainScreen() {
   const orgId = useAppStore((state) => state.settings.brainOrgId ?? null)
   const org = orgs.find(({ id }) => id === orgId)
   const [entries, setEntries] = useState<readonly BrainEntry[] | null>(null)
+  const [problem, setProblem] = useState("")
   const [search, setSearch] = useState("")
   const [filter, setFilter] = useState<BrainFilterKey>("all")
   const [isChoosing, setIsChoosing] = useState(false)
@@ -37,8 +39,10 @@ export function MobileBrainScreen() {
   const wantedOrg = useRef(orgId)
   wantedOrg.current = orgId
   const load = useCallback(async () => {
-    const found = await quietly(listBrainEntries({ orgId }))
-    if (wantedOrg.current === orgId) setEntries((before) => found ?? before ?? [])
+    const found = await listBrainEntries({ orgId }).catch(messageOf)
+    if (wantedOrg.current !== orgId) return
+    setEntries((before) => (typeof found === "string" ? (before ?? []) : found))
+    setProblem(typeof found === "string" ? found : "")
   }, [orgId])
   useEffect(() => void load(), [load])
 
@@ -83,7 +87,12 @@ export function MobileBrainScreen() {
         options={[{ key: "all", label: "All" }, { key: "drafts", label: "Proposed", badge: drafts }, ...brainKinds]}
       />
       {!entries && <MobileLoading label="Loading the brain…" />}
-      {entries && listed.length === 0 && <NoEntries isFiltered={Boolean(search.trim()) || filter !== "all"} />}
+      {entries?.length === 0 && problem && (
+        <MobileFailed title="The brain could not be loaded" problem={problem} onRetry={() => void load()} />
+      )}
+      {entries && listed.length === 0 && !problem && (
+        <NoEntries isFiltered={Boolean(search.trim()) || filter !== "all"} />
+      )}
       <MobileRows items={listed} scroller={body}>
         {(entry) => (
           <MobileListRow

@@ -1,14 +1,12 @@
 import { Play, Trash2 } from "lucide-react"
-import { useCallback, useEffect, useRef, useState } from "react"
+import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { CloudRun, Workflow } from "../../../common/records/automation.ts"
-import { isRunActive } from "../../account/cloudRuns.ts"
 import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
-import { listWorkflowCloudRuns } from "../../automation/cloud/workflowRuns.ts"
+import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { plainText } from "../../state/chatText.ts"
-import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   BottomSheet,
@@ -37,7 +35,7 @@ const unwatched = {
 export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
   const { id, name, description, steps } = workflow
   const { pop } = useMobileNav()
-  const { runs, load } = useRuns(id)
+  const { runs, isLoading, problem, reload } = useCloudRuns(id)
   const [isStarting, setIsStarting] = useState(false)
   const [confirmation, confirm] = useConfirmSheet()
   const start = (input: string) => {
@@ -47,9 +45,9 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
     void runWorkflowInCloud(workflow, input, { models, orAll, timezone, ...unwatched }).then(({ ok, error }) => {
       if (!ok && error) pushToast({ kind: "warn", text: error })
-      load()
+      void reload()
     })
-    setTimeout(load, FIRST_LOOK_MS)
+    setTimeout(() => void reload(), FIRST_LOOK_MS)
   }
   const askToDelete = () =>
     confirm({
@@ -87,10 +85,10 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
         ))}
       </ol>
       <h2 className="phone-heading">Runs</h2>
-      {!runs && <MobileLoading label="Loading runs…" />}
-      {runs?.length === 0 && <p className="phone-text">No runs yet — tap ▶ to fire one.</p>}
+      {isLoading && <MobileLoading label="Loading runs…" />}
+      {!isLoading && runs.length === 0 && <p className="phone-text">{problem || "No runs yet — tap ▶ to fire one."}</p>}
       <div className="phone-list">
-        {runs?.map((run) => (
+        {runs.map((run) => (
           <RunRow key={run.id} run={run} />
         ))}
       </div>
@@ -100,31 +98,6 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
       {confirmation}
     </MobileScreen>
   )
-}
-
-const RELOAD_MS = 4_000
-
-/** The runs, read again while one of them goes on. Null until they are known. */
-function useRuns(workflowId: string) {
-  const [runs, setRuns] = useState<readonly CloudRun[] | null>(null)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const isGone = useRef(false)
-  const load = useCallback(async () => {
-    const found = (await quietly(listWorkflowCloudRuns(workflowId)))?.runs
-    if (isGone.current) return
-    setRuns((before) => found ?? before ?? [])
-    clearTimeout(timer.current)
-    if (found?.some(({ status }) => isRunActive(status))) timer.current = setTimeout(() => void load(), RELOAD_MS)
-  }, [workflowId])
-  useEffect(() => {
-    isGone.current = false
-    void load()
-    return () => {
-      isGone.current = true
-      clearTimeout(timer.current)
-    }
-  }, [load])
-  return { runs, load: useCallback(() => void load(), [load]) }
 }
 
 function RunRow({ run }: { run: CloudRun }) {

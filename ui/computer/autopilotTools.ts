@@ -3,9 +3,9 @@ import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { AddedTask, AutopilotTrigger } from "../../common/records/autopilot.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure as autopilotToolError } from "../../common/tools/result.ts"
+import { toolFailure } from "../../common/tools/result.ts"
+import { flag, text, toolSchema } from "../../common/tools/schema.ts"
 import { getBridge } from "../bridge.ts"
-import { autopilotToolSchemas } from "../engine/tools/autopilotSchemas.ts"
 import type { EngineRun } from "../engine/turn/engineRun.ts"
 import { awaitDecision, type TaskDecision, taskApprovalResolvers } from "../state/decisions.ts"
 import { quietly } from "../state/quietly.ts"
@@ -20,6 +20,24 @@ export interface TaskRequest {
   readonly sheet: string
   readonly source: string
 }
+
+export const autopilotToolSchemas = [
+  toolSchema(
+    "write_task",
+    "Create an Autopilot task: a small program that runs on its own (on a schedule, when a file arrives in a folder, on a hotkey, or when the user presses Run), using only the capabilities that it declares in `needs`. Use it for things the user wants done repeatedly or unattended. Before you write one, read the capability concept file `qbf-capabilities/tools/autopilot.md` for the contract: a module of the shape `export default { name, needs, triggers, budget, async run(ctx, event) }` with the `ctx` interface (files, a browser of its own, ai, apps, store, confirm, notify, log). The runtime validates the source, and the user sees an approval sheet derived from `needs` and `triggers`; this call waits for their decision and returns it. Declare only what the task truly needs: one that asks for more than the job requires gets declined.",
+    {
+      "source*": text(
+        "The complete task module as script source, starting with `export default {`. No imports: everything the task may use is on `ctx`.",
+      ),
+      run_now: flag("Run it once immediately after the user approves. Default false."),
+    },
+  ),
+  toolSchema(
+    "autopilot_status",
+    'See what Autopilot is doing: every task with its approval state, its triggers and its last run, whether Autopilot is paused, and the recent audit lines in plain sentences (what ran, what it touched, what it asked). Use it to answer "what ran while I was away", to check on a task you wrote, or before you write a task that might already exist.',
+    {},
+  ),
+]
 
 /** Small programs that the agent writes and the user approves. */
 export const autopilotTools: PageTool = {
@@ -43,14 +61,14 @@ export async function runWriteTask(
   autopilot: Autopilot,
   ask: (request: TaskRequest) => Promise<TaskDecision>,
 ): Promise<ToolResult> {
-  if (!autopilot || !hasAutopilotBridge(autopilot)) return autopilotToolError(NOT_HERE)
+  if (!autopilot || !hasAutopilotBridge(autopilot)) return toolFailure(NOT_HERE)
   const source = textOf(args.source)
-  if (!source.trim()) return autopilotToolError("write_task needs `source`: the complete task module as JavaScript.")
+  if (!source.trim()) return toolFailure("write_task needs `source`: the complete task module as JavaScript.")
   let added: Awaited<ReturnType<NonNullable<typeof autopilot.add>>> | undefined
   try {
     added = await autopilot.add?.(source)
   } catch (error) {
-    return autopilotToolError(`Autopilot could not take the task: ${messageOf(error)}`)
+    return toolFailure(`Autopilot could not take the task: ${messageOf(error)}`)
   }
   if (!added?.ok) return notAccepted(added)
 
@@ -79,7 +97,7 @@ async function arm(autopilot: NonNullable<Autopilot>, { id, task }: AddedTask, r
     if (armed && !armed.ok) throw new Error(armed.error)
     status = armed?.status
   } catch (error) {
-    return autopilotToolError(`The user approved, but arming the task failed: ${messageOf(error)}`)
+    return toolFailure(`The user approved, but arming the task failed: ${messageOf(error)}`)
   }
   const run = runNow ? await quietly(autopilot.runNow?.(id)) : undefined
   const triggers = status?.triggers ?? []
@@ -106,14 +124,14 @@ function unavailableNote(triggers: readonly AutopilotTrigger[]): string {
 }
 
 async function runAutopilotStatus(autopilot: Autopilot): Promise<ToolResult> {
-  if (!autopilot || !hasAutopilotBridge(autopilot)) return autopilotToolError(NOT_HERE)
+  if (!autopilot || !hasAutopilotBridge(autopilot)) return toolFailure(NOT_HERE)
   try {
     const snapshot = await autopilot.snapshot?.()
-    if (!snapshot?.ok) return autopilotToolError(snapshot?.error || "Could not read Autopilot.")
+    if (!snapshot?.ok) return toolFailure(snapshot?.error || "Could not read Autopilot.")
     const { paused, tasks, recent } = snapshot
     return answer({ ok: true, paused: Boolean(paused), tasks, recent: recent ?? [] })
   } catch (error) {
-    return autopilotToolError(`Could not read Autopilot: ${messageOf(error)}`)
+    return toolFailure(`Could not read Autopilot: ${messageOf(error)}`)
   }
 }
 

@@ -1,20 +1,22 @@
 import type { HostBridge } from "../../common/bridge.ts"
 import { messageOf } from "../../common/failure.ts"
-import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolFailure, toolSuccess } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
-import {
-  BROWSER_AFTER_ACTIONS_NOTE,
-  BROWSER_MARKS_NOTE,
-  BROWSER_SCREENSHOT_NOTE,
-  browserToolSchemas,
-  hasBrowserBridge,
-  splitScreenshot,
-} from "../tools/browser.ts"
 import type { PageTool } from "../tools/registry.ts"
+import { browserToolSchemas } from "./browserToolSchemas.ts"
 
 type Browser = HostBridge["browser"]
+
+export const hasBrowserBridge = (browser: Browser): boolean =>
+  typeof browser?.open === "function" && typeof browser.act === "function"
+
+const BROWSER_SCREENSHOT_NOTE = "The screenshot follows as an image. Look at it before you describe the page."
+const BROWSER_AFTER_ACTIONS_NOTE =
+  "The screenshot after these actions follows as an image. Check that what you intended actually happened."
+const BROWSER_MARKS_NOTE =
+  "The controls are numbered in the screenshot and listed in `marks`; target one with `mark: n` in browser_act."
 
 /** The agent's own browser: each chat drives a page of its own. */
 export const browserTools: PageTool = {
@@ -102,4 +104,10 @@ function shownPage(
     result: JSON.stringify({ ...body, ...(note && { note }) }),
     ...(images.length > 0 && { images }),
   }
+}
+
+/** Parts the picture of an answer from the rest, which the model reads as text. */
+export function splitScreenshot(answer: unknown): { images: string[]; body: Record<string, unknown> } {
+  const { screenshot: picture, ...body } = isRecord(answer) ? answer : {}
+  return { images: typeof picture === "string" && picture.startsWith("data:image/") ? [picture] : [], body }
 }

@@ -4,7 +4,9 @@ import type { JsonRecord } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import type { TaskDecision } from "../state/decisions.ts"
 import { runWriteTask } from "./autopilotTools.ts"
-import { runBrowserTool } from "./browserTools.ts"
+import { runBrowserTool, splitScreenshot } from "./browserTools.ts"
+import { compactUiElements } from "./desktopReading.ts"
+import { isAgentDesktopTarget } from "./desktopTarget.ts"
 import { buildDesktopToolSchemas } from "./desktopToolSchemas.ts"
 import { runDesktopTool } from "./desktopTools.ts"
 
@@ -132,4 +134,19 @@ test.each(decisions)("a task that is %s", async (_, decision, expected, calls) =
   if (!decision.approved) return
   assert.include(said(answer).note, "Note: the hotkey trigger is unavailable (taken) — tell the user.")
   assert.match(said(answer).note, /The first run could not start: busy\.$/)
+})
+
+test("pictures travel apart from the text, and controls say no more than they have", () => {
+  assert.deepEqual(splitScreenshot({ ok: true, screenshot: "data:image/png;x" }), {
+    images: ["data:image/png;x"],
+    body: { ok: true },
+  })
+  assert.deepEqual(splitScreenshot({ screenshot: "none" }), { images: [], body: {} })
+  assert.deepEqual(
+    compactUiElements([
+      { n: 1, type: "Edit", name: "Mail", id: "", enabled: false, x: 1, y: 2, patterns: ["toggle", "value"] },
+    ]),
+    [{ n: 1, type: "Edit", name: "Mail", disabled: true, at: [1, 2], background: ["click", "type"] }],
+  )
+  assert.deepEqual([{}, { where: " screen " }, { where: "vm1" }].map(isAgentDesktopTarget), [false, false, true])
 })

@@ -1,6 +1,111 @@
 import type { DesktopSetup } from "../../common/bridge/desktop.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
-import { desktopToolSchemas } from "../tools/desktop.ts"
+import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
+
+const where = text('"screen" (default) for the user\'s own desktop, else the id of one of your machines.')
+const window = text("Part of the title of the window that is meant.")
+
+const step = record({
+  "type*": choice([
+    "click",
+    "double_click",
+    "triple_click",
+    "right_click",
+    "middle_click",
+    "hover",
+    "drag",
+    "mouse_down",
+    "mouse_up",
+    "type",
+    "paste",
+    "copy",
+    "press",
+    "hold_key",
+    "scroll",
+    "invoke",
+    "set_value",
+    "toggle",
+    "select",
+    "expand",
+    "focus",
+    "open",
+    "wait",
+  ]),
+  mark: number("A control by its number in the latest screenshot or reading."),
+  name: text("A control by its exact name."),
+  name_contains: text(),
+  automation_id: text(),
+  role: text("The control's type, beside its name."),
+  window,
+  x: number("Screen pixels, when nothing else finds the place."),
+  y: number(),
+  text: text("What to type, paste or set."),
+  key: text('For press and hold_key, such as "Enter" or "Ctrl+S".'),
+  repeat: number("For press: 1 to 50 times."),
+  ms: number("For wait and hold_key."),
+  modifiers: list(text(), "Keys to hold while clicking."),
+  button: choice(["left", "right", "middle"]),
+  clear: flag("Empty the field before typing."),
+  submit: flag("Press Enter afterwards."),
+  all: flag("For copy: everything in the control."),
+  max_chars: number("For copy. Default 20000."),
+  direction: choice(["up", "down", "left", "right"], "For scroll."),
+  amount: number("For scroll: notches. Default 3."),
+  to_mark: number("For drag: where to drop."),
+  to_name: text(),
+  to_x: number(),
+  to_y: number(),
+  path: text("For open: a program, file or address."),
+  mode: choice(["auto", "background", "foreground"], "Whether the mouse may be needed. Default auto."),
+  after_ms: number("Pause after the step. Default 120."),
+})
+
+export const desktopToolSchemas: readonly ToolSchema[] = [
+  toolSchema(
+    "desktop_screenshot",
+    "See the user's screen, or one of your own machines (`where`). Controls are numbered; act by `mark`.",
+    {
+      where,
+      window,
+      monitor: number("Index of the monitor, 0 first."),
+      region: list(number(), "[x0, y0, x1, y1] in screen pixels, to see a part in full detail."),
+      marks: flag("Number the controls. Default true, false for a region."),
+      max_width: number("Default 1400."),
+    },
+  ),
+  toolSchema(
+    "desktop_listen",
+    "Record what the computer is playing and listen to it. It does not record the microphone.",
+    { where, seconds: number("1 to 120. Default 10.") },
+  ),
+  toolSchema("desktop_windows", "List the open windows.", { where }),
+  toolSchema("desktop_read", "List a window's controls without a picture.", {
+    where,
+    window,
+    query: text("Only controls whose name holds this."),
+    max: number("Default 150."),
+  }),
+  toolSchema(
+    "desktop_act",
+    "Do up to 12 steps in programs. They run in the background where possible; set allow_mouse only after telling the user why you need their mouse. The user can stop you at any time.",
+    {
+      where,
+      "actions*": list(step, "At most 12 steps, done in order."),
+      allow_mouse: flag("Let the steps use the user's mouse and keyboard. Default false."),
+      window,
+      screenshot: flag("Default true."),
+    },
+  ),
+  toolSchema(
+    "agent_desktops",
+    "List, start or stop your own disposable machines, to work without taking the user's screen.",
+    {
+      "action*": choice(["list", "create", "stop"]),
+      name: text("For create: what the machine is for."),
+      id: text("For stop."),
+    },
+  ),
+]
 
 /** The desktop tools as one turn offers them: with the sign-ins that the user has saved and the state of the machines. */
 export function buildDesktopToolSchemas(

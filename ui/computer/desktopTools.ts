@@ -5,20 +5,19 @@ import type { ToolResult } from "../../common/records/tools.ts"
 import { toolFailure } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import { useAppStore } from "../state/store.ts"
-import {
-  CHROME_ACCESSIBILITY_NOTE,
-  compactUiElements,
-  DESKTOP_MARKS_NOTE,
-  desktopScreenshotSummary,
-  desktopToolSchemas,
-  hasDesktopBridge,
-  isAgentDesktopTarget,
-} from "../tools/desktop.ts"
 import type { PageTool } from "../tools/registry.ts"
 import { runAgentDesktops } from "./agentMachines.ts"
+import { compactUiElements, desktopScreenshotSummary } from "./desktopReading.ts"
+import { hasDesktopBridge, isAgentDesktopTarget } from "./desktopTarget.ts"
+import { desktopToolSchemas } from "./desktopToolSchemas.ts"
 import { listenToDesktop } from "./listening.ts"
 
 type Desktop = HostBridge["desktop"]
+
+const DESKTOP_MARKS_NOTE =
+  "The screenshot follows as an image; the numbers on it are the `marks` listed here. Look at it before deciding, and act by `mark`."
+const CHROME_ACCESSIBILITY_NOTE =
+  'The page in this browser window is not open to automation, only its toolbar and tabs are: Chrome keeps pages hidden unless accessibility is switched on. You can still drive the page by screen coordinates with the mouse (allow_mouse). For actions in the background, ask the user once to open chrome://accessibility and tick "Native accessibility API support", or to add --force-renderer-accessibility to Chrome\'s shortcut. Then take a new screenshot.'
 
 /** The user's own screen, and the agent's machines. */
 export const desktopTools: PageTool = {

@@ -3,8 +3,9 @@ import { getBridge } from "../bridge.ts"
 import { desktopSetupSchema } from "../engine/tools/desktopSetup.ts"
 import { requestSignInSchema } from "../engine/tools/requestSignIn.ts"
 import { quietly } from "../state/quietly.ts"
-import { browserToolSchemas, hasBrowserBridge } from "../tools/browser.ts"
-import { hasDesktopBridge } from "../tools/desktop.ts"
+import { browserToolSchemas } from "./browserToolSchemas.ts"
+import { hasBrowserBridge } from "./browserTools.ts"
+import { hasDesktopBridge } from "./desktopTarget.ts"
 import { buildDesktopToolSchemas } from "./desktopToolSchemas.ts"
 
 /** The tools for browser and desktop, as far as this computer has them. */

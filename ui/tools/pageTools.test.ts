@@ -3,10 +3,10 @@ import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import { hasAccessClass } from "../../common/tools/access.ts"
+import { browserToolSchemas } from "../computer/browserToolSchemas.ts"
+import { desktopToolSchemas } from "../computer/desktopToolSchemas.ts"
 import { type AppSpaceContext, appSpaceTools } from "./appSpace.ts"
 import { brainTools } from "./brain.ts"
-import { browserToolSchemas, splitScreenshot } from "./browser.ts"
-import { compactUiElements, desktopToolSchemas, isAgentDesktopTarget } from "./desktop.ts"
 import { runViewArtifact } from "./viewArtifact.ts"
 
 // The account's server: what it was asked, and what it answers.
@@ -136,21 +136,6 @@ describe("view_artifact", () => {
   ])("%j is answered with what there is", async (args, given, error) => {
     assert.deepEqual(answerOf(await runViewArtifact(args, given, capture)), { ok: false, error })
   })
-})
-
-test("pictures travel apart from the text, and controls say no more than they have", () => {
-  assert.deepEqual(splitScreenshot({ ok: true, screenshot: "data:image/png;x" }), {
-    images: ["data:image/png;x"],
-    body: { ok: true },
-  })
-  assert.deepEqual(splitScreenshot({ screenshot: "none" }), { images: [], body: {} })
-  assert.deepEqual(
-    compactUiElements([
-      { n: 1, type: "Edit", name: "Mail", id: "", enabled: false, x: 1, y: 2, patterns: ["toggle", "value"] },
-    ]),
-    [{ n: 1, type: "Edit", name: "Mail", disabled: true, at: [1, 2], background: ["click", "type"] }],
-  )
-  assert.deepEqual([{}, { where: " screen " }, { where: "vm1" }].map(isAgentDesktopTarget), [false, false, true])
 })
 
 test("every tool of the page is classed for the permission gate", () => {

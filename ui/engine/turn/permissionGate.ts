@@ -2,11 +2,11 @@ import type { JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageAuthor } from "../../chat/transcript/messageAuthor.ts"
+import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
-import { isAgentDesktopTarget, resolveTouchedApps } from "../../tools/desktop.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
 import {
   approvalDetailLine,

@@ -1,5 +1,3 @@
-import type { HostBridge } from "../../common/bridge.ts"
-import { isRecord } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
 
@@ -73,18 +71,3 @@ export const browserToolSchemas: readonly ToolSchema[] = [
   }),
   toolSchema("browser_close", "Close your browser page.", {}),
 ]
-
-export const BROWSER_SCREENSHOT_NOTE = "The screenshot follows as an image. Look at it before you describe the page."
-export const BROWSER_AFTER_ACTIONS_NOTE =
-  "The screenshot after these actions follows as an image. Check that what you intended actually happened."
-export const BROWSER_MARKS_NOTE =
-  "The controls are numbered in the screenshot and listed in `marks`; target one with `mark: n` in browser_act."
-
-export const hasBrowserBridge = (browser: HostBridge["browser"]): boolean =>
-  typeof browser?.open === "function" && typeof browser.act === "function"
-
-/** Parts the picture of an answer from the rest, which the model reads as text. */
-export function splitScreenshot(answer: unknown): { images: string[]; body: Record<string, unknown> } {
-  const { screenshot: picture, ...body } = isRecord(answer) ? answer : {}
-  return { images: typeof picture === "string" && picture.startsWith("data:image/") ? [picture] : [], body }
-}

@@ -8,7 +8,7 @@ import { NameInput } from "../fields/NameInput.tsx"
 import { RunningMark } from "../RunningMark.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { validateSchedule } from "../schedule/describeSchedule.ts"
-import { useDraft } from "../useDraft.ts"
+import { useEditedRecord } from "../useEditedRecord.ts"
 import type { Edited } from "../useEditGuard.ts"
 import { RoutineRunList } from "./RoutineRunList.tsx"
 import { RoutineSetup } from "./RoutineSetup.tsx"
@@ -22,7 +22,7 @@ interface RoutineEditorProps {
 /** Shows one routine for good: give it a key. */
 export function RoutineEditor({ routine, onDirtyChange, onDeleted }: RoutineEditorProps) {
   const { id, running } = routine
-  const { draft, isDirty, patch } = useDraft(routine)
+  const { draft, isDirty, patch } = useEditedRecord(routine)
   const [tab, setTab] = useState<"setup" | "runs">("setup")
   const [doing, setDoing] = useState<"save" | "start" | null>(null)
   const [isDeleting, setIsDeleting] = useState(false)

@@ -12,7 +12,7 @@ import { useCloudRuns } from "../cloud/useCloudRuns.ts"
 import { WorkflowAutomationPanel } from "../cloud/WorkflowAutomationPanel.tsx"
 import { NameInput } from "../fields/NameInput.tsx"
 import { SaveButton } from "../SaveButton.tsx"
-import { useDraft } from "../useDraft.ts"
+import { useEditedRecord } from "../useEditedRecord.ts"
 import type { Edited } from "../useEditGuard.ts"
 import { BuildTab } from "./BuildTab.tsx"
 import { WorkflowTestRun } from "./WorkflowTestRun.tsx"
@@ -28,7 +28,7 @@ interface WorkflowEditorProps {
 export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: WorkflowEditorProps) {
   const { id } = workflow
   const { saveWorkflow, deleteWorkflow, refreshWorkflowSchedules } = useAppStore.getState()
-  const { draft, isDirty: isEdited, patch } = useDraft(workflow)
+  const { draft, isDirty: isEdited, patch } = useEditedRecord(workflow)
   // The list shows a workflow as saved even when the disk refused it.
   const [isUnstored, setIsUnstored] = useState(false)
   const isDirty = isEdited || isUnstored

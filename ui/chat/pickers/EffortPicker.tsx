@@ -6,7 +6,7 @@ import { hasThinkingSwitch } from "../../models/modelRows.ts"
 import { MenuItem, SectionLabel, Toggle } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { chosenEffort, effortRows, hasFastMode } from "./effortRows.ts"
-import { chosenModel } from "./modelRows.ts"
+import { chosenModel } from "./modelGroups.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
 export interface EffortPickerProps {

@@ -3,7 +3,7 @@ import { Fragment, useEffect, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { SectionLabel } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { isListening, type ModelLists, modelRows } from "./modelRows.ts"
+import { isListening, type ModelLists, modelGroups } from "./modelGroups.ts"
 
 interface ModelMenuProps {
   value: string
@@ -15,7 +15,7 @@ interface ModelMenuProps {
 export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
   const account = useAppStore((state) => state.account)
   const [query, setQuery] = useState("")
-  const groups = modelRows(query, lists, account)
+  const groups = modelGroups(query, lists, account)
   const first = groups.flatMap(({ models }) => models).find(({ unavailable }) => !unavailable)
 
   const search = useRef<HTMLInputElement>(null)

@@ -3,7 +3,7 @@ import { memo } from "react"
 import { useShallow } from "zustand/react/shallow"
 import { useAppStore } from "../../state/store.ts"
 import { ModelMenu } from "./ModelMenu.tsx"
-import { chosenModel } from "./modelRows.ts"
+import { chosenModel } from "./modelGroups.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
 export interface ModelPickerProps {

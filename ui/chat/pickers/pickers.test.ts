@@ -3,7 +3,7 @@ import type { Account } from "../../../common/records/account.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { chosenEffort, effortRows } from "./effortRows.ts"
-import { modelRows } from "./modelRows.ts"
+import { modelGroups } from "./modelGroups.ts"
 
 const model = (id: string, fields: Partial<ModelInfo> = {}): ModelInfo => ({
   id,
@@ -26,7 +26,7 @@ const teamAllowing = (...modelAllowlist: string[]) => ({ orgConfig: { modelAllow
 
 const offered = (query: string, account: Account | null = null) =>
   Object.fromEntries(
-    modelRows(query, lists, account).map(({ label = "", models }) => [label, models.map(({ id }) => id)]),
+    modelGroups(query, lists, account).map(({ label = "", models }) => [label, models.map(({ id }) => id)]),
   )
 
 test("the picker offers what can be chosen, and everything else to a search", () => {

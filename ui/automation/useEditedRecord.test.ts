@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { followStored } from "./useDraft.ts"
+import { followStored } from "./useEditedRecord.ts"
 
 const base = { id: "rt_1", prompt: "Old", name: "Notes", runCount: 1 }
 

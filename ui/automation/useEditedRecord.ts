@@ -3,7 +3,7 @@ import { useState } from "react"
 const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
 
 /** A copy to edit. Whoever else stores the record meanwhile replaces the fields that they changed, and no others. */
-export function useDraft<Item extends { readonly id: string }>(stored: Item) {
+export function useEditedRecord<Item extends { readonly id: string }>(stored: Item) {
   const [base, setBase] = useState(stored)
   const [draft, setDraft] = useState(stored)
   if (base !== stored) {

@@ -17,7 +17,7 @@ export interface ModelGroup {
 }
 
 /** What the model picker lists: the featured models, those on the user's own keys, and for a search all the others. */
-export function modelRows(query: string, lists: ModelLists, account: Account | null): readonly ModelGroup[] {
+export function modelGroups(query: string, lists: ModelLists, account: Account | null): readonly ModelGroup[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   const offered = (model: ModelInfo) => !model.retired && isAllowed(model, account) && matches(model, words)
   // Enter picks the first one, which must not merely be compared with the wanted one in its description.

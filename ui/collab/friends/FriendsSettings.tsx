@@ -1,9 +1,17 @@
 import { AnimatePresence, motion } from "framer-motion"
-import { Check, Clock, Mail, RotateCw, Send, UserMinus, UsersRound, X } from "lucide-react"
+import { Check, Clock, Mail, Send, UserMinus, UsersRound, X } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import type { Person } from "../../../common/records/account.ts"
 import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
-import { Button, ConfirmDialog, cx, IconButton, Notice, Spinner, TitledBlock } from "../../shell/kit/index.ts"
+import {
+  Button,
+  ConfirmDialog,
+  IconButton,
+  Notice,
+  RefreshButton,
+  Spinner,
+  TitledBlock,
+} from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "./useFriends.ts"
@@ -80,7 +88,7 @@ export function FriendsSettings() {
             </Row>
           ))}
         </Rows>
-        <RefreshButton onRefresh={load} />
+        <RefreshButton className="refresh" onRefresh={load} />
       </TitledBlock>
       {outgoing.length > 0 && (
         <TitledBlock
@@ -154,20 +162,6 @@ function RequestForm({ onSent }: { onSent: () => Promise<void> }) {
         {isSending ? <Spinner /> : <Send className="i i14" />} Send request
       </Button>
     </form>
-  )
-}
-
-function RefreshButton({ onRefresh }: { onRefresh: () => Promise<void> }) {
-  const [isRefreshing, setIsRefreshing] = useState(false)
-  const refresh = async () => {
-    setIsRefreshing(true)
-    await onRefresh()
-    setIsRefreshing(false)
-  }
-  return (
-    <Button variant="subtle" size="sm" className="refresh" disabled={isRefreshing} onClick={() => void refresh()}>
-      <RotateCw className={cx("i i14", { turning: isRefreshing })} /> Refresh
-    </Button>
   )
 }
 

@@ -1,9 +1,9 @@
 import { AnimatePresence } from "framer-motion"
-import { Cloud, RotateCw, UsersRound } from "lucide-react"
+import { Cloud, UsersRound } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
-import { Button, ConfirmDialog, cx, LoadingState, Notice } from "../../shell/kit/index.ts"
+import { Button, ConfirmDialog, LoadingState, Notice, RefreshButton } from "../../shell/kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CloudDocCard } from "./CloudDocCard.tsx"
@@ -51,7 +51,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
       {!open && (
         <div className="cloud-docs">
           <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
-            <RefreshButton reload={reload} />
+            <RefreshButton onRefresh={reload} />
           </SectionHeader>
           <p>
             A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
@@ -149,19 +149,6 @@ function SectionHeader({ icon, label, children }: { icon: ReactNode; label: stri
       <h2>{label}</h2>
       {children}
     </header>
-  )
-}
-
-function RefreshButton({ reload }: { reload: () => Promise<unknown> }) {
-  const [isBusy, setIsBusy] = useState(false)
-  const refresh = () => {
-    setIsBusy(true)
-    void reload().finally(() => setIsBusy(false))
-  }
-  return (
-    <Button variant="subtle" size="sm" disabled={isBusy} onClick={refresh}>
-      <RotateCw className={cx("i i14", { turning: isBusy })} /> Refresh
-    </Button>
   )
 }
 

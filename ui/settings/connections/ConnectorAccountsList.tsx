@@ -2,6 +2,7 @@ import { Plus, Trash2, X } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { ConnectorAccount } from "../../../common/records/terminals.ts"
 import { getBridge } from "../../bridge.ts"
+import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { Button, IconButton, Spinner } from "../../shell/kit/index.ts"
 import { quietly, wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -12,7 +13,7 @@ const ADD_ATTEMPTS = 45
 const ADD_PAUSE_MS = 2_000
 
 /** The accounts that the user has linked with one app. */
-export function ConnectorAccountsList({ connector: { id } }: { connector: Connector }) {
+export function ConnectorAccountsList({ connector: { id, name } }: { connector: Connector }) {
   const [accounts, setAccounts] = useState<readonly ConnectorAccount[] | null>(null)
   const [renaming, setRenaming] = useState<{ readonly connectionId: string; readonly text: string } | null>(null)
   const [newName, setNewName] = useState<string | null>(null)
@@ -88,6 +89,7 @@ export function ConnectorAccountsList({ connector: { id } }: { connector: Connec
             </>
           ) : (
             <>
+              <AppIcon id={id} name={name} size={14} />
               <span className="cut">{label || `Account ${index + 1}`}</span>
               {isDefault && (
                 <span className="tag" style={connectorChipStyle(id)}>

@@ -15,7 +15,9 @@ export function RemoteConnectorCard({ connector }: { connector: Connector }) {
   const [step, setStep] = useState<"starting" | "waiting" | null>(null)
   const [error, setError] = useState("")
   const { connectConnector, refreshConnectorStatus } = useAppStore.getState()
-  const isWaiting = step === "waiting" && !isConnected
+  // Otherwise it would wait again once the last account is removed.
+  if (isConnected && step === "waiting") setStep(null)
+  const isWaiting = step === "waiting"
 
   const connect = async () => {
     setStep("starting")

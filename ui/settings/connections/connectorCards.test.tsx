@@ -9,8 +9,8 @@ import { useAppStore } from "../../state/store.ts"
 import { firstState } from "../../state/workspaceState.ts"
 import { CliConnectorCard } from "./CliConnectorCard.tsx"
 import { McpConnectorCard } from "./McpConnectorCard.tsx"
+import { RemoteConnectorCard } from "./RemoteConnectorCard.tsx"
 
-// No app of the catalogue is connected in these two ways yet.
 const app = { id: "ledger", name: "Ledger", accent: "#112233", blurb: "Books.", mentionText: "" }
 
 MotionGlobalConfig.skipAnimations = true
@@ -27,6 +27,7 @@ afterEach(() => {
   act(() => root.unmount())
   document.body.replaceChildren()
   vi.unstubAllGlobals()
+  vi.useRealTimers()
 })
 
 const text = () => document.body.textContent
@@ -61,6 +62,20 @@ test("an app with a command-line tool is installed with one click, and shows how
   act(() => root.render(<CliConnectorCard connector={{ ...app, mode: "cli", guide }} />))
   await press("Set up")
   expect(text()).toContain("Open a terminal")
+})
+
+test("an app whose last account was removed can be connected again", async () => {
+  vi.useFakeTimers() // after a sign-in the store goes on asking the server
+  const connectors = { connect: async () => ({}), accounts: async () => ({ accounts: [] }) }
+  vi.stubGlobal("pmr", { isDesktop: true, connectors })
+  const setConnected = (ledger: boolean) =>
+    act(async () => useAppStore.setState({ connectorStatus: ledger ? { ledger } : {} }))
+  act(() => root.render(<RemoteConnectorCard connector={{ ...app, mode: "remote" }} />))
+  await press("Connect")
+  expect(text()).toContain("Waiting for sign-in…")
+  await setConnected(true)
+  await setConnected(false)
+  expect(text()).toBe("LLedgerNot connectedBooks.Connect")
 })
 
 test("an app with a tool server is given its token, and says what went wrong", async () => {

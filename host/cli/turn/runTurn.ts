@@ -6,11 +6,11 @@ import { isRecord, parseJson } from "../../../common/json.ts"
 import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
 import type { Host, StreamRun } from "../../host.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
-import { findTool } from "../findTool.ts"
+import { type FoundTool, findTool } from "../findTool.ts"
 import { type Appendix, withAppendix } from "./appendix.ts"
 import { claude } from "./claude.ts"
 import { codex } from "./codex.ts"
-import type { Engine, EngineReader } from "./engine.ts"
+import type { Engine, EngineReader, EngineTurn } from "./engine.ts"
 import { grok } from "./grok.ts"
 
 const engines: Readonly<Record<string, Engine>> = { claude, codex, grok }
@@ -43,18 +43,28 @@ export async function runCliTurn(
   if (!tool) throw failed(`\`${id}\` was not found`)
   if (signal.aborted) return
 
+  const child = startAgent(engine, turn, cwd, tool)
   try {
-    const input = engine.input?.(turn)
-    const child = startProcess(tool.program, engine.args(turn), {
+    await follow(child, engine, engine.read(turn), { signal, send })
+  } catch (error) {
+    throw failed(messageOf(error))
+  }
+}
+
+function startAgent(engine: Engine, turn: EngineTurn, cwd: string, { program, env }: FoundTool): ChildProcess {
+  const input = engine.input?.(turn)
+  try {
+    const child = startProcess(program, engine.args(turn), {
       cwd,
-      env: tool.env,
+      env,
       stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
     })
     child.stdin?.on("error", () => {}) // How it ended says more than that it did not listen.
     child.stdin?.end(input)
-    await follow(child, engine, engine.read(turn), { signal, send })
+    return child
   } catch (error) {
-    throw failed(messageOf(error))
+    // What it was given is at fault, such as a prompt that is too long for a command line.
+    throw new Error(`Could not start ${engine.name}: ${messageOf(error)}`)
   }
 }
 

@@ -258,6 +258,7 @@ test("what cannot start says why", async () => {
   assert.match(await errorOf("claude"), /turned off here/)
   assert.equal(await errorOf("toString"), 'Unknown engine "toString"')
   assert.match(await errorOf("codex", { cwd: "/nowhere" }), /folder \/nowhere does not exist/)
+  assert.match(await errorOf("grok", { prompt: "long ".repeat(1_000_000) }), /^Could not start Grok: /)
   assert.deepEqual(await started.fake.request("cliCheck", "codex"), { ok: true, version: "codex 1.2.3" })
   assert.deepInclude(await started.fake.request("cliCheck", "claude"), { ok: false, disabled: true })
   assert.isEmpty(started.agents.calls())

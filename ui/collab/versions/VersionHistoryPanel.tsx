@@ -25,6 +25,13 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const { docId, canEdit, snapshot, selectedId, onSelect, onClose } = props
   const { versions, isUnsupported, error, setError, load } = useDocVersions(docId)
   const picked = useRef(-1)
+  // A version that arrives after the panel has closed would open over the document.
+  useEffect(
+    () => () => {
+      picked.current = -1
+    },
+    [],
+  )
 
   async function pick(index: number): Promise<void> {
     picked.current = index

@@ -153,10 +153,15 @@ function PeopleWithAccess({ docKind, access }: { docKind: string; access: DocSha
                 menuWidth={240}
                 value={entry.role}
                 options={shareRoleOptions(docKind)}
-                disabled={busyId === entry.user_id}
+                disabled={busyId !== null}
                 onChange={(role) => void share(entry.user_id, role)}
               />
-              <IconButton title="Remove access" danger onClick={() => void unshare(entry.user_id)}>
+              <IconButton
+                title="Remove access"
+                danger
+                disabled={busyId !== null}
+                onClick={() => void unshare(entry.user_id)}
+              >
                 <UserMinus className="i i14" />
               </IconButton>
             </>

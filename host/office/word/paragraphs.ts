@@ -135,46 +135,54 @@ export function parsePart(xml: string): WordPart {
         continue
       }
     }
-    if (!paragraph) continue
-
-    switch (name) {
-      case "w:pPr":
-        if (!paragraph.pPr && paragraph.runs.length === 0) Object.assign(paragraph, readProperties(xml, tags, at))
-        break
-      case "w:r": {
-        if (tag.selfClosing) break
-        const run = { ...readRun(xml, tags, at), index: paragraph.runs.length, isDeleted: deletionDepth > 0 }
-        paragraph.runs.push(run)
-        paragraph.openRuns.push(run)
-        break
-      }
-      case "w:t": {
-        const next = tags[at + 1]
-        const attrs = xml.slice(tag.start + "<w:t".length, tag.end - (tag.selfClosing ? 2 : 1))
-        if (tag.selfClosing) addSegment(paragraph, "t", "", tag.start, tag.end, attrs)
-        else if (next?.closing && next.name === "w:t") {
-          addSegment(paragraph, "t", xmlDecode(xml.slice(tag.end, next.start)), tag.start, next.end, attrs)
-          at++
-        }
-        break
-      }
-      case "w:delText":
-        if (!tag.selfClosing) at++
-        break
-      default: {
-        const character = GAP_CHARS[name]
-        if (!character || paragraph.openRuns.length === 0) break
-        // Written with an end tag of its own, it still is one element.
-        const next = tags[at + 1]
-        const end = !tag.selfClosing && next?.closing && next.name === name ? next.end : tag.end
-        addSegment(paragraph, "gap", character, tag.start, end, "")
-      }
-    }
+    if (paragraph) at += takeElement(paragraph, xml, tags, at, deletionDepth > 0)
   }
 
   paragraphs.sort((a, b) => a.start - b.start)
   for (const [index, paragraph] of paragraphs.entries()) paragraph.index = index
   return { paragraphs, ...figures }
+}
+
+/** Enters an element into the paragraph that it is in. Answers how many of the tags behind it belong to it too. */
+function takeElement(
+  paragraph: OpenParagraph,
+  xml: string,
+  tags: readonly Tag[],
+  at: number,
+  isDeleted: boolean,
+): number {
+  const tag = tags[at]!
+  const { name, selfClosing } = tag
+  const next = tags[at + 1]
+  switch (name) {
+    case "w:pPr":
+      if (!paragraph.pPr && paragraph.runs.length === 0) Object.assign(paragraph, readProperties(xml, tags, at))
+      return 0
+    case "w:r": {
+      if (selfClosing) return 0
+      const run = { ...readRun(xml, tags, at), index: paragraph.runs.length, isDeleted }
+      paragraph.runs.push(run)
+      paragraph.openRuns.push(run)
+      return 0
+    }
+    case "w:t": {
+      const attrs = xml.slice(tag.start + "<w:t".length, tag.end - (selfClosing ? 2 : 1))
+      if (selfClosing) addSegment(paragraph, "t", "", tag.start, tag.end, attrs)
+      if (selfClosing || !next?.closing || next.name !== "w:t") return 0
+      addSegment(paragraph, "t", xmlDecode(xml.slice(tag.end, next.start)), tag.start, next.end, attrs)
+      return 1
+    }
+    case "w:delText":
+      return selfClosing ? 0 : 1
+    default: {
+      const character = GAP_CHARS[name]
+      if (!character || paragraph.openRuns.length === 0) return 0
+      // Written with an end tag of its own, it still is one element.
+      const end = !selfClosing && next?.closing && next.name === name ? next.end : tag.end
+      addSegment(paragraph, "gap", character, tag.start, end, "")
+      return 0
+    }
+  }
 }
 
 function begin(tag: Tag, inTable: boolean): OpenParagraph {

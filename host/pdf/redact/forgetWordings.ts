@@ -31,34 +31,13 @@ export async function forgetWordings(document: PDFDocument, wordings: Wordings):
   for (const container of containers)
     if (container instanceof PDFDict) for (const copy of copies) container.delete(copy)
 
-  const files = containers.filter(
-    (one) => one instanceof PDFDict && one.lookup(EMBEDDED) instanceof PDFDict,
-  ) as PDFDict[]
-  const attached = new Set(files.flatMap((file) => file.lookup(EMBEDDED, PDFDict).values()))
-  const gone = new Set<PDFObject>()
-  const contents = pageContents(containers)
-  for (const [ref, object] of context.enumerateIndirectObjects()) {
-    if (!(object instanceof PDFStream) || isPicture(object) || isDrawing(object) || contents.has(object)) continue
-    if (isMachinery(object)) continue
-    // What can't be searched can't stay: neither packed files nor damaged streams.
-    const content = contentOf(object)
-    const isUnreadable = !content || (attached.has(ref) && !isSearchable(content))
-    if (isUnreadable || wordings.inBytes(content).length > 0) gone.add(ref)
-  }
-
-  const attachments: string[] = []
+  const files = containers.filter(describesFile)
+  const gone = streamsWith(document, containers, new Set(files.flatMap(contentsOf)), wordings)
+  const lost = files.filter((file) => contentsOf(file).some((one) => gone.has(one)))
+  // Their names may hold the words too, which are about to go.
+  const attachments = lost.map((file) => textOf(file.lookup(name("UF")) ?? file.lookup(name("F"))) ?? "without a name")
   const refs = new Map(context.enumerateIndirectObjects().map(([ref, object]) => [object, ref]))
-  for (const file of files) {
-    if (
-      !file
-        .lookup(EMBEDDED, PDFDict)
-        .values()
-        .some((one) => gone.has(one))
-    )
-      continue
-    attachments.push(textOf(file.lookup(name("UF")) ?? file.lookup(name("F"))) ?? "without a name")
-    gone.add(refs.get(file) ?? file)
-  }
+  for (const file of lost) gone.add(refs.get(file) ?? file)
   removeReferences(context, gone)
 
   for (const { text, replace } of writtenTexts(containers))
@@ -66,6 +45,30 @@ export async function forgetWordings(document: PDFDocument, wordings: Wordings):
   const font = fields.length > 0 ? await document.embedFont(StandardFonts.Helvetica) : undefined
   for (const field of fields) if (font) field.defaultUpdateAppearances(font)
   return attachments
+}
+
+const describesFile = (one: PDFObject): one is PDFDict =>
+  one instanceof PDFDict && one.lookup(EMBEDDED) instanceof PDFDict
+const contentsOf = (file: PDFDict): PDFObject[] => file.lookup(EMBEDDED, PDFDict).values()
+
+/** The streams beside the pages that hold the words, or that nobody can search for them. */
+function streamsWith(
+  document: PDFDocument,
+  containers: ReturnType<typeof containersOf>,
+  attached: ReadonlySet<PDFObject>,
+  wordings: Wordings,
+): Set<PDFObject> {
+  const contents = pageContents(containers)
+  const found = new Set<PDFObject>()
+  for (const [ref, object] of document.context.enumerateIndirectObjects()) {
+    if (!(object instanceof PDFStream) || isPicture(object) || isDrawing(object) || contents.has(object)) continue
+    if (isMachinery(object)) continue
+    // What can't be searched can't stay: neither packed files nor damaged streams.
+    const content = contentOf(object)
+    const isUnreadable = !content || (attached.has(ref) && !isSearchable(content))
+    if (isUnreadable || wordings.inBytes(content).length > 0) found.add(ref)
+  }
+  return found
 }
 
 /** The fields whose values hold the words, and so will have to be drawn anew. */

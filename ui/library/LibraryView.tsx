@@ -2,7 +2,7 @@ import "./library.css"
 import "./viewer/viewer.css"
 import { AnimatePresence } from "framer-motion"
 import { FileUp, LibraryBig, RotateCw, Search, X } from "lucide-react"
-import { useEffect, useState } from "react"
+import { useCallback, useEffect, useRef, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import { Button, cx, IconButton, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
@@ -18,6 +18,11 @@ type Tab = "local" | "cloud"
 export function LibraryView() {
   const [tab, setTab] = useState<Tab>("local")
   const [search, setSearch] = useState("")
+  const body = useRef<HTMLDivElement>(null)
+  const find = useCallback((text: string) => {
+    setSearch(text)
+    body.current?.scrollTo({ top: 0 })
+  }, [])
   const [openId, setOpenId] = useState<string | null>(null)
   const [openCloudId, setOpenCloudId] = useState<string | null>(null)
   const [shared, setShared] = useState<Pick<CloudDocument, "id" | "title" | "doc_kind"> | null>(null)
@@ -26,7 +31,8 @@ export function LibraryView() {
   const { loadLibrary, loadCloudDocs, importLibraryDocs } = useAppStore.getState()
   const [isReloading, reload] = useBusy(loadLibrary)
   const [isImporting, importDocuments] = useBusy(importLibraryDocs)
-  const [uploadingId, upload] = useUpload({ onShare: setShared, onUploaded: () => setTab("cloud") })
+  const showCloud = useCallback(() => setTab("cloud"), [])
+  const [uploadingId, upload] = useUpload({ onShare: setShared, onUploaded: showCloud })
   const { ShareDocDialog } = views
 
   useEffect(() => void loadCloudDocs(), [loadCloudDocs])
@@ -65,10 +71,10 @@ export function LibraryView() {
               placeholder="Search documents…"
               aria-label="Search documents"
               value={search}
-              onChange={(event) => setSearch(event.target.value)}
+              onChange={(event) => find(event.target.value)}
             />
             {search && (
-              <IconButton title="Clear search" className="small" onClick={() => setSearch("")}>
+              <IconButton title="Clear search" className="small" onClick={() => find("")}>
                 <X className="i i14" />
               </IconButton>
             )}
@@ -94,11 +100,11 @@ export function LibraryView() {
           )}
         </div>
       </header>
-      <div className="library-body" inert={open !== undefined}>
+      <div key={tab} ref={body} className="library-body" inert={open !== undefined}>
         {tab === "local" ? (
           <LocalDocuments
             search={search}
-            onSearch={setSearch}
+            onSearch={find}
             onOpen={setOpenId}
             onImport={importDocuments}
             onShare={setShared}

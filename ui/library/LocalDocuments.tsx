@@ -1,5 +1,5 @@
 import { CloudUpload, Download, LibraryBig, SearchX, Trash2, UsersRound } from "lucide-react"
-import { useEffect, useRef, useState } from "react"
+import { memo, useDeferredValue, useEffect, useRef, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { formatFileSize } from "../shell/display/fileSize.ts"
@@ -31,7 +31,8 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing 
   const mirrorIds = useAppStore((state) => state.ui.mirrorOnlyDocIds)
   const cloudDocs = useAppStore((state) => state.cloudDocs)
   const own = library.filter(({ id }) => !mirrorIds.includes(id))
-  const wanted = search.trim()
+  // What is typed shows at once, however many documents there are.
+  const wanted = useDeferredValue(search.trim())
   const [drawn, setDrawn] = useState(CARDS_AT_A_TIME)
   const found = own.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
 
@@ -87,7 +88,7 @@ interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onShare" 
   cloudCopy: CloudDocument | undefined
 }
 
-function LocalCard({ entry, cloudCopy, onOpen, ...sharing }: LocalCardProps) {
+const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, ...sharing }: LocalCardProps) {
   const { id, kind, title, bytes, createdAt, updatedAt } = entry
   const { exportLibraryDoc, deleteLibraryDoc } = useAppStore.getState()
   const facts = [kindLabel(kind), new Date(createdAt).toLocaleDateString(), formatFileSize(bytes)]
@@ -112,7 +113,7 @@ function LocalCard({ entry, cloudCopy, onOpen, ...sharing }: LocalCardProps) {
       footerRight={kind !== "video" && <CloudControl entry={entry} cloudCopy={cloudCopy} {...sharing} />}
     />
   )
-}
+})
 
 /** Who else has the document, and the way to give it to others. */
 function CloudControl({ entry: { id }, cloudCopy, onShare, onUpload, uploadingId }: Omit<LocalCardProps, "onOpen">) {

@@ -1,5 +1,5 @@
 import { Film, Play, RefreshCw } from "lucide-react"
-import { useRef, useState } from "react"
+import { type RefObject, useRef, useState } from "react"
 import { libraryMediaUrl } from "../../engine/libraryDocs.ts"
 import { cx, IconButton } from "../../shell/kit/index.ts"
 import { docBackdropClass, KindIcon } from "../documentLook.tsx"
@@ -16,15 +16,21 @@ export function DocThumbnail(document: PicturedDocument) {
       {document.kind === "video" ? (
         isNear && <FilmThumbnail localId={document.localId} />
       ) : (
-        <PageThumbnail document={document} isNear={isNear} />
+        <PageThumbnail document={document} card={element} isNear={isNear} />
       )}
     </div>
   )
 }
 
-function PageThumbnail({ document, isNear }: { document: PicturedDocument; isNear: boolean }) {
+interface PageThumbnailProps {
+  document: PicturedDocument
+  card: RefObject<Element | null>
+  isNear: boolean
+}
+
+function PageThumbnail({ document, card, isNear }: PageThumbnailProps) {
   const [refreshes, setRefreshes] = useState(0)
-  const { picture, page, isDone, isBusy, onPictureError } = useCardPicture(document, isNear, refreshes)
+  const { picture, page, isDone, isBusy, onPictureError } = useCardPicture(document, card, isNear, refreshes)
   return (
     <>
       {picture ? (

@@ -1,10 +1,11 @@
-import { useEffect, useState } from "react"
+import { type RefObject, useEffect, useState } from "react"
 import { docPlaceholderHtml, previewHtml } from "../../../common/documents/previewPages.ts"
 import type { CardPictureRequest } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { quietly } from "../../state/quietly.ts"
 import { contentStamp } from "./contentStamp.ts"
+import { inPictureTurn } from "./pictureTurns.ts"
 
 export interface PicturedDocument {
   readonly kind: string
@@ -28,7 +29,12 @@ export interface CardPicture {
 }
 
 /** What a card shows of its document, once it is `wanted`. Each refresh takes a new picture. */
-export function useCardPicture(document: PicturedDocument, wanted: boolean, refreshes: number) {
+export function useCardPicture(
+  document: PicturedDocument,
+  card: RefObject<Element | null>,
+  wanted: boolean,
+  refreshes: number,
+) {
   const [shown, setShown] = useState<CardPicture>({ isDone: false })
   const [isBusy, setIsBusy] = useState(false)
   const [hasFailed, setHasFailed] = useState(false)
@@ -41,7 +47,9 @@ export function useCardPicture(document: PicturedDocument, wanted: boolean, refr
     let isOld = false
     setIsBusy(true)
     setHasFailed(false)
-    void takePicture(document, refreshes).then(async (picture) => {
+    const order = async () => (isOld ? null : takePicture(document, refreshes))
+    void inPictureTurn(card.current!, order).then(async (picture) => {
+      if (isOld) return
       const next = picture ? { picture } : { page: (await standIn(document)) ?? undefined }
       if (isOld) return
       setShown({ ...(next as Partial<CardPicture>), isDone: true })

@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { useCallback, useRef, useState } from "react"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 
@@ -9,31 +9,41 @@ interface UploadSteps {
   onUploaded: () => void
 }
 
-/** Puts copies of Library documents in the cloud, one at a time. Answers the one that is on its way. */
+/**
+ * Puts copies of Library documents in the cloud, one at a time. Answers the one that is on its way, and a function that
+ * stays the same as long as the steps do: every card holds it.
+ */
 export function useUpload({ onShare, onUploaded }: UploadSteps) {
   const [uploadingId, setUploadingId] = useState<string | null>(null)
-
-  async function run(docId: string): Promise<void> {
-    const { uploadLibraryDocToCloud, pushToast } = useAppStore.getState()
-    const answer = await uploadLibraryDocToCloud(docId)
-    if (!answer.ok) {
-      pushToast({ kind: "warn", text: answer.error || "Upload failed." })
-      return
-    }
-    const { cloudDocs } = useAppStore.getState()
-    const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
-    if (copy) {
-      onShare(copy)
-      return
-    }
-    onUploaded()
-    pushToast({ kind: "success", text: "Uploaded to the cloud — press Share on its card to choose who gets it." })
-  }
-
-  const upload = (docId: string) => {
-    if (uploadingId) return
-    setUploadingId(docId)
-    void run(docId).finally(() => setUploadingId(null))
-  }
+  const isUploading = useRef(false)
+  const upload = useCallback(
+    (docId: string) => {
+      if (isUploading.current) return
+      isUploading.current = true
+      setUploadingId(docId)
+      void uploadToShare(docId, { onShare, onUploaded }).finally(() => {
+        isUploading.current = false
+        setUploadingId(null)
+      })
+    },
+    [onShare, onUploaded],
+  )
   return [uploadingId, upload] as const
+}
+
+async function uploadToShare(docId: string, { onShare, onUploaded }: UploadSteps): Promise<void> {
+  const { uploadLibraryDocToCloud, pushToast } = useAppStore.getState()
+  const answer = await uploadLibraryDocToCloud(docId)
+  if (!answer.ok) {
+    pushToast({ kind: "warn", text: answer.error || "Upload failed." })
+    return
+  }
+  const { cloudDocs } = useAppStore.getState()
+  const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
+  if (copy) {
+    onShare(copy)
+    return
+  }
+  onUploaded()
+  pushToast({ kind: "success", text: "Uploaded to the cloud — press Share on its card to choose who gets it." })
 }

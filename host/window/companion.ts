@@ -1,8 +1,10 @@
+import { setTimeout as wait } from "node:timers/promises"
 import type { HostResult } from "../../common/records/account.ts"
 import type { Displays, MainWindow, Rect, Windows } from "../shell/shell.ts"
 import { MIN_SIZE } from "./mainWindow.ts"
 
 const PANEL = { width: 440, maxHeight: 760, minWidth: 360, minHeight: 300, margin: 12 }
+const RESTORING_MS = 200
 
 /** The window as it was before it was folded into the panel. */
 interface Unfolded {
@@ -19,8 +21,13 @@ export function createCompanion(windows: Windows, displays: Displays) {
   let lastChange: Promise<unknown> = Promise.resolve()
 
   async function fold(window: MainWindow): Promise<void> {
-    unfolded ??= { bounds: await window.bounds(), isMaximized: await window.isMaximized() }
-    if (await window.isMaximized()) await window.restore()
+    const isMaximized = await window.isMaximized()
+    if (isMaximized) {
+      // Only a restored window tells its own bounds, once the system has moved it there.
+      await window.restore()
+      await wait(RESTORING_MS)
+    }
+    unfolded ??= { bounds: await window.bounds(), isMaximized }
     const workArea = await displays.workAreaFor(unfolded.bounds)
     window.setMinimumSize(PANEL.minWidth, PANEL.minHeight)
     await window.setBounds(panelBounds(workArea, PANEL.width))

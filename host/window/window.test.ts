@@ -23,7 +23,7 @@ function fakeWindow(narrowest: number) {
     isMaximized: async () => state.isMaximized,
     maximize: async () => change({ isMaximized: true }),
     restore: async () => change({ isMaximized: false }),
-    bounds: async () => state.bounds,
+    bounds: async () => (state.isMaximized ? workArea : state.bounds),
     setBounds: async (bounds: Rect) => change({ bounds: { ...bounds, width: Math.max(bounds.width, narrowest) } }),
     setMinimumSize: (minWidth) => change({ minWidth }),
     setAlwaysOnTop: async (isOnTop) => {

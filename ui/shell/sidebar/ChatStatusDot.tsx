@@ -1,8 +1,8 @@
 import { MessageCircleQuestionMark } from "lucide-react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { awaitsPermission } from "../../chat/transcript/waitingSteps.ts"
-import { useAppStore } from "../../state/store.ts"
 import { awaitsAnswer } from "../../state/chatSignature.ts"
+import { useAppStore } from "../../state/store.ts"
 import { cx } from "../kit/cx.ts"
 
 export function ChatStatusDot({ chat }: { chat: Chat }) {

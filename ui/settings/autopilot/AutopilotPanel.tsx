@@ -3,7 +3,7 @@ import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { AutopilotSnapshot, AutopilotTask } from "../../../common/records/autopilot.ts"
 import { getBridge } from "../../bridge.ts"
-import { Button, ConfirmDialog, IconButton } from "../../shell/kit/index.ts"
+import { Button, ConfirmDialog, cx, IconButton } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { Entry } from "../Entry.tsx"
 import { AssistantDesktopsPanel } from "./AssistantDesktopsPanel.tsx"
@@ -29,7 +29,7 @@ export function AutopilotPanel() {
     <div className="stack">
       <AssistantDesktopsPanel />
       <div className="buttons">
-        <p>{stateText(snapshot)}</p>
+        <p className={cx(tasks.length === 0 && "faint")}>{stateText(snapshot)}</p>
         {tasks.length > 0 && (
           <Button
             size="sm"

@@ -21,7 +21,7 @@ export function ModelProvidersSettings() {
   const [catalog, setCatalog] = useState<readonly ProviderCatalogEntry[]>([])
   const [accounts, setAccounts] = useState<readonly SavedKeyGroupListing[] | null>(null)
   const [hasKeyStore, setHasKeyStore] = useState(true)
-  const [notice, setNotice] = useState("")
+  const [notice, setNotice] = useState<{ readonly kind: "ok" | "warn"; readonly text: string } | null>(null)
   /** An account whose models can be tried now. */
   const [connected, setConnected] = useState<SavedKeyGroupListing | null>(null)
   const [isConnecting, setIsConnecting] = useState(false)
@@ -53,7 +53,7 @@ export function ModelProvidersSettings() {
 
   const begin = () => {
     setError("")
-    setNotice("")
+    setNotice(null)
     setConnected(null)
   }
   const connect = (wanted: NewProvider) => {
@@ -64,7 +64,7 @@ export function ModelProvidersSettings() {
       await load()
       await refreshByoModels()
       const models = useAppStore.getState().byoModels.filter(({ byo }) => byo?.group === account.id).length
-      setNotice(describeConnected(account.label, models))
+      setNotice({ kind: models > 0 ? "ok" : "warn", text: describeConnected(account.label, models) })
       if (models > 0) setConnected(account)
     })
   }
@@ -75,7 +75,8 @@ export function ModelProvidersSettings() {
       // One provider that does not answer does not stop the others.
       for (const { id } of accounts ?? []) await envKeys.providerModels?.(id, true).catch(() => {})
       await refreshByoModels()
-      setNotice(`Refreshed — ${countOf(useAppStore.getState().byoModels.length, "model")} across your accounts.`)
+      const found = countOf(useAppStore.getState().byoModels.length, "model")
+      setNotice({ kind: "ok", text: `Refreshed — ${found} across your accounts.` })
     })
   }
   const remove = ({ id }: SavedKeyGroupListing) => {
@@ -104,11 +105,7 @@ export function ModelProvidersSettings() {
                 key={account.id}
                 icon={<Cpu className="i" />}
                 name={account.label}
-                mark={
-                  <span className="tag">
-                    {catalog.find(({ id }) => id === account.provider)?.label ?? account.provider}
-                  </span>
-                }
+                mark={<ProviderTag account={account} catalog={catalog} />}
                 detail={
                   <>
                     {account.vars.map(({ name, tail }) => (
@@ -129,8 +126,8 @@ export function ModelProvidersSettings() {
           </ul>
         )}
         {notice && (
-          <Notice kind="ok" action={connected && <StartChatButton account={connected} />}>
-            {notice}
+          <Notice kind={notice.kind} action={connected && <StartChatButton account={connected} />}>
+            {notice.text}
           </Notice>
         )}
         {error && <Notice kind="bad">{error}</Notice>}
@@ -192,6 +189,17 @@ function describeConnected(name: string, models: number): string {
     return `${name} is connected, but it listed no models. Check that the key is active and has API access.`
   }
   return `${name} is connected — ${countOf(models, "model")} ${models === 1 ? "is" : "are"} now in your model menu under “My models”.`
+}
+
+interface ProviderTagProps {
+  account: SavedKeyGroupListing
+  catalog: readonly ProviderCatalogEntry[]
+}
+
+/** Whose models they are, unless the name says it. */
+function ProviderTag({ account: { provider, label }, catalog }: ProviderTagProps) {
+  const name = catalog.find(({ id }) => id === provider)?.label ?? provider
+  return name !== label && <span className="tag">{name}</span>
 }
 
 function ModelCount({ count }: { count: number }) {

@@ -1,10 +1,10 @@
 import "./library.css"
 import "./viewer/viewer.css"
 import { AnimatePresence } from "framer-motion"
-import { FileUp, LibraryBig, RotateCw, Search, X } from "lucide-react"
+import { FileUp, LibraryBig, RotateCw } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import { Button, cx, IconButton, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
+import { Button, cx, SearchField, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
 import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
@@ -64,21 +64,7 @@ export function LibraryView() {
           ]}
         />
         <div className="library-tools">
-          <label className="field small">
-            <Search className="i i14" />
-            <input
-              type="search"
-              placeholder="Search documents…"
-              aria-label="Search documents"
-              value={search}
-              onChange={(event) => find(event.target.value)}
-            />
-            {search && (
-              <IconButton title="Clear search" className="small" onClick={() => find("")}>
-                <X className="i i14" />
-              </IconButton>
-            )}
-          </label>
+          <SearchField placeholder="Search documents…" value={search} onChange={find} />
           {tab === "local" && (
             <>
               <Button

@@ -1,7 +1,7 @@
-import { Brain, Globe, Layers, Plus, Search, Vault } from "lucide-react"
+import { Brain, Globe, Layers, Plus, Vault } from "lucide-react"
 import { countOf } from "../../common/countOf.ts"
 import type { MemoryNote, MemoryVault } from "../../common/records/memory.ts"
-import { Button, SegmentedControl, SelectField } from "../shell/kit/index.ts"
+import { Button, SearchField, SegmentedControl, SelectField } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import { scopeLabel, scopesOf } from "./shownNotes.ts"
 
@@ -26,7 +26,7 @@ interface MemoryHeadProps {
 export function MemoryHead(props: MemoryHeadProps) {
   const { mode, onMode, notes, noteCount, linkCount, searchText, onSearch, onNew } = props
   return (
-    <header className="pane-head">
+    <header className="view-head">
       <Brain className="i" />
       <h1>Memory</h1>
       {mode === "graph" && (
@@ -39,18 +39,7 @@ export function MemoryHead(props: MemoryHeadProps) {
         </>
       )}
       <i className="grow" />
-      {mode === "graph" && (
-        <label className="field small">
-          <Search className="i i14" />
-          <input
-            type="search"
-            aria-label="Search memory"
-            placeholder="Search memory…"
-            value={searchText}
-            onChange={({ currentTarget }) => onSearch(currentTarget.value)}
-          />
-        </label>
-      )}
+      {mode === "graph" && <SearchField placeholder="Search memory…" value={searchText} onChange={onSearch} />}
       <SegmentedControl
         label="What to show"
         value={mode}

@@ -1,8 +1,8 @@
-import { BookMarked, Download, FilePlus2, Plus, Search } from "lucide-react"
+import { BookMarked, Download, FilePlus2, Plus } from "lucide-react"
 import { useCallback, useEffect, useMemo, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
-import { Button, cx, EmptyState, LoadingState, SelectField, Spinner } from "../../shell/kit/index.ts"
+import { Button, cx, EmptyState, LoadingState, SearchField, SelectField, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type BrainEntry,
@@ -104,16 +104,7 @@ export function BrainView() {
             {counts.active === 1 ? "entry" : "entries"} · agents consult it while they work
           </p>
         </div>
-        <label className="field small">
-          <Search className="i i14" />
-          <input
-            type="search"
-            aria-label="Search the brain"
-            placeholder="Search the brain…"
-            value={searchText}
-            onChange={({ currentTarget }) => setSearchText(currentTarget.value)}
-          />
-        </label>
+        <SearchField placeholder="Search the brain…" value={searchText} onChange={setSearchText} />
         <Button
           variant="ghost"
           title="Turn a document into multiple brain entries at once"

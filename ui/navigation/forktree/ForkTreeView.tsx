@@ -1,10 +1,10 @@
 import "./forktree.css"
 import { AnimatePresence, motion } from "framer-motion"
-import { GitFork, PanelRight, Search } from "lucide-react"
+import { GitFork, PanelRight } from "lucide-react"
 import { useCallback, useDeferredValue, useMemo, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { Button, cx, EmptyState, IconButton, PANEL_EASE, SelectField } from "../../shell/kit/index.ts"
+import { Button, cx, EmptyState, IconButton, PANEL_EASE, SearchField, SelectField } from "../../shell/kit/index.ts"
 import { firstUserMessageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
@@ -47,16 +47,7 @@ export function ForkTreeView() {
         <ProjectPicker projectId={projectId} onChoose={chooseProject} />
         {!isEmpty && <Counts chats={chats} />}
         <i className="grow" />
-        <label className="field small">
-          <Search className="i i14" />
-          <input
-            type="search"
-            aria-label="Find a branch"
-            placeholder="Find a branch…"
-            value={search}
-            onChange={({ currentTarget }) => setSearch(currentTarget.value)}
-          />
-        </label>
+        <SearchField placeholder="Find a branch…" value={search} onChange={setSearch} />
         <IconButton
           title={showsList ? "Hide branch list" : "Show branch list"}
           active={showsList}

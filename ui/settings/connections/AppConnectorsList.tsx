@@ -1,6 +1,5 @@
-import { Search, X } from "lucide-react"
 import { useState } from "react"
-import { IconButton, TitledBlock } from "../../shell/kit/index.ts"
+import { SearchField, TitledBlock } from "../../shell/kit/index.ts"
 import { type Connector, filterConnectors, remoteConnectors } from "../../terminals/connectors.ts"
 import { CliConnectorCard } from "./CliConnectorCard.tsx"
 import { McpConnectorCard } from "./McpConnectorCard.tsx"
@@ -15,20 +14,12 @@ export function AppConnectorsList() {
       desc="Connect business tools to your own account with a one-time sign-in — nothing to install. Chats then drive them, gated by each chat’s permission mode."
     >
       <div className="stack">
-        <label className="field">
-          <Search className="i i14" />
-          <input
-            placeholder={`Search ${remoteConnectors.length} apps…`}
-            aria-label="Search apps"
-            value={query}
-            onChange={(event) => setQuery(event.currentTarget.value)}
-          />
-          {query && (
-            <IconButton title="Clear" className="small" onClick={() => setQuery("")}>
-              <X className="i i14" />
-            </IconButton>
-          )}
-        </label>
+        <SearchField
+          label="Search apps"
+          placeholder={`Search ${remoteConnectors.length} apps…`}
+          value={query}
+          onChange={setQuery}
+        />
         {found.length === 0 ? (
           <p className="faint">No apps match “{query}”.</p>
         ) : (

@@ -1,8 +1,8 @@
-import { FolderPlus, FolderTree, LayoutGrid, Link, Search, SquarePen, SquareTerminal } from "lucide-react"
-import { useState } from "react"
+import { FolderPlus, FolderTree, LayoutGrid, Link, SquarePen, SquareTerminal } from "lucide-react"
+import { useRef, useState } from "react"
 import { useViewport } from "../../mobile/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
-import { Button, cx, EmptyState } from "../kit/index.ts"
+import { Button, cx, EmptyState, SearchField } from "../kit/index.ts"
 import { createNewProject } from "./createNewProject.ts"
 import { GroupNameBox } from "./GroupNameBox.tsx"
 import { ProjectTree } from "./ProjectTree.tsx"
@@ -12,6 +12,7 @@ import { SidebarHead } from "./SidebarHead.tsx"
 export function SidebarPanel({ onShowArchive }: { onShowArchive: () => void }) {
   const { isMobile } = useViewport()
   const hasProjects = useAppStore((state) => state.projects.length > 0)
+  const sidebar = useRef<HTMLElement>(null)
   const [filter, setFilter] = useState("")
   const [opensShared, setOpensShared] = useState(false)
   // Another number makes a new, empty box.
@@ -19,7 +20,7 @@ export function SidebarPanel({ onShowArchive }: { onShowArchive: () => void }) {
   const { createChat, createTerminal, createWorktreeTerminal } = useAppStore.getState()
 
   return (
-    <aside className="sidebar" aria-label="Projects">
+    <aside ref={sidebar} className="sidebar" aria-label="Projects">
       <SidebarHead onShowArchive={onShowArchive} />
       {!isMobile && <MultiViewSwitch />}
       <div className="side-new">
@@ -51,15 +52,12 @@ export function SidebarPanel({ onShowArchive }: { onShowArchive: () => void }) {
       </button>
       <SharedChatBox open={opensShared} onClose={() => setOpensShared(false)} />
       {groupBox > 0 && <GroupNameBox key={groupBox} onClose={() => setGroupBox(0)} />}
-      <label className="field small">
-        <Search className="i i14" />
-        <input
-          type="search"
-          placeholder="Filter projects and chats"
-          value={filter}
-          onChange={(event) => setFilter(event.target.value)}
-        />
-      </label>
+      <SearchField
+        placeholder="Filter projects and chats"
+        value={filter}
+        onChange={setFilter}
+        onArrowDown={() => sidebar.current?.querySelector<HTMLElement>("[data-row^='chat:']")?.focus()}
+      />
       {hasProjects ? (
         <ProjectTree filter={filter} />
       ) : (

@@ -1,0 +1,39 @@
+import { Search, X } from "lucide-react"
+import { IconButton } from "./IconButton.tsx"
+
+interface SearchFieldProps {
+  value: string
+  onChange: (text: string) => void
+  /** Without its dots it is also the name for screen readers. */
+  placeholder: string
+  label?: string
+  /** Leads on into what was found. */
+  onArrowDown?: () => void
+}
+
+/** Finds something in the list or the drawing that it belongs to. */
+export function SearchField({ value, onChange, placeholder, onArrowDown, ...rest }: SearchFieldProps) {
+  const { label = placeholder.replace("…", "") } = rest
+  return (
+    <label className="field small search">
+      <Search className="i i14" />
+      <input
+        type="search"
+        aria-label={label}
+        placeholder={placeholder}
+        value={value}
+        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+        onKeyDown={(event) => {
+          if (event.key !== "ArrowDown" || !onArrowDown) return
+          event.preventDefault()
+          onArrowDown()
+        }}
+      />
+      {value && (
+        <IconButton title="Clear search" className="small" onClick={() => onChange("")}>
+          <X className="i i14" />
+        </IconButton>
+      )}
+    </label>
+  )
+}

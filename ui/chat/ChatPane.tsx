@@ -50,6 +50,7 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
 /** Without a chat there is no message box: what one sends there would be lost. */
 function NoChat() {
   const lacksModel = useLacksModel()
+  const hasProjects = useAppStore((state) => state.projects.length > 0)
   if (lacksModel) return <AddModelKey />
   return (
     <EmptyState
@@ -61,7 +62,7 @@ function NoChat() {
         </Button>
       }
     >
-      Choose a chat at the left, or begin a new one.
+      {hasProjects ? "Choose a chat at the left, or begin a new one." : "Begin a chat, and say what you need."}
     </EmptyState>
   )
 }

@@ -64,7 +64,11 @@ export function SidebarPanel({ onShowArchive }: { onShowArchive: () => void }) {
         <EmptyState
           icon={<FolderPlus className="i" />}
           title="Start your first project"
-          action={<Button onClick={createNewProject}>New project</Button>}
+          action={
+            <Button variant="ghost" onClick={createNewProject}>
+              New project
+            </Button>
+          }
         >
           A project is a working folder the assistant can read and edit.
         </EmptyState>

@@ -3,7 +3,7 @@ import "./automation.css"
 import { Plus, Workflow as WorkflowIcon } from "lucide-react"
 import { Activity, useEffect, useRef, useState } from "react"
 import type { Workflow } from "../../common/records/automation.ts"
-import { type Ask, Button, EmptyState, IconButton, SegmentedControl, useConfirmation } from "../shell/kit/index.ts"
+import { type Ask, Button, cx, EmptyState, IconButton, SegmentedControl, useConfirmation } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import { createRoutine } from "./routineEditor/newRoutineDraft.ts"
 import { RoutineEditor } from "./routineEditor/RoutineEditor.tsx"
@@ -29,7 +29,7 @@ export function WorkflowsScreen() {
   const isRoutines = tab === "routines"
 
   return (
-    <main className="sheet automation">
+    <main className={cx("sheet automation", { blank: !(isRoutines ? routine : workflow) })}>
       <nav className="lists" aria-label="Workflows and routines">
         <header>
           <SegmentedControl

@@ -43,7 +43,7 @@ export function LibraryView() {
   })
 
   return (
-    <main className="sheet library">
+    <main className={cx("sheet library", { blank: tab === "local" && count === 0 })}>
       <header className="view-head" inert={open !== undefined}>
         <LibraryBig className="i" />
         <div>

@@ -22,7 +22,6 @@ export function createPromptHistory(terminal: Terminal, onChange: (prompts: read
   }
   const enter = (typed: string) => {
     const { active } = terminal.buffer
-    if (active.type === "alternate") return
     const shown = active.getLine(active.baseY + active.cursorY)?.translateToString(true) ?? ""
     if (SECRET_PROMPT.test(shown)) return
     // A line from the shell's history or completion was never typed, but it stands there.
@@ -35,7 +34,8 @@ export function createPromptHistory(terminal: Terminal, onChange: (prompts: read
   }
   return {
     read(piece: string) {
-      line = typedLine(line, piece, enter)
+      // What a program on the whole screen is told is no part of a command line.
+      line = terminal.buffer.active.type === "alternate" ? "" : typedLine(line, piece, enter)
     },
   }
 }

@@ -1,5 +1,6 @@
 import type { Terminal } from "@xterm/xterm"
 import { assert, test } from "vitest"
+import { createPromptHistory } from "./promptHistory.ts"
 import { snapshotTerminalScreen } from "./terminalScreen.ts"
 import { typedLine } from "./typedLine.ts"
 
@@ -17,6 +18,21 @@ for (const [name, pieces, lines] of typed) {
     assert.deepEqual(entered, lines)
   })
 }
+
+test("keys for a program on the whole screen are no part of the next command line", () => {
+  const active = { type: "normal", baseY: 0, cursorY: 0, getLine: () => undefined }
+  const terminal = { buffer: { active }, registerMarker: () => ({ onDispose() {} }) } as unknown as Terminal
+  let lines: readonly string[] = []
+  const history = createPromptHistory(terminal, (prompts) => {
+    lines = prompts.map(({ text }) => text)
+  })
+  history.read("less notes.md\r")
+  active.type = "alternate"
+  for (const key of ["/milk", "\r", "q"]) history.read(key)
+  active.type = "normal"
+  history.read("ls\r")
+  assert.deepEqual(lines, ["less notes.md", "ls"])
+})
 
 function screen(lines: readonly string[], rows: number, type: "normal" | "alternate") {
   const getLine = (row: number) => (lines[row] === undefined ? undefined : { translateToString: () => lines[row]! })

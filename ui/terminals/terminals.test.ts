@@ -10,6 +10,7 @@ const typed: readonly [name: string, pieces: readonly string[], lines: readonly 
   ["Ctrl+C gives the line up", ["rm\x03", "ls\r"], ["ls"]],
   ["the shell's history is not typed", ["abc", "\x1b[A", "\r"], [""]],
   ["a pasted block is several lines", ["a\nb\nc\n"], ["a", "b", "c"]],
+  ["marks around it do not count", ["\x1b[200~npm run\rnpm test\x1b[201~", "\r"], ["npm run", "npm test"]],
 ]
 for (const [name, pieces, lines] of typed) {
   test(name, () => {

@@ -6,7 +6,9 @@ const MAX_CHARS = 4000
  */
 export function typedLine(before: string, piece: string, onEnter: (line: string) => void): string {
   let line = before
-  for (const character of piece) {
+  // Shells ask for marks around what is pasted.
+  const typed = piece.replace("\x1b[200~", "").replace("\x1b[201~", "")
+  for (const character of typed) {
     if (character === "\r" || character === "\n") {
       onEnter(line)
       line = ""

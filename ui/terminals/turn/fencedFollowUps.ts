@@ -42,6 +42,7 @@ export interface FollowUp {
 
 const LINK_LIMIT = 3
 const OUTPUT_CHARS = 4000
+const MANIFEST_CHARS = 2000
 
 type Segments = readonly MessageSegment[]
 /** Answers what the agent is told, "" when there is nothing to say, and null when it has not asked for this. */
@@ -158,7 +159,7 @@ function ingest(turn: Turn, reply: Reply): Promise<string> | null {
       return ingestResultBlock(false, null, error)
     }
     const result = answer.result ?? ""
-    close(true, result)
+    close(true, result.slice(0, MANIFEST_CHARS))
     return ingestResultBlock(true, parseJson(result))
   }
 }

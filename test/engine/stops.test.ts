@@ -72,7 +72,7 @@ for (const [stage, { script, until, leaves, fields }] of Object.entries(stages))
 test("a turn stopped while a command runs does not come back when the command has ended", async () => {
   const chat = await TestChat.open(app, [
     { steps: [{ call: "run_shell", args: { command: "sleep 1; echo late" } }] },
-    { when: { user: "Again" }, steps: [{ text: "Fresh" }, { waitMs: 2000 }, { text: " answer." }] },
+    { when: { user: "Again" }, steps: [{ text: "Fresh" }, { waitMs: 4000 }, { text: " answer." }] },
     { repeat: true, steps: [{ text: "I am back!" }] },
   ])
   await chat.send("Go")

@@ -47,7 +47,7 @@ export function AccentPicker() {
           value={/^#[\da-f]{6}$/i.test(accent) ? accent : DEFAULT_ACCENT}
           onChange={(event) => choose(event.currentTarget.value)}
         />
-        {!isOwn && <Pipette className="i i14" />}
+        {isOwn ? <Check className="i i14" /> : <Pipette className="i i14" />}
       </label>
     </div>
   )

@@ -55,6 +55,8 @@ export interface Host {
 
   /** In order of registration; none waits for the one before. */
   onReady(start: () => unknown): void
+  /** The same once the window shows its first picture, which must not wait for what it does not show. */
+  onDrawn(start: () => unknown): void
   /** In order of registration, while the application quits; a failure is ignored. */
   onQuit(stop: () => unknown): void
 }

@@ -238,12 +238,17 @@ export class App {
   }
 
   async #askServer(method: string, path: string, body?: unknown): Promise<unknown> {
-    const { port, key } = JSON.parse(readFileSync(join(this.userData, "server/server.json"), "utf8")) as LocalServerFile
-    const response = await fetch(`http://127.0.0.1:${port}${path}`, {
-      method,
-      headers: { Authorization: `Bearer ${key}`, "Content-Type": "application/json" },
-      body: body === undefined ? undefined : JSON.stringify(body),
-    })
+    const ask = async () => {
+      const file = readFileSync(join(this.userData, "server/server.json"), "utf8")
+      const { port, key } = JSON.parse(file) as LocalServerFile
+      return fetch(`http://127.0.0.1:${port}${path}`, {
+        method,
+        headers: { Authorization: `Bearer ${key}`, "Content-Type": "application/json" },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      })
+    }
+    // It starts after the window, and may not be there yet.
+    const response = await this.#until("The account server does not answer", () => ask().catch(() => null))
     if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${await response.text()}`)
     return response.status === 204 ? null : response.json()
   }

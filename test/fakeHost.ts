@@ -98,6 +98,7 @@ export function createFakeHost(members: Partial<Shell> = {}, args: readonly stri
       canReopen: false,
       begin() {},
       onReady: (fn) => void readySteps.push(fn),
+      onDrawn: (fn) => void readySteps.push(fn),
       onActivate() {},
       onAllWindowsClosed() {},
       onBeforeQuit: (fn) => void quitSteps.push(fn),

@@ -58,7 +58,7 @@ function chooseServer(host: Host): ServerAddress {
   const ownKey = takeModelKey()
   if (ownKey) server.setModelKey(ownKey)
   else setKey = server.setModelKey
-  host.onReady(() => server.start(localPlace(host)))
+  host.onDrawn(() => server.start(localPlace(host)))
   host.onQuit(() => server.leave())
   return server
 }

@@ -20,6 +20,7 @@ export function createHost(shell: Shell, launch: Launch): Host {
     fact: (name, read) => bridge.fact(name, read),
     push: (name, ...values) => bridge.push(name, ...values),
     onReady: (start) => life.onReady(start),
+    onDrawn: (start) => life.onDrawn(start),
     onQuit: (stop) => life.onBeforeQuit(stop),
   }
 }

@@ -35,7 +35,7 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
     (await import("./servers/ownServer.ts")).ensureOwnServer(host, agent, { bridgeFile, docPath })
   host.handle("mcp.ensurePmr", (agent) => ensureServer(agent || "claude"))
 
-  host.onReady(() => {
+  host.onDrawn(() => {
     const stopBridge = startToolBridge({
       file: bridgeFile,
       deck,

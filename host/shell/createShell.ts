@@ -67,6 +67,9 @@ export interface TestShell extends Shell {
   devtools<Method extends Command>(method: Method, params?: CommandParams<Method>[0]): Promise<CommandResult<Method>>
 }
 
+/** A window that nobody sees draws nothing. */
+const DRAWN_WITHIN_MS = 5_000
+
 /** What the packing step leaves beside the application. */
 interface Packing {
   /** The https address that names the newest version. */
@@ -151,6 +154,8 @@ export function createShell(options: ShellOptions): TestShell {
     window = opened
     mainSession = page.session
     if (headless) answerPageDialogs(page.session, options.answerPageDialog)
+    page.onDrawn(life.noteDrawn)
+    setTimeout(life.noteDrawn, DRAWN_WITHIN_MS).unref()
     opened.onCrashed((reason) => ownCrash?.pageCrashed(reason))
     opened.onClosed(() => {
       window = null

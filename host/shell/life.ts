@@ -13,6 +13,8 @@ export interface LifeParts {
 }
 
 export interface RunningLife extends Life {
+  /** Called when the main window shows its page; only the first time counts. */
+  noteDrawn(): void
   /** Called when the main window has closed. */
   noteWindowClosed(): void
 }
@@ -20,11 +22,11 @@ export interface RunningLife extends Life {
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const
 
 export function createLife(parts: LifeParts): RunningLife {
-  const readySteps: (() => unknown)[] = []
+  const ready = createMilestone()
+  const drawn = createMilestone()
   const allClosedSteps: (() => void)[] = []
   const beforeQuitSteps: (() => unknown)[] = []
   const willQuitSteps: (() => void)[] = []
-  let isReady = false
   let quitting: Promise<boolean> | null = null
 
   // The application lives until it quits, also while only its user or a locked key store is to be waited for.
@@ -32,8 +34,7 @@ export function createLife(parts: LifeParts): RunningLife {
 
   async function begin(): Promise<void> {
     await parts.prepare()
-    isReady = true
-    for (const step of readySteps) void attempt(step, console.error)
+    ready.reach()
   }
 
   const quitOnSignal = () => {
@@ -72,18 +73,34 @@ export function createLife(parts: LifeParts): RunningLife {
     canReopen: false,
     setName: parts.setName,
     begin: () => void begin(),
-    onReady(fn) {
-      if (isReady) void attempt(fn, console.error)
-      else readySteps.push(fn)
-    },
+    onReady: ready.after,
+    onDrawn: drawn.after,
     // There is no dock icon of our own, so nobody can ask for this.
     onActivate() {},
     onAllWindowsClosed: (fn) => void allClosedSteps.push(fn),
     onBeforeQuit: (fn) => void beforeQuitSteps.push(fn),
     onWillQuit: (fn) => void willQuitSteps.push(fn),
     quit,
+    noteDrawn: drawn.reach,
     noteWindowClosed() {
       for (const step of allClosedSteps) void attempt(step)
+    },
+  }
+}
+
+/** Steps that wait for something that happens once. Later ones are taken at once. */
+function createMilestone() {
+  const steps: (() => unknown)[] = []
+  let isReached = false
+  return {
+    after(step: () => unknown): void {
+      if (isReached) void attempt(step, console.error)
+      else steps.push(step)
+    },
+    reach(): void {
+      if (isReached) return
+      isReached = true
+      for (const step of steps) void attempt(step, console.error)
     },
   }
 }

@@ -32,7 +32,7 @@ async function fill(target: string, text: string): Promise<void> {
 }
 
 test("a workflow is built, tried before it is saved, and then run by the agent of a chat", async () => {
-  await app.click(".state .button")
+  await app.click(".automation .state .button")
   await fill("Workflow name", "Digest")
   await app.click("Add step")
   await app.click("One model")
@@ -103,7 +103,7 @@ test("a run on the server holds for the user, who sends a step back with notes",
 
 test("a routine is written in its editor, and started with what was just typed", async () => {
   await app.click("Routines")
-  await app.click(".state .button")
+  await app.click(".automation .state .button")
   await fill("What it should do every time", "Water the plants")
   await app.click(".lists [title='New routine']")
   await app.waitFor("Your edits to this routine haven’t been saved.")

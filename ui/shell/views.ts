@@ -1,4 +1,5 @@
 import { type ComponentType, createElement, lazy, Suspense } from "react"
+import { WorkspaceTiles } from "../terminals/WorkspaceTiles.tsx"
 
 /** A component that loads when it is first shown. */
 function view<Props extends object>(load: () => Promise<ComponentType<Props>>) {
@@ -25,7 +26,8 @@ export const views = {
   MemoryView: view(() => import("../memory/MemoryView.tsx").then((area) => area.MemoryView)),
   SettingsView: view(() => import("../settings/SettingsView.tsx").then((area) => area.SettingsView)),
   WorkflowsScreen: view(() => import("../automation/WorkflowsScreen.tsx").then((area) => area.WorkflowsScreen)),
-  WorkspaceTiles: view(() => import("../terminals/WorkspaceTiles.tsx").then((area) => area.WorkspaceTiles)),
+  // Nearly every window begins with it, so it comes with the page.
+  WorkspaceTiles,
 
   // The other layouts. They fill the window under the title bar; the phone has none.
   CompanionChatView: view(() => import("../terminals/CompanionChatView.tsx").then((area) => area.CompanionChatView)),

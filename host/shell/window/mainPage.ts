@@ -29,6 +29,8 @@ export interface MainPage {
   /** The page's script holds the facts, so it is registered anew when they have changed since the last load. */
   refreshScript(): Promise<void>
   onLoaded(fn: () => void): Off
+  /** The page shows something for the first time since it was loaded. */
+  onDrawn(fn: () => void): Off
   onGone(fn: () => void): Off
   /** Where the files lie that the page holds under a key; null for those that lie nowhere. */
   pathsOfHeldFiles(key: string, count: number): Promise<(string | null)[]>
@@ -45,6 +47,7 @@ export function createMainPage(
   const session = connection.session(sessionId)
   const links = new Map<number, PageLink>()
   const loaded = createListeners<[]>()
+  const drawn = createListeners<[]>()
   const gone = createListeners<[]>()
   let announceBegin = () => {}
   const begun = new Promise<void>((resolve) => {
@@ -71,9 +74,13 @@ export function createMainPage(
     if (link) bridge.receive(JSON.parse(payload) as PageMessage, link)
   })
   session.on("Page.loadEventFired", loaded.call)
+  session.on("Page.lifecycleEvent", ({ frameId, name }) => {
+    if (frameId === targetId && name === "firstContentfulPaint") drawn.call()
+  })
   session.on("Inspector.targetCrashed", () => current?.end())
 
   session.tell("Page.enable")
+  session.tell("Page.setLifecycleEventsEnabled", { enabled: true })
   session.tell("Runtime.enable")
   session.tell("Runtime.addBinding", { name: SEND_BINDING })
   // Documents in frames get the script as well, without what belongs to the page.
@@ -116,6 +123,7 @@ export function createMainPage(
     },
     refreshScript,
     onLoaded: loaded.add,
+    onDrawn: drawn.add,
     onGone: gone.add,
     pathsOfHeldFiles: (key, count) => {
       const indexes = Array.from({ length: count }, (_, index) => index)

@@ -13,18 +13,21 @@ import type { GetState, SetState } from "../slice.ts"
 import { restoredSyncCursor, setSyncCursor } from "../sync/cursor.ts"
 import { leaveSync } from "../sync/triggers.ts"
 import { followHost, loadFeatures, refreshAccountNowAndThen } from "./features.ts"
+import { firstPicture } from "./firstPicture.ts"
 import { restoredLayout } from "./restoreLayout.ts"
 import { restoredWorkspace } from "./restoreWorkspace.ts"
 
-/** Restores the last run, loads what the screens list, and settles whether somebody is signed in. */
+/** Restores the last run, settles whether somebody is signed in, and then loads what further screens list. */
 export async function startWorkspace(set: SetState, get: GetState): Promise<void> {
   const account = await restoreLayout(set, get)
   await restoreWorkspace(set, get)
   if (get().ui.assistantOpen) get().ensureAssistantChat()
   followHost(set, get)
+  const signInSettled = settleSignIn(set, get, account)
+  await firstPicture()
   loadFeatures(set, get)
   refreshAccountNowAndThen(get)
-  await settleSignIn(set, get, account)
+  await signInSettled
 }
 
 /** Answers the account that the last run was signed in with. */

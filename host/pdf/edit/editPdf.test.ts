@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { inflateSync } from "node:zlib"
 import { PDFArray, PDFDict, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test, vi } from "vitest"
-import { PictureReader, setOcrModelFolder } from "../../tools/ocr.ts"
+import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { pdfTasks } from "../pdfTasks.ts"
 import type { PdfEditOp } from "./operation.ts"
 

@@ -15,7 +15,6 @@ import { applyChanges } from "./notes/mirrorPull.ts"
 import { planPush } from "./notes/mirrorPush.ts"
 import { prepareSearch, rankNotes } from "./notes/rankNotes.ts"
 import { buildRecall } from "./notes/recall.ts"
-import { inScope } from "./notes/scope.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
 import { VaultStore } from "./notes/vaultStore.ts"
 
@@ -85,16 +84,10 @@ export const vaultTasks = {
   /** The hits of each vault by themselves, one vault after the other. */
   search(places: readonly VaultPlace[], request: MemorySearchRequest): readonly MemorySearchHit[] {
     const { query, type, scope, limit = DEFAULT_HITS } = request
-    const isWanted = inScope(scope)
     return places.flatMap((place) => {
-      const notes = storeOf(place)
-        .notes()
-        .filter((note) => isWanted(note) && (!type || note.type === type))
-      return rankNotes(
-        notes.map((note) => ({ note })),
-        query,
-        limit,
-      ).map(({ candidate: { note }, score }) => ({
+      const notes = storeOf(place).notes(scope || undefined)
+      const ofType = type ? notes.filter((note) => note.type === type) : notes
+      return rankNotes(ofType, query, limit).map(({ note, score }) => ({
         name: note.name,
         type: note.type,
         scope: note.scope,
@@ -107,15 +100,9 @@ export const vaultTasks = {
   },
 
   recall(places: readonly VaultPlace[], request: MemoryRecallRequest): MemoryRecall {
-    const isWanted = inScope(request.projectId || "global")
-    const candidates = places.flatMap((vault) =>
-      storeOf(vault)
-        .notes()
-        .filter(isWanted)
-        .map((note) => ({ note, vault })),
-    )
+    const vaults = places.map((vault) => ({ vault, notes: storeOf(vault).notes(request.projectId || "global") }))
     return {
-      ...buildRecall(candidates, request.query ?? "", request.budgetTokens, places.length > 1),
+      ...buildRecall(vaults, request.query ?? "", request.budgetTokens),
       vaults: places.map(({ id, name }) => ({ id, name })),
     }
   },

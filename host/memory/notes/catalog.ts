@@ -12,32 +12,31 @@ export const pinnedThenNewest = (a: NoteRecord, b: NoteRecord): number =>
   Number(b.pinned) - Number(a.pinned) || b.updated - a.updated
 
 /**
- * What the vault holds, for people and programs that look into the folder. The same notes always give the same text, so
- * that looking at the folder never changes it.
+ * What the vault holds, for people and programs that look into the folder, in the order that the notes have. The same
+ * notes always give the same text, so that looking at the folder never changes it.
  */
 export function catalogText(notes: readonly NoteRecord[]): string {
-  const ordered = [...notes].sort(pinnedThenNewest)
   const groups = new Map<string, NoteRecord[]>()
-  for (const note of ordered) {
+  for (const note of notes) {
     const group = groups.get(note.type)
     if (group) group.push(note)
     else groups.set(note.type, [note])
   }
-  const newest = ordered.reduce((latest, { updated }) => Math.max(latest, updated), Number.NEGATIVE_INFINITY)
+  const newest = notes.reduce((latest, { updated }) => Math.max(latest, updated), Number.NEGATIVE_INFINITY)
   const lines = [
     "---",
     "type: Index",
     "title: Memory Vault Index",
     "description: Auto-generated catalog of this Pelmora memory vault (an QBF bundle).",
-    ...(ordered.length > 0 ? [`timestamp: ${new Date(newest).toISOString()}`] : []),
+    ...(notes.length > 0 ? [`timestamp: ${new Date(newest).toISOString()}`] : []),
     "---",
     SENTINEL,
     "",
     "# Memory vault",
     "",
-    `This folder is an Quire Bundle Format (QBF) bundle: one markdown note per concept, each with \`type\` frontmatter, cross-linked with \`[[wikilinks]]\`. ${ordered.length} note${ordered.length === 1 ? "" : "s"}. Open a note by its \`<name>.md\` file.`,
+    `This folder is an Quire Bundle Format (QBF) bundle: one markdown note per concept, each with \`type\` frontmatter, cross-linked with \`[[wikilinks]]\`. ${notes.length} note${notes.length === 1 ? "" : "s"}. Open a note by its \`<name>.md\` file.`,
     "",
-    ...(ordered.length === 0 ? ["_No notes yet._"] : []),
+    ...(notes.length === 0 ? ["_No notes yet._"] : []),
     ...[...groups].flatMap(([type, group]) => [`## ${type}`, ...group.map(catalogLine), ""]),
   ]
   return `${lines.join("\n").replace(/\n+$/, "")}\n`

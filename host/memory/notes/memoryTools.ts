@@ -3,8 +3,8 @@ import type { MemoryNote } from "../../../common/records/memory.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { isNoteType } from "./noteRecord.ts"
 import { rankNotes } from "./rankNotes.ts"
-import { inScope } from "./scope.ts"
 import type { VaultPlace } from "./vaultFolder.ts"
+import { allNotes, vaultOf } from "./vaultNotes.ts"
 import type { VaultStore } from "./vaultStore.ts"
 
 /** A vault that the chat has selected, and its notes. */
@@ -138,17 +138,13 @@ function searchMemory({ args, meta, pool }: ToolCall): ToolAnswer {
   const query = asText(args.query)
   if (!query) throw new Error("search_memory requires `query`.")
   const limit = Number(args.limit ?? Number.NaN)
-  const isWanted = inScope(meta.projectId ?? "global")
-  const notes = pool.flatMap(({ place, store }) =>
-    store
-      .notes()
-      .filter((note) => isWanted(note) && (!isNoteType(args.type) || note.type === args.type))
-      .map((note) => ({ note, place })),
-  )
+  const vaults = pool.map(({ place, store }) => ({ vault: place, notes: store.notes(meta.projectId ?? "global") }))
+  const notes = allNotes(vaults)
+  const ofType = isNoteType(args.type) ? notes.filter(({ type }) => type === args.type) : notes
   // All vaults are ranked as one, so that a small one does not crowd out better hits of a large one.
-  const results = rankNotes(notes, query, Number.isFinite(limit) ? limit : DEFAULT_LIMIT).map(({ candidate }) => {
-    const { name, type, excerpt } = candidate.note
-    return { name, vault: candidate.place.name, type, scope: scopeWord(candidate.note), excerpt }
+  const results = rankNotes(ofType, query, Number.isFinite(limit) ? limit : DEFAULT_LIMIT).map(({ note }) => {
+    const { name, type, excerpt } = note
+    return { name, vault: vaultOf(note, vaults).name, type, scope: scopeWord(note), excerpt }
   })
   return { result: answer({ count: results.length, results }) }
 }

@@ -2,34 +2,42 @@ import type { NoteRecord } from "./noteRecord.ts"
 import { queryWords, wordStem } from "./queryWords.ts"
 import { type WordCounts, WordIndex } from "./wordIndex.ts"
 
-export interface Candidate {
-  readonly note: NoteRecord
-}
-
 const POINTS = { wholeName: 100, nameStart: 50, inName: 30, isTag: 14, inTag: 8, inText: 4, pinned: 2, recent: 3 }
 const FADE_MS = 10 * 86_400_000
 
-/** The candidates that answer a query with their scores, best first. Parts of words count as found. */
-export function rankNotes<C extends Candidate>(
-  candidates: readonly C[],
+/** The notes that answer a query with their scores, best first. Parts of words count as found. */
+export function rankNotes(
+  notes: readonly NoteRecord[],
   query: string,
   limit: number,
   now: number = Date.now(),
-): readonly { readonly candidate: C; readonly score: number }[] {
+): readonly { readonly note: NoteRecord; readonly score: number }[] {
   const wholeQuery = query.trim().toLowerCase()
-  const notes = candidates.map(({ note }) => wordsOf(note))
+  const noteWords = notes.map(wordsOf)
   const words = tellingWords(query)
   if (words.length === 0) return []
-  const finds = findWords(notes, words)
-  const fits = fitOfNotes(notes, finds, words.length)
-  return candidates
-    .flatMap((candidate, position) => {
-      if (finds.points[position] === 0) return []
-      const points = finds.points[position]! + wholeNamePoints(candidate.note.name, wholeQuery)
-      return [{ candidate, score: points * fits[position]! + boost(candidate.note, now) }]
-    })
-    .sort((a, b) => b.score - a.score || b.candidate.note.updated - a.candidate.note.updated)
+  const finds = findWords(noteWords, words)
+  const fits = fitOfNotes(finds, words.length)
+  const scores = finds.points.map((points, position) => {
+    if (points === 0) return 0
+    const note = notes[position]!
+    return (points + wholeNamePoints(note.name, wholeQuery)) * fits[position]! + boost(note, now)
+  })
+  return highest(scores, limit)
+    .filter((position) => finds.points[position]! > 0)
+    .map((position) => ({ note: notes[position]!, score: scores[position]! }))
+    .sort((a, b) => b.score - a.score || b.note.updated - a.note.updated)
     .slice(0, limit)
+}
+
+/** The positions of the highest scores and of those that equal the last of them, so that only these need an order. */
+function highest(scores: Float64Array, count: number): readonly number[] {
+  const least = scores.slice().sort().at(-count) ?? Number.NEGATIVE_INFINITY
+  const positions: number[] = []
+  for (let position = 0; position < scores.length; position++) {
+    if (scores[position]! >= least) positions.push(position)
+  }
+  return positions
 }
 
 /** It fades within a month, and never makes a note a match. */
@@ -39,10 +47,12 @@ const boost = ({ pinned, updated }: NoteRecord, now: number): number =>
 // ---- where the words stand ----
 
 interface Finds {
-  /** For each candidate what its finds are worth. */
+  /** For each note what its finds are worth. */
   readonly points: Float64Array
-  /** For each candidate and each word how often the text has it; `IN_HEAD` where the name or a tag does. */
+  /** For each note and each word how often the text has it; `IN_HEAD` where the name or a tag does. */
   readonly occurrences: Uint16Array
+  /** For each note how many different words its text has. */
+  readonly lengths: Uint32Array
 }
 
 const IN_HEAD = 0xffff
@@ -105,6 +115,7 @@ function findWords(notes: readonly NoteWords[], words: readonly SearchedWord[]):
   })
   const points = new Float64Array(notes.length)
   const occurrences = new Uint16Array(notes.length * words.length)
+  const lengths = new Uint32Array(notes.length)
   const inTags = new Uint8Array(words.length)
 
   for (let position = 0; position < notes.length; position++) {
@@ -131,9 +142,10 @@ function findWords(notes: readonly NoteWords[], words: readonly SearchedWord[]):
       sum += inTags[number]!
       if (isInName || inTags[number]! > 0) occurrences[row + number] = IN_HEAD
     }
+    lengths[position] = text.ids.length
     points[position] = sum
   }
-  return { points, occurrences }
+  return { points, occurrences, lengths }
 }
 
 function wholeNamePoints(noteName: string, query: string): number {
@@ -155,16 +167,16 @@ const FIT_POWER = 3
  * From 0 to 1 for the best note. A message has many words, and a note that holds the rare ones often is about it; one
  * that only shares everyday words is not, however many these are.
  */
-function fitOfNotes(notes: readonly NoteWords[], { points, occurrences }: Finds, wordCount: number): Float64Array {
+function fitOfNotes({ points, occurrences, lengths }: Finds, wordCount: number): Float64Array {
   const noteCounts = new Uint32Array(wordCount)
   for (let cell = 0; cell < occurrences.length; ) {
     for (let word = 0; word < wordCount; word++) if (occurrences[cell++]! > 0) noteCounts[word]! += 1
   }
-  const weights = Float64Array.from(noteCounts, (count) => Math.log(1 + notes.length / (0.5 + count)))
-  const meanLength = notes.reduce((sum, { text }) => sum + text.ids.length, 0) / notes.length
+  const weights = Float64Array.from(noteCounts, (count) => Math.log(1 + points.length / (0.5 + count)))
+  const meanLength = lengths.reduce((sum, length) => sum + length, 0) / lengths.length
   const fits = points.map((found, position) => {
     if (found === 0) return 0
-    const length = notes[position]!.text.ids.length / meanLength
+    const length = lengths[position]! / meanLength
     const need = SATURATION * (1 - LENGTH_SHARE + LENGTH_SHARE * length)
     let fit = 0
     for (let word = 0; word < wordCount; word++) {

@@ -1,14 +1,12 @@
 import { assert, test } from "vitest"
-import { type NoteFields, noteRecord } from "./noteRecord.ts"
+import { type NoteFields, type NoteRecord, noteRecord } from "./noteRecord.ts"
 import { rankNotes } from "./rankNotes.ts"
 import { buildRecall } from "./recall.ts"
 
 const now = Date.parse("2026-03-01")
-const vault = { id: "a", name: "Client A", path: "", isOwn: true }
 
-const note = (name: string, content = "x", more: Partial<NoteFields> = {}) => ({
-  vault,
-  note: noteRecord({
+const note = (name: string, content = "x", more: Partial<NoteFields> = {}) =>
+  noteRecord({
     name,
     content,
     type: "fact",
@@ -22,7 +20,11 @@ const note = (name: string, content = "x", more: Partial<NoteFields> = {}) => ({
     artifactId: undefined,
     rawExtra: [],
     ...more,
-  }),
+  })
+
+const vault = (name: string, ...notes: readonly NoteRecord[]) => ({
+  vault: { id: name, name, path: "", isOwn: true },
+  notes,
 })
 
 const scores: readonly [name: string, query: string, ReturnType<typeof note>, score: number][] = [
@@ -41,8 +43,8 @@ const scores: readonly [name: string, query: string, ReturnType<typeof note>, sc
   ["a language without blanks", "我们的发票在哪里", note("x", "所有发票都在这里"), 8],
 ]
 
-test.each(scores)("a note is found by %s", (_name, query, candidate, score) => {
-  const [hit] = rankNotes([candidate], query, 8, now)
+test.each(scores)("a note is found by %s", (_name, query, searched, score) => {
+  const [hit] = rankNotes([searched], query, 8, now)
   assert.equal(Math.round(hit?.score ?? 0), score)
 })
 
@@ -52,30 +54,31 @@ test("the note that a question is about comes before those that share its everyd
     note("Suppliers", "Northwind sends the paper. Payment goal: 30 days."),
   ]
   const [first] = rankNotes(notes, "What do we do in the office when Northwind has sent the wrong paper?", 3, now)
-  assert.equal(first?.candidate.note.name, "Suppliers")
+  assert.equal(first?.note.name, "Suppliers")
 })
 
 test("recall lists what fits, puts pinned notes first and cuts long ones", () => {
   const long = "word ".repeat(300).trim()
-  const notes = [
-    note("Old", "About rates"),
-    note("Long pinned", long, { pinned: true, type: "metric" }),
-    note("Churn", "Customers lost.", { pinned: true }),
-    note("Rates", "All rates", { updated: 5 }),
-  ]
-  const { index, recalled, count } = buildRecall(notes, "rates?", 1500, true)
+  const churn = note("Churn", "Customers lost.", { pinned: true })
+  const longPinned = note("Long pinned", long, { pinned: true, type: "metric" })
+  const others = [note("Rates", "All rates", { updated: 5 }), note("Old", "About rates")]
+  const { index, recalled, count } = buildRecall(
+    [vault("Client B", longPinned, ...others), vault("Client A", churn)],
+    "rates?",
+  )
   assert.equal(count, 4)
   assert.deepEqual(index.split("\n").slice(1), [
     "- [[Churn]] (fact, pinned, Client A) — Customers lost.",
-    "- [[Rates]] (fact, Client A) — All rates",
-    "- [[Old]] (fact, Client A) — About rates",
+    "- [[Rates]] (fact, Client B) — All rates",
+    "- [[Old]] (fact, Client B) — About rates",
   ])
   assert.match(
     recalled,
-    /^### Long pinned \(metric, Client A\)\n(?:word ?)+\n…\(truncated — use read_memory for the rest\)\n\n### Churn/,
+    /^### Long pinned \(metric, Client B\)\n(?:word ?)+\n…\(truncated — use read_memory for the rest\)\n\n### Churn/,
   )
   assert.match(recalled, /### Rates .*\nAll rates\n\n### Old .*\nAbout rates$/)
 
+  const notes = [vault("Client A", churn, longPinned, ...others)]
   // The long one does not fit into a small budget, and does not keep the short one away.
   assert.equal(buildRecall(notes, "", 100).recalled, "### Churn (fact)\nCustomers lost.")
   assert.deepEqual(buildRecall(notes, "rates", -1), {
@@ -87,7 +90,7 @@ test("recall lists what fits, puts pinned notes first and cuts long ones", () =>
 })
 
 test("notes of one name in two vaults are both recalled", () => {
-  const other = { ...note("Churn", "Two", { pinned: true }), vault: { ...vault, id: "b", name: "B" } }
-  const { recalled } = buildRecall([note("Churn", "One"), other], "churn", 1500, true)
+  const two = note("Churn", "Two", { pinned: true })
+  const { recalled } = buildRecall([vault("Client A", note("Churn", "One")), vault("B", two)], "churn")
   assert.equal(recalled, "### Churn (fact, B)\nTwo\n\n### Churn (fact, Client A)\nOne")
 })

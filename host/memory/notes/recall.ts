@@ -1,13 +1,8 @@
 import type { MemoryRecall, NoteType } from "../../../common/records/memory.ts"
 import { pinnedThenNewest } from "./catalog.ts"
-import { type NoteRecord, noteKey } from "./noteRecord.ts"
-import { type Candidate, rankNotes } from "./rankNotes.ts"
-import type { VaultPlace } from "./vaultFolder.ts"
-
-/** A note and the vault that it is in. */
-export interface VaultNote extends Candidate {
-  readonly vault: VaultPlace
-}
+import type { NoteRecord } from "./noteRecord.ts"
+import { rankNotes } from "./rankNotes.ts"
+import { allNotes, type VaultNotes, vaultOf } from "./vaultNotes.ts"
 
 const DEFAULT_BUDGET = 1500
 const MAX_INDEX_TOKENS = 1000
@@ -24,75 +19,63 @@ const approxTokens = (text: string): number => Math.ceil(text.length / 4)
  * the texts of the pinned notes and of the few that suit the message best. Several vaults are told apart by name.
  */
 export function buildRecall(
-  candidates: readonly VaultNote[],
+  vaults: readonly VaultNotes[],
   query: string,
   budgetTokens = DEFAULT_BUDGET,
-  showVault = false,
 ): Omit<MemoryRecall, "vaults"> {
-  if (candidates.length === 0) return { index: "", recalled: "", count: 0 }
+  const count = vaults.reduce((sum, { notes }) => sum + notes.length, 0)
+  if (count === 0) return { index: "", recalled: "", count }
   const budget = Math.max(0, budgetTokens || DEFAULT_BUDGET)
-  const vaultTag = ({ vault }: VaultNote) => (showVault ? `, ${vault.name}` : "")
-  const index = indexLines(candidates, Math.min(MAX_INDEX_TOKENS, INDEX_SHARE * budget), vaultTag).join("\n")
-  const recalled = bodies(candidates, query, budget - approxTokens(index), vaultTag).join("\n\n")
-  return { index, recalled, count: candidates.length }
+  const tagOf = (note: NoteRecord) => (vaults.length > 1 ? `, ${vaultOf(note, vaults).name}` : "")
+  const index = indexLines(vaults, count, Math.min(MAX_INDEX_TOKENS, INDEX_SHARE * budget), tagOf).join("\n")
+  const recalled = bodies(vaults, query, budget - approxTokens(index), tagOf).join("\n\n")
+  return { index, recalled, count }
 }
 
-type VaultTag = (candidate: VaultNote) => string
+type VaultTag = (note: NoteRecord) => string
 
-function indexLines(candidates: readonly VaultNote[], cap: number, vaultTag: VaultTag): readonly string[] {
+function indexLines(vaults: readonly VaultNotes[], count: number, cap: number, tagOf: VaultTag): readonly string[] {
+  const most = Math.ceil(cap / MIN_LINE_TOKENS) + 1
   const lines: string[] = []
   let cost = 0
-  for (const candidate of firstOf(candidates, Math.ceil(cap / MIN_LINE_TOKENS) + 1)) {
-    const { name, type, pinned, excerpt } = candidate.note
-    const line = `- [[${name}]] (${type}${pinned ? ", pinned" : ""}${vaultTag(candidate)})${excerpt && ` — ${excerpt}`}`
+  for (const note of vaults.flatMap(({ notes }) => notes.slice(0, most)).sort(pinnedThenNewest)) {
+    const { name, type, pinned, excerpt } = note
+    const line = `- [[${name}]] (${type}${pinned ? ", pinned" : ""}${tagOf(note)})${excerpt && ` — ${excerpt}`}`
     cost += approxTokens(`${line}\n`)
     if (cost > cap) break
     lines.push(line)
   }
-  const left = candidates.length - lines.length
+  const left = count - lines.length
   return left > 0 ? [...lines, `- …and ${left} more — use search_memory`] : lines
 }
 
-/** Pinned ones, then the newest. Only as many as may fit are put in order. */
-function firstOf(candidates: readonly VaultNote[], count: number): readonly VaultNote[] {
-  const times = Float64Array.from(candidates, ({ note }) => note.updated).sort()
-  const oldest = times.at(-count) ?? Number.NEGATIVE_INFINITY
-  return candidates
-    .filter(({ note }) => note.pinned || note.updated >= oldest)
-    .sort((a, b) => pinnedThenNewest(a.note, b.note))
-}
-
-function bodies(
-  candidates: readonly VaultNote[],
-  query: string,
-  budget: number,
-  vaultTag: VaultTag,
-): readonly string[] {
+function bodies(vaults: readonly VaultNotes[], query: string, budget: number, tagOf: VaultTag): readonly string[] {
   const blocks: string[] = []
   let left = budget
-  const take = (candidate: VaultNote): boolean => {
-    const { name, type, content } = candidate.note
-    const block = `### ${name} (${type}${vaultTag(candidate)})\n${shortened(content)}`
+  const take = (note: NoteRecord): boolean => {
+    const block = `### ${note.name} (${note.type}${tagOf(note)})\n${shortened(note.content)}`
     const cost = approxTokens(`${block}\n\n`)
     if (cost > left) return false
     left -= cost
     blocks.push(block)
     return true
   }
-  const pinned = candidates.filter(({ note }) => note.pinned).sort((a, b) => byImportance(a.note, b.note))
+  const pinned = vaults.flatMap(({ notes }) => notes.slice(0, pinnedCount(notes))).sort(byImportance)
   // A pinned note that is too long must not keep the shorter ones after it away.
-  for (const candidate of pinned) take(candidate)
-  const chosen = new Set(pinned.map(identity))
-  const hits = rankNotes(candidates, query, pinned.length + MOST_HITS).map(({ candidate }) => candidate)
-  hits
-    .filter((hit) => !chosen.has(identity(hit)))
+  for (const note of pinned) take(note)
+  const chosen = new Set(pinned)
+  rankNotes(allNotes(vaults), query, pinned.length + MOST_HITS)
+    .map(({ note }) => note)
+    .filter((note) => !chosen.has(note))
     .slice(0, MOST_HITS)
     .every(take)
   return blocks
 }
 
-/** Two vaults may have notes of the same name. */
-const identity = ({ vault, note }: VaultNote): string => `${vault.id}\n${noteKey(note.name)}`
+function pinnedCount(notes: readonly NoteRecord[]): number {
+  const firstOther = notes.findIndex(({ pinned }) => !pinned)
+  return firstOther === -1 ? notes.length : firstOther
+}
 
 const TYPE_ORDER: readonly NoteType[] = ["metric", "dataset", "entity", "decision"]
 

@@ -2,7 +2,7 @@ import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import { WIKILINK_RE } from "../../../common/notes/wikilinks.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
-import { CATALOG_FILE, catalogText, isCatalog } from "./catalog.ts"
+import { CATALOG_FILE, catalogText, isCatalog, pinnedThenNewest } from "./catalog.ts"
 import {
   describeNote,
   isNoteType,
@@ -14,6 +14,7 @@ import {
   readNote,
   writeNote,
 } from "./noteRecord.ts"
+import { inScope } from "./scope.ts"
 import {
   fileStamp,
   folderIdentity,
@@ -44,6 +45,8 @@ export class VaultStore {
   readonly #place: VaultPlace
   readonly #now: () => number
   #entries = new Map<string, Entry>()
+  /** What `notes` has answered for each scope since a note last changed. */
+  readonly #lists = new Map<string | undefined, readonly NoteRecord[]>()
   /** Notes whose files could not be read. */
   #unread = new Set<string>()
   /** Notes whose files the system keeps elsewhere for now. */
@@ -69,6 +72,7 @@ export class VaultStore {
     this.#away = new Set(listing?.away.map((file) => noteKey(nameOfFile(file))))
     const before = this.#entries
     this.#entries = new Map()
+    this.#lists.clear()
     for (const file of listing?.files ?? []) this.#readFile(file, before.get(noteKey(nameOfFile(file))), now)
     if (listing) this.#writeCatalog()
     return (
@@ -82,9 +86,17 @@ export class VaultStore {
     return this.#identity
   }
 
-  notes(): readonly NoteRecord[] {
+  /** Pinned ones, then the newest; for a scope those that are used in it. */
+  notes(scope?: string): readonly NoteRecord[] {
     this.#ensureScanned()
-    return Array.from(this.#entries.values(), ({ note }) => note)
+    const known = this.#lists.get(scope)
+    if (known) return known
+    const notes =
+      scope === undefined
+        ? Array.from(this.#entries.values(), ({ note }) => note).sort(pinnedThenNewest)
+        : this.notes().filter(inScope(scope))
+    this.#lists.set(scope, notes)
+    return notes
   }
 
   /** Newest first. */
@@ -193,7 +205,7 @@ export class VaultStore {
       const found = this.#find(name)
       if (!found) return { ok: false, error: "Note not found" }
       removeNoteFile(this.#place.path, found.file)
-      this.#entries.delete(noteKey(found.note.name))
+      this.#forget(noteKey(found.note.name))
       this.#writeCatalog()
       return { ok: true }
     } catch (error) {
@@ -240,7 +252,7 @@ export class VaultStore {
     const now = this.#now()
     if (statFile(this.#place.path, file)) this.#readFile(file, known, now)
     else {
-      this.#entries.delete(key)
+      this.#forget(key)
       this.#unread.delete(key)
     }
     if (this.#unread.has(key) || this.#away.has(key))
@@ -255,19 +267,28 @@ export class VaultStore {
     try {
       if (same?.stamp) {
         const stats = statFile(this.#place.path, file)
-        if (stats && fileStamp(stats, now) === same.stamp) return void this.#entries.set(key, same)
+        if (stats && fileStamp(stats, now) === same.stamp) return void this.#keep(key, same)
       }
       const { text, times, stamp } = readNoteFile(this.#place.path, file, now)
       if (isCatalog(file, text)) return
       const note = readNote(name, text, times)
       const isUnchanged = same !== undefined && writeNote(same.note) === writeNote(note)
-      this.#entries.set(key, { file, stamp, note: isUnchanged ? same.note : note })
+      this.#keep(key, { file, stamp, note: isUnchanged ? same.note : note })
       this.#unread.delete(key)
     } catch {
       // Another program may hold it for a moment. What was known of it stays.
       this.#unread.add(key)
-      if (same) this.#entries.set(key, same)
+      if (same) this.#keep(key, same)
     }
+  }
+
+  #keep(key: string, entry: Entry): void {
+    if (this.#entries.get(key)?.note !== entry.note) this.#lists.clear()
+    this.#entries.set(key, entry)
+  }
+
+  #forget(key: string): void {
+    if (this.#entries.delete(key)) this.#lists.clear()
   }
 
   // ---- writing ----
@@ -297,10 +318,10 @@ export class VaultStore {
     // the note.
     if (isRenamed) {
       renameNoteFile(this.#place.path, replaced.file, file)
-      this.#entries.delete(noteKey(replaced.note.name))
+      this.#forget(noteKey(replaced.note.name))
     }
     writeNoteFile(this.#place.path, file, writeNote(note))
-    this.#entries.set(noteKey(note.name), { note, file, stamp: "" })
+    this.#keep(noteKey(note.name), { note, file, stamp: "" })
   }
 
   #rewriteLinks(from: string, to: string): void {

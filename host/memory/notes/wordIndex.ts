@@ -12,7 +12,7 @@ export class WordIndex {
   readonly #idByWord = new Map<string, number>()
   readonly #words: string[] = []
   readonly #uses: number[] = []
-  /** Which pairs of letters each word has, a bit each, so that most words need no comparison. */
+  /** Which pairs of letters each word has, in 64 bits, so that most words need no comparison. */
   #letterPairs = new Int32Array(1024)
 
   /** `text` is in lower case. */
@@ -38,12 +38,12 @@ export class WordIndex {
     const id = this.#words.push(word) - 1
     this.#uses.push(0)
     this.#idByWord.set(word, id)
-    if (id === this.#letterPairs.length) {
-      const longer = new Int32Array(id * 2)
+    if (id * 2 === this.#letterPairs.length) {
+      const longer = new Int32Array(id * 4)
       longer.set(this.#letterPairs)
       this.#letterPairs = longer
     }
-    this.#letterPairs[id] = letterPairs(word)
+    markLetterPairs(word, this.#letterPairs, id * 2)
     return id
   }
 
@@ -55,10 +55,14 @@ export class WordIndex {
   wordsWith(part: string): readonly number[] {
     const words = this.#words
     const pairs = this.#letterPairs
-    const wanted = letterPairs(part)
+    const wanted = new Int32Array(2)
+    markLetterPairs(part, wanted, 0)
+    const low = wanted[0]!
+    const high = wanted[1]!
     const ids: number[] = []
     for (let id = 0; id < words.length; id++) {
-      if ((pairs[id]! & wanted) === wanted && words[id]!.includes(part)) ids.push(id)
+      const mayHaveIt = (pairs[id * 2]! & low) === low && (pairs[id * 2 + 1]! & high) === high
+      if (mayHaveIt && words[id]!.includes(part)) ids.push(id)
     }
     return ids
   }
@@ -68,10 +72,9 @@ export class WordIndex {
   }
 }
 
-function letterPairs(text: string): number {
-  let bits = 0
+function markLetterPairs(text: string, bits: Int32Array, start: number): void {
   for (let index = 1; index < text.length; index++) {
-    bits |= 1 << ((text.charCodeAt(index - 1) * 31 + text.charCodeAt(index)) & 31)
+    const pair = text.charCodeAt(index - 1) * 37 + text.charCodeAt(index)
+    bits[start + ((pair >> 5) & 1)]! |= 1 << (pair & 31)
   }
-  return bits
 }

@@ -7,7 +7,8 @@ export function handleKeys(platform: string, development: boolean, reload?: (ski
     "keydown",
     (event) => {
       const key = hostKey(pressOf(event), platform, development)
-      if (key === null || searchesHistory(event)) return
+      // Shells have a use of their own for Ctrl+R and F5, and loading the page again would end them.
+      if (key === null || (key === "reload" && isInShell(event.target))) return
       event.stopImmediatePropagation()
       if (key === "zoom") return // the browser zooms by itself
       if (key !== "swallow" && !reload) return
@@ -24,10 +25,7 @@ export function handleKeys(platform: string, development: boolean, reload?: (ski
   window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false })
 }
 
-/** In a shell, Ctrl+R searches what was entered before. Loading the page again would end the shell instead. */
-function searchesHistory({ key, target }: KeyboardEvent): boolean {
-  return key.toLowerCase() === "r" && target instanceof Element && target.closest("[data-shell]") !== null
-}
+const isInShell = (target: EventTarget | null) => target instanceof Element && target.closest("[data-shell]") !== null
 
 function pressOf(event: KeyboardEvent): KeyPress {
   return { key: event.key, ctrl: event.ctrlKey, meta: event.metaKey, alt: event.altKey, shift: event.shiftKey }

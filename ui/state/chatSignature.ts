@@ -1,4 +1,5 @@
 import type { Chat } from "../../common/records/chat.ts"
+import { hasLateMessages } from "./saving/lateMessages.ts"
 
 const MINUTE_MS = 60_000
 
@@ -27,6 +28,8 @@ export function chatSignature(chat: Chat): string {
 
 /** Whether the agent's last message asks the user something. */
 export function awaitsAnswer(chat: Chat): boolean {
+  // Chats that may ask something come whole.
+  if (hasLateMessages(chat)) return false
   const last = chat.messages.at(-1)
   return last?.role === "assistant" && last.segments.some((segment) => segment.kind === "question" && !segment.answered)
 }

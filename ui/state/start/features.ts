@@ -2,6 +2,7 @@ import { getBridge } from "../../bridge.ts"
 import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
 import { applyCliModelCatalog, enabledCliEngines } from "../../terminals/engines.ts"
 import { quietly } from "../quietly.ts"
+import { bringLateMessages } from "../saving/lateMessages.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { startChatSync } from "../sync/triggers.ts"
@@ -12,13 +13,16 @@ const ACCOUNT_PERIOD_MS = 120_000
 
 /** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
 export function loadFeatures(set: SetState, get: GetState): void {
+  const messagesCame = bringLateMessages(Object.values(get().chats))
   void loadModelLists(set, get)
   if (enabledCliEngines.length > 0) loadCommandLineEngines(set, get)
   void get().loadPlaybooks()
   void get().loadLibrary()
   void get().loadTemplates()
   void get().loadWorkflows()
-  void get().loadMemory()
+  // These may write or send every chat.
+  void messagesCame.then(() => get().loadMemory())
+  void messagesCame.then(() => get().syncMyChats())
   // The host holds due routines back until the page can run them.
   void get()
     .loadRoutines()
@@ -27,7 +31,6 @@ export function loadFeatures(set: SetState, get: GetState): void {
   void get().syncSharedChats()
   setInterval(() => void get().syncSharedChats(), SHARED_CHATS_PERIOD_MS)
   startChatSync(get)
-  void get().syncMyChats()
   void get()
     .loadCloudDocs()
     .then(() => get().pullCloudChanges())

@@ -146,4 +146,13 @@ function useFocus(chatId: string, box: RefObject<HTMLTextAreaElement | null>): v
   useEffect(() => {
     if (quote) box.current?.focus({ preventScroll: true })
   }, [quote, box])
+  // Taken away with the focus in it, the box would make the browser lay out the page in the middle of the change.
+  useEffect(
+    () =>
+      useAppStore.subscribe((state, before) => {
+        const isLeft = before.activeChatId === chatId && state.activeChatId !== chatId && !state.ui.multiView
+        if (isLeft && document.activeElement === box.current) box.current?.blur()
+      }),
+    [chatId, box],
+  )
 }

@@ -101,7 +101,8 @@ export function createAppState(userData: string) {
     return { projects: [], ...single, chats, split: false }
   }
 
-  // The chats go first: `meta` says how far the server has them, and must never be ahead of them.
+  // The chats go first: `meta` says how far the server has them, and must never be ahead of them. Files are removed last:
+  // a crash before that brings a deleted chat back whole, and never leaves its place without it.
   function patch({ meta, chats = {}, removed = [], full = false }: AppStatePatch): boolean {
     mkdirSync(chatFolder, { recursive: true })
     const earlier = knownFiles()
@@ -112,9 +113,9 @@ export function createAppState(userData: string) {
       written.add(name)
       earlier.add(name)
     }
+    if (meta) replaceFileSync(metaFile, JSON.stringify(meta))
     const others = full ? [...earlier].filter((name) => !written.has(name)) : []
     for (const name of [...removed.map(chatFileName), ...others]) removeQuietly(join(chatFolder, name))
-    if (meta) replaceFileSync(metaFile, JSON.stringify(meta))
     return true
   }
 

@@ -15,7 +15,6 @@ function recordingWire() {
       sent.push([name, ...args])
       return "answer"
     },
-    requestNow: (name: string, ...args: unknown[]) => [name, ...args],
     send: (name: string, ...args: unknown[]) => void sent.push([name, ...args]),
     listen(channel: string, fn: (...values: unknown[]) => void) {
       const entry = (...values: unknown[]) => fn(...values)

@@ -4,7 +4,6 @@ import type { Member, StreamMember } from "./kinds.ts"
 /** What the bridge needs of the transport. */
 interface Wire {
   request(name: string, ...args: unknown[]): Promise<unknown>
-  requestNow(name: string, ...args: unknown[]): unknown
   send(name: string, ...args: unknown[]): void
   listen(channel: string, fn: (...values: unknown[]) => void): () => void
   fact(name: string): unknown
@@ -43,10 +42,6 @@ export function buildBridge(wire: Wire, registered: readonly string[]): HostBrid
         const shape = member.shape as Call | undefined
         if (!known.has(operation)) return undefined
         return (...args: unknown[]) => wire.request(operation, ...(shape ? (shape(...args) as unknown[]) : args))
-      }
-      case "requestNow": {
-        const { operation } = member
-        return known.has(operation) ? (...args: unknown[]) => wire.requestNow(operation, ...args) : undefined
       }
       case "message":
         return known.has(path) ? (...args: unknown[]) => wire.send(path, ...args) : undefined

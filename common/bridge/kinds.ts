@@ -14,13 +14,6 @@ export interface RequestMember<PageArgs extends Args, Answer, HostArgs extends A
   readonly answers?: Answer
 }
 
-/** A request for which the page stands still: for the rare caller that cannot wait. */
-export interface RequestNowMember<Call extends (...args: never[]) => unknown> {
-  readonly kind: "requestNow"
-  readonly operation: string
-  readonly call?: Call
-}
-
 /** One way, answered by nobody. */
 export interface MessageMember<PageArgs extends Args> {
   readonly kind: "message"
@@ -56,7 +49,6 @@ export interface LocalMember<Call extends (...args: never[]) => unknown> {
 
 export type Member =
   | RequestMember<never, unknown, Args>
-  | RequestNowMember<never>
   | MessageMember<never>
   | SubscriptionMember<never>
   | StreamMember<never, unknown>
@@ -74,11 +66,6 @@ export function shapedRequest<Call extends AnyCall, HostArgs extends Args>(
   shape: (...args: Parameters<Call>) => HostArgs,
 ): RequestMember<Parameters<Call>, ReturnType<Call>, HostArgs> {
   return { kind: "request", shape, operation: undefined }
-}
-
-/** `operation` is that of an ordinary request, whose answer it gives. */
-export function requestNow<Call extends AnyCall>(operation: string): RequestNowMember<Call> {
-  return { kind: "requestNow", operation }
 }
 
 export function message<PageArgs extends Args = []>(): MessageMember<PageArgs> {
@@ -120,7 +107,7 @@ export type PageMember<M> =
           ? (...args: [...A, onEvent: (event: E) => void]) => Unsubscribe
           : M extends ValueMember<infer V>
             ? V
-            : M extends LocalMember<infer C> | RequestNowMember<infer C>
+            : M extends LocalMember<infer C>
               ? C
               : PageGroup<M>
 

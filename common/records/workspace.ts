@@ -179,9 +179,6 @@ export interface AppStatePatch {
   readonly full?: boolean
 }
 
-/** Chats by id: null for one that is gone or damaged, absent for one that was not read. */
-export type ReadChats = Readonly<Record<string, Chat | null>>
-
 /** What the host has saved. Nothing in it is checked yet: it may come from an older version. */
 export type SavedAppState = Partial<Omit<AppStateMeta, "chatOrder">> & {
   readonly chats: Readonly<Record<string, Chat>>

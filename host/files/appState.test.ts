@@ -52,28 +52,6 @@ test("a save writes the chats that it names, and they come back in their order",
   assert.deepEqual(chatFiles(), ["a.json"])
 })
 
-test("a start gets whole only the chats that it shows, and then the others", async () => {
-  const question = { role: "assistant", segments: [{ kind: "question", questions: [] }] }
-  const said = (id: string, ...messages: unknown[]) => ({ ...chat(id, id), messages, artifacts: [] }) as unknown as Chat
-  const saved = { shown: said("shown", 1), other: said("other", 2), asks: said("asks", question), gone: said("gone") }
-  store.patch({ meta: { ...meta(...Object.keys(saved)), activeChatId: "shown" }, chats: saved })
-  const { other, gone, ...whole } = saved
-  const { messages: _, artifacts: _artifacts, ...head } = other
-  // The second start knows the heads from the first one.
-  for (let start = 0; start < 2; start++) {
-    const opened = await store.open()
-    assert.deepEqual(opened!.chats, { ...whole, other: head, gone: chat("gone", "gone") } as never)
-  }
-  const changed = said("other", "something longer")
-  store.patch({ chats: { other: { ...changed, title: "changed" } }, removed: ["gone"] })
-  assert.equal((await store.open())!.chats.other!.title, "changed")
-  assert.deepEqual(await store.chats(["other", "gone"]), { other: { ...changed, title: "changed" }, gone: null })
-
-  const long = said("long", "x".repeat(600_000))
-  store.patch({ chats: { long } })
-  assert.deepEqual(Object.keys(await store.chats(["long", "other"])), ["long"])
-})
-
 test("a whole save leaves the chats of another window on the same folder", async () => {
   const other = createAppState(folder)
   await Promise.all([store.get(), other.get()])

@@ -1,17 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { isRecord, type JsonRecord, listOf } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
-import {
-  type AppStateMeta,
-  type AppStatePatch,
-  ASSISTANT_CHAT_ID,
-  type ReadChats,
-  type SavedAppState,
-} from "../../common/records/workspace.ts"
-import { createChatHeads } from "./chatHeads.ts"
+import type { AppStateMeta, AppStatePatch, SavedAppState } from "../../common/records/workspace.ts"
 import { isMissing, setAside } from "./jsonFile.ts"
 import { replaceFileSync } from "./replaceFile.ts"
 
@@ -20,8 +13,6 @@ type WholeState = Omit<AppStateMeta, "chatOrder"> & { readonly chats?: Chats }
 
 /** So much newer is our own record than the single file written at the same quit. */
 const SNAPSHOT_LEAD_MS = 2_000
-/** Chats that go to the page together make a message of about this size. */
-const BATCH_BYTES = 500_000
 
 /**
  * Projects and chats: a small file for all but the chats, and one for each chat, so that a save writes only what has
@@ -30,7 +21,6 @@ const BATCH_BYTES = 500_000
 export function createAppState(userData: string) {
   const metaFile = join(userData, "appstate", "meta.json")
   const chatFolder = join(userData, "appstate", "chats")
-  const headsFile = join(userData, "appstate", "heads.json")
   const singleFile = join(userData, "appstate.json")
   /** The chat files that a whole save stands for. Those of another window on this folder appear later. */
   let known: Set<string> | undefined
@@ -40,12 +30,7 @@ export function createAppState(userData: string) {
   }
 
   /** Null when nothing was ever saved. Throws when the folder of the chats cannot be listed. */
-  const get = () => restore(() => loadChats(chatFolder))
-
-  /** The same without the messages and artifacts of chats that no window shows at its start. */
-  const open = () => restore(loadShownChats)
-
-  async function restore(load: (meta: JsonRecord) => Promise<Map<string, Chat>>): Promise<SavedAppState | null> {
+  async function get(): Promise<SavedAppState | null> {
     known = undefined
     knownFiles()
     const metaTime = modifiedAt(metaFile)
@@ -55,40 +40,8 @@ export function createAppState(userData: string) {
       if (single) return { ...single, chats: chatsOf(single), split: false }
     }
     const meta = await readOrSetAside(metaFile)
-    if (meta) return joined(meta, await load(meta))
-    return recover(await readOrSetAside(singleFile), await loadChats(chatFolder))
-  }
-
-  async function loadShownChats({ activeChatId }: JsonRecord): Promise<Map<string, Chat>> {
-    const heads = createChatHeads(headsFile, readOrSetAside)
-    const chats = await Promise.all(
-      chatFiles(listFolder(chatFolder)).map(async (name) => {
-        const path = join(chatFolder, name)
-        const found = await heads.find(path)
-        if (!found) return null
-        const { id } = found.head
-        const isShown = found.mayAsk || id === activeChatId || id === ASSISTANT_CHAT_ID
-        // The rest of a chat is later found by its id alone.
-        return isShown || name !== chatFileName(id as string) ? readOrSetAside(path) : found.head
-      }),
-    )
-    void heads.keep().catch(() => {})
-    return byId(chats)
-  }
-
-  /** The first of these chats whole, as many as travel well together. */
-  async function chats(ids: readonly string[]): Promise<ReadChats> {
-    const read: Record<string, Chat | null> = {}
-    let bytes = 0
-    for (const id of ids) {
-      const path = join(chatFolder, chatFileName(id))
-      bytes += statSync(path, { throwIfNoEntry: false })?.size ?? 0
-      if (bytes > BATCH_BYTES && Object.keys(read).length > 0) break
-      const chat = await readOrSetAside(path)
-      // What cannot be read now must not count as gone.
-      if (isChat(chat) || !existsSync(path)) read[id] = isChat(chat) ? chat : null
-    }
-    return read
+    const loaded = await loadChats(chatFolder)
+    return meta ? joined(meta, loaded) : recover(await readOrSetAside(singleFile), loaded)
   }
 
   /**
@@ -135,7 +88,7 @@ export function createAppState(userData: string) {
     return true
   }
 
-  return { get, open, chats, patch, set, writeSnapshot }
+  return { get, patch, set, writeSnapshot }
 }
 
 // ---- names and order ----
@@ -164,10 +117,11 @@ function inOrder(order: unknown, loaded: ReadonlyMap<string, Chat>): Chats {
 const chatsOf = (state: JsonRecord): Chats => (isRecord(state.chats) ? (state.chats as unknown as Chats) : {})
 
 async function loadChats(folder: string): Promise<Map<string, Chat>> {
-  return byId(await Promise.all(chatFiles(listFolder(folder)).map((name) => readOrSetAside(join(folder, name)))))
+  const chats: unknown[] = await Promise.all(
+    chatFiles(listFolder(folder)).map((name) => readOrSetAside(join(folder, name))),
+  )
+  return new Map(chats.filter(isChat).map((chat) => [chat.id, chat]))
 }
-
-const byId = (chats: readonly unknown[]) => new Map(chats.filter(isChat).map((chat) => [chat.id, chat]))
 
 /** Null for a missing file, and for one that no longer holds a record; its bytes stay under another name. */
 async function readOrSetAside(path: string): Promise<JsonRecord | null> {

@@ -21,8 +21,6 @@ export function register(host: Host): void {
 
   const appState = createAppState(host.shell.paths.userData())
   host.handle("appState.get", () => appState.get())
-  host.handle("appState.open", () => appState.open())
-  host.handle("appState.chats", (ids) => appState.chats(ids))
   host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
   // By now the last window has sent its last save.

@@ -113,7 +113,7 @@ export function createShell(options: ShellOptions): TestShell {
     development,
     bridge,
     schemes,
-    site: createPageSite({ pageFolder: options.pageFolder, development, crash, bridge }),
+    site: createPageSite({ pageFolder: options.pageFolder, development, crash }),
   })
 
   const life = createLife({

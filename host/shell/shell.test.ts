@@ -77,10 +77,6 @@ beforeAll(async () => {
     if (id === "missing") throw new Error("No such document.")
     return `This is ${id}.`
   })
-  bridge.handle("appState.chats", async ([ids]) => {
-    if (!ids) throw new Error("Which chats?")
-    return { chat: ids }
-  })
   bridge.handle("library.save", ([, html]) => (html as string).length)
   bridge.listen("terminal.write", ([, text]) => heard.push(text))
   bridge.listen("terminal.resize", ([, count]) => {
@@ -140,8 +136,6 @@ describe("the main page", () => {
       `pmr.library.read("missing").catch((error) => error.message)`,
       "No such document.",
     ],
-    ["the page can stand still for an answer", `pmr.appState.chatsNow(["é"]).chat`, ["é"]],
-    ["and for a failure", `new Promise(() => pmr.appState.chatsNow()).catch((error) => error.message)`, "Which chats?"],
     ["4 MB reach the page", `pmr.library.read("long").then((text) => text === "é".repeat(2 ** 21))`, true],
     ["4 MB reach the host", `pmr.library.save({}, "é".repeat(2 ** 21))`, 2 ** 21],
     [

@@ -36,7 +36,6 @@ export async function openPage(server: RunningServer, host: FakeHost): Promise<D
   const bridge = buildBridge(
     {
       request: (name, ...args) => host.request(name, ...structuredClone(args)),
-      requestNow: () => undefined,
       send: host.send,
       listen: () => () => {},
       fact: () => true,
@@ -46,7 +45,6 @@ export async function openPage(server: RunningServer, host: FakeHost): Promise<D
   )
   vi.resetModules()
   vi.doMock("../../ui/bridge.ts", () => ({ getBridge: () => bridge, hasAppBridge: () => true }))
-  vi.doMock("../../ui/state/start/firstPicture.ts", () => ({ firstPicture: async () => {} }))
   const { useAppStore } = await import("../../ui/state/store.ts")
   const { flushStateSave } = await import("../../ui/state/saving/schedule.ts")
   await useAppStore.getState().initBackend()

@@ -1,5 +1,4 @@
 import type { Chat } from "../../common/records/chat.ts"
-import { hasLateMessages } from "./saving/lateMessages.ts"
 
 const MINUTE_MS = 60_000
 
@@ -28,8 +27,6 @@ export function chatSignature(chat: Chat): string {
 
 /** Whether the agent's last message asks the user something. */
 export function awaitsAnswer(chat: Chat): boolean {
-  // Chats that may ask something come whole.
-  if (hasLateMessages(chat)) return false
   const last = chat.messages.at(-1)
   return last?.role === "assistant" && last.segments.some((segment) => segment.kind === "question" && !segment.answered)
 }

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../../common/failure.ts"
 import type { BridgeHost, PageRef } from "../shell.ts"
-import type { Outcome, PageMessage } from "./messages.ts"
+import type { PageMessage } from "./messages.ts"
 import type { PageLink } from "./pageLink.ts"
 
 type Handler = (args: unknown[], from: PageRef) => unknown
@@ -9,8 +9,6 @@ type Handler = (args: unknown[], from: PageRef) => unknown
 export interface BridgeRegistry extends BridgeHost {
   /** Starts at once, so that messages are taken up in the order in which the page has sent them. */
   receive(message: PageMessage, from: PageLink): void
-  /** What the handler of a request answers, or why it failed. */
-  answer(message: PageMessage, from: PageRef): Promise<Outcome>
   /** Settles when what the page has asked in its last moments is done, which may be the saving of the user's work. */
   finishRecent(): Promise<void>
   /** Every fact, read now; "members" names all that is registered. */
@@ -26,13 +24,13 @@ export function createBridge(currentPage: () => PageRef | null): BridgeRegistry 
   const facts = new Map<string, () => unknown>()
   const running = new Map<Promise<void>, number>()
 
-  async function answer({ name, args }: PageMessage, from: PageRef): Promise<Outcome> {
+  async function answer(id: number, { name, args }: PageMessage, from: PageLink): Promise<void> {
     try {
       const handler = handlers.get(name)
       if (!handler) throw new Error(`The host does not know "${name}".`)
-      return { value: await handler(args, from) }
+      from.answer({ id, value: await handler(args, from) })
     } catch (error) {
-      return { error: messageOf(error) }
+      from.answer({ id, error: messageOf(error) })
     }
   }
 
@@ -43,14 +41,10 @@ export function createBridge(currentPage: () => PageRef | null): BridgeRegistry 
     push: (channel, ...values) => currentPage()?.push(channel, ...values),
     receive(message, from) {
       const { id, name, args } = message
-      const work =
-        id === undefined
-          ? attempt(() => listeners.get(name)?.(args, from))
-          : answer(message, from).then((outcome) => from.answer({ id, ...outcome }))
+      const work = id === undefined ? attempt(() => listeners.get(name)?.(args, from)) : answer(id, message, from)
       running.set(work, Date.now())
       void work.then(() => running.delete(work))
     },
-    answer,
     async finishRecent() {
       const recent = [...running].filter(([, startedAt]) => Date.now() - startedAt < RECENT_MS)
       await Promise.race([Promise.all(recent.map(([work]) => work)), wait(RECENT_MS, undefined, { ref: false })])

@@ -7,18 +7,16 @@ export interface PageMessage {
   readonly args: unknown[]
 }
 
-export type Outcome = { readonly value?: unknown } | { readonly error: string }
-
-export type HostMessage = ({ readonly id: number } & Outcome) | { readonly channel: string; readonly values: unknown[] }
+export type HostMessage =
+  | { readonly id: number; readonly value?: unknown }
+  | { readonly id: number; readonly error: string }
+  | { readonly channel: string; readonly values: unknown[] }
 
 /**
  * A message as the host sends it: its JSON text, or where the page finds that text when it is long. `answers` is the id
  * of the request; without one it was pushed.
  */
 export type Delivery = { readonly text: string } | { readonly pieces: readonly string[]; readonly answers?: number }
-
-/** Where the page posts a message when it cannot go on without the answer. */
-export const ANSWER_NOW_PATH = "/shell/now"
 
 /** The function by which the page sends. The page's script takes it away before anyone else can see it. */
 export const SEND_BINDING = "pmrSend"

@@ -1,11 +1,4 @@
-import {
-  ANSWER_NOW_PATH,
-  type Delivery,
-  type HostMessage,
-  type Outcome,
-  type PageMessage,
-  withoutAbsentEnd,
-} from "../bridge/messages.ts"
+import { type Delivery, type HostMessage, type PageMessage, withoutAbsentEnd } from "../bridge/messages.ts"
 import type { PageWire } from "../shell.ts"
 
 type Listener = (...values: unknown[]) => void
@@ -31,14 +24,6 @@ export function createWire(sendText: (text: string) => void) {
         waiting.set(id, { resolve, reject })
         post({ id, name, args: withoutAbsentEnd(args) })
       })
-    },
-    requestNow(name, ...args) {
-      const request = new XMLHttpRequest()
-      request.open("POST", ANSWER_NOW_PATH, false)
-      request.send(JSON.stringify({ name, args: withoutAbsentEnd(args) } satisfies PageMessage))
-      const outcome = JSON.parse(request.responseText) as Outcome
-      if ("error" in outcome) throw new Error(outcome.error)
-      return outcome.value
     },
     send: (name, ...args) => post({ name, args: withoutAbsentEnd(args) }),
     listen(channel, fn) {

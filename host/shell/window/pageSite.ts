@@ -1,7 +1,5 @@
 import type { Protocol } from "devtools-protocol"
 import { PAGE_ORIGIN } from "../address.ts"
-import type { BridgeRegistry } from "../bridge/bridgeHost.ts"
-import { ANSWER_NOW_PATH, type PageMessage } from "../bridge/messages.ts"
 import { fromProtocolBytes } from "../protocol/connection.ts"
 import { fetchFromDevelopmentServer, readPageFile } from "../requests/pageFiles.ts"
 import type { CrashClient, SchemeAnswer } from "../shell.ts"
@@ -12,13 +10,12 @@ export interface PageSiteOptions {
   readonly pageFolder: string
   readonly development: boolean
   readonly crash: CrashClient
-  readonly bridge: BridgeRegistry
 }
 
 export type PageSite = ReturnType<typeof createPageSite>
 
 /** Everything on the page's own origin: its files, and what page and host exchange by requests. */
-export function createPageSite({ pageFolder, development, crash, bridge }: PageSiteOptions) {
+export function createPageSite({ pageFolder, development, crash }: PageSiteOptions) {
   const readPage = ({ url, headers }: Protocol.Network.Request) =>
     development ? fetchFromDevelopmentServer(url, headers.Accept) : readPageFile(pageFolder, url)
 
@@ -28,10 +25,6 @@ export function createPageSite({ pageFolder, development, crash, bridge }: PageS
       if (asker && request.url === `${PAGE_ORIGIN}/crash`) {
         crash.fromPage(readPostedText(request))
         return { status: 200 }
-      }
-      if (asker?.link && request.url === PAGE_ORIGIN + ANSWER_NOW_PATH) {
-        const outcome = await bridge.answer(JSON.parse(readPostedText(request)) as PageMessage, asker.link)
-        return { status: 200, headers: { "Content-Type": "application/json" }, body: JSON.stringify(outcome) }
       }
       const piece = asker?.link?.takePiece(request.url)
       if (piece) return { status: 200, headers: { "Content-Type": "application/octet-stream" }, body: piece }

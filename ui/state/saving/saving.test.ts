@@ -7,7 +7,6 @@ import { restoredWorkspace } from "../start/restoreWorkspace.ts"
 import type { AppStore } from "../store.ts"
 import { firstState } from "../workspaceState.ts"
 import { statePatch } from "./appState.ts"
-import { bringLateMessages, hasLateMessages, withLateMessages } from "./lateMessages.ts"
 import { normalizeLoadedChats } from "./repairChats.ts"
 import { scheduleStateSave, startSaving } from "./schedule.ts"
 
@@ -84,31 +83,6 @@ test.each(olderChats)("a chat with %s is brought up to date", (_name, fields, ex
 
 const restore = (saved: Partial<SavedAppState>) =>
   restoredWorkspace({ chats: {}, split: true, ...saved }, { model: "auto" }, "new")
-
-test("messages that came late are there for whoever looks, and no change loses them", async () => {
-  const said = (id: string) => chat(id, { messages: [message({ segments: [{ kind: "text", text: id }] })] })
-  const asked: (readonly string[])[] = []
-  const chatsNow = (ids: readonly string[]) => {
-    asked.push(ids)
-    return ids[0] === "locked" ? {} : { [ids[0]!]: said(ids[0]!) }
-  }
-  vi.stubGlobal("pmr", { appState: { chatsNow, chats: async (ids: readonly string[]) => chatsNow(ids.slice(0, 1)) } })
-  const head = ({ messages: _, artifacts: _artifacts, ...fields }: Chat) => fields as Chat
-  const { chats } = restore({
-    projects: [project("p")],
-    chats: { a: head(said("a")), b: head(said("b")), c: said("c") },
-  })
-  expect(Object.values(chats).map(hasLateMessages)).toEqual([true, true, false])
-  expect(asked).toEqual([])
-
-  expect({ ...chats.b, title: "new" }).toEqual({ ...said("b"), title: "new" })
-  await bringLateMessages(Object.values(chats))
-  expect(chats).toEqual({ a: said("a"), b: said("b"), c: said("c") })
-  expect(asked).toEqual([["b"], ["a"]])
-  // An empty chat in its place would be saved over the full one.
-  expect(() => withLateMessages(chat("locked")).messages).toThrow("could not be read")
-  vi.unstubAllGlobals()
-})
 
 // A save writes the chats first and the lists after them, so a crash leaves the lists behind.
 const cutSaves: readonly [

@@ -2,7 +2,6 @@ import { getBridge } from "../../bridge.ts"
 import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
 import { applyCliModelCatalog, enabledCliEngines } from "../../terminals/engines.ts"
 import { quietly } from "../quietly.ts"
-import { bringLateMessages } from "../saving/lateMessages.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { startChatSync } from "../sync/triggers.ts"
@@ -13,16 +12,13 @@ const ACCOUNT_PERIOD_MS = 120_000
 
 /** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
 export function loadFeatures(set: SetState, get: GetState): void {
-  const messagesCame = bringLateMessages(Object.values(get().chats))
   void loadModelLists(set, get)
   if (enabledCliEngines.length > 0) loadCommandLineEngines(set, get)
   void get().loadPlaybooks()
   void get().loadLibrary()
   void get().loadTemplates()
   void get().loadWorkflows()
-  // These may write or send every chat.
-  void messagesCame.then(() => get().loadMemory())
-  void messagesCame.then(() => get().syncMyChats())
+  void get().loadMemory()
   // The host holds due routines back until the page can run them.
   void get()
     .loadRoutines()
@@ -31,6 +27,7 @@ export function loadFeatures(set: SetState, get: GetState): void {
   void get().syncSharedChats()
   setInterval(() => void get().syncSharedChats(), SHARED_CHATS_PERIOD_MS)
   startChatSync(get)
+  void get().syncMyChats()
   void get()
     .loadCloudDocs()
     .then(() => get().pullCloudChanges())

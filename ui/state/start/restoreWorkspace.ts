@@ -10,7 +10,6 @@ import {
 } from "../../../common/records/workspace.ts"
 import { withFields } from "../changes.ts"
 import { offeredModel } from "../defaultModel.ts"
-import { withLateMessages } from "../saving/lateMessages.ts"
 import { normalizeLoadedChats } from "../saving/repairChats.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 import { repairPlaces } from "./repairPlaces.ts"
@@ -33,9 +32,7 @@ export function restoredWorkspace(
   const shown = chats[textOf(saved.activeChatId)]
   return {
     projects,
-    chats: Object.fromEntries(
-      Object.entries(chats).map(([id, chat]) => [id, saved.chats[id]?.messages ? chat : withLateMessages(chat)]),
-    ),
+    chats,
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",
     activeChatId: shown && shown.id !== ASSISTANT_CHAT_ID && !shown.libraryDocId ? shown.id : "",
     drafts: readDrafts(saved.drafts, chats),

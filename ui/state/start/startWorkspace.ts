@@ -46,8 +46,7 @@ const RETRY_DELAYS_MS = [250, 500, 1_000, 2_000, 4_000]
 
 /** Saving begins only after the host has answered: an empty workspace must never take the place of an unread one. */
 async function restoreWorkspace(set: SetState, get: GetState): Promise<void> {
-  const { open, get: getWhole } = getBridge()?.appState ?? {}
-  const read = open ?? getWhole
+  const read = getBridge()?.appState?.get
   if (!read) return
   for (const delayMs of [...RETRY_DELAYS_MS, null]) {
     try {

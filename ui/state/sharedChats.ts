@@ -41,9 +41,10 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
   set((state) => {
     // Not shown: the user may be writing in another chat just now.
     const options = { title: document.title, groupId: place?.groupId ?? null }
-    const { chats, projects } = withNewChat(state, fresh, place?.projectId, options)
+    const { chats, projects, activeProjectId } = withNewChat(state, fresh, place?.projectId, options)
     return {
       projects,
+      activeProjectId: state.activeProjectId || activeProjectId,
       ...changeChat({ chats }, fresh.chatId, {
         messages: parseSharedChatMessages(content).map(receivedMessage),
         sharedAuthors: sharedChatAuthors(content),

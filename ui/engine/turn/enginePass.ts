@@ -129,7 +129,8 @@ async function answerWithTools(run: EngineRun, pass: Pass, project: Project | un
       interceptTool: async (name, args, callbacks) =>
         pageToolFor(name)?.run(name, args, toolContext({ ...run, callbacks })),
       onMessages(messages, anchorIndex) {
-        if (model.isPersonal) return
+        // Deleting a chat stops its turn, which must not bring back what was dropped with it.
+        if (model.isPersonal || !useAppStore.getState().chats[turn.chatId]) return
         void saveTurnTranscripts(turn.chatId, reply.messageId, messages.slice(anchorIndex + 1), history)
       },
     },

@@ -34,7 +34,10 @@ export function withIncomingChats(
       taken.delete(id)
       removed.add(id)
       pushed = withoutKey(pushed, id)
-    } else if (synced && isSyncableChat(synced.chat) && !(localTime !== undefined && localTime >= updated_at)) {
+    } else if (synced && isSyncableChat(synced.chat)) {
+      // The server also tells of what it was just sent, which may have been deleted here meanwhile.
+      const knownTime = localTime ?? pushed[id]
+      if (knownTime !== undefined && knownTime >= updated_at) continue
       taken.set(id, withLocalFields(synced, state, id))
       removed.delete(id)
       pushed = { ...pushed, [id]: updated_at }
@@ -57,6 +60,7 @@ function withTaken(state: WorkspaceState, taken: readonly SyncedChat[], removedS
   return {
     chats: { ...state.chats, ...arrived },
     projects,
+    activeProjectId: state.activeProjectId || (projects[0]?.id ?? ""),
     ...(removedSome ? { activeChatId, recentChatIds, ui, drafts, queued, replyQuotes, videoMarks } : {}),
   }
 }

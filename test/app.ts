@@ -27,6 +27,8 @@ export interface AppOptions {
 export const store = "__pmrStore.getState()"
 export const settled = `!Object.values(${store}.streaming).some(Boolean)`
 
+const hasStarted = `document.readyState === "complete" && ${store}.auth.status !== "unknown" && !${store}.comingChatIds.length`
+
 const PATIENCE_MS = 15_000
 const POLL_MS = 15
 
@@ -73,12 +75,11 @@ export class App {
 
   // ---- its life ----
 
-  async start(): Promise<void> {
+  /** Settles when the code's value in the page is true. */
+  async start(until = hasStarted): Promise<void> {
     this.#process = new ApplicationProcess(root, this.#args, this.#env)
-    const isUsable = `document.readyState === "complete" && ${store}.auth.status !== "unknown"`
-    const look = () => this.page(isUsable).catch(() => false)
+    const look = () => this.page(`(${collectErrors})(), ${until}`).catch(() => false)
     await this.#until("The page has not loaded", async () => (await look()) || null)
-    await this.page(`(${collectErrors})()`)
   }
 
   /** As a user would; `start` begins the next run on the same folders. */

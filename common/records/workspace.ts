@@ -180,10 +180,19 @@ export interface AppStatePatch {
 }
 
 /** What the host has saved. Nothing in it is checked yet: it may come from an older version. */
-export type SavedAppState = Partial<Omit<AppStateMeta, "chatOrder">> & {
+export type SavedAppState = Partial<AppStateMeta> & {
   readonly chats: Readonly<Record<string, Chat>>
   /** False for the single file of older versions: the first save must be whole. */
   readonly split: boolean
   /** Chats that are known but could not be read this time. They must not count as deleted. */
   readonly unread?: readonly string[]
+  /** Chats that are still to be asked for, the most needed first. With them comes `chatOrder`. */
+  readonly coming?: readonly string[]
+}
+
+/** A portion of the chats that were still to come. */
+export interface SavedChats {
+  readonly chats: Readonly<Record<string, Chat>>
+  /** Their files could not be read. An older copy of such a chat may stand in `chats`. */
+  readonly unread: readonly string[]
 }

@@ -20,7 +20,7 @@ let store: ReturnType<typeof createAppState>
 const file = (name: string) => join(folder, name)
 const chatFiles = () => readdirSync(file("appstate/chats")).sort()
 const chat = (id: string, title = "") => ({ id, projectId: "p1", title }) as Chat
-const meta = (...chatOrder: string[]) => ({ activeProjectId: "p1", chatOrder }) as unknown as AppStateMeta
+const meta = (...chatOrder: string[]) => ({ projects: [], activeProjectId: "p1", chatOrder }) as unknown as AppStateMeta
 const save = (...ids: string[]) =>
   store.patch({ meta: meta(...ids), chats: Object.fromEntries(ids.map((id) => [id, chat(id)])) })
 const age = (name: string, seconds: number) => {
@@ -61,7 +61,10 @@ test("a whole save leaves the chats of another window on the same folder", async
 })
 
 test("the single file of an older version wins only when it was written later", async () => {
-  writeFileSync(file("appstate.json"), JSON.stringify({ activeProjectId: "old", chats: { o: chat("o") } }))
+  writeFileSync(
+    file("appstate.json"),
+    JSON.stringify({ projects: [], activeProjectId: "old", chats: { o: chat("o") } }),
+  )
   assert.deepInclude((await store.get())!, { activeProjectId: "old", split: false })
 
   save("a")
@@ -73,19 +76,63 @@ test("the single file of an older version wins only when it was written later", 
   assert.isFalse((await store.get())!.split)
 })
 
-test("a damaged chat is set aside and not taken for deleted", async () => {
+test("work that was saved after the clock was set back wins over the copy of the last quit", async () => {
+  save("a")
+  store.writeSnapshot()
+  age("appstate.json", 3600)
   save("a", "b")
-  writeFileSync(file("appstate/chats/b.json"), '{"id": "b", "mess')
+  assert.deepEqual(Object.keys((await store.get())!.chats), ["a", "b"])
+})
+
+test("a window begins with its open chat and its first rows, and gets every other chat once", async () => {
+  const projects = [
+    { collapsed: true, groups: [], chatIds: ["folded", "open"] },
+    { groups: [{ chatIds: ["top"] }], chatIds: ["second", "gone", "third", "fourth"] },
+  ]
+  const ids = ["assistant", "folded", "open", "top", "second", "third", "fourth"]
+  const chats = Object.fromEntries(ids.map((id) => [id, chat(id, "x".repeat(200_000))]))
+  store.patch({ meta: { ...meta(...ids, "gone"), projects, activeChatId: "open" } as never, chats })
+
+  const first = (await store.get({ inPortions: true }))!
+  assert.deepEqual(Object.keys(first.chats), ["assistant", "open", "top"])
+  assert.deepEqual([first.coming, first.unread], [["second", "third", "fourth", "folded"], ["gone"]])
+  assert.deepEqual(await store.more(first.coming!), {
+    chats: { second: chats.second!, third: chats.third! },
+    unread: [],
+  })
+  writeFileSync(file("appstate/chats/fourth.json"), "")
+  assert.deepEqual(await store.more(["fourth", "folded"]), { chats: { folded: chats.folded! }, unread: ["fourth"] })
+})
+
+const damagedChats = [
+  '{"id": "b", "mess',
+  '{"id": "b", "messages": {}}',
+  '{"id": "b", "messages": [null]}',
+  '{"id": "b", "messages": [{"segments": [{"kind": "tools"}]}]}',
+]
+
+test.each(damagedChats)("a damaged chat is set aside and not taken for deleted: %s", async (content) => {
+  save("a", "b")
+  writeFileSync(file("appstate/chats/b.json"), content)
   const state = await store.get()
   assert.deepEqual([Object.keys(state!.chats), state!.unread], [["a"], ["b"]])
   store.patch({ chats: { a: chat("a") }, full: true })
   assert.match(chatFiles()[1]!, /^b\.json\.corrupt-\d+$/)
 })
 
+test("a damaged chat comes back as it was at the last quit, and still counts as unread", async () => {
+  save("a", "b")
+  store.writeSnapshot()
+  writeFileSync(file("appstate/chats/b.json"), "")
+  assert.deepInclude((await store.get())!, { chats: { a: chat("a"), b: chat("b") }, unread: ["b"] })
+  assert.deepEqual((await store.get())!.chats.b, chat("b"))
+})
+
 const damages = [
   ["half a file", () => writeFileSync(file("appstate/meta.json"), '{"projects": [')],
   ["an empty file", () => writeFileSync(file("appstate/meta.json"), "")],
   ["another program's file", () => writeFileSync(file("appstate/meta.json"), "[1, 2]")],
+  ["another program's record", () => writeFileSync(file("appstate/meta.json"), "{}")],
   ["no file", () => rmSync(file("appstate/meta.json"))],
 ] as const
 
@@ -96,7 +143,7 @@ for (const [name, damage] of damages) {
     // Also when the application ends before it has saved.
     for (const state of [await store.get(), await store.get()]) {
       assert.deepEqual(Object.keys(state!.chats), ["a", "b"])
-      assert.deepEqual(state!.projects, [])
+      assert.deepInclude(state!, { projects: [], split: false })
     }
   })
 }
@@ -113,9 +160,9 @@ test("a lost list of projects is taken from the last snapshot, with the newer ch
   assert.deepEqual(state!.chats, { a: chat("a", "newer"), b: chat("b") })
 })
 
-test("a damaged newer single file does not hide the rest", async () => {
+test.each(["{", "{}"])("a newer single file that holds %s does not hide the rest", async (content) => {
   save("a")
-  writeFileSync(file("appstate.json"), "{")
+  writeFileSync(file("appstate.json"), content)
   age("appstate.json", 5)
   assert.deepEqual(Object.keys((await store.get())!.chats), ["a"])
   assert.isFalse(existsSync(file("appstate.json")))

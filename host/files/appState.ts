@@ -1,11 +1,18 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
-import { readFile } from "node:fs/promises"
+import { mkdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
 import { join } from "node:path"
-import { setTimeout as wait } from "node:timers/promises"
-import { isRecord, type JsonRecord, listOf } from "../../common/json.ts"
+import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
-import type { AppStateMeta, AppStatePatch, SavedAppState } from "../../common/records/workspace.ts"
-import { isMissing, setAside } from "./jsonFile.ts"
+import type { AppStateMeta, AppStatePatch, SavedAppState, SavedChats } from "../../common/records/workspace.ts"
+import {
+  byId,
+  chatFileName,
+  firstPortion,
+  listChatFiles,
+  readChatFiles,
+  readChatFilesNow,
+  readOrSetAside,
+} from "./chatFiles.ts"
+import { chatsThatCanWait } from "./chatsThatCanWait.ts"
 import { replaceFileSync } from "./replaceFile.ts"
 
 type Chats = Readonly<Record<string, Chat>>
@@ -13,6 +20,9 @@ type WholeState = Omit<AppStateMeta, "chatOrder"> & { readonly chats?: Chats }
 
 /** So much newer is our own record than the single file written at the same quit. */
 const SNAPSHOT_LEAD_MS = 2_000
+/** Chats that go to the page together hold it up for less than a frame. For the first of them the window waits. */
+const PORTION_BYTES = 500_000
+const FIRST_PORTION_BYTES = 100_000
 
 /**
  * Projects and chats: a small file for all but the chats, and one for each chat, so that a save writes only what has
@@ -24,50 +34,98 @@ export function createAppState(userData: string) {
   const singleFile = join(userData, "appstate.json")
   /** The chat files that a whole save stands for. Those of another window on this folder appear later. */
   let known: Set<string> | undefined
-  const knownFiles = () => {
-    known ??= new Set(chatFiles(listFolder(chatFolder)))
-    return known
-  }
 
   /** Null when nothing was ever saved. Throws when the folder of the chats cannot be listed. */
-  async function get(): Promise<SavedAppState | null> {
-    known = undefined
-    knownFiles()
-    const metaTime = modifiedAt(metaFile)
-    const singleTime = modifiedAt(singleFile)
-    if (singleTime !== null && metaTime !== null && singleTime > metaTime) {
-      const single = await readOrSetAside(singleFile)
-      if (single) return { ...single, chats: chatsOf(single), split: false }
+  async function get({ inPortions = false } = {}): Promise<SavedAppState | null> {
+    const names = listChatFiles(chatFolder)
+    known = new Set(names)
+    if (isSingleFileNewer()) {
+      const single = await readSingleFile()
+      if (single) return { ...single, chats: Object.fromEntries(chatsOf(single)), split: false }
     }
-    const meta = await readOrSetAside(metaFile)
-    const loaded = await loadChats(chatFolder)
-    return meta ? joined(meta, loaded) : recover(await readOrSetAside(singleFile), loaded)
+    const meta = await readOrSetAside(metaFile, ({ projects }) => Array.isArray(projects))
+    if (!isRecord(meta)) return recover(names)
+    const isThere = new Set(names)
+    const canWait = inPortions ? chatsThatCanWait(meta).filter((id) => isThere.has(chatFileName(id))) : []
+    const coming = canWait.slice(firstPortion(chatFolder, canWait, FIRST_PORTION_BYTES).length)
+    const later = new Set(coming.map(chatFileName))
+    const { chatOrder, ...rest } = meta
+    const order = listOf(chatOrder).filter((id) => typeof id === "string")
+    const { chats, unread } = await readChats(
+      names.filter((name) => !later.has(name)),
+      order.filter((id) => !later.has(chatFileName(id))),
+    )
+    return {
+      ...rest,
+      chats,
+      split: true,
+      ...(unread.length > 0 && { unread }),
+      ...(coming.length > 0 && { coming, chatOrder: order }),
+    }
+  }
+
+  function more(ids: readonly string[]): Promise<SavedChats> {
+    const portion = firstPortion(chatFolder, ids, PORTION_BYTES)
+    return readChats(portion.map(chatFileName), portion)
+  }
+
+  /** What these files hold, which should be the chats `expected`. A damaged one is put back as it was at the last quit. */
+  async function readChats(names: readonly string[], expected: readonly string[]): Promise<SavedChats> {
+    const { loaded, damaged } = await readChatFiles(chatFolder, names)
+    const unread = expected.filter((id) => !loaded.has(id))
+    const lost = unread.filter((id) => damaged.includes(chatFileName(id)))
+    const copies = chatsOf(lost.length > 0 ? await readSingleFile() : null)
+    for (const chat of lost.flatMap((id) => copies.get(id) ?? [])) {
+      replaceFileSync(join(chatFolder, chatFileName(chat.id)), JSON.stringify(chat))
+      loaded.set(chat.id, chat)
+    }
+    return { chats: inOrder(expected, loaded), unread }
   }
 
   /**
    * Without `meta.json` this is the first start after an older version, or the file is lost. Then its last copy serves,
    * with every chat that has a file of its own. The page files those that no project lists, and its first save is whole.
    */
-  function recover(single: JsonRecord | null, loaded: ReadonlyMap<string, Chat>): SavedAppState | null {
+  async function recover(names: readonly string[]): Promise<SavedAppState | null> {
+    const [single, { loaded }] = await Promise.all([readSingleFile(), readChatFiles(chatFolder, names)])
     if (!single && loaded.size === 0) return null
-    const chats = { ...(single && chatsOf(single)), ...Object.fromEntries(loaded) }
-    return { projects: [], ...single, chats, split: false }
+    return { projects: [], ...single, chats: Object.fromEntries([...chatsOf(single), ...loaded]), split: false }
+  }
+
+  /** Taken for an empty workspace, another program's file of this name would have all chats removed. */
+  async function readSingleFile(): Promise<JsonRecord | null> {
+    const single = await readOrSetAside(singleFile, ({ projects, chats }) => Array.isArray(projects) && isRecord(chats))
+    return isRecord(single) ? single : null
+  }
+
+  function isSingleFileNewer(): boolean {
+    const [metaTime, singleTime] = [modifiedAt(metaFile), modifiedAt(singleFile)]
+    return singleTime !== null && metaTime !== null && singleTime > metaTime
+  }
+
+  function putMetaAheadOfSingleFile(): void {
+    const ahead = new Date(Math.max(Date.now(), modifiedAt(singleFile) ?? 0) + SNAPSHOT_LEAD_MS)
+    utimesSync(metaFile, ahead, ahead)
   }
 
   // The chats go first: `meta` says how far the server has them, and must never be ahead of them. Files are removed last:
   // a crash before that brings a deleted chat back whole, and never leaves its place without it.
   function patch({ meta, chats = {}, removed = [], full = false }: AppStatePatch): boolean {
     mkdirSync(chatFolder, { recursive: true })
-    const earlier = knownFiles()
+    known ??= new Set(listChatFiles(chatFolder))
     const written = new Set<string>()
     for (const [id, chat] of Object.entries(chats)) {
       const name = chatFileName(id)
       replaceFileSync(join(chatFolder, name), JSON.stringify(chat))
       written.add(name)
-      earlier.add(name)
+      known.add(name)
     }
-    if (meta) replaceFileSync(metaFile, JSON.stringify(meta))
-    const others = full ? [...earlier].filter((name) => !written.has(name)) : []
+    if (meta) {
+      replaceFileSync(metaFile, JSON.stringify(meta))
+      // After the clock was set back, the copy of the last quit would win over all work since.
+      if (isSingleFileNewer()) putMetaAheadOfSingleFile()
+    }
+    const others = full ? [...known].filter((name) => !written.has(name)) : []
     for (const name of [...removed.map(chatFileName), ...others]) removeQuietly(join(chatFolder, name))
     return true
   }
@@ -80,30 +138,12 @@ export function createAppState(userData: string) {
   function writeSnapshot(): boolean {
     if (modifiedAt(metaFile) === null) return false
     const { chatOrder, ...rest } = JSON.parse(readFileSync(metaFile, "utf8")) as JsonRecord
-    const chats = chatFiles(readdirSync(chatFolder)).map((name) => readChatNow(join(chatFolder, name)))
-    const loaded = new Map(chats.filter((chat) => chat !== null).map((chat) => [chat.id, chat]))
-    replaceFileSync(singleFile, JSON.stringify({ ...rest, chats: inOrder(chatOrder, loaded) }))
-    const ahead = new Date(Date.now() + SNAPSHOT_LEAD_MS)
-    utimesSync(metaFile, ahead, ahead)
+    replaceFileSync(singleFile, JSON.stringify({ ...rest, chats: inOrder(chatOrder, readChatFilesNow(chatFolder)) }))
+    putMetaAheadOfSingleFile()
     return true
   }
 
-  return { get, patch, set, writeSnapshot }
-}
-
-// ---- names and order ----
-
-/** Ids of the server and of older versions may hold characters that no file name can. */
-function chatFileName(id: string): string {
-  if (/^[A-Za-z0-9_-]{1,128}$/.test(id)) return `${id}.json`
-  return `x-${Buffer.from(id).toString("hex").slice(0, 200)}.json`
-}
-
-const chatFiles = (names: readonly string[]) => names.filter((name) => name.endsWith(".json"))
-
-function joined({ chatOrder, ...rest }: JsonRecord, loaded: ReadonlyMap<string, Chat>): SavedAppState {
-  const unread = listOf(chatOrder).filter((id) => typeof id === "string" && !loaded.has(id)) as string[]
-  return { ...rest, chats: inOrder(chatOrder, loaded), split: true, ...(unread.length > 0 && { unread }) }
+  return { get, more, patch, set, writeSnapshot }
 }
 
 /** First the chats that `order` names, then all others. */
@@ -112,60 +152,7 @@ function inOrder(order: unknown, loaded: ReadonlyMap<string, Chat>): Chats {
   return Object.fromEntries([...ids].map((id) => [id, loaded.get(id) as Chat]))
 }
 
-// ---- reading ----
-
-const chatsOf = (state: JsonRecord): Chats => (isRecord(state.chats) ? (state.chats as unknown as Chats) : {})
-
-async function loadChats(folder: string): Promise<Map<string, Chat>> {
-  const chats: unknown[] = await Promise.all(
-    chatFiles(listFolder(folder)).map((name) => readOrSetAside(join(folder, name))),
-  )
-  return new Map(chats.filter(isChat).map((chat) => [chat.id, chat]))
-}
-
-/** Null for a missing file, and for one that no longer holds a record; its bytes stay under another name. */
-async function readOrSetAside(path: string): Promise<JsonRecord | null> {
-  try {
-    const content: unknown = JSON.parse(await readPatiently(path))
-    if (isRecord(content)) return content
-  } catch (error) {
-    if (isMissing(error)) return null
-  }
-  setAside(path)
-  return null
-}
-
-/** Another program, such as a virus scanner, may hold the file for a moment. */
-async function readPatiently(path: string): Promise<string> {
-  try {
-    return await readFile(path, "utf8")
-  } catch (error) {
-    if (isMissing(error)) throw error
-    await wait(200)
-    return readFile(path, "utf8")
-  }
-}
-
-function readChatNow(path: string): Chat | null {
-  try {
-    const content: unknown = JSON.parse(readFileSync(path, "utf8"))
-    return isChat(content) ? content : null
-  } catch {
-    return null
-  }
-}
-
-// The page repairs what is missing in a chat; only its id matters here.
-const isChat = (content: unknown): content is Chat => isRecord(content) && typeof content.id === "string"
-
-function listFolder(path: string): readonly string[] {
-  try {
-    return readdirSync(path)
-  } catch (error) {
-    if (isMissing(error)) return []
-    throw error
-  }
-}
+const chatsOf = (single: JsonRecord | null) => byId(Object.values(recordOf(single?.chats)))
 
 function modifiedAt(path: string): number | null {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? null

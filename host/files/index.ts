@@ -3,6 +3,7 @@
  * model messages of earlier turns. Areas with files of their own use jsonFile.ts, replaceFile.ts and secrets.ts.
  */
 import { recordOf } from "../../common/json.ts"
+import type { SavedAppState } from "../../common/records/workspace.ts"
 import type { Host } from "../host.ts"
 import { adoptOldData } from "./adoptOldData.ts"
 import { createAppState } from "./appState.ts"
@@ -20,7 +21,19 @@ export function register(host: Host): void {
   })
 
   const appState = createAppState(host.shell.paths.userData())
-  host.handle("appState.get", () => appState.get())
+  // While the browser starts, the host has time to read what its page will ask for first.
+  let readAhead: Promise<SavedAppState | null> | undefined
+  host.onReady(() => {
+    readAhead = appState.get({ inPortions: true })
+    // The page hears of a failure when it asks.
+    readAhead.catch(() => {})
+  })
+  host.handle("appState.get", (options) => {
+    const answer = (options?.inPortions && readAhead) || appState.get(options)
+    readAhead = undefined
+    return answer
+  })
+  host.handle("appState.more", (ids) => appState.more(ids))
   host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
   // By now the last window has sent its last save.

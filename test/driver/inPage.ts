@@ -62,6 +62,7 @@ export async function atRest(): Promise<void> {
 
 /** Keeps what goes wrong in the page for the report of a failing test. */
 export function collectErrors(): void {
+  if ("__pageErrors" in window) return
   const errors: string[] = []
   const describe = (reason: unknown) => (reason instanceof Error ? (reason.stack ?? reason.message) : String(reason))
   addEventListener("error", (event) => errors.push(describe(event.error ?? event.message)))

@@ -1,3 +1,5 @@
+import { readdirSync } from "node:fs"
+import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { expect, test } from "vitest"
 import type { AppStore } from "../../ui/state/store.ts"
@@ -44,6 +46,11 @@ test("a crash in the middle of saving leaves every chat whole and in one list", 
       )
       expect(filed.length).toBeGreaterThan(3)
       expect(chats[kept]?.title).toBe("Kept")
+      // The work never removes a project, and numbers them in tens.
+      expect(projects.map(({ name }) => name)).toEqual(expect.arrayContaining(["P0", "P10"]))
+      const files = readdirSync(join(app.userData, "appstate"), { recursive: true, encoding: "utf8" })
+      expect(files.filter((name) => name.includes(".corrupt-"))).toEqual([])
+      expect(files.filter((name) => /^chats.+\.json$/.test(name))).toHaveLength(filed.length)
     }
   } finally {
     await app.close()

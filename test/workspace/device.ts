@@ -20,6 +20,13 @@ export interface Device {
  * with the host of an earlier call it is the same computer after a restart.
  */
 export async function openPage(server: RunningServer, host: FakeHost): Promise<Device> {
+  const device = await loadPage(server, host)
+  await device.state().initBackend()
+  return device
+}
+
+/** The same before its start. */
+export async function loadPage(server: RunningServer, host: FakeHost): Promise<Device> {
   process.env.PMR_API_BASE = server.base
   registerFiles(host.host)
   registerApi(host.host)
@@ -28,6 +35,7 @@ export async function openPage(server: RunningServer, host: FakeHost): Promise<D
     "layout.get",
     "layout.set",
     "appState.get",
+    "appState.more",
     "appState.patch",
     "chatContext.drop",
     "api",
@@ -47,6 +55,24 @@ export async function openPage(server: RunningServer, host: FakeHost): Promise<D
   vi.doMock("../../ui/bridge.ts", () => ({ getBridge: () => bridge, hasAppBridge: () => true }))
   const { useAppStore } = await import("../../ui/state/store.ts")
   const { flushStateSave } = await import("../../ui/state/saving/schedule.ts")
-  await useAppStore.getState().initBackend()
   return { host, state: useAppStore.getState, save: flushStateSave }
+}
+
+/** Holds back the host's next answer to this request. `isHeld` settles when the host has done its part. */
+export function holdAnswer(host: FakeHost, name: string, firstArgument?: unknown) {
+  const { request } = host
+  let release = () => {}
+  const isHeld = new Promise<void>((held) => {
+    host.request = async (asked, ...args) => {
+      if (asked !== name || (firstArgument !== undefined && args[0] !== firstArgument)) return request(asked, ...args)
+      host.request = request
+      const answer = await request(asked, ...args)
+      await new Promise<void>((resolve) => {
+        release = resolve
+        held()
+      })
+      return answer
+    }
+  })
+  return { isHeld, release: () => release() }
 }

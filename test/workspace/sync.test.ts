@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { expect, test, vi } from "vitest"
 import { openServer, password } from "../accountServer/people.ts"
 import { createFakeHost } from "../fakeHost.ts"
-import { type Device, openPage } from "./device.ts"
+import { type Device, holdAnswer, loadPage, openPage } from "./device.ts"
 
 const signIn = ({ state }: Device, name: string, mode: "signin" | "signup" = "signin") =>
   state().signIn(`${name}@example.com`, password, mode, true)
@@ -51,6 +51,7 @@ test("two computers keep the same chats through edits, deletions, a damaged file
   const all = ["Research/Sources/Notes", "Research/Draft", "Research/Old", "Research/Plan"]
   expect(shown(laptop)).toEqual(all)
   expect(shown(desk).toSorted()).toEqual(all.toSorted())
+  expect(desk.state().activeProjectId).toBe(projectId)
 
   laptop.state().setChatMemoryVaults(plan, [])
 
@@ -125,4 +126,81 @@ test("a change counts as the newer one also where the clock is behind", async ()
   for (const { state } of [laptop, desk]) {
     expect(Object.values(state().chats)).toEqual([expect.objectContaining({ title: "Plan B", archived: true })])
   }
+})
+
+test("chats that come after the start are lost neither to a save, a sync nor a restart before that", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  let laptop = await openPage(server, laptopHost)
+  await signIn(laptop, "ada", "signup")
+  const ids = ["A", "B", "C", "D", "E"].map((letter) =>
+    laptop.state().createChat(undefined, { title: letter.repeat(300_000) }),
+  )
+  const [oldest = "", damaged = ""] = ids
+  laptop.state().setChatDraft(oldest, "Dear")
+  await sync(laptop)
+  await save(laptop)
+
+  laptop = await loadPage(server, laptopHost)
+  const portion = holdAnswer(laptopHost, "appState.more")
+  void laptop.state().initBackend()
+  await portion.isHeld
+  expect(laptop.state().comingChatIds).toContain(oldest)
+  const made = laptop.state().createChat(undefined, { title: "Made meanwhile" })
+  await sync(laptop)
+  // The save after a refused one would be whole.
+  vi.spyOn(laptopHost, "request").mockRejectedValueOnce(new Error("The disk is full."))
+  await save(laptop)
+  await save(laptop)
+
+  writeFileSync(join(laptopHost.userData, "appstate/chats", `${damaged}.json`), "")
+  laptop = await openPage(server, laptopHost)
+  const all = [made, ...ids.toReversed()]
+  expect(laptop.state().projects[0]?.chatIds).toEqual(all)
+  expect(Object.keys(laptop.state().chats).toSorted()).toEqual(all.filter((id) => id !== damaged).toSorted())
+  expect(laptop.state().drafts).toEqual({ [oldest]: "Dear" })
+  await sync(laptop)
+  const desk = await openPage(server, deskHost)
+  await signIn(desk, "ada")
+  await sync(desk)
+  for (const { state } of [laptop, desk]) expect(Object.keys(state().chats).toSorted()).toEqual(all.toSorted())
+})
+
+test("what happens while the server's answer is on its way is not undone by it", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  const desk = await openPage(server, deskHost)
+  await signIn(desk, "grace", "signup")
+  desk.state().createChat(undefined, { title: "Compilers" })
+  await sync(desk)
+  const laptop = await openPage(server, laptopHost)
+  await signIn(laptop, "ada", "signup")
+  await sync(laptop)
+  const titles = () => Object.values(laptop.state().chats).map(({ title }) => title)
+
+  async function duringSync(act: () => unknown): Promise<void> {
+    const answer = holdAnswer(laptopHost, "api", "chatsSync")
+    const run = laptop.state().syncMyChats()
+    await answer.isHeld
+    await act()
+    answer.release()
+    await run
+    await sync(laptop)
+  }
+
+  const mistake = laptop.state().createChat(undefined, { title: "Mistake" })
+  await duringSync(() => laptop.state().deleteChat(mistake))
+  expect(titles()).toEqual([])
+
+  // The answer tells how far the first account has come, which is further than all that the second one has.
+  laptop.state().createChat(undefined, { title: "Plan" })
+  await duringSync(async () => {
+    laptop.state().patchSettings({ syncChats: false })
+    await laptop.state().signOut()
+    await signIn(laptop, "grace")
+    laptop.state().patchSettings({ syncChats: true })
+  })
+  expect(titles()).toContain("Compilers")
 })

@@ -20,6 +20,20 @@ export async function answered<Answer>(call: Promise<Answer> | undefined): Promi
   }
 }
 
+const RETRY_DELAYS_MS = [250, 500, 1_000, 2_000, 4_000]
+
+/** The answer of a call that is made again for some seconds while it fails. Undefined when it has failed for good. */
+export async function patiently<Answer>(call: () => Promise<Answer> | undefined): Promise<Answer | undefined> {
+  for (const delayMs of RETRY_DELAYS_MS) {
+    try {
+      return await call()
+    } catch {
+      await wait(delayMs)
+    }
+  }
+  return quietly(call())
+}
+
 export function wait(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms))
 }

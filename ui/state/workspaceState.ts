@@ -89,6 +89,8 @@ export interface WorkspaceState {
 
   readonly linkingFrom: string | null
   readonly pendingChatMove: PendingChatMove | null
+  /** Saved chats that the start has not brought into `chats` yet. */
+  readonly comingChatIds: readonly string[]
   readonly lastChatConfig: LastChatConfig
   /** Newest first. */
   readonly recentChatIds: readonly string[]
@@ -156,6 +158,7 @@ export function firstState(): WorkspaceState {
     consulting: {},
     linkingFrom: null,
     pendingChatMove: null,
+    comingChatIds: [],
     lastChatConfig: { model: DEFAULT_MODEL_ID },
     recentChatIds: [],
     events: [],

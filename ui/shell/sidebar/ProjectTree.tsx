@@ -19,12 +19,13 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   const projects = useAppStore((state) => state.projects)
   const terminals = useAppStore((state) => state.terminals)
   const chats = useChatsShallow()
+  const comingChatIds = useAppStore((state) => state.comingChatIds)
   const { isMobile } = useViewport()
   const rowHeightPx = isMobile ? 40 : 28
   const shownFilter = useDeferredValue(filter)
   const rows = useMemo(
-    () => buildTree({ projects, chats, terminals }, shownFilter, rowHeightPx),
-    [projects, chats, terminals, shownFilter, rowHeightPx],
+    () => buildTree({ projects, chats, terminals, coming: new Set(comingChatIds) }, shownFilter, rowHeightPx),
+    [projects, chats, terminals, comingChatIds, shownFilter, rowHeightPx],
   )
   const tops = useMemo(() => rows.map((row) => row.topPx), [rows])
 

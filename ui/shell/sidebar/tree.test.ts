@@ -67,3 +67,10 @@ test("rows know their place", () => {
   const rows = buildTree(workspace, "", 28)
   assert.deepEqual([rows[0]!.topPx, rows[8]!.topPx, rows[9]!.topPx], [0, 224, 260])
 })
+
+test("rows stay where they are while chats are still coming", () => {
+  const { columns: _, audit: _audit, ...chats } = workspace.chats
+  const top = (rows: readonly TreeRow[]) => rows.find(({ key }) => key === "project:empty")?.topPx
+  const starting = buildTree({ ...workspace, chats, coming: new Set(["columns", "audit"]) }, "", 28)
+  assert.equal(top(starting), top(buildTree(workspace, "", 28)))
+})

@@ -34,6 +34,14 @@ export interface Workspace {
   readonly projects: readonly Project[]
   readonly chats: Readonly<Record<string, Chat>>
   readonly terminals: Readonly<Record<string, TerminalSession>>
+  /** Chats that are about to come, and whose rows stay free, so that nothing jumps when they do. */
+  readonly coming?: ReadonlySet<string>
+}
+
+/** Rows that stay free. */
+interface Gap {
+  readonly kind: "gap"
+  readonly rowCount: number
 }
 
 const GAP_AFTER_PROJECT_PX = 8
@@ -43,22 +51,35 @@ export function buildTree(workspace: Workspace, filter: string, rowHeightPx: num
   const rows: TreeRow[] = []
   let topPx = 0
   for (const item of workspace.projects.flatMap((project) => projectItems(workspace, project, filter))) {
+    if (item.kind === "gap") {
+      topPx += item.rowCount * rowHeightPx
+      continue
+    }
     const before = rows.at(-1)
     // Folded projects stand together.
-    if (item.kind === "project" && before && before.kind !== "project") topPx += GAP_AFTER_PROJECT_PX
+    if (item.kind === "project" && before && (before.kind !== "project" || topPx > before.topPx + rowHeightPx))
+      topPx += GAP_AFTER_PROJECT_PX
     rows.push({ ...item, key: keyOf(item), topPx })
     topPx += rowHeightPx
   }
   return rows
 }
 
-function projectItems({ chats, terminals }: Workspace, project: Project, filter: string): readonly TreeItem[] {
+function projectItems(
+  { chats, terminals, coming }: Workspace,
+  project: Project,
+  filter: string,
+): readonly (TreeItem | Gap)[] {
   const wanted = filter.toLowerCase()
   const listed = (ids: readonly string[]) =>
     ids
       .map((id) => chats[id])
       .filter((chat) => chat !== undefined)
       .filter((chat) => !chat.archived && chat.title.toLowerCase().includes(wanted))
+  const gapFor = (ids: readonly string[]): Gap => ({
+    kind: "gap",
+    rowCount: filter ? 0 : ids.filter((id) => coming?.has(id)).length,
+  })
 
   const ungrouped = listed(project.chatIds)
   const groups = project.groups.map((group) => ({ group, chats: listed(group.chatIds) }))
@@ -73,12 +94,13 @@ function projectItems({ chats, terminals }: Workspace, project: Project, filter:
 
   const groupItems = groups
     .filter((group) => !filter || group.chats.length > 0)
-    .flatMap(({ group, chats }): TreeItem[] => [
+    .flatMap(({ group, chats }): (TreeItem | Gap)[] => [
       { kind: "group", group, projectId: project.id, chatCount: chats.length },
       ...(group.collapsed
         ? []
         : [
             ...chatItems(chats, 1, project.id, group.id),
+            gapFor(group.chatIds),
             ...terminalItems(
               ownTerminals.filter((terminal) => terminal.groupId === group.id),
               1,
@@ -89,6 +111,7 @@ function projectItems({ chats, terminals }: Workspace, project: Project, filter:
     head,
     ...groupItems,
     ...chatItems(ungrouped, 0, project.id, null),
+    gapFor(project.chatIds),
     ...terminalItems(
       matches.filter((terminal) => !terminal.groupId),
       0,

@@ -27,7 +27,8 @@ let pulling: Promise<void> | undefined
 
 export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
   async syncSharedChats() {
-    if (!hasServerApi()) return
+    // A shared chat that is not here yet would be made a second time.
+    if (!hasServerApi() || get().comingChatIds.length > 0) return
     pulling ??= pullSharedChats(set, get)
       .catch(() => undefined)
       .finally(() => {

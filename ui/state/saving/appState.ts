@@ -16,6 +16,11 @@ export function setSavedChats(chats: Chats): void {
   savedChats = chats
 }
 
+/** For chats that come after the start. */
+export function addSavedChats(chats: Chats): void {
+  savedChats &&= { ...savedChats, ...chats }
+}
+
 /**
  * Sends the workspace to the host, of the chats only those that have changed. It does not wait: the host handles saves
  * in the order in which they were sent, also while the page unloads. `onAnswer` hears why a save was refused, or null.
@@ -41,7 +46,8 @@ export function statePatch(state: WorkspaceState, saved: Chats | null): AppState
     meta: stateMeta(state),
     chats: stripped(Object.values(state.chats).filter((chat) => saved?.[chat.id] !== chat)),
     removed: Object.keys(saved ?? {}).filter((id) => !state.chats[id]),
-    full: saved === null,
+    // A whole save would remove the chats that are still to come.
+    full: saved === null && state.comingChatIds.length === 0,
   }
 }
 
@@ -55,7 +61,7 @@ function stateMeta(state: WorkspaceState): AppStateMeta {
     lastChatConfig,
     events,
     chatSync: currentSyncCursor(),
-    chatOrder: Object.keys(chats),
+    chatOrder: [...Object.keys(chats), ...state.comingChatIds],
   }
 }
 

@@ -17,6 +17,7 @@ export function normalizeLoadedChats(
 
 function repairChat({ ultracode, ...chat }: StoredChat): Chat {
   const fields: Partial<Chat> = {
+    title: typeof chat.title === "string" ? chat.title : "Chat",
     messages: (chat.messages ?? []).map(repairMessage),
     artifacts: chat.artifacts ?? [],
     ...(ultracode ? { claudeEffort: "ultracode" } : {}),

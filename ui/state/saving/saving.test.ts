@@ -115,6 +115,12 @@ test.each(cutSaves)("after a save that was cut off, %s is in one list", (_name, 
   }
 })
 
+test("when the list of projects was lost, their chats stay apart", () => {
+  const chats = { a: chat("a"), b: chat("b", { projectId: "q" }), c: chat("c", { projectId: "r" }) }
+  const { projects } = restore({ projects: [project("p", "a")], chats, split: false })
+  expect(projects.map(({ id, chatIds }) => `${id}: ${chatIds}`)).toEqual(["p: a", "q: b", "r: c"])
+})
+
 test("the last run comes back without what is gone", () => {
   const chats = { a: chat("a"), doc: chat("doc", { projectId: "", libraryDocId: "d" }) }
   const projects = [project("p", "a", "lost")]

@@ -19,6 +19,10 @@ export function loadFeatures(set: SetState, get: GetState): void {
   void get().loadTemplates()
   void get().loadWorkflows()
   void get().loadMemory()
+}
+
+/** Starts what works on the chats by itself, and so needs all of them. */
+export function startBackgroundWork(get: GetState): void {
   // The host holds due routines back until the page can run them.
   void get()
     .loadRoutines()

@@ -1,15 +1,16 @@
 /** A window that nobody sees draws nothing. */
 const DRAWN_WITHIN_MS = 2_000
 
-/** Settles once the window shows something: what is not in that picture must not hold it up. */
+/** Settles once the page has handed over its first picture: what is not in that picture must not hold it up. */
 export function firstPicture(): Promise<void> {
   return new Promise((resolve) => {
-    setTimeout(resolve, DRAWN_WITHIN_MS)
-    const watch = new PerformanceObserver((paints) => {
-      if (paints.getEntriesByName("first-contentful-paint").length === 0) return
-      watch.disconnect()
-      resolve()
+    let frame = requestAnimationFrame(function look() {
+      if (document.getElementById("root")?.hasChildNodes()) setTimeout(resolve)
+      else frame = requestAnimationFrame(look)
     })
-    watch.observe({ type: "paint", buffered: true })
+    setTimeout(() => {
+      cancelAnimationFrame(frame)
+      resolve()
+    }, DRAWN_WITHIN_MS)
   })
 }

@@ -2,7 +2,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { withFields } from "../changes.ts"
 import { isListed } from "../nextChat.ts"
-import { atFront, emptyProject, fileChat, findPlace } from "../placement.ts"
+import { atFront, emptyProject, fileChat } from "../placement.ts"
 
 interface Places {
   readonly projects: readonly Project[]
@@ -11,24 +11,24 @@ interface Places {
 
 /**
  * Brings the lists of the projects and the chats back together: a save that was cut off may have written only one of
- * them. Every chat ends in exactly one list. Only archived chats may have lost their project.
+ * them. Every chat ends in exactly one list. Only archived chats may have lost their project. `keepsPlace` is asked
+ * about the other ids in the lists.
  */
 export function repairPlaces(
   saved: readonly Project[],
   loaded: readonly Chat[],
-  unreadIds: readonly string[],
+  keepsPlace: (chatId: string) => boolean,
   newProjectId: string,
 ): Places {
   const belongs = new Map(loaded.filter(isListed).map((chat) => [chat.id, chat]))
-  const seen = new Set<string>()
+  const places = new Map<string, string>()
   const once = (chatIds: readonly string[], projectId: string) =>
     chatIds.filter((id) => {
       const chat = belongs.get(id)
       const isHere = chat
         ? chat.projectId === projectId || !saved.some((project) => project.id === chat.projectId)
-        : // A chat that could not be read keeps its place: the server may bring it back.
-          unreadIds.includes(id)
-      return isHere && !seen.has(id) && seen.add(id)
+        : keepsPlace(id)
+      return isHere && !places.has(id) && places.set(id, projectId)
     })
   let projects: readonly Project[] = saved.map((project) =>
     withFields(project, {
@@ -38,7 +38,7 @@ export function repairPlaces(
   )
   const chats = loaded.map((chat) => {
     if (!belongs.has(chat.id)) return chat
-    const listedIn = findPlace(projects, chat.id)?.projectId
+    const listedIn = places.get(chat.id)
     const isKnown = projects.some(({ id }) => id === chat.projectId)
     if (!listedIn && !isKnown && chat.archived) return chat
     if (!listedIn && projects.length === 0) projects = [emptyProject(newProjectId, "Workspace")]

@@ -10,13 +10,15 @@ import {
 } from "../../../common/records/workspace.ts"
 import { withFields } from "../changes.ts"
 import { offeredModel } from "../defaultModel.ts"
+import { isListed } from "../nextChat.ts"
+import { emptyProject } from "../placement.ts"
 import { normalizeLoadedChats } from "../saving/repairChats.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 import { repairPlaces } from "./repairPlaces.ts"
 
 type Restored = Pick<
   WorkspaceState,
-  "projects" | "chats" | "activeProjectId" | "activeChatId" | "drafts" | "lastChatConfig" | "events"
+  "projects" | "chats" | "comingChatIds" | "activeProjectId" | "activeChatId" | "drafts" | "lastChatConfig" | "events"
 >
 
 /** The workspace of the last run. It may come from an older version, or from a save that was cut off. */
@@ -25,20 +27,35 @@ export function restoredWorkspace(
   lastChatConfig: LastChatConfig,
   newProjectId: string,
 ): Restored {
-  const loaded = Object.values(normalizeLoadedChats(saved.chats)).map((chat) =>
-    withFields(chat, { model: offeredModel(chat.model) }),
-  )
-  const { projects, chats } = repairPlaces(readProjects(saved.projects), loaded, saved.unread ?? [], newProjectId)
+  const loaded = restoredChats(saved.chats)
+  const { coming = [], unread = [] } = saved
+  // A chat that could not be read keeps its place, too: the server may bring it back.
+  const absent = new Set([...coming, ...unread])
+  const listed = readProjects(saved.projects)
+  const known = saved.split ? listed : [...listed, ...lostProjects(listed, loaded)]
+  const { projects, chats } = repairPlaces(known, loaded, (id) => absent.has(id), newProjectId)
   const shown = chats[textOf(saved.activeChatId)]
   return {
     projects,
     chats,
+    comingChatIds: coming,
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",
     activeChatId: shown && shown.id !== ASSISTANT_CHAT_ID && !shown.libraryDocId ? shown.id : "",
-    drafts: readDrafts(saved.drafts, chats),
+    drafts: readDrafts(saved.drafts, (id) => id in chats || absent.has(id)),
     lastChatConfig: readLastChatConfig(saved.lastChatConfig) ?? lastChatConfig,
     events: (listOf(saved.events) as readonly ActivityEvent[]).slice(0, MAX_ACTIVITY_EVENTS),
   }
+}
+
+export function restoredChats(saved: SavedAppState["chats"]): readonly Chat[] {
+  return Object.values(normalizeLoadedChats(saved)).map((chat) => withFields(chat, { model: offeredModel(chat.model) }))
+}
+
+/** When the list of projects was lost, their chats stay together, and out of the working folders of others. */
+function lostProjects(projects: readonly Project[], chats: readonly Chat[]): readonly Project[] {
+  const named = new Set(chats.filter((chat) => isListed(chat) && !chat.archived).map((chat) => textOf(chat.projectId)))
+  const lost = [...named].filter((id) => id && !projects.some((project) => project.id === id))
+  return lost.map((id, index) => emptyProject(id, index === 0 ? "Workspace" : `Workspace ${index + 1}`))
 }
 
 function readProjects(saved: unknown): readonly Project[] {
@@ -50,10 +67,10 @@ function readProjects(saved: unknown): readonly Project[] {
   }))
 }
 
-function readDrafts(saved: unknown, chats: Readonly<Record<string, Chat>>): Readonly<Record<string, string>> {
+function readDrafts(saved: unknown, isKnown: (chatId: string) => boolean): Readonly<Record<string, string>> {
   const entries = isRecord(saved) ? Object.entries(saved) : []
   return Object.fromEntries(
-    entries.filter((entry): entry is [string, string] => Boolean(chats[entry[0]] && textOf(entry[1]))),
+    entries.filter((entry): entry is [string, string] => isKnown(entry[0]) && textOf(entry[1]) !== ""),
   )
 }
 

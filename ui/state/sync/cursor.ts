@@ -1,5 +1,6 @@
 import { isRecord, textOf } from "../../../common/json.ts"
 import type { ChatSyncCursor, SavedAppState } from "../../../common/records/workspace.ts"
+import { withoutRecords } from "../removeChats.ts"
 
 const emptySyncCursor: ChatSyncCursor = { cursor: 0, pushed: {}, rejected: {} }
 
@@ -38,17 +39,20 @@ function parseSyncCursor(saved: unknown): ChatSyncCursor {
   }
 }
 
-/**
- * The saved cursor, as far as the chats that go with it were restored. A chat that could not be read has not been
- * deleted: it is forgotten here, and asking from the start brings the server's copy back.
- */
+/** The saved cursor, as far as the chats that go with it were restored. */
 export function restoredSyncCursor({ chatSync, chats, unread = [], split }: SavedAppState): ChatSyncCursor {
   const saved = parseSyncCursor(chatSync)
   // Only the record beside the split files tells a deleted chat from a lost one.
-  const lost = new Set(split ? unread : Object.keys(saved.pushed).filter((id) => !chats[id]))
-  if (lost.size === 0) return saved
-  const pushed = Object.fromEntries(Object.entries(saved.pushed).filter(([id]) => !lost.has(id)))
-  return { ...saved, cursor: 0, pushed }
+  return withoutLostChats(saved, split ? unread : Object.keys(saved.pushed).filter((id) => !chats[id]))
+}
+
+/**
+ * A chat that could not be read has not been deleted: it is forgotten here, and asking from the start brings the
+ * server's copy back.
+ */
+export function withoutLostChats(cursor: ChatSyncCursor, lostIds: readonly string[]): ChatSyncCursor {
+  if (lostIds.length === 0) return cursor
+  return { ...cursor, cursor: 0, pushed: withoutRecords(cursor.pushed, new Set(lostIds)) }
 }
 
 function numbersOf(record: unknown): Readonly<Record<string, number>> {

@@ -1,0 +1,51 @@
+import { nanoid } from "nanoid"
+import type { SavedChats } from "../../../common/records/workspace.ts"
+import { getBridge } from "../../bridge.ts"
+import { backfillChatVaults } from "../newChat.ts"
+import { patiently } from "../quietly.ts"
+import { addSavedChats } from "../saving/appState.ts"
+import type { GetState, SetState } from "../slice.ts"
+import { currentSyncCursor, setSyncCursor, withoutLostChats } from "../sync/cursor.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
+import { repairPlaces } from "./repairPlaces.ts"
+import { restoredChats } from "./restoreWorkspace.ts"
+
+// A start does not wait for thousands of messages that nobody looks at: it begins with the open chat and the first rows
+// of the sidebar, and the other chats follow. A chat is in the store whole or not at all, so nothing can save or send
+// half of one. Until the last has come, being absent does not mean being deleted: nothing syncs, and no save is whole.
+
+/** Brings the chats that the start has left out, in portions between which the page draws. False when some stay away. */
+export async function bringComingChats(set: SetState, get: GetState, chatOrder: readonly string[]): Promise<boolean> {
+  while (get().comingChatIds.length > 0) {
+    const portion = await patiently(() => getBridge()?.appState?.more?.(get().comingChatIds))
+    if (!portion) return false
+    const { state, unchanged } = withArrivedChats(get(), portion, chatOrder, nanoid(8))
+    setSyncCursor(withoutLostChats(currentSyncCursor(), portion.unread))
+    addSavedChats(unchanged)
+    set({ ...state, chats: backfillChatVaults({ ...get(), ...state }) })
+  }
+  return true
+}
+
+type Arriving = Pick<WorkspaceState, "projects" | "chats" | "comingChatIds">
+
+/** The user may have changed anything meanwhile. `unchanged` are the new chats as the host has them. */
+export function withArrivedChats(
+  { projects, chats, comingChatIds }: Arriving,
+  portion: SavedChats,
+  chatOrder: readonly string[],
+  newProjectId: string,
+): { readonly state: Arriving; readonly unchanged: SavedChats["chats"] } {
+  const arrived = restoredChats(portion.chats).filter(({ id }) => !chats[id] && comingChatIds.includes(id))
+  const placed = repairPlaces(projects, arrived, () => true, newProjectId)
+  const all = { ...chats, ...placed.chats }
+  const ids = new Set([...chatOrder.filter((id) => all[id]), ...Object.keys(all)])
+  return {
+    state: {
+      projects: placed.projects,
+      chats: Object.fromEntries([...ids].map((id) => [id, all[id]!])),
+      comingChatIds: comingChatIds.filter((id) => !portion.chats[id] && !portion.unread.includes(id)),
+    },
+    unchanged: Object.fromEntries(arrived.map((chat) => [chat.id, chat])),
+  }
+}

@@ -2,12 +2,12 @@ import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
 import { documentTimes } from "./documents.ts"
-import { openEmptyWindow } from "./emptyWindow.ts"
 import { searchTimes } from "./fileTools.ts"
 import { libraryTimes } from "./library.ts"
 import { longChatDelay } from "./longChat.ts"
 import { transcriptTimes } from "./longTranscript.ts"
 import { memoryFigures } from "./memory.ts"
+import { startTimes } from "./start.ts"
 import { streamDelays } from "./streams.ts"
 import { workspaceTimes } from "./workspace.ts"
 
@@ -20,9 +20,15 @@ const report = (name: string, value: number, unit: string, limit: number) => {
 const ROUNDS = 5
 const MEDIA_BYTES = 64_000_000
 
+for (const workspace of ["signed out", "empty", "1,000 chats"] as const) {
+  const times = await startTimes(workspace)
+  const [own, empty] = [median(times.own), median(times.empty)]
+  report(`from start to a usable page, against an empty browser window: ${workspace}`, own / empty, "×", 1.5)
+  console.log(`     (${own.toFixed(0)} ms and ${empty.toFixed(0)} ms)`)
+}
+
 const app = await startApp()
 try {
-  await benchStart(app)
   await benchRequests(app)
   await benchLargeFile(app)
   await benchSaves(app)
@@ -67,19 +73,6 @@ const transcript = await transcriptTimes()
 report("opening a chat of 1,000 messages with code and tables, to its last screen", transcript.open, "ms", 150)
 report("a key in its message box, 95 of 100", transcript.key, "ms", 16)
 report("the longest frame while an answer streams 300 words a second there", transcript.longestFrame, "ms", 50)
-
-/** Both start on a profile that has been used before; their rounds alternate, so that a busy machine slows both. */
-async function benchStart(app: App): Promise<void> {
-  const own: number[] = []
-  const empty: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
-    await app.quit()
-    empty.push(await openEmptyWindow(join(app.home, "empty")))
-    own.push(await timeOf(() => app.start()))
-  }
-  report("from start to a usable page, against an empty browser window", median(own) / median(empty), "×", 1.5)
-  console.log(`     (${median(own).toFixed(0)} ms and ${median(empty).toFixed(0)} ms)`)
-}
 
 async function benchRequests(app: App): Promise<void> {
   const times = await app.page<number[]>(`(async () => {

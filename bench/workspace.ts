@@ -1,10 +1,7 @@
-import { mkdirSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
 import { startApp } from "../test/app.ts"
+import { writeManyChats } from "./manyChats.ts"
 import { type SidebarFrames, sidebarFrames } from "./sidebarFrames.ts"
 
-const CHATS = 1000
-const MESSAGES = 60
 const ROUNDS = 31
 
 /** What one change costs the page, in milliseconds: the median, with everything redrawn that follows it. */
@@ -18,9 +15,8 @@ export interface WorkspaceTimes {
 
 /** Fills a workspace with 1,000 chats of 60 messages and changes it in front of the sidebar. */
 export async function workspaceTimes(): Promise<WorkspaceTimes> {
-  const app = await startApp({ prepare: writeChats })
+  const app = await startApp({ prepare: writeManyChats })
   try {
-    await app.waitUntil(`__pmrStore.getState().auth.status !== "unknown"`)
     await app.signUp()
     await app.waitFor("Chat 0")
     const frames = await sidebarFrames(app)
@@ -56,31 +52,4 @@ export async function workspaceTimes(): Promise<WorkspaceTimes> {
   } finally {
     await app.close()
   }
-}
-
-function writeChats(userData: string): void {
-  const folder = join(userData, "appstate/chats")
-  mkdirSync(folder, { recursive: true })
-  const chats = Array.from({ length: CHATS }, (_, index) => ({
-    id: `chat${index}`,
-    projectId: `p${index % 10}`,
-    title: `Chat ${index}`,
-    model: "auto",
-    messages: Array.from({ length: MESSAGES }, (_, message) => ({
-      id: `chat${index}m${message}`,
-      role: message % 2 ? "assistant" : "user",
-      createdAt: 1,
-      segments: [{ kind: "text", text: "A few words. ".repeat(20) }],
-    })),
-    artifacts: [],
-    createdAt: 1,
-    updatedAt: 1,
-  }))
-  for (const chat of chats) writeFileSync(join(folder, `${chat.id}.json`), JSON.stringify(chat))
-  const projects = Array.from({ length: 10 }, (_, index) => {
-    const chatIds = chats.filter(({ projectId }) => projectId === `p${index}`).map(({ id }) => id)
-    return { id: `p${index}`, name: `Project ${index}`, path: "", groups: [], chatIds }
-  })
-  const meta = { projects, activeProjectId: "p0", activeChatId: "chat0", chatOrder: chats.map(({ id }) => id) }
-  writeFileSync(join(userData, "appstate/meta.json"), JSON.stringify(meta))
 }

@@ -21,6 +21,9 @@ export interface RunningLife extends Life {
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const
 
+// Whoever reads the log may leave before the application does.
+for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {})
+
 export function createLife(parts: LifeParts): RunningLife {
   const ready = createMilestone()
   const drawn = createMilestone()
@@ -43,8 +46,6 @@ export function createLife(parts: LifeParts): RunningLife {
     else void quit()
   }
   for (const signal of SIGNALS) process.on(signal, quitOnSignal)
-  // Whoever reads the log may leave before the application does.
-  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {})
 
   function quit(): Promise<boolean> {
     quitting ??= quitInOrder().finally(() => {

@@ -34,6 +34,8 @@ export function runEnvironment({ all, home }: RunFolders): NodeJS.ProcessEnv {
   const { PMR_API_BASE: _, PMR_MODEL_BASE: _base, PMR_MODEL_KEY: _key, PMR_SENTRY_DSN: _dsn, ...env } = process.env
   return {
     ...env,
+    // A run reaches no other computer, and Node.js would read all these certificates before its first line.
+    NODE_EXTRA_CA_CERTS: undefined,
     HOME: home,
     XDG_CONFIG_HOME: join(all, "config"),
     XDG_DATA_HOME: join(all, "share"),

@@ -1,4 +1,4 @@
-import { motion, useIsPresent } from "framer-motion"
+import { m, useIsPresent } from "framer-motion"
 import { type ReactNode, useRef } from "react"
 import { useFocusInside } from "../shell/kit/focus.ts"
 import { cx, PANEL_EASE } from "../shell/kit/index.ts"
@@ -17,7 +17,7 @@ export function Overlay({ from, label, children }: OverlayProps) {
   useFocusInside(section, isOpen, "dialog")
   const away = { opacity: 0, [from === "right" ? "x" : "y"]: 24 }
   return (
-    <motion.section
+    <m.section
       ref={section}
       inert={!isOpen}
       className={cx("overlay", from)}
@@ -28,6 +28,6 @@ export function Overlay({ from, label, children }: OverlayProps) {
       transition={{ duration: 0.22, ease: PANEL_EASE }}
     >
       {children}
-    </motion.section>
+    </m.section>
   )
 }

@@ -1,5 +1,5 @@
-import "./chat.css"
 import "./artifacts/artifacts.css"
+import "./chat.css"
 import { SquarePen } from "lucide-react"
 import { useState } from "react"
 import { TypingIndicator } from "../collab/chat/TypingIndicator.tsx"
@@ -7,13 +7,13 @@ import { useSharedChatSync } from "../collab/chat/useSharedChatSync.ts"
 import { AddModelKey } from "../settings/providers/AddModelKey.tsx"
 import { useLacksModel } from "../settings/providers/useLacksModel.ts"
 import { AppGlyph } from "../shell/brand/AppGlyph.tsx"
-import { Button, EmptyState } from "../shell/kit/index.ts"
+import { Button, EmptyState, lateModule } from "../shell/kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import { ArtifactPlace } from "./artifacts/artifactPlace.ts"
 import { ChatHeader, type ChatHeaderProps } from "./ChatHeader.tsx"
 import { MessageComposer } from "./composer/MessageComposer.tsx"
-import { SidePanel } from "./SidePanel.tsx"
-import { MessageList } from "./transcript/MessageList.tsx"
+
+const useContent = lateModule(() => import("./shownContent.ts"))
 
 interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId" | "peers">> {
   chatId: string
@@ -26,6 +26,7 @@ interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId" | "peers"
 /** One conversation with its head and its message box, and what was made in it at its side. */
 export function ChatPane({ chatId, dock = false, tile = false, active = true, ...head }: ChatPaneProps) {
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
+  const content = useContent()
   const [composerHeight, setComposerHeight] = useState(132)
   const { peers } = useSharedChatSync(chatId)
   const showsPanel = useAppStore(
@@ -37,11 +38,11 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
       <div className="chat-with-panel">
         <section className="pane">
           <ChatHeader chatId={chatId} dock={dock} fullscreen={false} peers={peers} {...head} />
-          <MessageList chatId={chatId} bottomPad={composerHeight} />
+          {content && <content.MessageList chatId={chatId} bottomPad={composerHeight} />}
           <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
           <TypingIndicator peers={peers} above={composerHeight} />
         </section>
-        {showsPanel && <SidePanel chatId={chatId} />}
+        {showsPanel && content && <content.SidePanel chatId={chatId} />}
       </div>
     </ArtifactPlace>
   )

@@ -1,5 +1,5 @@
 import "./memory.css"
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import { useCallback, useEffect, useState } from "react"
 import { previewHtml } from "../../common/documents/previewPages.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
@@ -131,7 +131,7 @@ export function MemoryView() {
           </div>
           <AnimatePresence initial={false}>
             {selected !== null && (
-              <motion.aside
+              <m.aside
                 key="drawer"
                 aria-label="Note"
                 initial={{ width: reduceMotion ? NOTE_DRAWER_WIDTH : 0, opacity: 0 }}
@@ -157,7 +157,7 @@ export function MemoryView() {
                     onDirtyChange={setIsDirty}
                   />
                 )}
-              </motion.aside>
+              </m.aside>
             )}
           </AnimatePresence>
         </div>

@@ -1,5 +1,5 @@
 import "./phone.css"
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { Suspense } from "react"
 import { orgDisabledTabs } from "../account/orgPolicy.ts"
 import { BroadcastConfirmCard } from "../navigation/dock/BroadcastConfirmCard.tsx"
@@ -30,7 +30,7 @@ export function MobileShell() {
             </Suspense>
           </div>
           {top && (
-            <motion.div
+            <m.div
               key={top.key}
               className="phone-layer"
               initial={{ x: "12%", opacity: 0 }}
@@ -38,7 +38,7 @@ export function MobileShell() {
               transition={{ duration: 0.22, ease: PANEL_EASE }}
             >
               <Suspense fallback={<LoadingState />}>{top.screen}</Suspense>
-            </motion.div>
+            </m.div>
           )}
           <BroadcastConfirmCard />
         </div>

@@ -54,8 +54,11 @@ function applyViewportClasses(): void {
   root.classList.toggle("pmr-mobile", currentViewport.isMobile)
   root.classList.toggle("pmr-stack", currentViewport.isStack)
   root.classList.toggle("pmr-short", currentViewport.isShort)
-  const visibleHeight = Math.round(window.visualViewport?.height ?? currentViewport.height)
-  if (currentViewport.isMobile && visibleHeight > 0) root.style.setProperty("--pmr-vh", `${visibleHeight}px`)
+  // Asking for that height makes the browser lay out the page.
+  const visibleHeight = currentViewport.isMobile
+    ? Math.round(window.visualViewport?.height ?? currentViewport.height)
+    : 0
+  if (visibleHeight > 0) root.style.setProperty("--pmr-vh", `${visibleHeight}px`)
   else root.style.removeProperty("--pmr-vh")
 }
 

@@ -1,5 +1,5 @@
 import "./settings.css"
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { useEffect, useState } from "react"
 import { useAppStore } from "../state/store.ts"
 import { settingsSections } from "./sections.ts"
@@ -30,7 +30,7 @@ export function SettingsView() {
             onClick={() => setActiveId(section.id)}
           >
             {section.id === id && (
-              <motion.i
+              <m.i
                 className="mark"
                 layoutId="settings-section"
                 transition={{ type: "spring", stiffness: 500, damping: 36 }}

@@ -1,7 +1,7 @@
 import "./tiles.css"
 import { type DragEvent, lazy, Suspense, useState } from "react"
 import type { Tile } from "../../common/records/workspace.ts"
-import { ChatPane } from "../chat/index.ts"
+import { ChatPane } from "../chat/ChatPane.tsx"
 import { cx, LoadingState } from "../shell/kit/index.ts"
 import { Sidebar } from "../shell/sidebar/Sidebar.tsx"
 import { useAppStore } from "../state/store.ts"

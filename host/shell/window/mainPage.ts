@@ -82,6 +82,8 @@ export function createMainPage(
   session.tell("Page.enable")
   session.tell("Page.setLifecycleEventsEnabled", { enabled: true })
   session.tell("Runtime.enable")
+  // Else every error, also one that is caught, has the whole script of the page read again to name its line.
+  session.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 })
   session.tell("Runtime.addBinding", { name: SEND_BINDING })
   // Documents in frames get the script as well, without what belongs to the page.
   prepareFrames(connection, session, (frame) => {

@@ -1,7 +1,7 @@
 import { memo } from "react"
+import { lateModule } from "../../shell/kit/index.ts"
 import { CopyButton } from "./CopyButton.tsx"
 import { codePieces } from "./codePieces.ts"
-import { lateModule } from "./lateModule.ts"
 
 const useHighlighting = lateModule(() => import("./highlightCode.ts"))
 /** One line of so much text is data, and colouring it would hold up the page. */

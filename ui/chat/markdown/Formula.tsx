@@ -1,5 +1,5 @@
 import { memo } from "react"
-import { lateModule } from "./lateModule.ts"
+import { lateModule } from "../../shell/kit/index.ts"
 
 const useFormulas = lateModule(() => import("./renderFormula.ts"))
 

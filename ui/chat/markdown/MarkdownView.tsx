@@ -1,6 +1,6 @@
 import "./markdown.css"
 import { memo, useEffect, useRef, useState } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx, useWasEver } from "../../shell/kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
 import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
 import { MarkdownBlocks } from "./MarkdownBlock.tsx"
@@ -19,8 +19,7 @@ interface MarkdownViewProps {
  */
 export const MarkdownView = memo(function MarkdownView({ text, streaming = false, className }: MarkdownViewProps) {
   const parsed = useRef<ParsedMarkdown>(undefined)
-  const wasStreamed = useRef(false)
-  wasStreamed.current ||= streaming
+  const wasStreamed = useWasEver(streaming)
   const isLive = useAfterglow(streaming)
 
   const source = escapeCurrencyDollars(text.replace(/\r\n?/g, "\n"))
@@ -28,7 +27,7 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
   if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, streaming ? parsed.current : undefined)
   return (
     // Lines that one has watched coming are not broken anew afterwards.
-    <div className={cx("prose", wasStreamed.current && "written", className)}>
+    <div className={cx("prose", wasStreamed && "written", className)}>
       <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} />
     </div>
   )

@@ -1,4 +1,5 @@
 import { GitFork, Pencil, RotateCw } from "lucide-react"
+import { useDeferredValue } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { IconButton } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -14,6 +15,9 @@ interface MessageActionsProps {
 /** Shown under the pointer. Each leaves the chat as it is: forks and retries go on in a chat of their own. */
 export function MessageActions({ chatId, message, onEdit }: MessageActionsProps) {
   const { forkFromMessage, retryMessage } = useAppStore.getState()
+  // They are most of a short message's elements, and a chat that opens need not wait for them.
+  const isDrawn = useDeferredValue(true, false)
+  if (!isDrawn) return <div className="actions" />
   return (
     <div className="actions">
       <CopyButton text={() => copyText(message)} />

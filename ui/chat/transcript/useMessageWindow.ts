@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useRef, useState } from "react"
+import { type RefObject, startTransition, useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { guessHeight, heightOf, type MessageRange, messagesBetween } from "./messageHeights.ts"
@@ -45,8 +45,8 @@ export function useMessageWindow(
   useLayoutEffect(() => {
     const element = scroller.current
     if (!element || !content.current) return
-    /** What has to be drawn now; nothing while that is so already. */
-    const neededRange = () => {
+    /** Draws what comes near when the page has time, and what is missing in the view by `atOnce`. */
+    const drawNeeded = (atOnce: (draw: () => void) => void) => {
       const { messages, first, end } = latest.current
       for (const row of element.querySelectorAll<HTMLElement>("[data-message]")) {
         measured.current.set(row.dataset.message!, row.offsetHeight)
@@ -54,18 +54,16 @@ export function useMessageWindow(
       const heights = heightsOf(messages, measured.current)
       const top = element.scrollTop
       const bottom = top + element.clientHeight
-      const near = messagesBetween(heights, top - NEAR_PX, bottom + NEAR_PX)
-      if (near.first >= first && near.end <= end) return
-      const far = messagesBetween(heights, top - FAR_PX, bottom + FAR_PX)
-      return { first: far.first, end: far.end === messages.length ? Number.POSITIVE_INFINITY : far.end }
+      const around = (px: number) => messagesBetween(heights, top - px, bottom + px)
+      const isDrawn = (wanted: MessageRange) => wanted.first >= first && wanted.end <= end
+      const draw = (wanted: MessageRange) =>
+        setRange({ first: wanted.first, end: wanted.end === messages.length ? Number.POSITIVE_INFINITY : wanted.end })
+      if (!isDrawn(around(0))) atOnce(() => draw(around(NEAR_PX)))
+      else if (!isDrawn(around(NEAR_PX))) startTransition(() => draw(around(FAR_PX)))
     }
-    const update = () => {
-      const needed = neededRange()
-      // At once, or a jump would show an empty list for a frame.
-      if (needed) flushSync(() => setRange(needed))
-    }
-    const atFirst = neededRange()
-    if (atFirst) setRange(atFirst)
+    // Else a jump would show an empty list for a frame.
+    const update = () => drawNeeded(flushSync)
+    drawNeeded((draw) => draw())
     element.addEventListener("scroll", update, { passive: true })
     const observer = new ResizeObserver(update)
     observer.observe(element)

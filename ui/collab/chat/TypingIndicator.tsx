@@ -1,5 +1,5 @@
 import "../collab.css"
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import type { CollabPeer } from "../session/presence.ts"
 
@@ -18,7 +18,7 @@ export function TypingIndicator({ peers, above }: TypingIndicatorProps) {
   return (
     <AnimatePresence>
       {typing.length > 0 && (
-        <motion.p
+        <m.p
           className="typing"
           role="status"
           style={{ bottom: above - 28 }}
@@ -38,7 +38,7 @@ export function TypingIndicator({ peers, above }: TypingIndicatorProps) {
             <i />
             <i />
           </span>
-        </motion.p>
+        </m.p>
       )}
     </AnimatePresence>
   )

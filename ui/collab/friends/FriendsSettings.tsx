@@ -1,4 +1,4 @@
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import { Check, Clock, Mail, Send, UserMinus, UsersRound, X } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import type { Person } from "../../../common/records/account.ts"
@@ -182,12 +182,12 @@ const Rows = ({ children }: { children: ReactNode }) => (
 )
 
 const Row = ({ children }: { children: ReactNode }) => (
-  <motion.li
+  <m.li
     initial={{ opacity: 0 }}
     animate={{ opacity: 1 }}
     exit={{ opacity: 0, height: 0 }}
     transition={{ duration: 0.2 }}
   >
     {children}
-  </motion.li>
+  </m.li>
 )

@@ -1,4 +1,4 @@
-import { motion, useIsPresent } from "framer-motion"
+import { m, useIsPresent } from "framer-motion"
 import { Sparkles } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
@@ -83,7 +83,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const { CoEditor, ShareDocDialog } = views
   const session = collab?.session
   return (
-    <motion.section
+    <m.section
       className="doc-viewer"
       aria-label={title}
       inert={!isOpen}
@@ -175,7 +175,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
           onClose={closeOverlay}
         />
       )}
-    </motion.section>
+    </m.section>
   )
 }
 

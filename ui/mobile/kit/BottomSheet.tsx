@@ -1,4 +1,4 @@
-import { motion, type PanInfo, useDragControls } from "framer-motion"
+import { m, type PanInfo, useDragControls } from "framer-motion"
 import { type ReactNode, useRef } from "react"
 import { createPortal } from "react-dom"
 import { moveFocusInside, useFocusInside } from "../../shell/kit/focus.ts"
@@ -32,14 +32,14 @@ function OpenSheet({ onClose, children, full = false, title }: Omit<BottomSheetP
   }
   return (
     <div className="phone-over" {...ownPresses}>
-      <motion.div
+      <m.div
         className="phone-shade"
         initial={{ opacity: 0 }}
         animate={{ opacity: 1 }}
         transition={{ duration: 0.22 }}
         onClick={onClose}
       />
-      <motion.div
+      <m.div
         ref={sheet}
         role="dialog"
         aria-modal="true"
@@ -64,7 +64,7 @@ function OpenSheet({ onClose, children, full = false, title }: Omit<BottomSheetP
           </header>
         )}
         <div className="phone-sheet-body">{children}</div>
-      </motion.div>
+      </m.div>
     </div>
   )
 }

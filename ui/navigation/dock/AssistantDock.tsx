@@ -1,5 +1,5 @@
 import "./dock.css"
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import { useEffect, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { ChatPane } from "../../chat/index.ts"
@@ -41,7 +41,7 @@ function DockedAssistant() {
     if (isWanted) dock.current?.querySelector("textarea")?.focus({ preventScroll: true })
   }, [])
   return (
-    <motion.aside
+    <m.aside
       className="assistant-dock"
       aria-label="Assistant"
       initial={{ width: 0 }}
@@ -66,14 +66,14 @@ function DockedAssistant() {
           }}
         />
       </div>
-    </motion.aside>
+    </m.aside>
   )
 }
 
 function FullscreenAssistant() {
   useLeaveWhenShown()
   return (
-    <motion.aside
+    <m.aside
       className="assistant-full"
       aria-label="Assistant"
       initial={{ opacity: 0 }}
@@ -84,7 +84,7 @@ function FullscreenAssistant() {
       <section className="sheet">
         <AssistantChat fullscreen />
       </section>
-    </motion.aside>
+    </m.aside>
   )
 }
 

@@ -1,5 +1,5 @@
 import "./dock.css"
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
@@ -18,7 +18,7 @@ function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: {
   const answer = (isConfirmed: boolean) => useAppStore.getState().resolveBroadcast(token, isConfirmed)
   const panels = countOf(targets.length, "panel")
   return (
-    <motion.section
+    <m.section
       className="broadcast"
       role="alertdialog"
       aria-label={title}
@@ -47,6 +47,6 @@ function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: {
         </Button>
         <Button onClick={() => answer(true)}>{confirmLabel || `Send to ${panels}`}</Button>
       </footer>
-    </motion.section>
+    </m.section>
   )
 }

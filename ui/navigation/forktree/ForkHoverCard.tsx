@@ -1,4 +1,4 @@
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { ArrowUp, GitFork, MessageSquare, Sparkles } from "lucide-react"
 import { type KeyboardEvent, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
@@ -27,7 +27,7 @@ export function ForkHoverCard({ chatId, place, query, onOpen, onStay, onLeave, o
   if (!chat) return null
   const { forkChat, summarizeChat, chats } = useAppStore.getState()
   return (
-    <motion.section
+    <m.section
       className="fork-card"
       aria-label={chat.title}
       style={place}
@@ -65,7 +65,7 @@ export function ForkHoverCard({ chatId, place, query, onOpen, onStay, onLeave, o
           <GitFork className="i i14" /> Fork
         </Button>
       </footer>
-    </motion.section>
+    </m.section>
   )
 }
 

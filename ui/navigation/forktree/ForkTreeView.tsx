@@ -1,5 +1,5 @@
 import "./forktree.css"
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import { GitFork, PanelRight } from "lucide-react"
 import { useCallback, useDeferredValue, useMemo, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
@@ -63,7 +63,7 @@ export function ForkTreeView() {
           <ForkTreeCanvas key={projectId} {...{ chats, query, isFound, focusCount }} onSelect={select} onOpen={open} />
           <AnimatePresence initial={false}>
             {showsList && (
-              <motion.aside
+              <m.aside
                 aria-label="Branches"
                 initial={{ width: 0 }}
                 animate={{ width: 288 }}
@@ -71,7 +71,7 @@ export function ForkTreeView() {
                 transition={{ duration: 0.28, ease: PANEL_EASE }}
               >
                 <BranchList chats={found} query={sought} onSelect={selectAndFocus} onOpen={open} />
-              </motion.aside>
+              </m.aside>
             )}
           </AnimatePresence>
         </div>

@@ -1,5 +1,5 @@
 import "./intro.css"
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { ArrowLeft, ArrowRight } from "lucide-react"
 import { useEffect } from "react"
 import { BrandLogo } from "../../shell/brand/Brand.tsx"
@@ -27,7 +27,7 @@ export function GuidedTourOverlay() {
   return (
     <>
       {!reduceMotion && (
-        <motion.div
+        <m.div
           className="tour-curtain"
           initial={{ opacity: 1 }}
           animate={{ opacity: 0 }}
@@ -35,7 +35,7 @@ export function GuidedTourOverlay() {
         />
       )}
       <div className="tour-cover" />
-      <motion.section
+      <m.section
         className={cx("tour-card", { raised: place.tab === "sessions" })}
         role="dialog"
         aria-label="Guided tour"
@@ -76,7 +76,7 @@ export function GuidedTourOverlay() {
             </Button>
           )}
         </footer>
-      </motion.section>
+      </m.section>
     </>
   )
 }

@@ -1,4 +1,4 @@
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { BrandLogo } from "../../shell/brand/Brand.tsx"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -10,14 +10,14 @@ export function WelcomeSignInStage() {
     <div className="sign-in-stage">
       <views.SignInScreen />
       {closing && (
-        <motion.p
+        <m.p
           className="closing"
           initial={{ opacity: 0, y: -8 }}
           animate={{ opacity: 1, y: 0 }}
           transition={{ delay: 0.4, duration: 0.5 }}
         >
           <BrandLogo size={20} /> <span>{closing}</span>
-        </motion.p>
+        </m.p>
       )}
     </div>
   )

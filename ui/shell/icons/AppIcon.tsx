@@ -3,7 +3,11 @@ import { connectorAccent, hexToRgba } from "../../terminals/connectors.ts"
 import { cx } from "../kit/cx.ts"
 import { BRAND_LOGO_COMPONENTS } from "./brandLogos.tsx"
 
-const logoFiles = import.meta.glob<string>("../app-logos/*.svg", { eager: true, query: "?url", import: "default" })
+const logoFiles = import.meta.glob<string>("../app-logos/*.svg", {
+  eager: true,
+  query: "?url&no-inline",
+  import: "default",
+})
 
 /** App id to the address of its logo. */
 const APP_LOGOS: ReadonlyMap<string, string> = new Map(

@@ -1,4 +1,4 @@
-import { AnimatePresence, motion, useIsPresent } from "framer-motion"
+import { AnimatePresence, m, useIsPresent } from "framer-motion"
 import {
   type CSSProperties,
   type ReactNode,
@@ -15,6 +15,7 @@ import { moveFocusInside, useFocusInside } from "./focus.ts"
 import { ownPresses } from "./layer.ts"
 import { PANEL_EASE } from "./motion.ts"
 import { textScale } from "./textScale.ts"
+import { useWasEver } from "./useWasEver.ts"
 
 /** Pixels of the window. */
 export interface PanelPlace {
@@ -44,6 +45,7 @@ export interface FloatingPanelProps {
 export function FloatingPanel({ place, onClose, children, from = "above", ...rest }: FloatingPanelProps) {
   const isOpen = place !== null
   useEscape(isOpen, onClose)
+  if (!useWasEver(isOpen)) return null
   return createPortal(
     <>
       {isOpen && (
@@ -88,7 +90,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
   }, [staysInside, place.top])
   const away = { opacity: 0, scale: 0.98, y: from === "below" ? 6 : -6 }
   return (
-    <motion.div
+    <m.div
       ref={panel}
       role={role}
       aria-label={label}
@@ -104,7 +106,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
       {...ownPresses}
     >
       {children}
-    </motion.div>
+    </m.div>
   )
 }
 

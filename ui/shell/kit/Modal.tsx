@@ -1,10 +1,11 @@
-import { AnimatePresence, motion, useIsPresent } from "framer-motion"
+import { AnimatePresence, m, useIsPresent } from "framer-motion"
 import { type ReactNode, useRef } from "react"
 import { createPortal } from "react-dom"
 import { cx } from "./cx.ts"
 import { moveFocusInside, useFocusInside } from "./focus.ts"
 import { ownPresses } from "./layer.ts"
 import { PANEL_EASE } from "./motion.ts"
+import { useWasEver } from "./useWasEver.ts"
 
 export interface ModalProps {
   open: boolean
@@ -18,6 +19,7 @@ export interface ModalProps {
 }
 
 export function Modal({ open, ...rest }: ModalProps) {
+  if (!useWasEver(open)) return null
   return createPortal(<AnimatePresence>{open && <OpenModal key="modal" {...rest} />}</AnimatePresence>, document.body)
 }
 
@@ -27,7 +29,7 @@ function OpenModal({ onClose, children, align = "center", role = "dialog", label
   const isOpen = useIsPresent()
   useFocusInside(content, isOpen, "dialog")
   return (
-    <motion.div
+    <m.div
       className={cx("shade", align)}
       inert={!isOpen}
       initial={{ opacity: 0 }}
@@ -40,7 +42,7 @@ function OpenModal({ onClose, children, align = "center", role = "dialog", label
         if (event.target === event.currentTarget) onClose()
       }}
     >
-      <motion.div
+      <m.div
         ref={content}
         role={role}
         aria-modal="true"
@@ -54,7 +56,7 @@ function OpenModal({ onClose, children, align = "center", role = "dialog", label
         onKeyDown={moveFocusInside}
       >
         {children}
-      </motion.div>
-    </motion.div>
+      </m.div>
+    </m.div>
   )
 }

@@ -1,4 +1,4 @@
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { type ReactNode, useId } from "react"
 
 export interface SegmentOption<Value extends string> {
@@ -33,7 +33,7 @@ export function SegmentedControl<Value extends string>({
           onClick={() => onChange(option.value)}
         >
           {option.value === value && (
-            <motion.i className="mark" layoutId={id} transition={{ type: "spring", stiffness: 500, damping: 36 }} />
+            <m.i className="mark" layoutId={id} transition={{ type: "spring", stiffness: 500, damping: 36 }} />
           )}
           <span>
             {option.icon}

@@ -1,7 +1,8 @@
-import { MotionConfig } from "framer-motion"
+import { LazyMotion, MotionConfig } from "framer-motion"
 import { useEffect } from "react"
 import { hasAppBridge } from "../../bridge.ts"
 import { useViewport } from "../../mobile/viewport.ts"
+import { firstPicture } from "../../state/start/firstPicture.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AppBackdrop } from "./AppBackdrop.tsx"
 import { chooseLayout } from "./chooseLayout.ts"
@@ -9,6 +10,11 @@ import { followWorkspace } from "./followWorkspace.ts"
 import { listenForGlobalKeys } from "./globalKeys.ts"
 import { layouts } from "./layouts.tsx"
 import { usePaintedSettings } from "./usePaintedSettings.ts"
+
+async function loadMotionFeatures() {
+  await firstPicture()
+  return (await import("./motionFeatures.ts")).domMax
+}
 
 export function AppRoot() {
   const { isMobile } = useViewport()
@@ -28,10 +34,12 @@ export function AppRoot() {
 
   return (
     <MotionConfig reducedMotion={reduceMotion ? "always" : "never"}>
-      <AppBackdrop />
-      <div className="app" data-layout={layout}>
-        <Layout />
-      </div>
+      <LazyMotion features={loadMotionFeatures} strict>
+        <AppBackdrop />
+        <div className="app" data-layout={layout}>
+          <Layout />
+        </div>
+      </LazyMotion>
     </MotionConfig>
   )
 }

@@ -1,8 +1,8 @@
-import { type ComponentType, type ReactNode, Suspense, useDeferredValue, useRef } from "react"
+import { type ComponentType, type ReactNode, Suspense, useDeferredValue } from "react"
 import type { NavTab } from "../../../common/records/workspace.ts"
 import { useViewport } from "../../mobile/viewport.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
-import { LoadingState } from "../kit/index.ts"
+import { LoadingState, useWasEver } from "../kit/index.ts"
 import { TitleBar } from "../titlebar/TitleBar.tsx"
 import { AutopilotQuestionToast } from "../toasts/AutopilotQuestionToast.tsx"
 import { ToastStack } from "../toasts/ToastStack.tsx"
@@ -94,7 +94,6 @@ const tabViews: Readonly<Record<NavTab, ComponentType>> = {
 function DesktopLayout() {
   // The tab before stays until the next one has loaded: that is sooner than any sign of waiting would be gone again.
   const nav = useDeferredValue(useAppStore((state) => state.nav))
-  const isOnTour = useAppStore((state) => state.introTour !== null)
   const TabView = tabViews[nav]
   return (
     <>
@@ -120,22 +119,37 @@ function DesktopLayout() {
         <views.NewPlaybookDialog />
       </FirstOpened>
       <ToastStack />
-      <Suspense>
-        {isOnTour && <views.GuidedTourOverlay />}
-        {!isOnTour && <views.WelcomeOverlay />}
-        {!isOnTour && <views.TeamWelcomeOverlay />}
-        {!isOnTour && <views.ConnectAssistantPrompt />}
-      </Suspense>
-      {!isOnTour && <UpdateToast />}
+      <TourOrNews />
       <AutopilotQuestionToast />
+    </>
+  )
+}
+
+function TourOrNews() {
+  const isOnTour = useAppStore((state) => state.introTour !== null)
+  // Mostly there are none, and the window's first picture need not wait for finding that out.
+  const isDrawn = useDeferredValue(true, false)
+  if (isOnTour) {
+    return (
+      <Suspense>
+        <views.GuidedTourOverlay />
+      </Suspense>
+    )
+  }
+  if (!isDrawn) return null
+  return (
+    <>
+      <Suspense>
+        <views.WelcomeOverlay />
+        <views.TeamWelcomeOverlay />
+        <views.ConnectAssistantPrompt />
+      </Suspense>
+      <UpdateToast />
     </>
   )
 }
 
 /** Loads a view when it is first opened. Then it stays, so that it can close with its own motion. */
 function FirstOpened({ when, children }: { when: (state: AppStore) => boolean; children: ReactNode }) {
-  const isOpen = useAppStore(when)
-  const wasOpened = useRef(false)
-  wasOpened.current ||= isOpen
-  return wasOpened.current ? <Suspense>{children}</Suspense> : null
+  return useWasEver(useAppStore(when)) ? <Suspense>{children}</Suspense> : null
 }

@@ -1,4 +1,4 @@
-import { motion } from "framer-motion"
+import { m } from "framer-motion"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { useAppStore } from "../../state/store.ts"
 import { NAV_TABS } from "./navTabs.ts"
@@ -21,11 +21,7 @@ export function TitleNavTabs() {
           onClick={() => setNav(key)}
         >
           {key === nav && (
-            <motion.i
-              className="mark"
-              layoutId="open-tab"
-              transition={{ type: "spring", stiffness: 520, damping: 38 }}
-            />
+            <m.i className="mark" layoutId="open-tab" transition={{ type: "spring", stiffness: 520, damping: 38 }} />
           )}
           <Icon className="i" />
           <span>{label}</span>

@@ -1,5 +1,5 @@
 import "./toasts.css"
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import type { ReactNode } from "react"
 import { PANEL_EASE } from "../kit/index.ts"
 import { useFreeCorner } from "./useFreeCorner.ts"
@@ -17,7 +17,7 @@ export function CornerCard({ cardKey, kind, children }: CornerCardProps) {
   return (
     <AnimatePresence mode="wait">
       {cardKey !== null && (
-        <motion.section
+        <m.section
           key={cardKey}
           className={`toast lasting corner ${kind}`}
           style={corner}
@@ -28,7 +28,7 @@ export function CornerCard({ cardKey, kind, children }: CornerCardProps) {
           transition={{ duration: 0.32, ease: PANEL_EASE }}
         >
           {children}
-        </motion.section>
+        </m.section>
       )}
     </AnimatePresence>
   )

@@ -1,5 +1,5 @@
 import "./toasts.css"
-import { AnimatePresence, motion } from "framer-motion"
+import { AnimatePresence, m } from "framer-motion"
 import { Check, Info, type LucideIcon, TriangleAlert, X } from "lucide-react"
 import type { Toast } from "../../../common/records/workspace.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -23,7 +23,7 @@ export function ToastStack() {
         {toasts.map(({ id, kind, text }) => {
           const Icon = TOAST_ICONS[kind]
           return (
-            <motion.p
+            <m.p
               key={id}
               layout="position"
               className={cx("toast", TOAST_STYLES[kind])}
@@ -37,7 +37,7 @@ export function ToastStack() {
               <IconButton title="Dismiss" className="small" onClick={() => dismissToast(id)}>
                 <X className="i i14" />
               </IconButton>
-            </motion.p>
+            </m.p>
           )
         })}
       </AnimatePresence>

@@ -69,7 +69,7 @@ function MarkdownList({ list, live }: { list: Tokens.List; live: boolean }) {
     <ListItem key={index} item={item} live={live && index >= list.items.length - 2} />
   ))
   if (!list.ordered) return <ul>{items}</ul>
-  const start = Number(list.start) || 1
+  const start = list.start === "" ? 1 : list.start
   const counter: CSSProperties = start === 1 ? {} : { counterReset: `n ${start - 1}` }
   return (
     <ol start={start} style={counter}>

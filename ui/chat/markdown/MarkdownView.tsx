@@ -19,12 +19,18 @@ interface MarkdownViewProps {
  */
 export const MarkdownView = memo(function MarkdownView({ text, streaming = false, className }: MarkdownViewProps) {
   const parsed = useRef<ParsedMarkdown>(undefined)
+  const grew = useRef(false)
   const wasStreamed = useWasEver(streaming)
   const isLive = useAfterglow(streaming)
 
   const source = escapeCurrencyDollars(text.replace(/\r\n?/g, "\n"))
   const shown = streaming ? closeOpenMarks(source) : source
-  if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, streaming ? parsed.current : undefined)
+  // At its end a text is read once more as a whole when it defines links, which it may have used further up.
+  const hasLateLinks = grew.current && !streaming && Object.keys(parsed.current?.links ?? {}).length > 0
+  grew.current = streaming
+  if (parsed.current?.text !== shown || hasLateLinks) {
+    parsed.current = parseMarkdown(shown, streaming ? parsed.current : undefined)
+  }
   return (
     // Lines that one has watched coming are not broken anew afterwards.
     <div className={cx("prose", wasStreamed && "written", className)}>

@@ -1,6 +1,10 @@
-// Fenced blocks come first, because they may hold lone backticks. One that is not closed runs to the end.
-const CODE_OR_AMOUNT =
-  /(^ {0,3}(`{3,}|~{3,})[\s\S]*?(?:^ {0,3}\2|$(?![\s\S]))|(?<!`)(`+)(?!`)[\s\S]*?[^`]\3(?!`))|(?<![\\$])\$(?=\d)/gm
+// A block that is not closed runs to the end. Inline code ends with its paragraph at the latest.
+const FENCED =
+  /^[ \t]*(?:(?:[-+*]|\d+[.)]) +)?(?<fence>`{3,}(?!`|.*`)|~{3,})[\s\S]*?(?:^[ \t]*\k<fence>[`~]*[ \t]*$|$(?![\s\S]))/
+const INLINE = /(?<!`)(?<ticks>`+)(?!`)(?:.|\n(?![ \t]*(?:\n|```|~~~)))*?(?<!`)\k<ticks>(?!`)/
+const AMOUNT = /(?<![\\$])\$(?=\d)/
+// Fenced blocks come first, because they may hold lone backticks.
+const CODE_OR_AMOUNT = new RegExp(`(${FENCED.source}|${INLINE.source})|${AMOUNT.source}`, "gm")
 
 /** Keeps amounts of money from being read as formulas: "$5 and $6". Code stays as it is. */
 export function escapeCurrencyDollars(text: string): string {

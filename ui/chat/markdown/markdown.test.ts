@@ -13,6 +13,14 @@ const amounts: readonly [name: string, text: string, escaped: string][] = [
     "\\$1\n```sh\necho $1 `\n```\n\\$2\n~~~\n$3\n~~~",
   ],
   ["an open fence runs to the end", "$1\n```\n$2\n\n$3", "\\$1\n```\n$2\n\n$3"],
+  ["a lone backtick does not reach into a block", "a ` $1\n```\n` $2\n```", "a ` \\$1\n```\n` $2\n```"],
+  ["a block behind a bullet stays", "- ```\n  $1\n  ```\n$2", "- ```\n  $1\n  ```\n\\$2"],
+  ["a fence with a language ends no block", "```md\n```js\n$1\n```\n$2", "```md\n```js\n$1\n```\n\\$2"],
+  [
+    "a block in a list stays",
+    "1. a\n    ```\n    $1\n\n    $2\n    ```\n$3",
+    "1. a\n    ```\n    $1\n\n    $2\n    ```\n\\$3",
+  ],
 ]
 for (const [name, text, escaped] of amounts) test(name, () => assert.equal(escapeCurrencyDollars(text), escaped))
 
@@ -75,6 +83,16 @@ test("a text that grows letter by letter reads like the whole, and keeps its fin
     whole.blocks.map(({ type }) => type),
     ["heading", "list", "table", "code", "math"],
   )
+})
+
+test.each(["$$\nf(x) = a\n+ b x\n- c\n$$", "So:\n\n\\[\nA\n=\nB\n\n- c\n\\]"])("%j grows into a formula", (text) => {
+  let grown = parseMarkdown("")
+  for (let length = 1; length <= text.length; length++) grown = parseMarkdown(text.slice(0, length), grown)
+  assert.equal(grown.blocks.at(-1)?.type, "math")
+})
+
+test.each(["\\{1,2\\}", "\\|x\\|", "5\\%", "a \\$ b"])("$%s$ is a formula", (text) => {
+  assert.nestedInclude(parseMarkdown(`a $${text}$ b`).blocks[0], { "tokens[1].type": "math", "tokens[1].text": text })
 })
 
 test("another text than before is read anew", () => {

@@ -11,7 +11,7 @@ export interface MathToken extends Tokens.Generic {
 const BLOCK = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 const DISPLAYED = /^(?:\$\$([^$]+?)\$\$|\\\[([\s\S]+?)\\\])/
 // No blank inside the dollars and no digit after them: "$5 and $6" is no formula.
-const INLINE = /^(?:\$(?![\s$])((?:\\.|[^\\$\n])*?[^\s\\$])\$(?!\d)|\\\(([\s\S]+?)\\\))/
+const INLINE = /^(?:\$(?![\s$])((?:\\.|[^\\$\n])+?)(?<!\s)\$(?!\d)|\\\(([\s\S]+?)\\\))/
 
 /** What chat texts and notes know beyond GitHub's Markdown: formulas between dollars, `\(…\)` and `\[…\]`. */
 export const markdownExtensions: TokenizerAndRendererExtension[] = [

@@ -48,10 +48,18 @@ function isDeeperThan(depth: number, whole: object): boolean {
 
 const nothingKept = { length: 0, blocks: [] as readonly Token[], links: {} as Links }
 
-/** Everything before the last block with content, which the next words may still turn into something else. */
+const FORMULA_START = /^ {0,3}(?:\$\$|\\\[)/m
+/** The lines of a formula may look like so many lists and headings until it is closed. */
+const FORMULA_BLOCKS = 12
+
+/** Everything before the last block with content, or an open formula, which the next words may turn into something else. */
 function unchangedPart(text: string, before: ParsedMarkdown): typeof nothingKept {
   const last = before.blocks.findLastIndex(({ type }) => type !== "space")
-  const blocks = before.blocks.slice(0, Math.max(last, 0))
+  const open = before.blocks.findIndex(
+    ({ type, raw }, index) =>
+      index > last - FORMULA_BLOCKS && /^(paragraph|heading)$/.test(type) && FORMULA_START.test(raw),
+  )
+  const blocks = before.blocks.slice(0, open < 0 ? Math.max(last, 0) : open)
   const length = blocks.reduce((sum, { raw }) => sum + raw.length, 0)
   const isWhole = blocks.map(({ raw }) => raw).join("") === text.slice(0, length)
   return isWhole ? { length, blocks, links: before.links } : nothingKept

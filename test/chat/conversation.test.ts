@@ -88,6 +88,36 @@ test("a changed message goes on in a fork, and the chat stays as it was", async 
   assert.equal((await words(".bubble")).at(-1), said.at(-1))
 })
 
+test("a denied call does not run, and a message that waited is sent by hand after a stop", async () => {
+  await app.setModelScript([
+    { when: { user: "Clear" }, steps: [{ call: "run_shell", args: { command: "rm -r notes.md" } }] },
+    { when: { tool: "declined" }, steps: [{ text: "Then not" }, { waitMs: 60_000 }] },
+    { when: { user: "Thanks" }, steps: [{ text: "Gladly." }] },
+  ])
+  await say("Clear it.")
+  await app.click("Deny")
+  await app.waitFor("Then not")
+  assert.isTrue(existsSync(join(app.work, "notes.md")))
+  await say("Thanks.")
+  await app.click("Stop")
+  await app.click("Send now")
+  await app.waitFor("Gladly.")
+  await app.waitUntil(settled)
+})
+
+test("a message that is being changed keeps its text while it is not drawn", async () => {
+  const before = await app.page<string>(`${store}.activeChatId`)
+  await app.page(`document.querySelector(".transcript").scrollTop = 0`)
+  await app.hover(".bubble")
+  await app.click("Edit")
+  await app.type(" Later")
+  await app.click("New chat")
+  await app.page(`${store}.selectChat(${JSON.stringify(before)})`)
+  await app.page(`document.querySelector(".transcript").scrollTop = 0`)
+  assert.equal(await app.waitUntil(`document.querySelector(".message-editor textarea")?.value`), "Tidy up. Later")
+  await app.click("Cancel")
+})
+
 test("a card that waits does not come back to life when the page is loaded again", async () => {
   await app.setModelScript([
     { when: { user: "Again" }, steps: [{ call: "run_shell", args: { command: "rm -r notes.md" } }] },

@@ -58,6 +58,24 @@ test("a fork carries what its messages show, right after its parent", () => {
   expect(chat(parent).messages).toHaveLength(3)
 })
 
+test.each([
+  ["readonly", "readonly"],
+  ["bypass", undefined],
+] as const)("trying again in a chat with %s rights asks the user's own question with %s rights", (mode, expected) => {
+  const id = act.createChat()
+  const said = (text: string, role: "user" | "assistant", more = {}) =>
+    ({ id: text, role, createdAt: 1, segments: [{ kind: "text", text }], ...more }) as const
+  const messages = [
+    said("Draw it", "user"),
+    said("Broken", "assistant"),
+    said("<error>", "user", { protocol: true }),
+    said("Mended", "assistant"),
+  ]
+  useAppStore.setState(({ chats }) => ({ chats: { ...chats, [id]: { ...chat(id), messages, permissionMode: mode } } }))
+  const again = chat(act.retryMessage(id, "Mended"))
+  expect([again.messages[0]!.segments, again.permissionMode]).toEqual([messages[0]!.segments, expected])
+})
+
 test("forks and links survive what they hung on", () => {
   const root = act.createChat()
   const middle = act.forkChat(root)

@@ -3,11 +3,12 @@ import { useState } from "react"
 import { Button } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
+import { useKeptState } from "../transcript/useKeptState.ts"
 import type { CardProps } from "./index.ts"
 
 /** A plan that the agent carries out once the user has approved it. */
 export function PlanCard({ segment, enabled }: CardProps<"approval">) {
-  const [feedback, setFeedback] = useState("")
+  const [feedback, setFeedback] = useKeptState(segment, "feedback", "")
   const { token, title, planDocId, planMarkdown, decided } = segment
   if (decided || !enabled) return <SettledPlan {...segment} />
   const { resolvePlanApproval, openLibraryDoc } = useAppStore.getState()

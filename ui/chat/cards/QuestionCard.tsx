@@ -1,9 +1,10 @@
 import { MessageCircleQuestionMark, Pencil } from "lucide-react"
-import { useId, useState } from "react"
+import { useId } from "react"
 import type { AgentQuestion } from "../../../common/records/chat.ts"
 import { formatQuestionAnswers } from "../../engine/tools/questionAnswers.ts"
 import { Button } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useKeptState } from "../transcript/useKeptState.ts"
 import { givenAnswers } from "./givenAnswers.ts"
 import type { CardProps } from "./index.ts"
 
@@ -11,8 +12,8 @@ import type { CardProps } from "./index.ts"
 export function QuestionCard({ chatId, message, index, segment, enabled }: CardProps<"question">) {
   const { questions, answered } = segment
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
-  const [chosen, setChosen] = useState<readonly (readonly string[])[]>([])
-  const [typed, setTyped] = useState<readonly string[]>([])
+  const [chosen, setChosen] = useKeptState<readonly (readonly string[])[]>(segment, "chosen", [])
+  const [typed, setTyped] = useKeptState<readonly string[]>(segment, "typed", [])
   if (answered !== undefined) return <AnsweredQuestions questions={questions} answered={answered} />
 
   const isBlank = !chosen.some((labels) => labels?.length) && !typed.some((text) => text?.trim())

@@ -1,23 +1,27 @@
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useRef } from "react"
 import { Button } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isSendKey } from "../composer/isSendKey.ts"
 
 interface MessageEditorProps {
-  text: string
+  draft: string
+  /** False when it only comes back into view. */
+  takesFocus: boolean
+  onChange: (draft: string) => void
   onSend: (text: string) => void
   onCancel: () => void
 }
 
 /** Changes a message where it stands. The changed one goes on in a fork, and this chat stays as it is. */
-export function MessageEditor({ text, onSend, onCancel }: MessageEditorProps) {
-  const [draft, setDraft] = useState(text)
+export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel }: MessageEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    box.current?.focus({ preventScroll: true })
-    box.current?.setSelectionRange(text.length, text.length)
-    box.current?.form?.scrollIntoView({ block: "nearest" })
-  }, [text])
+    const field = box.current
+    if (!field || !takesFocus) return
+    field.focus({ preventScroll: true })
+    field.setSelectionRange(field.value.length, field.value.length)
+    field.form?.scrollIntoView({ block: "nearest" })
+  }, [takesFocus])
   const canSend = draft.trim() !== ""
   return (
     <form
@@ -32,7 +36,7 @@ export function MessageEditor({ text, onSend, onCancel }: MessageEditorProps) {
         className="growing"
         aria-label="Message"
         value={draft}
-        onChange={(event) => setDraft(event.target.value)}
+        onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === "Escape" && !event.nativeEvent.isComposing) onCancel()
           if (!isSendKey(event, useAppStore.getState().settings.sendOnEnter)) return

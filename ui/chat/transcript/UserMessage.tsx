@@ -6,6 +6,7 @@ import { MessageActions } from "./MessageActions.tsx"
 import { MessageEditor } from "./MessageEditor.tsx"
 import { SaidText } from "./SaidText.tsx"
 import { ContextChip, MentionChip } from "./SentChips.tsx"
+import { useKeptState } from "./useKeptState.ts"
 
 interface UserMessageProps {
   chatId: string
@@ -15,21 +16,32 @@ interface UserMessageProps {
 }
 
 export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
-  const [isEdited, setIsEdited] = useState(false)
+  const [draft, setDraft] = useKeptState<string | null>(message, "draft", null)
+  const [wasPressed, setWasPressed] = useState(false)
   const { segments, attachments = [], mentions = [] } = message
   const pictures = attachments.filter(hasPreview)
   const files = attachments.filter((attachment) => !hasPreview(attachment))
   const text = segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
-  if (isEdited) {
+  if (draft !== null) {
     const send = (changed: string) => {
-      setIsEdited(false)
+      setDraft(null)
       useAppStore.getState().editAndFork(chatId, message.id, changed)
     }
     return (
       <article className="said">
-        <MessageEditor text={text} onSend={send} onCancel={() => setIsEdited(false)} />
+        <MessageEditor
+          draft={draft}
+          takesFocus={wasPressed}
+          onChange={setDraft}
+          onSend={send}
+          onCancel={() => setDraft(null)}
+        />
       </article>
     )
+  }
+  const edit = () => {
+    setWasPressed(true)
+    setDraft(text)
   }
   return (
     <article className="said">
@@ -57,7 +69,7 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
           </div>
         )}
       </div>
-      <MessageActions chatId={chatId} message={message} onEdit={() => setIsEdited(true)} />
+      <MessageActions chatId={chatId} message={message} onEdit={edit} />
     </article>
   )
 }

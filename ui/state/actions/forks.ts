@@ -43,7 +43,7 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
   retryMessage(chatId, messageId) {
     const messages = get().chats[chatId]?.messages ?? []
     const index = messages.findIndex(({ id }) => id === messageId)
-    const asked = messages.slice(0, Math.max(index, 0)).findLast(({ role }) => role === "user")
+    const asked = messages.slice(0, Math.max(index, 0)).findLast(({ role, protocol }) => role === "user" && !protocol)
     return asked ? askInFork(get, chatId, asked.id, messageText(asked).trim()) : ""
   },
 })
@@ -55,7 +55,11 @@ function askInFork(get: GetState, chatId: string, messageId: string, text: strin
   const asked = messages[index]
   if (!asked) return ""
   const forkId = get().forkChat(chatId, index, { forkedFromMessageId: messageId })
-  if (forkId) get().sendMessage(text, forkId, sentBeside(asked))
+  if (!forkId) return ""
+  // It begins to work at once, before the user could hold it back as this chat is held back.
+  const mode = get().chats[chatId]?.permissionMode
+  if (mode && mode !== "bypass") get().setChatPermissionMode(forkId, mode)
+  get().sendMessage(text, forkId, sentBeside(asked))
   return forkId
 }
 

@@ -90,6 +90,8 @@ export interface TokenPair {
   readonly access_token: string
   readonly refresh_token: string
   readonly access_expires_at: string
+  /** Our own name for the sign-in, once its tokens have been renewed. */
+  readonly signInId?: string
 }
 
 export interface MfaChallenge {

@@ -34,15 +34,22 @@ export function createLocalServer(): LocalServer {
       if (found) {
         base = found
         await stay(place.folder).catch(() => {})
-        ready = signal()
+        holdRequests()
         await pause(replacedWithinMs)
       } else {
         // Requests fail for a while rather than wait for a server that can't be started.
         ready.give()
         await pause(retryAfterMs)
-        ready = signal()
+        holdRequests()
       }
     }
+  }
+
+  /** Those that wait already go on together with the later ones. */
+  function holdRequests(): void {
+    const earlier = ready
+    ready = signal()
+    void ready.given.then(earlier.give)
   }
 
   const pause = (ms: number) => wait(ms, undefined, { signal: leaving.signal, ref: false }).catch(() => {})
@@ -79,7 +86,7 @@ export function createLocalServer(): LocalServer {
     setModelKey(key) {
       if (key === modelKey) return
       modelKey = key
-      ready = signal()
+      holdRequests()
       keyChanged.give()
     },
     leave: () => leaving.abort(),

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import { setTimeout as wait } from "node:timers/promises"
 import { isRecord, parseJson } from "../../common/json.ts"
 import type { TokenPair } from "../../common/records/account.ts"
@@ -101,7 +102,8 @@ export class Session {
   }
 
   async #renew(): Promise<TokenPair> {
-    const sent = this.tokens?.refresh_token ?? fail(notSignedIn())
+    const held = this.#newestTokens() ?? fail(notSignedIn())
+    const sent = held.refresh_token ?? fail(notSignedIn())
     const isStillHeld = () => this.tokens?.refresh_token === sent
     try {
       const answer = await this.#fetch({
@@ -111,11 +113,20 @@ export class Session {
         timeoutMs: refreshDeadlineMs,
       })
       // Whoever signed out or in meanwhile has the last word.
-      if (isStillHeld()) this.tokens = readTokens(answer)
+      if (isStillHeld()) this.tokens = { ...readTokens(answer), signInId: signInIdOf(held) }
     } catch (error) {
       if (isStillHeld()) throw error
     }
     return this.tokens ?? fail(notSignedIn())
+  }
+
+  /** Another window on the same folder may have renewed the kept sign-in, and so replaced the token that is held here. */
+  #newestTokens(): TokenPair | null {
+    const held = this.tokens
+    const kept = this.#storage.loadTokens()
+    if (!held || !kept || signInIdOf(kept) !== signInIdOf(held)) return held
+    if (Date.parse(kept.access_expires_at) > Date.parse(held.access_expires_at)) this.#tokens = kept
+    return this.tokens
   }
 
   async #fetch(request: ServerRequest, token?: string): Promise<unknown> {
@@ -148,6 +159,9 @@ export function readTokens(answer: unknown): TokenPair {
   }
   throw new ServerError(humanizeDetail(null))
 }
+
+const signInIdOf = ({ signInId, refresh_token }: TokenPair): string =>
+  signInId ?? createHash("sha256").update(String(refresh_token)).digest("base64url")
 
 const isRefusedToken = (error: unknown): boolean => error instanceof ServerError && error.status === 401
 

@@ -45,6 +45,14 @@ test("applications share one server, which ends after the last of them", async (
   await expect.poll(() => fetch(second.base).catch(() => "gone"), { timeout: 9_000, interval: 200 }).toBe("gone")
 })
 
+test("a request that waits for the server goes on although the key has changed meanwhile", async () => {
+  const server = openApplication(newFolder(), await freePort())
+  const waiting = server.ready
+  server.setModelKey({ base: "http://127.0.0.1:9", headers: {} })
+  await waiting
+  assert.include(await capabilities(server), { models: true })
+})
+
 test("a newer application replaces the server, and the older one goes on with it", async () => {
   const [folder, port] = [newFolder(), await freePort()]
   const older = openApplication(folder, port, "1")

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises"
 import { assert, test } from "vitest"
 import type { TokenPair } from "../../common/records/account.ts"
 import { failureOf, openDevice, openServer, password, signUp } from "./people.ts"
@@ -12,6 +13,23 @@ test("a replaced refresh token that comes again ends the session", async () => {
   await client.refresh()
   assert.deepEqual(await failureOf(copy.client.refresh()), signedOut)
   assert.deepEqual(await failureOf(client.me()), signedOut)
+})
+
+test("two windows on one folder renew their sign-in in turns, and neither takes over another one", async () => {
+  const server = await openServer()
+  const { client: first, kept } = openDevice(server)
+  await first.signup("ada@example.com", password)
+  const { client: second } = openDevice(server, kept)
+  await second.me()
+  for (const client of [first, second, second, first]) {
+    await wait(2)
+    await client.refresh()
+  }
+  await second.me()
+
+  await second.signup("bob@example.com", password)
+  await first.refresh()
+  assert.deepInclude(await first.me(), { email: "ada@example.com" })
 })
 
 test("ten callers share one refresh", async () => {

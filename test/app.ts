@@ -99,6 +99,11 @@ export class App {
     return second
   }
 
+  /** With Ctrl+C in its terminal. */
+  interrupt(): Promise<void> {
+    return this.#process.interrupt()
+  }
+
   /** Ends the process without a warning; `start` goes on from what was stored by then. */
   kill(): Promise<void> {
     return this.#process.kill()

@@ -74,6 +74,14 @@ test("a save that the disk refuses is told, and made up for", () =>
     await app.waitFor("Saved after all")
   }))
 
+test("Ctrl+C in the terminal saves the last change", () =>
+  withApp({}, async (app) => {
+    await app.page(`${store}.createChat(undefined, { title: "Just now" })`)
+    await app.interrupt()
+    assert.include(readFileSync(join(app.userData, "appstate.json"), "utf8"), "Just now")
+    await app.start()
+  }))
+
 test("two windows on one folder keep the chats of both", () =>
   withApp({}, async (first) => {
     const second = await first.startSecond()

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from "node:fs"
 import path from "node:path"
+import { saveFailure } from "../files/saveFailure.ts"
 import { shippedFile } from "../shippedFile.ts"
 import { createBridge } from "./bridge/bridgeHost.ts"
 import { OWN } from "./bridge/messages.ts"
@@ -186,7 +187,7 @@ export function createShell(options: ShellOptions): TestShell {
           return await openWindow(wanted)
         } catch (error) {
           // Without its window the application is of no use to anybody.
-          console.error(error instanceof Error ? error.message : error)
+          console.error(saveFailure(error))
           exit(1)
           throw error
         }

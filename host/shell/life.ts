@@ -20,6 +20,8 @@ export interface RunningLife extends Life {
 }
 
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const
+/** One Ctrl+C may arrive twice: from the terminal, and from the program that has started this one. */
+const SAME_SIGNAL_MS = 1_000
 
 // Whoever reads the log may leave before the application does.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {})
@@ -40,7 +42,10 @@ export function createLife(parts: LifeParts): RunningLife {
     ready.reach()
   }
 
+  let signalledAt = Number.NEGATIVE_INFINITY
   const quitOnSignal = () => {
+    if (performance.now() - signalledAt < SAME_SIGNAL_MS) return
+    signalledAt = performance.now()
     if (quitting)
       parts.exit(1) // asked again: whoever sits there does not want to wait
     else void quit()

@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js"
 
 type Commands = ProtocolMapping.Commands
@@ -58,6 +59,14 @@ export class ApplicationProcess {
   async quit(): Promise<void> {
     if (!this.isRunning) return
     await this.ask("quit").catch(() => {})
+    await this.#ended
+  }
+
+  /** As Ctrl+C does where the program that started the application passes it on as well. */
+  async interrupt(): Promise<void> {
+    this.#child.kill("SIGINT")
+    await wait(5)
+    this.#child.kill("SIGINT")
     await this.#ended
   }
 

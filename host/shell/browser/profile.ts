@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync } from "node:fs"
 import path from "node:path"
 import { replaceFileSync } from "../../files/replaceFile.ts"
 
@@ -21,8 +21,10 @@ export type Preferences = { readonly [key: string]: unknown }
 /** Makes the folder in which a browser keeps everything. Its settings are read when it starts. */
 export function prepareProfile(folder: string, preferences: Preferences): void {
   const file = path.join(folder, "Default", "Preferences")
-  const wanted = { ...PREFERENCES, ...preferences }
-  replaceFileSync(file, JSON.stringify(merge(readJson(file), wanted)))
+  const old = readJson(file)
+  const wanted = JSON.stringify(merge(old, { ...PREFERENCES, ...preferences }))
+  // Only what has changed is written, so that a full disk does not keep the user from their work.
+  if (wanted !== JSON.stringify(old)) replaceFileSync(file, wanted)
 }
 
 /** The browser's environment: on Linux it would write launchers and caches all over the home folder. */
@@ -30,8 +32,9 @@ export function browserEnvironment(folder: string, platform: string): NodeJS.Pro
   if (platform !== "linux") return process.env
   const own = path.join(folder, "host")
   const programs = path.join(own, "programs")
-  mkdirSync(programs, { recursive: true })
-  for (const name of MENU_PROGRAMS) writeFileSync(path.join(programs, name), "#!/bin/sh\n", { mode: 0o755 })
+  for (const program of MENU_PROGRAMS.map((name) => path.join(programs, name))) {
+    if (!existsSync(program)) replaceFileSync(program, "#!/bin/sh\n", { mode: 0o755 })
+  }
   return {
     ...process.env,
     PATH: `${programs}${path.delimiter}${process.env.PATH ?? ""}`,

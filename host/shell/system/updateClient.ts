@@ -79,6 +79,7 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
       await mkdir(folder, { recursive: true })
       await downloadChecked(release, archive)
       // Nothing that came in is touched before its digest is right.
+      unpacked = null
       await rm(newFolder, { recursive: true, force: true })
       await mkdir(newFolder)
       const { code } = await runSystemProgram("tar", ["-xf", archive, "-C", newFolder])

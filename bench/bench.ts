@@ -24,7 +24,9 @@ for (const workspace of ["signed out", "empty", "1,000 chats"] as const) {
   const times = await startTimes(workspace)
   const [own, empty] = [median(times.own), median(times.empty)]
   report(`from start to a usable page, against an empty browser window: ${workspace}`, own / empty, "×", 1.5)
-  console.log(`     (${own.toFixed(0)} ms and ${empty.toFixed(0)} ms)`)
+  console.log(
+    `     (${own.toFixed(0)} ms and ${empty.toFixed(0)} ms; all chats after ${median(times.whole).toFixed(0)} ms)`,
+  )
 }
 
 const app = await startApp()

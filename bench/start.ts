@@ -12,6 +12,8 @@ const SETTLING_MS = 1000
 export interface StartTimes {
   readonly own: readonly number[]
   readonly empty: readonly number[]
+  /** Until the last chat has followed. */
+  readonly whole: readonly number[]
 }
 
 /** From the start of the process to the first frame with something to press or to write in. */
@@ -33,6 +35,7 @@ export async function startTimes(workspace: "signed out" | "empty" | "1,000 chat
 async function alternate(app: App, usable: string): Promise<StartTimes> {
   const own: number[] = []
   const empty: number[] = []
+  const whole: number[] = []
   const emptyProfile = join(app.home, "empty")
   await openEmptyWindow(emptyProfile)
   for (let round = 0; round < ROUNDS; round++) {
@@ -45,6 +48,8 @@ async function alternate(app: App, usable: string): Promise<StartTimes> {
       requestAnimationFrame(look)
     })`)
     own.push(performance.now() - start)
+    await app.waitUntil(`${store}.comingChatIds.length === 0`)
+    whole.push(performance.now() - start)
   }
-  return { own, empty }
+  return { own, empty, whole }
 }

@@ -4,7 +4,7 @@ import { type SidebarFrames, sidebarFrames } from "./sidebarFrames.ts"
 
 const ROUNDS = 31
 
-/** What one change costs the page, in milliseconds: the median, with everything redrawn that follows it. */
+/** What one change costs the page, in milliseconds: the median, with all that is in view drawn anew. */
 export interface WorkspaceTimes {
   readonly create: number
   readonly select: number

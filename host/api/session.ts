@@ -161,7 +161,7 @@ export function readTokens(answer: unknown): TokenPair {
 }
 
 const signInIdOf = ({ signInId, refresh_token }: TokenPair): string =>
-  signInId ?? createHash("sha256").update(String(refresh_token)).digest("base64url")
+  signInId ?? createHash("sha256").update(String(refresh_token)).digest("hex")
 
 const isRefusedToken = (error: unknown): boolean => error instanceof ServerError && error.status === 401
 

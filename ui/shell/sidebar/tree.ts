@@ -57,8 +57,8 @@ export function buildTree(workspace: Workspace, filter: string, rowHeightPx: num
     }
     const before = rows.at(-1)
     // Folded projects stand together.
-    if (item.kind === "project" && before && (before.kind !== "project" || topPx > before.topPx + rowHeightPx))
-      topPx += GAP_AFTER_PROJECT_PX
+    const followsProject = before?.kind === "project" && topPx === before.topPx + rowHeightPx
+    if (item.kind === "project" && before && !followsProject) topPx += GAP_AFTER_PROJECT_PX
     rows.push({ ...item, key: keyOf(item), topPx })
     topPx += rowHeightPx
   }

@@ -1,6 +1,7 @@
 import { type JsonRecord, listOf, parseJson, recordOf, textOf } from "../common/json.ts"
 import type { WorkflowStep } from "../common/records/automation.ts"
 import { nextFireAt } from "../common/schedule.ts"
+import { knownTimeZone } from "../common/timeZone.ts"
 import type { Database } from "./database.ts"
 
 export const automationTables = `
@@ -73,15 +74,7 @@ export function nextRunAt(fields: JsonRecord, enabled: boolean, now: number, las
     dayOfMonth: fields.day_of_month,
     endAt: fields.end_at,
   }
-  return nextFireAt(schedule, now, last, knownTimeZone(textOf(fields.timezone)))
-}
-
-function knownTimeZone(name: string): string {
-  try {
-    return new Intl.DateTimeFormat("en", { timeZone: name || "UTC" }).resolvedOptions().timeZone
-  } catch {
-    return "UTC"
-  }
+  return nextFireAt(schedule, now, last, knownTimeZone(textOf(fields.timezone)) ?? "UTC")
 }
 
 /** Switching on starts its spending anew. */

@@ -1,4 +1,5 @@
 import { parseJson, recordOf } from "../common/json.ts"
+import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
 import type { CloudRunSegment, WorkflowAgent, WorkflowStep } from "../common/records/automation.ts"
 import type { ToolStep } from "../common/records/tools.ts"
 import {
@@ -42,22 +43,9 @@ export async function runStep(step: WorkflowStep, texts: WorkflowTexts, place: S
   if (step.type === "llm") return work.ask(step.model ?? "", step.effort, systemPrompt, stepTask(step, texts))
   const agents = step.agents ?? []
   if (agents.length === 0) return texts.previous || texts.input
-  const reports = await inParallel(agents, (agent) => work.investigate(agent, texts))
+  const reports = await mapWithConcurrency(agents, agentsAtOnce, (agent) => work.investigate(agent, texts))
   const digest = consolidateReports(step.title, reports)
   return step.synthesize ? work.merge(step.synthesizeModel || DEFAULT_MERGE_MODEL, texts.input, digest) : digest
-}
-
-async function inParallel<Item, Result>(items: readonly Item[], run: (item: Item) => Promise<Result>) {
-  const results: Result[] = []
-  let next = 0
-  const worker = async () => {
-    while (next < items.length) {
-      const index = next++
-      results[index] = await run(items[index]!)
-    }
-  }
-  await Promise.all(Array.from({ length: agentsAtOnce }, worker))
-  return results
 }
 
 class StepWork {

@@ -8,9 +8,9 @@ import { DELETE_MEMORY_SCHEMA, MEMORY_TOOL_SCHEMAS } from "../host/memory/memory
 import { TOOL_SCHEMAS } from "../host/tools/index.ts"
 import { rewriteText } from "../host/tools/rewrite.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../ui/account/uploadTools.ts"
-import { routineToolSchemas } from "../ui/automation/routines/routineToolSchemas.ts"
+import { ROUTINE_TOOLS } from "../ui/automation/routines/routineToolSchemas.ts"
 import { runWorkflowSchema } from "../ui/automation/workflows/runWorkflowTool.ts"
-import { workflowToolSchemas } from "../ui/automation/workflows/workflowToolSchemas.ts"
+import { WORKFLOW_TOOLS } from "../ui/automation/workflows/workflowToolSchemas.ts"
 import { autopilotToolSchemas } from "../ui/computer/autopilotTools.ts"
 import { browserToolSchemas } from "../ui/computer/browserToolSchemas.ts"
 import { desktopToolSchemas } from "../ui/computer/desktopToolSchemas.ts"
@@ -49,8 +49,8 @@ const schemas: readonly ToolSchema[] = [
   suggestTaskSchema,
   subAgentsSchema,
   corpusExtractSchema,
-  ...workflowToolSchemas,
-  ...routineToolSchemas,
+  ...WORKFLOW_TOOLS,
+  ...ROUTINE_TOOLS,
   runWorkflowSchema,
   ...appSpaceTools.schemas,
   ...brainTools.schemas,

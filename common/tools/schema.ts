@@ -27,7 +27,8 @@ export type ArgumentsOf<P extends Parameters> = {
 
 /** A tool as the model is told of it. */
 export function toolSchema(name: string, description: string, parameters: Parameters): ToolSchema {
-  return { type: "function", function: { name, description, parameters: { ...record(parameters) } } }
+  const { required = [], ...fields } = record(parameters)
+  return { type: "function", function: { name, description, parameters: { ...fields, required } } }
 }
 
 type Choice<Names extends readonly string[]> = Names[number]

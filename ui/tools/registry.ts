@@ -1,9 +1,7 @@
 import { textOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import { assistantTools } from "../automation/assistant/assistantTools.ts"
-import { routineTools } from "../automation/routines/routineTools.ts"
 import { runWorkflow } from "../automation/workflows/runWorkflowTool.ts"
-import { workflowTools } from "../automation/workflows/workflowTools.ts"
 import { getBridge } from "../bridge.ts"
 import { autopilotTools } from "../computer/autopilotTools.ts"
 import { browserTools } from "../computer/browserTools.ts"
@@ -55,13 +53,11 @@ const pageTools: readonly PageTool[] = [
   desktopTools,
   plan,
   requestSignIn,
-  routineTools,
   runWorkflow,
   subAgents,
   suggestTask,
   todoWrite,
   uploads,
-  workflowTools,
   {
     schemas: [viewArtifactSchema],
     run: (_name, args, { artifacts }) => runViewArtifact(args, artifacts(), getBridge()?.captureArtifact),

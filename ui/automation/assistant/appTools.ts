@@ -14,7 +14,7 @@ import {
   unlessEmpty,
 } from "./assistantTool.ts"
 import { CHANGEABLE_SETTINGS, settingValue } from "./changeableSettings.ts"
-import { findDocument } from "./references.ts"
+import { resolveLibraryDocRef } from "./references.ts"
 
 export const changeSetting: AssistantTool = {
   schema: toolSchema(
@@ -45,17 +45,17 @@ export const changeSetting: AssistantTool = {
   },
 }
 
-const TABS = ["sessions", "workflows", "library", "memory", "forktree", "settings"] as const
+const NAV_TAB_VALUES = ["sessions", "workflows", "library", "memory", "forktree", "settings"] as const
 
 export const navigate: AssistantTool = {
   schema: toolSchema(
     "navigate",
     "Switch the app to a different view: sessions (chats), workflows, library, memory, forktree (the fork tree), or settings.",
-    { "tab*": choice(TABS, "Which view to open.") },
+    { "tab*": choice(NAV_TAB_VALUES, "Which view to open.") },
   ),
   run(args) {
     const given = asText(args.tab)
-    const tab = oneOf(TABS, given, `Unknown tab "${given}". Use ${TABS.join("/")}.`)
+    const tab = oneOf(NAV_TAB_VALUES, given, `Unknown tab "${given}". Use ${NAV_TAB_VALUES.join("/")}.`)
     useAppStore.getState().setNav(tab)
     if (useAppStore.getState().nav !== tab) throw new Error(`The user's team has switched the ${tab} view off.`)
     return { navigated: tab }
@@ -77,7 +77,7 @@ export const manageLibrary: AssistantTool = {
     const given = asText(args.action)
     const action = oneOf(LIBRARY_ACTIONS, given, `Unknown action "${given}". Use open or delete.`)
     const { found, missing } = resolveAll(textsIn(args, "docs"), (reference) =>
-      findDocument(useAppStore.getState(), reference),
+      resolveLibraryDocRef(useAppStore.getState(), reference),
     )
     const first = found[0]
     if (!first) {

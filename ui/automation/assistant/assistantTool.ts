@@ -1,28 +1,62 @@
 import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
-import type { ToolSchema } from "../../../common/records/models.ts"
+import { EFFORT_LEVELS, type ToolSchema } from "../../../common/records/models.ts"
+import type { PermissionMode } from "../../../common/records/tools.ts"
+import type { WorkspaceState } from "../../state/workspaceState.ts"
+import { cliEnginesAvailable, isCliEngineEnabled } from "../../terminals/engines.ts"
+import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import type { WorkspaceCardData } from "../workspaceCards/workspaceCard.ts"
-import { confirmAction, type Question } from "./confirmAction.ts"
+import type { PanelTarget } from "./panelTargets.ts"
 
-export interface AssistantContext {
+export interface AssistantToolContext {
+  /** The chat whose agent calls, and its mode. */
   readonly chatId: string
+  readonly permissionMode: PermissionMode
+  /** Asks the user, whatever the mode. */
+  readonly requestConfirm: (request: ConfirmRequest) => Promise<boolean>
   /** Puts a card into the answer, which shows the user what the tool tells the model. */
-  readonly showCard: (card: WorkspaceCardData) => void
+  readonly pushCard: (card: WorkspaceCardData) => void
 }
 
 /** Answers what the model learns. Throws the sentence that says why nothing was done. */
 export interface AssistantTool {
   readonly schema: ToolSchema
-  readonly run: (args: JsonRecord, context: AssistantContext) => JsonRecord | Promise<JsonRecord>
+  readonly run: (args: JsonRecord, context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
+}
+
+// ---- questions ----
+
+export interface ConfirmRequest {
+  readonly title: string
+  readonly text: string
+  readonly targets?: readonly PanelTarget[]
+  readonly confirmLabel?: string
+}
+
+type ActionKind = "write" | "destructive"
+
+/** What cannot be undone asks in every mode but full access; other changes only where the user confirms each. */
+function needsWorkspaceConfirm(mode: PermissionMode, kind: ActionKind): boolean {
+  if (mode === "bypass") return false
+  return kind === "destructive" || mode === "review" || mode === "readonly"
+}
+
+/** True when the user agrees or need not be asked. */
+export async function confirmIfNeeded(
+  { permissionMode, requestConfirm }: AssistantToolContext,
+  kind: ActionKind,
+  request: ConfirmRequest,
+): Promise<boolean> {
+  return !needsWorkspaceConfirm(permissionMode, kind) || requestConfirm(request)
 }
 
 /** Goes on only with the user's consent, where the chat's mode asks for it. */
 export async function requireConsent(
-  { chatId }: AssistantContext,
-  kind: "write" | "destructive",
-  question: Question,
+  context: AssistantToolContext,
+  kind: ActionKind,
+  request: ConfirmRequest,
   refusal = "The user declined.",
 ): Promise<void> {
-  if (!(await confirmAction(chatId, kind, question))) throw new Error(refusal)
+  if (!(await confirmIfNeeded(context, kind, request))) throw new Error(refusal)
 }
 
 // ---- arguments, as models write them ----
@@ -43,6 +77,18 @@ export function oneOf<const Word extends string>(words: readonly Word[], given: 
   const word = words.find((known) => known === given)
   if (!word) throw new Error(refusal)
   return word
+}
+
+export const effortNamed = (given: string) =>
+  oneOf(EFFORT_LEVELS, given, `Unknown effort "${given}". Use one of ${EFFORT_LEVELS.join(", ")}.`)
+
+/** One that is switched off is refused: the store would pass over it, and the model would report a change. */
+export function engineNamed(given: string, { account }: Pick<WorkspaceState, "account">) {
+  const engine = oneOf(ENGINE_VALUES, given, `Unknown engine "${given}". Use pmr, claude, codex, or grok.`)
+  if (engine !== "pmr" && !(isCliEngineEnabled(engine) && cliEnginesAvailable(account))) {
+    throw new Error(`The engine "${engine}" is not available here. Use pmr.`)
+  }
+  return engine
 }
 
 // ---- sentences about many things ----

@@ -5,7 +5,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../../tools/registry.ts"
 import { assistantTools } from "./assistantTools.ts"
 import { htmlToReadableText } from "./htmlToReadableText.ts"
-import { excerptAround } from "./searchConversations.ts"
+import { searchSnippet } from "./searchConversations.ts"
 
 const app = useAppStore.getState
 
@@ -88,6 +88,7 @@ const refusals: readonly (readonly [name: string, tool: string, args: Record<str
   ["a project that exists", "manage_projects", { action: "create", name: "LEDGER" }, "already exists"],
   ["a word for a number", "change_setting", { setting: "fontScale", value: "big" }, "needs a number"],
   ["a setting of its own making", "change_setting", { setting: "keepSignedIn", value: true }, "not a settable setting"],
+  ["an unknown zone", "change_setting", { setting: "automationTimezone", value: "Pacific Time" }, "not a time zone"],
   ["a panel that is gone", "focus_target", { id: "gone" }, "panel id not found: gone"],
 ]
 for (const [name, tool, args, error] of refusals) {
@@ -122,7 +123,7 @@ test("a search finds messages with all words, two of a chat, and shows them", as
 })
 
 test("texts are shortened to what matters", () => {
-  const excerpt = excerptAround(`${"a ".repeat(99)}needle${" b".repeat(99)}`, "needle")
+  const excerpt = searchSnippet(`${"a ".repeat(99)}needle${" b".repeat(99)}`, "needle")
   assert.match(excerpt, /^…[a ]+ needle[b ]+…$/)
   const page = `<head><title>x</title></head><style>p{}</style><h1>Sales</h1><p>Up <b>12</b> %</p><script>1</script>
     <table><tr><td>May</td><td>3</td></tr></table>`

@@ -1,10 +1,15 @@
 import { messageOf } from "../../../common/failure.ts"
+import type { JsonRecord } from "../../../common/json.ts"
+import type { ToolResult } from "../../../common/records/tools.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
+import { useAppStore } from "../../state/store.ts"
+import { permissionModeOf } from "../../tools/permissions.ts"
 import type { PageTool } from "../../tools/registry.ts"
-import type { WorkspaceCardData } from "../workspaceCards/workspaceCard.ts"
+import { routineTools } from "../routines/routineTools.ts"
+import { workflowTools } from "../workflows/workflowTools.ts"
 import { changeSetting, manageLibrary, navigate } from "./appTools.ts"
-import type { AssistantTool } from "./assistantTool.ts"
+import type { AssistantTool, AssistantToolContext } from "./assistantTool.ts"
 import { linkChats } from "./linkChats.ts"
 import { manageChats } from "./manageChats.ts"
 import { manageGroups } from "./manageGroups.ts"
@@ -19,7 +24,7 @@ import { setChatConfig } from "./setChatConfig.ts"
 import { workspaceMap } from "./workspaceMap.ts"
 
 /** With these the docked Assistant operates the workspace. Models are told of them in this order. */
-const tools: readonly AssistantTool[] = [
+const workspaceTools: readonly AssistantTool[] = [
   readEvents,
   manageChats,
   readChat,
@@ -45,21 +50,37 @@ const tools: readonly AssistantTool[] = [
   manageLibrary,
   arrangeWorkspace,
 ]
+export const assistantToolSchemas = workspaceTools.map(({ schema }) => schema)
+
+/** The agent of every chat may keep the user's workflows and routines. */
+const tools = [...workspaceTools, ...workflowTools, ...routineTools]
 const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
-export const assistantToolSchemas = tools.map(({ schema }) => schema)
-
 export const assistantTools: PageTool = {
-  schemas: assistantToolSchemas,
-  async run(name, args, { chatId, run }) {
-    const tool = toolByName.get(name)
-    // No other chat is told of them, and none may use them by guessing a name.
-    if (!tool || chatId !== ASSISTANT_CHAT_ID) return undefined
-    const showCard = (card: WorkspaceCardData) => run.reply.addSegment({ kind: "workspace", card: { ...card } })
-    try {
-      return toolSuccess(await tool.run(args, { chatId, showCard }))
-    } catch (error) {
-      return toolFailure(messageOf(error))
-    }
+  schemas: tools.map(({ schema }) => schema),
+  run(name, args, { chatId, run }) {
+    const { chats, requestBroadcastConfirm } = useAppStore.getState()
+    return runAssistantTool(name, args, {
+      chatId,
+      permissionMode: permissionModeOf(chats[chatId]),
+      requestConfirm: (request) => requestBroadcastConfirm({ targets: [], ...request, chatId }),
+      pushCard: (card) => run.reply.addSegment({ kind: "workspace", card: { ...card } }),
+    })
   },
+}
+
+/** Nothing: the name is not one of those that this chat may call. */
+async function runAssistantTool(
+  name: string,
+  args: JsonRecord,
+  context: AssistantToolContext,
+): Promise<ToolResult | undefined> {
+  const tool = toolByName.get(name)
+  // No other chat is told of the workspace's tools, and none may use them by guessing a name.
+  if (!tool || (context.chatId !== ASSISTANT_CHAT_ID && workspaceTools.includes(tool))) return undefined
+  try {
+    return toolSuccess(await tool.run(args, context))
+  } catch (error) {
+    return toolFailure(messageOf(error))
+  }
 }

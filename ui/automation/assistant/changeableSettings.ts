@@ -1,4 +1,5 @@
 import type { Settings } from "../../../common/records/settings.ts"
+import { knownTimeZone } from "../../../common/timeZone.ts"
 
 /** The settings that the Assistant may read and change. */
 export const CHANGEABLE_SETTINGS = [
@@ -59,5 +60,11 @@ export function settingValue(setting: ChangeableSetting, value: unknown): unknow
   if (setting === "broadcastConfirm" && !["immediate", "multi", "always"].includes(String(value))) {
     throw new Error(`"broadcastConfirm" is one of immediate, multi, always.`)
   }
-  return String(value ?? "")
+  const text = String(value ?? "")
+  if (setting === "automationTimezone" && text && !knownTimeZone(text)) {
+    throw new Error(
+      `"${text}" is not a time zone. Use a name such as "America/Los_Angeles", or "" for this computer's.`,
+    )
+  }
+  return text
 }

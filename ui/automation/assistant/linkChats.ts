@@ -4,8 +4,8 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
-  type AssistantContext,
   type AssistantTool,
+  type AssistantToolContext,
   oneOf,
   quoted,
   requireConsent,
@@ -13,7 +13,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { findChat } from "./references.ts"
+import { resolveChatRef } from "./references.ts"
 
 const ACTIONS = ["link", "unlink"] as const
 
@@ -30,7 +30,7 @@ export const linkChats: AssistantTool = {
     const given = asText(args.action)
     const action = oneOf(ACTIONS, given, `Unknown action "${given}". Use link or unlink.`)
     const { found, missing } = resolveAll(textsIn(args, "chats"), (reference) =>
-      findChat(useAppStore.getState(), reference),
+      resolveChatRef(useAppStore.getState(), reference),
     )
     if (found.length === 0) {
       throw new Error("No matching chats. Pass ids or exact titles from workspace_map or search_conversations.")
@@ -49,7 +49,7 @@ const isLinked = ([{ linkedChatIds = [] }, { id }]: Pair): boolean => linkedChat
 async function link(
   chats: readonly Chat[],
   missing: readonly string[],
-  context: AssistantContext,
+  context: AssistantToolContext,
 ): Promise<JsonRecord> {
   if (chats.length < 2) throw new Error("Linking needs at least two chats - a chat cannot be linked to itself.")
   const pairs = pairsOf(chats).filter((pair) => !isLinked(pair))
@@ -63,7 +63,7 @@ async function link(
   const { linkChats: connect, logEvent } = useAppStore.getState()
   for (const [first, second] of pairs) connect(first.id, second.id)
   logEvent("chats_linked", `Linked ${chats.length} chats: ${titles.slice(0, 3).join(", ")}`)
-  context.showCard({ type: "map" })
+  context.pushCard({ type: "map" })
   return {
     action: "link",
     chats: titles,
@@ -78,7 +78,7 @@ const NAMED_PAIRS = 6
 async function unlink(
   chats: readonly Chat[],
   missing: readonly string[],
-  context: AssistantContext,
+  context: AssistantToolContext,
 ): Promise<JsonRecord> {
   const all = useAppStore.getState().chats
   const [only] = chats
@@ -96,7 +96,7 @@ async function unlink(
     confirmLabel: "Unlink",
   })
   for (const [first, second] of pairs) useAppStore.getState().unlinkChats(first.id, second.id)
-  context.showCard({ type: "map" })
+  context.pushCard({ type: "map" })
   return {
     action: "unlink",
     links_cut: pairs.length,

@@ -4,15 +4,15 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
-  type AssistantContext,
   type AssistantTool,
+  type AssistantToolContext,
   oneOf,
   quotedSome,
   requireConsent,
   resolveAll,
   textsIn,
 } from "./assistantTool.ts"
-import { findChat } from "./references.ts"
+import { resolveChatRef } from "./references.ts"
 
 const ACTIONS = ["archive", "unarchive", "delete", "close", "open", "fork"] as const
 
@@ -28,7 +28,9 @@ export const manageChats: AssistantTool = {
   run(args, context) {
     const given = asText(args.action)
     const action = oneOf(ACTIONS, given, `Unknown action "${given}". Use ${ACTIONS.join("/")}.`)
-    const { found } = resolveAll(textsIn(args, "chats"), (reference) => findChat(useAppStore.getState(), reference))
+    const { found } = resolveAll(textsIn(args, "chats"), (reference) =>
+      resolveChatRef(useAppStore.getState(), reference),
+    )
     if (found.length === 0) {
       throw new Error(
         "No matching chats (none resolved, or they were the Assistant / a library doc). Get ids from workspace_map or search_conversations.",
@@ -38,7 +40,7 @@ export const manageChats: AssistantTool = {
   },
 }
 
-type Action = (chats: readonly Chat[], context: AssistantContext) => JsonRecord | Promise<JsonRecord>
+type Action = (chats: readonly Chat[], context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
 
 const idsOf = (chats: readonly Chat[]) => chats.map(({ id }) => id)
 const titlesOf = (chats: readonly Chat[]) => quotedSome(chats.map(({ title }) => title))

@@ -3,8 +3,8 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import { type ChatGroup, type GroupColor, groupColorNames, type Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantContext, type AssistantTool, oneOf, requireConsent, textIn } from "./assistantTool.ts"
-import { findGroup, findProject } from "./references.ts"
+import { type AssistantTool, type AssistantToolContext, oneOf, requireConsent, textIn } from "./assistantTool.ts"
+import { findGroup, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "recolor"] as const
 
@@ -54,12 +54,12 @@ interface Request {
 async function createGroup(
   projectName: string,
   { name, color }: Request,
-  context: AssistantContext,
+  context: AssistantToolContext,
 ): Promise<JsonRecord> {
   if (!name) throw new Error("`name` is required to create a group.")
   const state = useAppStore.getState()
   const project = projectName
-    ? findProject(state, projectName)
+    ? resolveProjectRef(state, projectName)
     : state.projects.find(({ id }) => id === state.activeProjectId)
   if (!project) throw new Error(`No project matches "${projectName}". Call workspace_map for ids.`)
   if (project.groups.some((known) => known.name.toLowerCase() === name.toLowerCase())) {
@@ -74,7 +74,7 @@ async function createGroup(
   const id = create(project.id, name)
   if (color) setGroupColor(project.id, id, color)
   logEvent("group_created", `Created the group "${name}" in "${project.name}"`)
-  context.showCard({ type: "map" })
+  context.pushCard({ type: "map" })
   const note = "It starts empty - put chats in it with move_chats."
   return { action: "create", id, name, project: project.name, project_id: project.id, note }
 }
@@ -84,7 +84,7 @@ interface Place {
   readonly group: ChatGroup
 }
 
-type Action = (place: Place, request: Request, context: AssistantContext) => JsonRecord | Promise<JsonRecord>
+type Action = (place: Place, request: Request, context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
 
 const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Action>> = {
   async rename({ project, group }, { name: to }, context) {
@@ -95,7 +95,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
       confirmLabel: "Rename",
     })
     useAppStore.getState().renameGroup(project.id, group.id, to)
-    context.showCard({ type: "map" })
+    context.pushCard({ type: "map" })
     return { action: "rename", id: group.id, from: group.name, to, project: project.name }
   },
 
@@ -115,7 +115,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     }
     await requireConsent(context, "destructive", question)
     useAppStore.getState().deleteGroup(project.id, group.id)
-    context.showCard({ type: "map" })
+    context.pushCard({ type: "map" })
     return { action: "delete", id: group.id, name: group.name, chats_kept: count }
   },
 }

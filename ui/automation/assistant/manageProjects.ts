@@ -3,8 +3,8 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantContext, type AssistantTool, oneOf, requireConsent, textIn } from "./assistantTool.ts"
-import { findProject, isWorkspaceChat } from "./references.ts"
+import { type AssistantTool, type AssistantToolContext, oneOf, requireConsent, textIn } from "./assistantTool.ts"
+import { isWorkspaceChat, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "set_folder", "open"] as const
 
@@ -26,7 +26,7 @@ export const manageProjects: AssistantTool = {
     const action = oneOf(ACTIONS, given, `Unknown action "${given}". Use create/rename/delete/set_folder/open.`)
     const request = { name: textIn(args, "name"), folder: textIn(args, "folder") }
     if (action === "create") return createProject(request, context)
-    const project = findProject(useAppStore.getState(), asText(args.project))
+    const project = resolveProjectRef(useAppStore.getState(), asText(args.project))
     if (!project) {
       throw new Error(
         `No project matches "${asText(args.project)}" (or the name matches more than one). Call workspace_map for ids.`,
@@ -41,7 +41,7 @@ interface Request {
   readonly folder: string
 }
 
-async function createProject({ name, folder }: Request, context: AssistantContext): Promise<JsonRecord> {
+async function createProject({ name, folder }: Request, context: AssistantToolContext): Promise<JsonRecord> {
   if (!name) throw new Error("`name` is required to create a project.")
   if (useAppStore.getState().projects.some((known) => known.name.toLowerCase() === name.toLowerCase())) {
     throw new Error(`A project called "${name}" already exists - use it, or pick another name.`)
@@ -54,7 +54,7 @@ async function createProject({ name, folder }: Request, context: AssistantContex
   const { createProject: create, logEvent } = useAppStore.getState()
   const id = create(name, folder)
   logEvent("project_created", `Created the project "${name}"`)
-  context.showCard({ type: "map" })
+  context.pushCard({ type: "map" })
   return {
     action: "create",
     id,
@@ -64,7 +64,7 @@ async function createProject({ name, folder }: Request, context: AssistantContex
   }
 }
 
-type Action = (project: Project, request: Request, context: AssistantContext) => JsonRecord | Promise<JsonRecord>
+type Action = (project: Project, request: Request, context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
 
 const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Action>> = {
   open({ id, name }) {
@@ -82,7 +82,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
       confirmLabel: "Rename",
     })
     useAppStore.getState().renameProject(id, to)
-    context.showCard({ type: "map" })
+    context.pushCard({ type: "map" })
     return { action: "rename", id, from, to }
   },
 
@@ -110,7 +110,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     }
     await requireConsent(context, "destructive", question, "The user declined the deletion.")
     useAppStore.getState().deleteProject(id)
-    context.showCard({ type: "map" })
+    context.pushCard({ type: "map" })
     return { action: "delete", id, name, chats_deleted: live, archived_kept: archived || undefined }
   },
 }

@@ -13,7 +13,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { findChat, findGroup, findProject, findTerminal } from "./references.ts"
+import { findGroup, resolveChatRef, resolveProjectRef, resolveTerminalRef } from "./references.ts"
 
 export const moveChats: AssistantTool = {
   schema: toolSchema(
@@ -30,8 +30,8 @@ export const moveChats: AssistantTool = {
   ),
   async run(args, context) {
     const state = useAppStore.getState()
-    const chats = resolveAll(textsIn(args, "chats"), (reference) => findChat(state, reference))
-    const terminals = resolveAll(textsIn(args, "terminals"), (reference) => findTerminal(state, reference))
+    const chats = resolveAll(textsIn(args, "chats"), (reference) => resolveChatRef(state, reference))
+    const terminals = resolveAll(textsIn(args, "terminals"), (reference) => resolveTerminalRef(state, reference))
     if (chats.found.length + terminals.found.length === 0) {
       throw new Error("Nothing to move. Pass chat ids or titles (get them from workspace_map or search_conversations).")
     }
@@ -55,7 +55,7 @@ export const moveChats: AssistantTool = {
     await requireConsent(context, linked.length > 0 ? "destructive" : "write", question, "The user declined the move.")
 
     for (const move of moves) carryOut(move)
-    context.showCard({ type: "map" })
+    context.pushCard({ type: "map" })
     return {
       moved: moves.length,
       destination: destination.name,
@@ -82,7 +82,7 @@ function readDestination(state: AppStore, projectName: string, groupName: string
   if (!projectName && !groupName) {
     throw new Error("Pass `project`, `group`, or both - otherwise there is nowhere to move them to.")
   }
-  const project = projectName ? findProject(state, projectName) : undefined
+  const project = projectName ? resolveProjectRef(state, projectName) : undefined
   if (projectName && !project) {
     throw new Error(
       `No project matches "${projectName}" (or the name matches more than one). Call workspace_map for ids.`,

@@ -3,8 +3,8 @@ import type { UiState } from "../../../common/records/settings.ts"
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, requireConsent, textIn } from "./assistantTool.ts"
-import { markPrompted } from "./promptedPanels.ts"
-import { findGroup, findProject } from "./references.ts"
+import { markPromptedByAssistant } from "./promptedPanels.ts"
+import { findGroup, resolveProjectRef } from "./references.ts"
 
 function requireSpecs(args: JsonRecord): readonly JsonRecord[] {
   const specs = listOf(args.specs).filter(isRecord)
@@ -45,7 +45,7 @@ export const spawnTerminals: AssistantTool = {
         ...(label && { label }),
         ...(cwd && { cwd }),
       })
-      markPrompted(id)
+      markPromptedByAssistant(id)
       return { id, label: useAppStore.getState().terminals[id]?.label || label || id }
     })
     return { count: spawned.length, spawned }
@@ -83,17 +83,19 @@ function spawnChat(spec: JsonRecord): JsonRecord {
   ) as [string, string, string, string]
   const prompt = asText(spec.prompt)
   const place = groupName ? findGroup(state, groupName, projectName) : undefined
-  const project = place?.project ?? findProject(state, projectName)
+  const project = place?.project ?? resolveProjectRef(state, projectName)
   const missing = groupName ? `group "${groupName}"` : projectName && `project "${projectName}"`
   const id = state.createChat(project?.id, {
     ...(title && { title }),
     ...(model && { model }),
     ...(place && { groupId: place.group.id }),
   })
+  // Named, it keeps its title: later calls find it by that.
+  if (title) state.renameChat(id, title)
   const isSent = prompt.trim() !== "" && spec.submit !== false
   if (isSent) {
     state.sendMessage(prompt, id)
-    markPrompted(id)
+    markPromptedByAssistant(id)
   } else if (prompt) state.setChatDraft(id, prompt)
   return {
     id,

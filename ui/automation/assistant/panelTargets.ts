@@ -10,16 +10,16 @@ export interface PanelTarget extends Tile {
 
 type Panels = Pick<AppStore, "chats" | "terminals">
 
-export const terminalTargets = ({ terminals }: Panels): readonly PanelTarget[] =>
+export const terminalPanelTargets = ({ terminals }: Panels): readonly PanelTarget[] =>
   Object.values(terminals).map(({ id, label }) => ({ id, kind: "terminal", label }))
 
-export const chatTargets = ({ chats }: Panels): readonly PanelTarget[] =>
+export const chatPanelTargets = ({ chats }: Panels): readonly PanelTarget[] =>
   Object.values(chats)
     .filter(isWorkspaceChat)
     .map(({ id, title }) => ({ id, kind: "chat", label: title }))
 
 /** Also a document's chat, which no list holds. */
-function targetById({ chats, terminals }: Panels, id: string): PanelTarget | undefined {
+function panelTargetById({ chats, terminals }: Panels, id: string): PanelTarget | undefined {
   const chat = chats[id]
   if (chat && !chat.isAssistant) return { id, kind: "chat", label: chat.title }
   const terminal = terminals[id]
@@ -27,20 +27,20 @@ function targetById({ chats, terminals }: Panels, id: string): PanelTarget | und
 }
 
 /** The panels that a list of ids and keywords names, each once. */
-export function panelTargets(state: Panels, given: unknown): readonly PanelTarget[] {
+export function resolvePanelTargets(state: Panels, given: unknown): readonly PanelTarget[] {
   const references = typeof given === "string" ? [given] : listOf(given).map(textOf)
   const named = references.flatMap((reference) => {
     switch (reference.trim().toLowerCase()) {
       case "all":
-        return [...terminalTargets(state), ...chatTargets(state)]
+        return [...terminalPanelTargets(state), ...chatPanelTargets(state)]
       case "all_terminals":
       case "terminals":
-        return terminalTargets(state)
+        return terminalPanelTargets(state)
       case "all_chats":
       case "chats":
-        return chatTargets(state)
+        return chatPanelTargets(state)
       default:
-        return targetById(state, reference.trim()) ?? []
+        return panelTargetById(state, reference.trim()) ?? []
     }
   })
   return [...new Map(named.map((target) => [target.id, target])).values()]

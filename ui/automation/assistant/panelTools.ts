@@ -1,18 +1,19 @@
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { asText } from "../../../common/json.ts"
+import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
 import { flag, integer, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../terminals/output.ts"
 import { type AssistantTool, textIn } from "./assistantTool.ts"
-import { chatTargets, type PanelTarget, panelTargets, terminalTargets } from "./panelTargets.ts"
-import { forgetPrompted, lastPrompter, markPrompted } from "./promptedPanels.ts"
+import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
+import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
 import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
-import { summarizePanel } from "./summarizePanel.ts"
+import { summarizePanelOutput } from "./summarizePanel.ts"
 
-const targetsField = list(
+const panelTargetsField = list(
   text(),
   'Which panels to act on, as an array. Use panel ids (from list_targets), e.g. ["a1b2","c3d4"], OR a single keyword element ["all"] / ["all_terminals"] / ["all_chats"]. This is how you act on many panels in ONE call - never loop one id at a time.',
 )
@@ -30,7 +31,7 @@ export const listTargets: AssistantTool = {
   ),
   run() {
     const state = useAppStore.getState()
-    const terminals = terminalTargets(state).map(({ id, kind, label }) => {
+    const terminals = terminalPanelTargets(state).map(({ id, kind, label }) => {
       const screen = readTerminalSnapshot(id)
       return {
         id,
@@ -39,10 +40,10 @@ export const listTargets: AssistantTool = {
         status: state.terminals[id]?.isAlive ? "live" : "exited",
         tui: screen?.isAltScreen || undefined,
         last_prompter: lastPrompter(id),
-        preview: previewOf(screen?.text ?? ""),
+        preview: lastLinesPreview(screen?.text ?? ""),
       }
     })
-    const chats = chatTargets(state).map(({ id, kind, label }) => {
+    const chats = chatPanelTargets(state).map(({ id, kind, label }) => {
       const isBusy = state.streaming[id] === true
       const messages = state.chats[id]?.messages ?? []
       const shown = messages.findLast(({ role, streaming }) => role === "assistant" && !streaming) ?? messages.at(-1)
@@ -53,7 +54,7 @@ export const listTargets: AssistantTool = {
         status: isBusy ? "generating" : "ready",
         busy: isBusy || undefined,
         last_prompter: lastPrompter(id),
-        preview: previewOf(shown ? messageText(shown) : ""),
+        preview: lastLinesPreview(shown ? messageText(shown) : ""),
       }
     })
     const targets = [...terminals, ...chats]
@@ -61,7 +62,7 @@ export const listTargets: AssistantTool = {
   },
 }
 
-const previewOf = (output: string): string =>
+const lastLinesPreview = (output: string): string =>
   output
     .split("\n")
     .map((line) => line.trim())
@@ -77,19 +78,19 @@ export const sendToTargets: AssistantTool = {
     "send_to_targets",
     'Send text to one or many panels in a SINGLE call. For a chat the text is submitted as a user message, which runs that chat\'s own agent. For a terminal it types the text as a line of stdin (submit=true presses Enter). Use the "all_terminals"/"all_chats"/"all" keywords or an id array to fan out - e.g. prompt 20 terminals at once. Chats that are in the middle of an answer are skipped and reported. Depending on the user\'s settings, the send may need their confirmation first.',
     {
-      "targets*": targetsField,
+      "targets*": panelTargetsField,
       "text*": text("The message / command line to send."),
       submit: flag("Terminals only: press Enter after typing (default true). Ignored for chats (always submitted)."),
     },
   ),
-  async run(args, { chatId }) {
+  async run(args, { requestConfirm }) {
     const message = asText(args.text)
     if (!message) throw new Error("text is required")
-    const { settings, requestBroadcastConfirm, ...state } = useAppStore.getState()
+    const { settings, ...state } = useAppStore.getState()
     const targets = requireTargets(state, args.targets)
     const asks = settings.broadcastConfirm === "always" || (settings.broadcastConfirm === "multi" && targets.length > 1)
     const title = `Send to ${countOf(targets.length, "panel")}`
-    if (asks && !(await requestBroadcastConfirm({ title, text: message, targets, chatId }))) {
+    if (asks && !(await requestConfirm({ title, text: message, targets }))) {
       throw new Error(`cancelled by user before sending to ${targets.length} panel(s)`)
     }
     const sent = targets.map((target) => deliver(target, message, args.submit !== false))
@@ -97,8 +98,8 @@ export const sendToTargets: AssistantTool = {
   },
 }
 
-function requireTargets(state: Parameters<typeof panelTargets>[0], given: unknown): readonly PanelTarget[] {
-  const targets = panelTargets(state, given)
+function requireTargets(state: Parameters<typeof resolvePanelTargets>[0], given: unknown): readonly PanelTarget[] {
+  const targets = resolvePanelTargets(state, given)
   if (targets.length === 0) throw new Error("no matching targets (call list_targets for valid ids)")
   return targets
 }
@@ -114,8 +115,10 @@ function deliver({ id, kind }: PanelTarget, message: string, submit: boolean): D
   if (!(kind === "chat" ? chats[id] : terminals[id])) return { id, kind, ok: false, skipped: "closed" }
   if (kind === "chat") {
     if (streaming[id]) return { id, kind, ok: false, skipped: "busy (mid-generation)" }
+    if (!message.trim()) return { id, kind, ok: false, skipped: "nothing to send (only blanks)" }
     sendMessage(message, id)
   } else {
+    if (!terminals[id]?.isAlive) return { id, kind, ok: false, skipped: "exited" }
     const write = getBridge()?.terminal?.write
     if (!write) return { id, kind, ok: false, error: "terminal bridge unavailable" }
     try {
@@ -124,7 +127,7 @@ function deliver({ id, kind }: PanelTarget, message: string, submit: boolean): D
       return { id, kind, ok: false, error: messageOf(error) }
     }
   }
-  markPrompted(id)
+  markPromptedByAssistant(id)
   return { id, kind, ok: true }
 }
 
@@ -132,14 +135,14 @@ function deliver({ id, kind }: PanelTarget, message: string, submit: boolean): D
 
 const READS_AT_ONCE = 5
 /** Up to here the output itself is short enough. */
-const SUMMARIZED_FROM_CHARS = 400
+const PANEL_SUMMARY_MIN_CHARS = 400
 
 export const readTargets: AssistantTool = {
   schema: toolSchema(
     "read_targets",
     "Read the recent output of one or many panels in a SINGLE call. Terminals return the clean rendered screen, without the redraw noise of full-screen programs; chats return the latest assistant answer or the trailing turn. By default the output is condensed by a fast background summarizer so your context stays small - set summarize=false to get the raw text (use sparingly; claude-in-a-terminal is very noisy).",
     {
-      "targets*": targetsField,
+      "targets*": panelTargetsField,
       summarize: flag("Condense each panel's output with a background sub-agent (default true). false = raw text."),
       tail_chars: integer("Optional cap: only consider the last N characters of each panel's output."),
     },
@@ -147,7 +150,7 @@ export const readTargets: AssistantTool = {
   async run(args) {
     const targets = requireTargets(useAppStore.getState(), args.targets)
     const tail = Number(args.tail_chars) > 0 ? Number(args.tail_chars) : undefined
-    const reads = await mapSideBySide(targets, READS_AT_ONCE, (target) =>
+    const reads = await mapWithConcurrency(targets, READS_AT_ONCE, (target) =>
       readTarget(target, args.summarize !== false, tail),
     )
     return { count: reads.length, reads }
@@ -160,29 +163,11 @@ async function readTarget(target: PanelTarget, summarize: boolean, tailChars: nu
   const read = chat ? readChatPanel(chat, tailChars) : await readTerminalPanel(id, tailChars)
   const entry = { id, kind, label, scope: read.scope }
   if (!read.text.trim()) return { ...entry, text: "(no output yet)", summarized: false, tui: read.tui }
-  if (!summarize || read.text.length <= SUMMARIZED_FROM_CHARS) {
+  if (!summarize || read.text.length <= PANEL_SUMMARY_MIN_CHARS) {
     return { ...entry, text: read.text, summarized: false, tui: read.tui }
   }
-  const summary = await summarizePanel(target, read.text)
+  const summary = await summarizePanelOutput(target, read.text)
   return { ...entry, text: summary, summarized: true, chars: read.text.length, tui: read.tui }
-}
-
-/** The answers keep the order of the items; at most `limit` are worked on at a time. */
-async function mapSideBySide<Item, Answer>(
-  items: readonly Item[],
-  limit: number,
-  map: (item: Item) => Promise<Answer>,
-): Promise<readonly Answer[]> {
-  const answers: Answer[] = []
-  let next = 0
-  const work = async () => {
-    while (next < items.length) {
-      const index = next++
-      answers[index] = await map(items[index]!)
-    }
-  }
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work))
-  return answers
 }
 
 // ---- close_targets, rename_target, focus_target ----
@@ -191,11 +176,11 @@ export const closeTargets: AssistantTool = {
   schema: toolSchema(
     "close_targets",
     'Close one or many panels (kills the terminal process / removes the chat tile from the workspace; the chat itself stays in the sidebar). Accepts ids or the "all_*" keywords.',
-    { "targets*": targetsField },
+    { "targets*": panelTargetsField },
   ),
   run(args) {
     const { removeTile, ...state } = useAppStore.getState()
-    const targets = panelTargets(state, args.targets)
+    const targets = resolvePanelTargets(state, args.targets)
     if (targets.length === 0) throw new Error("no matching targets")
     for (const { id } of targets) {
       removeTile(id)

@@ -4,9 +4,9 @@ import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantContext, type AssistantTool, textIn } from "./assistantTool.ts"
+import { type AssistantTool, type AssistantToolContext, textIn } from "./assistantTool.ts"
 import { htmlToReadableText } from "./htmlToReadableText.ts"
-import { findDocument } from "./references.ts"
+import { resolveLibraryDocRef } from "./references.ts"
 
 const MAX_CHARS = 40_000
 const MARKUP_WITHIN = 500
@@ -25,7 +25,7 @@ export const readLibrary: AssistantTool = {
     const library = useAppStore.getState().library.toSorted((a, b) => b.createdAt - a.createdAt)
     const wanted = textIn(args, "doc")
     if (!wanted) return listDocuments(library, context)
-    const entry = findDocument({ library }, wanted)
+    const entry = resolveLibraryDocRef({ library }, wanted)
     if (!entry) throw new Error(whyNotFound(library, wanted))
     // These are read by the tools that understand them.
     if (entry.kind === "pdf" || entry.kind === "docx" || entry.kind === "video") return namePath(entry, context)
@@ -33,9 +33,9 @@ export const readLibrary: AssistantTool = {
   },
 }
 
-function listDocuments(library: readonly LibraryEntry[], { showCard }: AssistantContext): JsonRecord {
+function listDocuments(library: readonly LibraryEntry[], { pushCard }: AssistantToolContext): JsonRecord {
   const { chats } = useAppStore.getState()
-  showCard({ type: "library", docIds: library.map(({ id }) => id) })
+  pushCard({ type: "library", docIds: library.map(({ id }) => id) })
   return {
     count: library.length,
     docs: library.map(({ id, title, kind, bytes, createdAt, sourceChatId }) => ({
@@ -62,9 +62,12 @@ function whyNotFound(library: readonly LibraryEntry[], wanted: string): string {
   return `"${wanted}" matches ${matches.length} documents (${titles.join(" · ")}) - be more specific or use an id.`
 }
 
-async function namePath({ id, title, kind, file }: LibraryEntry, { showCard }: AssistantContext): Promise<JsonRecord> {
+async function namePath(
+  { id, title, kind, file }: LibraryEntry,
+  { pushCard }: AssistantToolContext,
+): Promise<JsonRecord> {
   const folder = await quietly(getBridge()?.library?.path?.())
-  showCard({ type: "library", docIds: [id], readDocId: id })
+  pushCard({ type: "library", docIds: [id], readDocId: id })
   return {
     id,
     title,
@@ -77,13 +80,13 @@ async function namePath({ id, title, kind, file }: LibraryEntry, { showCard }: A
 async function readDocument(
   { id, title, kind }: LibraryEntry,
   full: boolean,
-  { showCard }: AssistantContext,
+  { pushCard }: AssistantToolContext,
 ): Promise<JsonRecord> {
   const raw = await quietly(getBridge()?.library?.read?.(id))
   if (!raw) throw new Error(`Could not read "${title}" from disk.`)
   const { content, notes } = full ? { content: raw, notes: [] } : readableContent(raw, kind)
   const note = notes.join(" ") || undefined
-  showCard({ type: "library", docIds: [id], readDocId: id, ...(note && { note }) })
+  pushCard({ type: "library", docIds: [id], readDocId: id, ...(note && { note }) })
   return { id, title, kind, chars: raw.length, note, content }
 }
 

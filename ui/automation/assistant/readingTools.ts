@@ -3,7 +3,7 @@ import type { ModelInfo } from "../../../common/records/models.ts"
 import { integer, number, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, countIn, textIn, unlessEmpty } from "./assistantTool.ts"
-import { findChat } from "./references.ts"
+import { resolveChatRef } from "./references.ts"
 import { spokenText } from "./searchConversations.ts"
 
 export const readEvents: AssistantTool = {
@@ -37,7 +37,7 @@ export const readChat: AssistantTool = {
     },
   ),
   run(args) {
-    const chat = findChat(useAppStore.getState(), asText(args.chat))
+    const chat = resolveChatRef(useAppStore.getState(), asText(args.chat))
     if (!chat) {
       throw new Error(`No chat matches "${asText(args.chat)}". Use workspace_map or search_conversations to find ids.`)
     }

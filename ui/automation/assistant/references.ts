@@ -37,13 +37,15 @@ export const workspaceChats = ({ chats }: Pick<WorkspaceState, "chats">, withArc
 export const liveChatsByRecency = (state: Pick<WorkspaceState, "chats">): readonly Chat[] =>
   workspaceChats(state, false).toSorted((a, b) => b.updatedAt - a.updatedAt)
 
-export function findChat(state: Pick<WorkspaceState, "chats">, reference: string): Chat | undefined {
+export function resolveChatRef(state: Pick<WorkspaceState, "chats">, reference: string): Chat | undefined {
   const named = workspaceChats(state, true).map((chat) => ({ id: chat.id, name: chat.title, chat }))
   return findNamed(named, reference)?.chat
 }
 
-export const findProject = ({ projects }: Pick<WorkspaceState, "projects">, reference: string): Project | undefined =>
-  findNamed(projects, reference, true)
+export const resolveProjectRef = (
+  { projects }: Pick<WorkspaceState, "projects">,
+  reference: string,
+): Project | undefined => findNamed(projects, reference, true)
 
 /** Of the project, or of any when none is named. */
 export function findGroup(
@@ -51,19 +53,19 @@ export function findGroup(
   reference: string,
   projectReference = "",
 ): { readonly project: Project; readonly group: ChatGroup } | undefined {
-  const project = findProject(state, projectReference)
+  const project = resolveProjectRef(state, projectReference)
   const searched = projectReference.trim() ? (project ? [project] : []) : state.projects
   const groups = searched.flatMap((home) => home.groups.map((group) => ({ ...group, home, group })))
   const found = findNamed(groups, reference, true)
   return found && { project: found.home, group: found.group }
 }
 
-export function findTerminal({ terminals }: Pick<WorkspaceState, "terminals">, reference: string) {
+export function resolveTerminalRef({ terminals }: Pick<WorkspaceState, "terminals">, reference: string) {
   const named = Object.values(terminals).map((terminal) => ({ id: terminal.id, name: terminal.label, terminal }))
   return findNamed(named, reference)?.terminal
 }
 
-export function findDocument(
+export function resolveLibraryDocRef(
   { library }: Pick<WorkspaceState, "library">,
   reference: string,
 ): LibraryEntry | undefined {
@@ -76,11 +78,11 @@ export function findDocument(
   )
 }
 
-export const findVault = ({ memoryVaults }: Pick<WorkspaceState, "memoryVaults">, reference: string) =>
+export const resolveVaultRef = ({ memoryVaults }: Pick<WorkspaceState, "memoryVaults">, reference: string) =>
   findNamed(memoryVaults, reference)
 
 /** Answers the model's id. A routing slug that no list knows is taken as it is. */
-export function findModelId(
+export function resolveModelRef(
   { models, orAllModels }: Pick<WorkspaceState, "models" | "orAllModels">,
   reference: string,
 ): string | undefined {

@@ -19,7 +19,7 @@ export const searchConversations: AssistantTool = {
       max_results: integer("Cap on returned hits (default 20)."),
     },
   ),
-  run(args, { showCard }) {
+  run(args, { pushCard }) {
     const query = textIn(args, "query")
     if (!query) throw new Error("query is required")
     const state = useAppStore.getState()
@@ -42,11 +42,11 @@ export const searchConversations: AssistantTool = {
         if (left === 0 || hits.length >= limit) break
         const said = message.streaming ? "" : spokenText(message)
         if (!said || !holdsAll(said)) continue
-        hits.push({ ...place, field: message.role, snippet: excerptAround(said, terms[0]!) })
+        hits.push({ ...place, field: message.role, snippet: searchSnippet(said, terms[0]!) })
         left--
       }
     }
-    showCard({ type: "search", query, searchedChats: chats.length, hits })
+    pushCard({ type: "search", query, searchedChats: chats.length, hits })
     return {
       query,
       searched_chats: chats.length,
@@ -75,7 +75,7 @@ export function spokenText({ segments }: ChatMessage): string {
 const CHARS_BEFORE = 70
 const CHARS_BEHIND = 110
 
-export function excerptAround(said: string, term: string): string {
+export function searchSnippet(said: string, term: string): string {
   const place = Math.max(0, said.toLowerCase().indexOf(term))
   const start = Math.max(0, place - CHARS_BEFORE)
   const end = Math.min(said.length, place + term.length + CHARS_BEHIND)

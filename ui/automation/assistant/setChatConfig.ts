@@ -5,9 +5,11 @@ import { EFFORT_LEVELS } from "../../../common/records/models.ts"
 import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
-import { cliEnginesAvailable, isCliEngineEnabled } from "../../terminals/engines.ts"
+import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import {
   type AssistantTool,
+  effortNamed,
+  engineNamed,
   oneOf,
   quoted,
   quotedSome,
@@ -17,11 +19,10 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { findChat, findModelId, isWorkspaceChat } from "./references.ts"
+import { isWorkspaceChat, resolveChatRef, resolveModelRef } from "./references.ts"
 
-const ENGINES = ["pmr", "claude", "codex", "grok"] as const
-const DEPTHS = ["off", "low", "high", "max"] as const
-const SETTABLE_MODES = ["review", "readonly", "auto", "bypass"] as const
+const DEEP_DIVE_VALUES = ["off", "low", "high", "max"] as const
+const CHAT_PERMISSION_MODE_VALUES = ["review", "readonly", "auto", "bypass"] as const
 const FULL_ACCESS_MEANS =
   "With full access nothing is asked any more, also not before something is deleted or the working folder is left."
 
@@ -47,13 +48,13 @@ export const setChatConfig: AssistantTool = {
         "That chat's tool-permission mode: plan = propose before acting, review = confirm every tool call, readonly = confirm writes, auto = confirm only catastrophic ones, bypass = never ask.",
       ),
       engine: choice(
-        ENGINES,
+        ENGINE_VALUES,
         "Which assistant runs the chat. \"pmr\" is Pelmora's own engine (all models, our tools); the others run the locally installed CLI on the user's own subscription.",
       ),
       fast_mode: flag(
         "Route turns to the fastest provider endpoint for the model. Opus models only; ignored elsewhere.",
       ),
-      deep_dive: choice(DEPTHS, 'Deep Dive review depth for the chat\'s next turn ("off" clears it).'),
+      deep_dive: choice(DEEP_DIVE_VALUES, 'Deep Dive review depth for the chat\'s next turn ("off" clears it).'),
       title: text("Rename the chat. Only valid when targeting ONE chat - never alongside `chats`."),
       folder: text(
         "Absolute path to the chat's working folder, overriding its project's. The folder must already exist.",
@@ -103,7 +104,7 @@ function targetsOf(args: JsonRecord): { readonly chats: readonly Chat[]; readonl
       "No chat to change: pass `chat` or `chats` (the active chat is the Assistant itself, which is never a target).",
     )
   }
-  const { found, missing } = resolveAll(references, (reference) => findChat(state, reference))
+  const { found, missing } = resolveAll(references, (reference) => resolveChatRef(state, reference))
   if (found.length > 0) return { chats: found, skipped: missing }
   throw new Error(`No chat matches ${quoted(missing)}. Pass ids from workspace_map or search_conversations.`)
 }
@@ -118,7 +119,7 @@ interface Change {
 /** In this order a new effort comes after the new model, which clears the old one. */
 const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Omit<Change, "field">>> = {
   model(given) {
-    const model = findModelId(useAppStore.getState(), asText(given))
+    const model = resolveModelRef(useAppStore.getState(), asText(given))
     if (!model) throw new Error(`Unknown model "${asText(given)}". Call list_models for valid ids.`)
     return {
       told: `model → ${model}`,
@@ -129,8 +130,7 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
     }
   },
   effort(given) {
-    const wanted = asText(given)
-    const effort = oneOf(EFFORT_LEVELS, wanted, `Unknown effort "${wanted}". Use one of ${EFFORT_LEVELS.join(", ")}.`)
+    const effort = effortNamed(asText(given))
     return {
       told: `effort → ${effort}`,
       apply(app, { id, title }) {
@@ -141,17 +141,12 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
   },
   permission_mode(given) {
     const wanted = asText(given)
-    const refusal = `Unknown permission_mode "${wanted}". Use one of ${SETTABLE_MODES.join(", ")}.`
-    const mode = oneOf(SETTABLE_MODES, wanted, refusal)
+    const refusal = `Unknown permission_mode "${wanted}". Use one of ${CHAT_PERMISSION_MODE_VALUES.join(", ")}.`
+    const mode = oneOf(CHAT_PERMISSION_MODE_VALUES, wanted, refusal)
     return { told: `permission → ${mode}`, apply: (app, { id }) => app.setChatPermissionMode(id, mode) }
   },
   engine(given) {
-    const wanted = asText(given)
-    const engine = oneOf(ENGINES, wanted, `Unknown engine "${wanted}". Use pmr, claude, codex, or grok.`)
-    // The store would leave the chats as they are, and the model would report a change.
-    if (engine !== "pmr" && !(isCliEngineEnabled(engine) && cliEnginesAvailable(useAppStore.getState().account))) {
-      throw new Error(`The engine "${engine}" is not available here. Use pmr.`)
-    }
+    const engine = engineNamed(asText(given), useAppStore.getState())
     return { told: `engine → ${engine}`, apply: (app, { id }) => app.setChatEngine(id, engine) }
   },
   fast_mode(given) {
@@ -160,7 +155,7 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
   },
   deep_dive(given) {
     const wanted = asText(given)
-    const depth = oneOf(DEPTHS, wanted, `Unknown deep_dive "${wanted}". Use off, low, high, or max.`)
+    const depth = oneOf(DEEP_DIVE_VALUES, wanted, `Unknown deep_dive "${wanted}". Use off, low, high, or max.`)
     return {
       told: `deep dive → ${depth}`,
       apply: (app, { id }) => app.setChatDeepDive(id, depth === "off" ? null : depth),

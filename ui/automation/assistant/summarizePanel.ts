@@ -3,23 +3,21 @@ import { completeOnce } from "../../models/oneShot.ts"
 import { quietly } from "../../state/quietly.ts"
 import type { PanelTarget } from "./panelTargets.ts"
 
-const HELPER_MODEL = "anthropic/claude-haiku-4.5"
+const ASSISTANT_HELPER_MODEL = "anthropic/claude-haiku-4.5"
 const READ_CHARS = 8_000
 const FALLBACK_CHARS = 600
 
 /** By panel and output, so that nothing is summarised twice while the page lives. */
-const summaries = new Map<string, string>()
+const panelSummaryCache = new Map<string, string>()
 
-export async function summarizePanel({ kind, label }: PanelTarget, text: string): Promise<string> {
+export async function summarizePanelOutput({ kind, label }: PanelTarget, text: string): Promise<string> {
   const key = `${kind}:${label}:${djb2(text).toString(36)}`
-  const known = summaries.get(key)
+  const known = panelSummaryCache.get(key)
   if (known !== undefined) return known
-  // An answer says the main thing first, a terminal last.
-  const read = kind === "terminal" ? text.slice(-READ_CHARS) : text.slice(0, READ_CHARS)
-  const user = `Panel "${label}" (${kind}) recent output:\n\n${read}`
-  const written = await quietly(completeOnce({ model: HELPER_MODEL, system: summaryPrompt(kind), user }))
+  const user = `Panel "${label}" (${kind}) recent output:\n\n${text.slice(0, READ_CHARS)}`
+  const written = await quietly(completeOnce({ model: ASSISTANT_HELPER_MODEL, system: summaryPrompt(kind), user }))
   const summary = written?.trim() || text.slice(0, FALLBACK_CHARS)
-  summaries.set(key, summary)
+  panelSummaryCache.set(key, summary)
   return summary
 }
 

@@ -15,11 +15,11 @@ export const workspaceMap: AssistantTool = {
     'Map the whole workspace in one call: every project with its working folder, its sidebar groups and all of its chats (each chat\'s group, model, effort, assistant and permission mode, fork lineage, linked-chat groups, unread and busy flags, whether it is open as a panel right now), plus the saved workflows, Library documents, saved folders and current app settings. This is where the PROJECT and GROUP ids that move_chats / manage_groups / manage_projects need come from. This covers ALL chats, not just open panels (list_targets). Use it to answer "what is linked/forked to what" and to orient yourself before acting on chats that are not open. Also shows the user a live, clickable workspace-map card in your dock.',
     { include_archived: flag("Include archived chats (default false).") },
   ),
-  run(args, { showCard }) {
+  run(args, { pushCard }) {
     const state = useAppStore.getState()
     const chats = workspaceChats(state, args.include_archived === true).toSorted((a, b) => b.updatedAt - a.updatedAt)
     const entriesOf = (isHere: (chat: Chat) => boolean) =>
-      chats.filter(isHere).map((chat) => chatEntry(state, chat, chats))
+      chats.filter(isHere).map((chat) => workspaceMapChatEntry(state, chat, chats))
     const projects: JsonRecord[] = state.projects.map(({ id, name, path, groups }) => ({
       id,
       name,
@@ -36,7 +36,7 @@ export const workspaceMap: AssistantTool = {
     }))
     const strays = entriesOf(({ projectId }) => !state.projects.some(({ id }) => id === projectId))
     if (strays.length > 0) projects.push({ id: "", name: "(no project)", chats: strays })
-    showCard({ type: "map" })
+    pushCard({ type: "map" })
     const { workflows, library, settings } = state
     return {
       projects,
@@ -56,7 +56,7 @@ export const workspaceMap: AssistantTool = {
 }
 
 /** Only what holds of the chat: there may be hundreds, and the model reads them all. */
-function chatEntry({ projects, streaming, ui }: AppStore, chat: Chat, mapped: readonly Chat[]): JsonRecord {
+function workspaceMapChatEntry({ projects, streaming, ui }: AppStore, chat: Chat, mapped: readonly Chat[]): JsonRecord {
   const { id, title, messages, parentChatId, linkedChatIds = [], engine } = chat
   const brief = (other: Chat) => ({ id: other.id, title: other.title })
   const parent = mapped.find((other) => other.id === parentChatId)

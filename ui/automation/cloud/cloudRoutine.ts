@@ -7,6 +7,7 @@ import type {
 } from "../../../common/records/automation.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { clampInterval } from "../../../common/schedule.ts"
+import { knownTimeZone } from "../../../common/timeZone.ts"
 import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
 import { workflowTagOf } from "../../state/workflowSchedules.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
@@ -31,7 +32,8 @@ export const automationContext = ({
   timezone: resolveTimezone(settings.automationTimezone),
 })
 
-export const resolveTimezone = (zone: string | undefined): string => zone || DETECTED_TIME_ZONE
+export const resolveTimezone = (zone: string | undefined): string =>
+  zone && knownTimeZone(zone) ? zone : DETECTED_TIME_ZONE
 
 // ---- models ----
 

@@ -2,18 +2,17 @@ import { nanoid } from "nanoid"
 import { asText, isRecord, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineSchedule, RoutineTarget } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { EFFORT_LEVELS } from "../../../common/records/models.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
-import { cliEnginesAvailable, isCliEngineEnabled } from "../../terminals/engines.ts"
+import { effortNamed, engineNamed, textIn } from "../assistant/assistantTool.ts"
 import {
-  findChat,
-  findModelId,
-  findProject,
-  findVault,
   isWorkspaceChat,
   liveChatsByRecency,
+  resolveChatRef,
+  resolveModelRef,
+  resolveProjectRef,
+  resolveVaultRef,
 } from "../assistant/references.ts"
-import { REPEATS, ROUTINE_ENGINES, ROUTINE_MODES } from "./routineToolSchemas.ts"
+import { REPEATS, ROUTINE_MODES } from "./routineToolSchemas.ts"
 
 interface Workspace {
   readonly state: WorkspaceState
@@ -22,52 +21,33 @@ interface Workspace {
   readonly now: number
 }
 
-class Problem extends Error {}
-
 /**
  * The routine that an agent's arguments describe; what they leave out stays as it is. It is never switched on by this.
- * The first argument that cannot be meant is named as the problem.
+ * The first argument that cannot be meant is named by the error.
  */
 export function buildRoutine(
   args: JsonRecord,
   existing: Routine | undefined,
-  workspace: Workspace,
-): { readonly routine: Routine } | { readonly problem: string } {
-  try {
-    return { routine: build(args, existing, workspace) }
-  } catch (error) {
-    if (error instanceof Problem) return { problem: error.message }
-    throw error
-  }
-}
-
-function build(args: JsonRecord, existing: Routine | undefined, { state, here, now }: Workspace): Routine {
-  const given = (name: string) => asText(args[name]).trim()
+  { state, here, now }: Workspace,
+): Routine {
+  const given = (name: string) => textIn(args, name)
   const name = given("name") || existing?.name
-  if (!name) throw new Problem("name is required when creating a routine.")
+  if (!name) throw new Error("name is required when creating a routine.")
   const prompt = given("prompt") || existing?.prompt
   if (!prompt) {
-    throw new Problem("prompt is required when creating a routine - it is what gets sent on every run.")
+    throw new Error("prompt is required when creating a routine - it is what gets sent on every run.")
   }
   const permissionMode = modeOf(given("permission_mode")) ?? existing?.permissionMode ?? "auto"
   const schedule = scheduleOf(args.schedule, existing)
-  const model = given("model") && findModelId(state, given("model"))
+  const model = given("model") && resolveModelRef(state, given("model"))
   if (given("model") && !model) {
-    throw new Problem(`Unknown model "${given("model")}". Call list_routines with options=true for the model ids.`)
+    throw new Error(`Unknown model "${given("model")}". Call list_routines with options=true for the model ids.`)
   }
-  const effort = oneOf(
-    EFFORT_LEVELS,
-    given("effort"),
-    "effort",
-    "Use one of none, minimal, low, medium, high, xhigh, max.",
-  )
-  const engine = oneOf(ROUTINE_ENGINES, given("engine"), "engine", "Use pmr, claude, codex, or grok.")
-  if (engine && engine !== "pmr" && !(isCliEngineEnabled(engine) && cliEnginesAvailable(state.account))) {
-    throw new Problem(`The engine "${engine}" is not available here. Use pmr.`)
-  }
-  const project = given("project") ? findProject(state, given("project")) : undefined
+  const effort = given("effort") ? effortNamed(given("effort")) : existing?.effort
+  const engine = given("engine") ? engineNamed(given("engine"), state) : existing?.engine
+  const project = given("project") ? resolveProjectRef(state, given("project")) : undefined
   if (given("project") && !project) {
-    throw new Problem(
+    throw new Error(
       `No project matches "${given("project")}". Call list_routines with options=true for the project ids.`,
     )
   }
@@ -86,10 +66,12 @@ function build(args: JsonRecord, existing: Routine | undefined, { state, here, n
     stopWhen: text("stop_when", existing?.stopWhen),
     model:
       model || existing?.model || here?.model || state.chats[state.activeChatId]?.model || state.models[0]?.id || "",
-    effort: effort ?? existing?.effort,
-    engine: engine ?? existing?.engine,
+    effort,
+    engine,
     permissionMode,
-    projectId: project?.id ?? existing?.projectId,
+    // Without one, each run would work in whichever project is open at that moment.
+    projectId:
+      project?.id ?? existing?.projectId ?? (here && isWorkspaceChat(here) ? here.projectId : state.activeProjectId),
     memoryVaultIds: vaultsOf(args.memory_vaults, state) ?? existing?.memoryVaultIds,
     schedule,
     target: targetOf(args.target, existing?.target, { state, here, now }),
@@ -104,21 +86,11 @@ function build(args: JsonRecord, existing: Routine | undefined, { state, here, n
 
 function modeOf(mode: string) {
   if (mode === "review" || mode === "plan") {
-    throw new Problem(
+    throw new Error(
       `permission_mode "${mode}" cannot be used by a routine: an unattended run has nobody to approve anything, so every gated call would be denied. Use "auto", "readonly" or "bypass".`,
     )
   }
   return ROUTINE_MODES.find((known) => known === mode)
-}
-
-function oneOf<const Names extends readonly string[]>(
-  names: Names,
-  value: string,
-  field: string,
-  advice: string,
-): Names[number] | undefined {
-  if (value && !names.includes(value)) throw new Problem(`Unknown ${field} "${value}". ${advice}`)
-  return value || undefined
 }
 
 function limitsOf(args: JsonRecord, existing: Routine | undefined): Pick<Routine, "maxRuns" | "maxUsdTotal"> {
@@ -134,10 +106,10 @@ function limitsOf(args: JsonRecord, existing: Routine | undefined): Pick<Routine
 function vaultsOf(given: unknown, state: WorkspaceState): readonly string[] | undefined {
   if (!Array.isArray(given)) return undefined
   const ids = given.map((reference) => {
-    const vault = findVault(state, asText(reference))
+    const vault = resolveVaultRef(state, asText(reference))
     if (vault) return vault.id
     const available = state.memoryVaults.map(({ id, name }) => `${name} (${id})`).join(" · ")
-    throw new Problem(`No memory vault matches "${asText(reference)}". Available: ${available || "(none registered)"}`)
+    throw new Error(`No memory vault matches "${asText(reference)}". Available: ${available || "(none registered)"}.`)
   })
   return [...new Set(ids)]
 }
@@ -146,14 +118,12 @@ function vaultsOf(given: unknown, state: WorkspaceState): readonly string[] | un
 
 function scheduleOf(given: unknown, existing: Routine | undefined): RoutineSchedule {
   if (!existing && (given === undefined || given === null)) {
-    throw new Problem(
-      'schedule is required when creating a routine, e.g. {"repeat":"daily","at_hour":9,"at_minute":0}.',
-    )
+    throw new Error('schedule is required when creating a routine, e.g. {"repeat":"daily","at_hour":9,"at_minute":0}.')
   }
   if (!isRecord(given)) return existing?.schedule ?? { repeat: "daily", atHour: 9, atMinute: 0 }
   const repeat = REPEATS.find((known) => known === given.repeat)
   if (!repeat) {
-    throw new Problem(`schedule.repeat must be one of ${REPEATS.join(", ")} (got "${asText(given.repeat)}").`)
+    throw new Error(`schedule.repeat must be one of ${REPEATS.join(", ")} (got "${asText(given.repeat)}").`)
   }
   const isByClock = repeat === "daily" || repeat === "weekly" || repeat === "monthly"
   const within = (name: string, least: number, most: number, fallback?: number) =>
@@ -166,10 +136,17 @@ function scheduleOf(given: unknown, existing: Routine | undefined): RoutineSched
     atMinute: within("at_minute", 0, 59),
     weekdays: Array.isArray(given.weekdays) ? given.weekdays.map((day) => whole(day, 0, 6)) : undefined,
     dayOfMonth: within("day_of_month", 1, 28),
-    runAt: asText(given.run_at) || undefined,
-    dates: Array.isArray(given.dates) ? given.dates.map(asText) : undefined,
-    endAt: asText(given.end_at) || undefined,
+    runAt: given.run_at ? instantOf(given.run_at, "run_at") : undefined,
+    dates: Array.isArray(given.dates) ? given.dates.map((date) => instantOf(date, "dates")) : undefined,
+    endAt: given.end_at ? instantOf(given.end_at, "end_at") : undefined,
   })
+}
+
+/** The user would be asked to confirm a time that no clock ever reaches. */
+function instantOf(given: unknown, field: string): string {
+  const instant = asText(given)
+  if (!Number.isNaN(Date.parse(instant))) return instant
+  throw new Error(`schedule.${field} takes ISO instants such as 2030-01-31T09:00 (got "${instant}").`)
 }
 
 const whole = (value: unknown, least: number, most: number): number =>
@@ -198,15 +175,15 @@ function targetOf(given: unknown, before: RoutineTarget | undefined, workspace: 
 function chatNamed(reference: string, { state, here }: Workspace): string {
   if (HERE.includes(reference.toLowerCase())) {
     if (here && isWorkspaceChat(here)) return here.id
-    throw new Problem(
+    throw new Error(
       '"this" is the Assistant dock (or a document editor), which cannot be put on a schedule. Name the conversation instead - call list_routines with options=true for the chat ids.',
     )
   }
-  const chat = findChat(state, reference)
+  const chat = resolveChatRef(state, reference)
   if (chat) return chat.id
   const some = liveChatsByRecency(state).slice(0, 10)
   const chats = some.map(({ id, title }) => `${title} (${id})`).join(" · ") || "(no chats)"
-  throw new Problem(
+  throw new Error(
     `target.chat_id "${reference}" is not a chat in this workspace. Use "this" for the current conversation, or one of these: ${chats}. list_routines with options=true returns them all.`,
   )
 }

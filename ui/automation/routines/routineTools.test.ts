@@ -3,7 +3,7 @@ import type { Routine } from "../../../common/records/automation.ts"
 import { fakeModel } from "../../engine/loop/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../../tools/registry.ts"
-import { routineTools } from "./routineTools.ts"
+import { assistantTools } from "../assistant/assistantTools.ts"
 
 const initial = useAppStore.getState()
 let stored: Routine[]
@@ -38,7 +38,7 @@ beforeEach(() => {
 
 async function call(name: string, args: object, chatId = "") {
   const context = { chatId } as PageToolContext
-  const answer = await routineTools.run(name, args as never, context)
+  const answer = await assistantTools.run(name, args as never, context)
   return JSON.parse(answer!.result!)
 }
 
@@ -94,6 +94,7 @@ const refusals = [
   [{ name: "R", prompt: "x", schedule: daily, engine: "claude" }, /not available here/],
   [{ name: "R", prompt: "x", schedule: daily, memory_vaults: ["Nobody"] }, /\(none registered\)/],
   [{ name: "R", prompt: "x", schedule: daily, target: { kind: "chat", chat_id: "this" } }, /Assistant dock/],
+  [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "tomorrow 9am" } }, /^schedule.run_at takes ISO/],
   [{ id: "rt_gone", name: "R" }, /^No routine with id "rt_gone"/],
 ] as const
 

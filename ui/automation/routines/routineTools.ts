@@ -1,50 +1,65 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
-import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { permissionModeOf } from "../../tools/permissions.ts"
-import type { PageTool } from "../../tools/registry.ts"
-import { askUser, confirmAction, type Question } from "../assistant/confirmAction.ts"
+import {
+  type AssistantTool,
+  type AssistantToolContext,
+  type ConfirmRequest,
+  confirmIfNeeded,
+  countIn,
+  requireConsent,
+  textIn,
+} from "../assistant/assistantTool.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
 import { describeSchedule } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
-import { ROUTINE_ENGINES, ROUTINE_MODES, routineToolSchemas } from "./routineToolSchemas.ts"
+import {
+  deleteRoutineSchema,
+  ENGINE_VALUES,
+  listRoutinesSchema,
+  ROUTINE_MODES,
+  readRoutineRunsSchema,
+  runRoutineSchema,
+  writeRoutineSchema,
+} from "./routineToolSchemas.ts"
 
 const LISTED_CHATS = 40
 
 /** Lets every chat's agent keep the user's routines. */
-export const routineTools: PageTool = {
-  schemas: routineToolSchemas,
-  async run(name, args, { chatId }) {
-    if (name === "list_routines") return listRoutines(args.options === true, chatId)
-    if (name === "write_routine") return writeRoutine(args, chatId)
-    const id = asText(args.routine_id).trim()
-    const routine = savedRoutine(id)
-    if (!routine) return toolFailure(`No routine with id "${id}" - call list_routines for valid ids.`)
-    if (name === "run_routine") return runRoutine(routine)
-    return name === "read_routine_runs" ? readRuns(routine, args) : deleteRoutine(routine)
-  },
-}
+export const routineTools: readonly AssistantTool[] = [
+  { schema: listRoutinesSchema, run: listRoutines },
+  { schema: writeRoutineSchema, run: writeRoutine },
+  { schema: runRoutineSchema, run: runRoutine },
+  { schema: readRoutineRunsSchema, run: readRoutineRuns },
+  { schema: deleteRoutineSchema, run: deleteRoutine },
+]
 
 const savedRoutine = (id: string) => useAppStore.getState().routines.find((routine) => routine.id === id)
 
+function routineIn(args: JsonRecord): Routine {
+  const id = textIn(args, "routine_id")
+  const routine = savedRoutine(id)
+  if (!routine) throw new Error(`No routine with id "${id}" - call list_routines for valid ids.`)
+  return routine
+}
+
 // ---- listing ----
 
-function listRoutines(withOptions: boolean, chatId: string): ToolResult {
+function listRoutines(args: JsonRecord, { chatId }: AssistantToolContext): JsonRecord {
   const { routines } = useAppStore.getState()
   const listed = { count: routines.length, routines: routines.map(routineView) }
-  if (withOptions) {
+  if (args.options === true) {
     const note = 'target.chat_id also takes the literal "this" for the conversation you are being asked in.'
-    return toolSuccess({ ...listed, options: routineOptions(chatId), note })
+    return { ...listed, options: routineOptions(chatId), note }
   }
   const note =
     routines.length > 0
       ? "Pass options=true for the chat / project / vault / model ids write_routine’s fields take."
       : "No routines yet. write_routine creates one (switched off until the user turns it on)."
-  return toolSuccess({ ...listed, note })
+  return { ...listed, note }
 }
 
 function routineView(routine: Routine): JsonRecord {
@@ -108,45 +123,44 @@ function routineOptions(chatId: string): JsonRecord {
     models: state.models
       .filter(({ retired }) => !retired)
       .map(({ id, name, effort }) => ({ id, name, effort_levels: effort.length > 0 ? effort : undefined })),
-    engines: ROUTINE_ENGINES,
+    engines: ENGINE_VALUES,
     permission_modes: ROUTINE_MODES,
   }
 }
 
 // ---- writing ----
 
-async function writeRoutine(args: JsonRecord, chatId: string): Promise<ToolResult> {
-  const id = asText(args.id).trim()
+async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Promise<JsonRecord> {
+  const id = textIn(args, "id")
   const existing = savedRoutine(id)
   if (id && !existing) {
-    return toolFailure(`No routine with id "${id}" - call list_routines for valid ids, or omit id to create a new one.`)
+    throw new Error(`No routine with id "${id}" - call list_routines for valid ids, or omit id to create a new one.`)
   }
   const state = useAppStore.getState()
-  const built = buildRoutine(args, existing, { state, here: state.chats[chatId], now: Date.now() })
-  if ("problem" in built) return toolFailure(built.problem)
-  if (hasFullAccess(built.routine) && !(existing && hasFullAccess(existing) && isSameWork(existing, built.routine))) {
+  const routine = buildRoutine(args, existing, { state, here: state.chats[context.chatId], now: Date.now() })
+  if (hasFullAccess(routine) && !(existing && hasFullAccess(existing) && isSameWork(existing, routine))) {
     const question = {
-      title: `Give “${built.routine.name}” full access?`,
+      title: `Give “${routine.name}” full access?`,
       text: "Its runs would never ask, also not before they delete something or leave the working folder.",
       confirmLabel: "Give full access",
     }
-    if (!(await confirmAction(chatId, "destructive", question))) return toolFailure("The user declined.")
+    await requireConsent(context, "destructive", question)
   }
-  const saved = await state.saveRoutine(built.routine)
+  const saved = await state.saveRoutine(routine)
   if (!saved) {
-    return toolFailure("The routine could not be saved (routines are a desktop feature — the app writes them to disk).")
+    throw new Error("The routine could not be saved (routines are a desktop feature — the app writes them to disk).")
   }
   const wanted = { true: true, false: false }[asText(args.enabled)] ?? saved.enabled
-  const note = wanted === saved.enabled ? savedNote(wanted) : await switchRoutine(saved, wanted, chatId)
+  const note = wanted === saved.enabled ? savedNote(wanted) : await switchRoutine(saved, wanted, context)
   const { name, enabled, nextRunAt } = savedRoutine(saved.id) ?? saved
-  return toolSuccess({
+  return {
     id: saved.id,
     action: existing ? "updated" : "created",
     name,
     enabled,
     next_run_at: isoTime(nextRunAt),
     note,
-  })
+  }
 }
 
 /** Whether its runs never ask: in a chat that it drives, that chat's own mode counts. */
@@ -166,10 +180,10 @@ const savedNote = (enabled: boolean): string =>
     : "Saved, switched OFF. Tell the user it is waiting in the Workflows tab → Routines and that they turn it on there — do not say it is scheduled or running. To arm it now, call write_routine again with enabled=true, which asks them."
 
 /** To begin something that works and costs by itself is always the user's decision. */
-async function switchRoutine(routine: Routine, on: boolean, chatId: string): Promise<string> {
+async function switchRoutine(routine: Routine, on: boolean, context: AssistantToolContext): Promise<string> {
   const agreed = on
-    ? await askUser(chatId, switchOnQuestion(routine))
-    : await confirmAction(chatId, "write", offQuestion(routine))
+    ? await context.requestConfirm(switchOnQuestion(routine))
+    : await confirmIfNeeded(context, "write", offQuestion(routine))
   if (!agreed) {
     return on
       ? "The user declined to switch it on, so it is still OFF. Say so plainly and do not try again."
@@ -180,12 +194,13 @@ async function switchRoutine(routine: Routine, on: boolean, chatId: string): Pro
   if (now?.enabled !== on) {
     return `It could not be switched ${on ? "on" : "off"}${now?.disabledReason ? `: ${now.disabledReason}` : "."}`
   }
+  if (on && !now.nextRunAt) return "It is switched on, but its schedule has no time left, so nothing will fire. Say so."
   return on
     ? "The user switched it on - it is now live on the schedule above."
     : "Switched off - it fires nothing until it is turned back on."
 }
 
-function switchOnQuestion({ name, schedule, maxRuns, maxUsdTotal }: Routine): Question {
+function switchOnQuestion({ name, schedule, maxRuns, maxUsdTotal }: Routine): ConfirmRequest {
   const limits = [
     maxRuns ? ` It stops after ${maxRuns} runs.` : "",
     maxUsdTotal ? ` It stops after $${maxUsdTotal} spent.` : "",
@@ -197,7 +212,7 @@ function switchOnQuestion({ name, schedule, maxRuns, maxUsdTotal }: Routine): Qu
   }
 }
 
-const offQuestion = ({ name }: Routine): Question => ({
+const offQuestion = ({ name }: Routine): ConfirmRequest => ({
   title: `Switch off “${name}”`,
   text: 'It stops firing. Nothing else about it changes, and "Run now" still works.',
   confirmLabel: "Switch it off",
@@ -205,35 +220,37 @@ const offQuestion = ({ name }: Routine): Question => ({
 
 // ---- runs ----
 
-async function runRoutine({ id, name, running, enabled }: Routine): Promise<ToolResult> {
+async function runRoutine(args: JsonRecord): Promise<JsonRecord> {
+  const { id, name, running, enabled } = routineIn(args)
   if (running) {
-    return toolFailure(
+    throw new Error(
       `“${name}” is already running. Read its progress with read_routine_runs instead of starting a second one.`,
     )
   }
   const started = await useAppStore.getState().runRoutineNow(id)
-  if (!started.ok) return toolFailure(started.error || "The run could not be started.")
+  if (!started.ok) throw new Error(started.error || "The run could not be started.")
   const schedule = enabled ? "Its schedule is unaffected." : "The routine is still switched OFF; this was a one-off."
   const note = `It is running now. Read the result with read_routine_runs in a moment - do not wait on it here. ${schedule}`
-  return toolSuccess({ started: id, name, note })
+  return { started: id, name, note }
 }
 
-async function readRuns({ id, name, disabledReason }: Routine, args: JsonRecord): Promise<ToolResult> {
-  const limit = Math.min(50, Math.max(1, Math.round(Number(args.limit) || 10)))
+async function readRoutineRuns(args: JsonRecord): Promise<JsonRecord> {
+  const { id, name, disabledReason } = routineIn(args)
+  const limit = countIn(args, "limit", 10, 50)
   const runs = (await quietly(getBridge()?.routines?.runs?.(id, limit))) ?? []
   if (runs.length === 0) {
     const note = "It has never run. run_routine fires one now; otherwise it waits for its schedule."
-    return toolSuccess({ routine: name, count: 0, runs: [], note })
+    return { routine: name, count: 0, runs: [], note }
   }
   const withOutput = args.include_output !== false
   const usd = runs.reduce((sum, { costUsd = 0 }) => sum + costUsd, 0)
-  return toolSuccess({
+  return {
     routine: name,
     count: runs.length,
     runs: runs.map((run) => runView(run, withOutput)),
     totals: { usd: Math.round(usd * 1000) / 1000, failed: runs.filter(({ status }) => status === "failed").length },
     note: disabledReason && `It is currently off: ${disabledReason}`,
-  })
+  }
 }
 
 function runView(run: RoutineRun, withOutput: boolean): JsonRecord {
@@ -254,11 +271,12 @@ function runView(run: RoutineRun, withOutput: boolean): JsonRecord {
   }
 }
 
-async function deleteRoutine({ id, name }: Routine): Promise<ToolResult> {
+async function deleteRoutine(args: JsonRecord): Promise<JsonRecord> {
+  const { id, name } = routineIn(args)
   await useAppStore.getState().deleteRoutine(id)
-  if (savedRoutine(id)) return toolFailure(`“${name}” could not be deleted from disk, so it is still there.`)
+  if (savedRoutine(id)) throw new Error(`“${name}” could not be deleted from disk, so it is still there.`)
   const note = "Deleted — it will never fire again. The conversation it was driving is untouched."
-  return toolSuccess({ deleted: id, name, note })
+  return { deleted: id, name, note }
 }
 
 const isoTime = (time: number | undefined): string | undefined => (time ? new Date(time).toISOString() : undefined)

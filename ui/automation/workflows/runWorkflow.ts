@@ -2,6 +2,7 @@ import { nanoid } from "nanoid"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
+import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
 import type { Workflow, WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
 import {
   agentSystemPrompt,
@@ -107,7 +108,12 @@ function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunC
 async function runTeam(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
   const { agents = [], title, synthesize, synthesizeModel } = step
   if (agents.length === 0) return texts.previous || texts.input
-  const digest = consolidateReports(title, await reportsOf(agents, step, texts, context))
+  const reports = await mapWithConcurrency(agents, AGENTS_AT_ONCE, async (agent) => {
+    if (context.isAborted()) return []
+    const findings = await runTeamAgent(agent, step, texts, context).catch((error) => failedFindings(messageOf(error)))
+    return [{ name: agent.name, findings }]
+  })
+  const digest = consolidateReports(title, reports.flat())
   if (!synthesize) return digest
   return traced(context, { kind: "synthesize", text: "Merge findings" }, () =>
     completeOnce(
@@ -120,27 +126,6 @@ async function runTeam(step: WorkflowStep, texts: WorkflowTexts, context: Workfl
       context.callbacks.registerCancel,
     ),
   )
-}
-
-/** In the order of the agents, whichever is done first. Those that a stop kept from starting are left out. */
-async function reportsOf(
-  agents: readonly WorkflowAgent[],
-  step: WorkflowStep,
-  texts: WorkflowTexts,
-  context: WorkflowRunContext,
-) {
-  const findings: string[] = []
-  let next = 0
-  async function work(): Promise<void> {
-    for (let index = next++; index < agents.length && !context.isAborted(); index = next++) {
-      const agent = agents[index]!
-      findings[index] = await runTeamAgent(agent, step, texts, context).catch((error) =>
-        failedFindings(messageOf(error)),
-      )
-    }
-  }
-  await Promise.all(Array.from({ length: AGENTS_AT_ONCE }, work))
-  return agents.flatMap(({ name }, index) => (index in findings ? [{ name, findings: findings[index]! }] : []))
 }
 
 function runTeamAgent(

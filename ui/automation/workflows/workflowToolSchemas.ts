@@ -1,7 +1,7 @@
 import { choice, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 
-export const DEFAULT_STEP_MODEL = "claude-sonnet-5"
-export const RUN_WORKFLOW_HINT = "To run it now on this machine use run_workflow"
+export const ASSISTANT_DEFAULT_MODEL = "claude-sonnet-5"
+export const runWorkflowHint = "To run it now on this machine use run_workflow"
 
 const agent = record({
   name: text('Short focus label, e.g. "Backend mapper".'),
@@ -13,7 +13,7 @@ const step = record({
   type: choice(["llm", "subagent"], 'Step type (default "llm"). Use "subagent" for a parallel fan-out.'),
   title: text('Short step label, e.g. "Draft the summary".'),
   instructions: text("llm step: what to do (full agent tool-loop). Use {{input}} / {{prev}} / {{var.NAME}} tokens."),
-  model: text(`llm step: model id (default ${DEFAULT_STEP_MODEL}). Unknown ids fall back to the default.`),
+  model: text(`llm step: model id (default ${ASSISTANT_DEFAULT_MODEL}). Unknown ids fall back to the default.`),
   agents: list(
     agent,
     "subagent step ONLY: the parallel helpers (1-6). Each investigates and reports back; findings are consolidated into one digest.",
@@ -23,34 +23,37 @@ const step = record({
   output_file: text("Optional: also write this step's output to this file (relative to the working folder)."),
 })
 
-export const workflowToolSchemas = [
-  toolSchema(
-    "list_workflows",
-    "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, and each step's title/model/outputs. Call this before create_workflow so you extend or update instead of duplicating.",
-    {},
-  ),
-  toolSchema(
-    "create_workflow",
-    `Create a saved workflow in the user's Workflows tab, or update an existing one by passing its id. A workflow is a reusable chain of steps. Two step types: an "llm" step (one instruction run on a model with the full agent tool-loop) and a "subagent" step (a FAN-OUT of N helpers that investigate in parallel and distil their findings into one digest the later steps reference). Reference the original input as {{input}}, the previous step's output as {{prev}}, and named outputs as {{var.NAME}} (set output_var to name a step's output). ${RUN_WORKFLOW_HINT}; to make it run automatically on a schedule, follow up with schedule_workflow. When the user describes a repeatable multi-step process, offer to save it as one. Shows the user a card with an "Open in Workflows" button.`,
-    {
-      id: text("Existing workflow id to UPDATE (from list_workflows). Omit to create a new workflow."),
-      name: text("Workflow name (required when creating)."),
-      description: text("One-two sentences on what the workflow does (shown in the Workflows tab)."),
-      when_to_use: text('Optional routing hint ("use this when…").'),
-      steps: list(step, "The steps, in order. Replaces ALL existing steps when updating. Required when creating."),
-    },
-  ),
-  toolSchema(
-    "schedule_workflow",
-    "Show the user a card in the chat to schedule a workflow to run automatically in the cloud, on a repeating schedule (every N minutes or hours, daily or weekly) or when an app event fires, such as a new Gmail message. Unlike run_workflow (which runs the chain ONCE, now, because you or the user asked for it), a scheduled run is unattended, recurring, and keeps spending credits on its own, so the USER picks the schedule/trigger and confirms IN THE CARD; you cannot schedule it silently. Pass a workflow id from create_workflow or list_workflows.",
-    {
-      "workflow_id*": text("The workflow to schedule (its id)."),
-      note: text("Optional one-line note shown on the card (e.g. why scheduling helps)."),
-    },
-  ),
-  toolSchema(
-    "delete_workflow",
-    "Permanently delete a saved workflow, and with it any cloud automation scheduled off it. There is no undo. Only when the user has asked for this specific workflow to go — never to tidy up after yourself, and never in the same turn as the request that created it. Built-in workflows cannot be deleted.",
-    { "workflow_id*": text("The workflow to delete (its id, from list_workflows).") },
-  ),
-]
+export const listWorkflowsSchema = toolSchema(
+  "list_workflows",
+  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, and each step's title/model/outputs. Call this before create_workflow so you extend or update instead of duplicating.",
+  {},
+)
+
+export const createWorkflowSchema = toolSchema(
+  "create_workflow",
+  `Create a saved workflow in the user's Workflows tab, or update an existing one by passing its id. A workflow is a reusable chain of steps. Two step types: an "llm" step (one instruction run on a model with the full agent tool-loop) and a "subagent" step (a FAN-OUT of N helpers that investigate in parallel and distil their findings into one digest the later steps reference). Reference the original input as {{input}}, the previous step's output as {{prev}}, and named outputs as {{var.NAME}} (set output_var to name a step's output). ${runWorkflowHint}; to make it run automatically on a schedule, follow up with schedule_workflow. When the user describes a repeatable multi-step process, offer to save it as one. Shows the user a card with an "Open in Workflows" button.`,
+  {
+    id: text("Existing workflow id to UPDATE (from list_workflows). Omit to create a new workflow."),
+    name: text("Workflow name (required when creating)."),
+    description: text("One-two sentences on what the workflow does (shown in the Workflows tab)."),
+    when_to_use: text('Optional routing hint ("use this when…").'),
+    steps: list(step, "The steps, in order. Replaces ALL existing steps when updating. Required when creating."),
+  },
+)
+
+export const scheduleWorkflowSchema = toolSchema(
+  "schedule_workflow",
+  "Show the user a card in the chat to schedule a workflow to run automatically in the cloud, on a repeating schedule (every N minutes or hours, daily or weekly) or when an app event fires, such as a new Gmail message. Unlike run_workflow (which runs the chain ONCE, now, because you or the user asked for it), a scheduled run is unattended, recurring, and keeps spending credits on its own, so the USER picks the schedule/trigger and confirms IN THE CARD; you cannot schedule it silently. Pass a workflow id from create_workflow or list_workflows.",
+  {
+    "workflow_id*": text("The workflow to schedule (its id)."),
+    note: text("Optional one-line note shown on the card (e.g. why scheduling helps)."),
+  },
+)
+
+export const deleteWorkflowSchema = toolSchema(
+  "delete_workflow",
+  "Permanently delete a saved workflow, and with it any cloud automation scheduled off it. There is no undo. Only when the user has asked for this specific workflow to go — never to tidy up after yourself, and never in the same turn as the request that created it. Built-in workflows cannot be deleted.",
+  { "workflow_id*": text("The workflow to delete (its id, from list_workflows).") },
+)
+
+export const WORKFLOW_TOOLS = [listWorkflowsSchema, createWorkflowSchema, scheduleWorkflowSchema, deleteWorkflowSchema]

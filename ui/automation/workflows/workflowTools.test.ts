@@ -4,7 +4,7 @@ import type { MessageSegment } from "../../../common/records/chat.ts"
 import { fakeModel } from "../../engine/loop/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../../tools/registry.ts"
-import { workflowTools } from "./workflowTools.ts"
+import { assistantTools } from "../assistant/assistantTools.ts"
 
 const initial = useAppStore.getState()
 const cards: MessageSegment[] = []
@@ -30,7 +30,7 @@ beforeEach(() => {
 
 async function call(name: string, args: object) {
   const context = { run: { reply: { addSegment: (card: MessageSegment) => cards.push(card) } } }
-  const answer = await workflowTools.run(name, args as never, context as unknown as PageToolContext)
+  const answer = await assistantTools.run(name, args as never, context as unknown as PageToolContext)
   return JSON.parse(answer!.result!)
 }
 

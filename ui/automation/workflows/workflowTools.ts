@@ -1,37 +1,32 @@
 import { nanoid } from "nanoid"
-import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
-import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageTool, PageToolContext } from "../../tools/registry.ts"
-import { DEFAULT_STEP_MODEL, RUN_WORKFLOW_HINT, workflowToolSchemas } from "./workflowToolSchemas.ts"
+import { type AssistantTool, type AssistantToolContext, textIn } from "../assistant/assistantTool.ts"
+import {
+  ASSISTANT_DEFAULT_MODEL,
+  createWorkflowSchema,
+  deleteWorkflowSchema,
+  listWorkflowsSchema,
+  runWorkflowHint,
+  scheduleWorkflowSchema,
+} from "./workflowToolSchemas.ts"
 
 const STEP_ROUNDS = 8
 
 /** Lets every chat's agent keep the user's workflows. */
-export const workflowTools: PageTool = {
-  schemas: workflowToolSchemas,
-  async run(name, args, context) {
-    switch (name) {
-      case "list_workflows":
-        return listWorkflows()
-      case "create_workflow":
-        return createWorkflow(args, context)
-      case "schedule_workflow":
-        return scheduleWorkflow(args, context)
-      default:
-        return deleteWorkflow(args)
-    }
-  },
-}
+export const workflowTools: readonly AssistantTool[] = [
+  { schema: listWorkflowsSchema, run: listWorkflows },
+  { schema: createWorkflowSchema, run: createWorkflow },
+  { schema: scheduleWorkflowSchema, run: scheduleWorkflow },
+  { schema: deleteWorkflowSchema, run: deleteWorkflow },
+]
 
-const textIn = (args: JsonRecord, name: string): string => asText(args[name]).trim()
 const savedWorkflow = (id: string) => useAppStore.getState().workflows.find((workflow) => workflow.id === id)
 
-function listWorkflows(): ToolResult {
+function listWorkflows(): JsonRecord {
   const { workflows } = useAppStore.getState()
-  return toolSuccess({
+  return {
     count: workflows.length,
     workflows: workflows.map(({ id, name, description, whenToUse, steps }) => ({
       id,
@@ -46,27 +41,25 @@ function listWorkflows(): ToolResult {
         output_file: outputFile,
       })),
     })),
-    note: `Create or update these with create_workflow. ${RUN_WORKFLOW_HINT}, or offer the user a recurring cloud schedule with schedule_workflow.`,
-  })
+    note: `Create or update these with create_workflow. ${runWorkflowHint}, or offer the user a recurring cloud schedule with schedule_workflow.`,
+  }
 }
 
-async function createWorkflow(args: JsonRecord, { run }: PageToolContext): Promise<ToolResult> {
+async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolContext): Promise<JsonRecord> {
   const id = textIn(args, "id")
   const existing = savedWorkflow(id)
   if (id && !existing) {
-    return toolFailure(
-      `No workflow with id "${id}" - call list_workflows for valid ids, or omit id to create a new one.`,
-    )
+    throw new Error(`No workflow with id "${id}" - call list_workflows for valid ids, or omit id to create a new one.`)
   }
   const name = textIn(args, "name") || existing?.name
-  if (!name) return toolFailure("name is required when creating a workflow.")
+  if (!name) throw new Error("name is required when creating a workflow.")
   const given = listOf(args.steps)
   if (!existing && given.length === 0) {
-    return toolFailure("steps must be a non-empty array of {title, instructions} when creating a workflow.")
+    throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
   const steps = given.length > 0 ? given.map((step, index) => buildStep(recordOf(step), index + 1)) : existing!.steps
   const problem = given.length > 0 ? stepProblem(steps) : undefined
-  if (problem) return toolFailure(problem)
+  if (problem) throw new Error(problem)
 
   const twin = existing ? undefined : useAppStore.getState().workflows.find((other) => isSameName(other.name, name))
   const whenToUse = textIn(args, "when_to_use") || existing?.whenToUse
@@ -81,20 +74,17 @@ async function createWorkflow(args: JsonRecord, { run }: PageToolContext): Promi
   const saved = await useAppStore.getState().saveWorkflow(workflow)
   const action = existing ? "updated" : "created"
   const stepTitles = steps.map(({ title }) => title)
-  run.reply.addSegment({
-    kind: "workspace",
-    card: { type: "workflow", workflowId: workflow.id, name, action, stepTitles },
-  })
-  return toolSuccess({
+  pushCard({ type: "workflow", workflowId: workflow.id, name, action, stepTitles })
+  return {
     id: workflow.id,
     action,
     name,
     steps: steps.length,
     warning: twin && twinWarning(twin),
     note: saved.ok
-      ? `Saved. The card opens it in the Workflows tab. ${RUN_WORKFLOW_HINT} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
+      ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
       : `It is in the Workflows tab, but could not be written to disk yet (${saved.error}). Tell the user to press Save there.`,
-  })
+  }
 }
 
 const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
@@ -146,7 +136,7 @@ function modelNamed(reference: string): string {
   const row = useAppStore
     .getState()
     .models.find(({ id, orSlug, name }) => [id, orSlug, name].some((known) => known?.toLowerCase() === wanted))
-  return row?.id ?? DEFAULT_STEP_MODEL
+  return row?.id ?? ASSISTANT_DEFAULT_MODEL
 }
 
 function stepProblem(steps: readonly WorkflowStep[]): string | undefined {
@@ -162,35 +152,35 @@ function stepProblem(steps: readonly WorkflowStep[]): string | undefined {
   return idle && `${idle} is a subagent step but has no helpers, or a helper is missing instructions.`
 }
 
-function scheduleWorkflow(args: JsonRecord, { run }: PageToolContext): ToolResult {
+function scheduleWorkflow(args: JsonRecord, { pushCard }: AssistantToolContext): JsonRecord {
   const workflowId = textIn(args, "workflow_id")
   const workflow = savedWorkflow(workflowId)
   if (!workflow) {
-    return toolFailure(
+    throw new Error(
       `No workflow with id "${workflowId}". Create one with create_workflow, or list them with list_workflows.`,
     )
   }
   const { name } = workflow
   const note = textIn(args, "note")
-  run.reply.addSegment({ kind: "workspace", card: { type: "workflow_setup", workflowId, name, ...(note && { note }) } })
-  return toolSuccess({
+  pushCard({ type: "workflow_setup", workflowId, name, ...(note && { note }) })
+  return {
     workflow: name,
     shown: true,
     note: "A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card.",
-  })
+  }
 }
 
-async function deleteWorkflow(args: JsonRecord): Promise<ToolResult> {
+async function deleteWorkflow(args: JsonRecord): Promise<JsonRecord> {
   const id = textIn(args, "workflow_id")
   const workflow = savedWorkflow(id)
-  if (!workflow) return toolFailure(`No workflow with id "${id}" - call list_workflows for valid ids.`)
+  if (!workflow) throw new Error(`No workflow with id "${id}" - call list_workflows for valid ids.`)
   const { deleteWorkflow: remove, loadWorkflows } = useAppStore.getState()
   await remove(id)
   await loadWorkflows()
-  if (savedWorkflow(id)) return toolFailure(`"${workflow.name}" could not be deleted from disk, so it is still there.`)
-  return toolSuccess({
+  if (savedWorkflow(id)) throw new Error(`"${workflow.name}" could not be deleted from disk, so it is still there.`)
+  return {
     deleted: id,
     name: workflow.name,
     note: "Gone from the Workflows tab, along with any cloud automation scheduled off it. This cannot be undone.",
-  })
+  }
 }

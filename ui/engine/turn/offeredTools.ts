@@ -3,10 +3,10 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
 import { assistantToolSchemas } from "../../automation/assistant/assistantTools.ts"
-import { routineToolSchemas } from "../../automation/routines/routineToolSchemas.ts"
+import { ROUTINE_TOOLS } from "../../automation/routines/routineToolSchemas.ts"
 import { runWorkflowSchema } from "../../automation/workflows/runWorkflowTool.ts"
 import { runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
-import { workflowToolSchemas } from "../../automation/workflows/workflowToolSchemas.ts"
+import { WORKFLOW_TOOLS } from "../../automation/workflows/workflowToolSchemas.ts"
 import { getBridge } from "../../bridge.ts"
 import { autopilotToolSchemas, hasAutopilotBridge } from "../../computer/autopilotTools.ts"
 import { offeredComputerTools } from "../../computer/offeredComputerTools.ts"
@@ -42,8 +42,8 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     Boolean(bridge?.captureArtifact) && chat.artifacts.some(isInteractive) && [viewArtifactSchema],
     await offeredComputerTools(),
     chat.isAssistant && assistantToolSchemas,
-    !isPersonalModel && workflowToolSchemas,
-    !isPersonalModel && routineToolSchemas,
+    !isPersonalModel && WORKFLOW_TOOLS,
+    !isPersonalModel && ROUTINE_TOOLS,
     !isPersonalModel && runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],

@@ -21,7 +21,7 @@ const hostPrograms = [
   "host/tools/textWorker.ts",
 ]
 const serverPrograms = ["server/main.ts"]
-const testPrograms = ["test/app.ts", "bench/bench.ts"]
+const testPrograms = ["test/app.ts", "test/display.ts", "bench/bench.ts"]
 
 // Folders that the host finds beside its program.
 const shippedFolders = ["host/doc-lib", "host/vendor", "host/video-toolchain"]

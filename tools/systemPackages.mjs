@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs"
 import { delimiter, join } from "node:path"
 import { run } from "./run.mjs"
+import { missingPackages } from "./testPrograms.mjs"
 
 const managers = [
   {
@@ -15,6 +16,13 @@ const managers = [
 
 export const installBrowser = () => install("Chromium, in which Pelmora draws its window", () => ["chromium"])
 export const installCompiler = () => install("a compiler for the database library", ({ compiler }) => compiler)
+
+/** Their names are Debian's. What they only recommend would be several times as much. */
+export async function installTestPrograms() {
+  const missing = missingPackages()
+  if (missing.length === 0 || !isOnPath("apt-get")) return
+  await install("the programs that the tests drive", () => ["--no-install-recommends", ...missing])
+}
 
 /** Does nothing where there is no such package manager, or no right to use it. */
 async function install(purpose, packagesOf) {

@@ -2,8 +2,10 @@
 import { spawn } from "node:child_process"
 import { root } from "./root.mjs"
 import { setUp } from "./setup.mjs"
+import { installTestPrograms } from "./systemPackages.mjs"
 
 const { browser } = await setUp()
+await installTestPrograms()
 
 const quick = [
   ["types", "npm", ["run", "--silent", "types"]],

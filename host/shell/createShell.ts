@@ -40,6 +40,8 @@ export interface ShellOptions {
   readonly browserPath?: string
   /** No window on any display: the same browser draws into memory. */
   readonly headless?: boolean
+  /** A window that shows only what tests bring may go without the browser's sandbox, as a headless one may. */
+  readonly mayLackSandbox?: boolean
   /** Timers run at full pace while the window is hidden. */
   readonly fullPace?: boolean
   /** The page comes from the development server, and developer tools may be opened. */
@@ -98,7 +100,7 @@ export function createShell(options: ShellOptions): TestShell {
     programs: findBrowsers(options.browserPath, process.platform, process.env),
     userData: paths.userData(),
     locale,
-    mayLackSandbox: headless,
+    mayLackSandbox: options.mayLackSandbox ?? headless,
   })
   const hidden = createHiddenPages({ startOptions, schemes })
   const windowBrowser = createWindowBrowser({

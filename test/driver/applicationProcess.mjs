@@ -11,6 +11,7 @@ const key = Buffer.from(process.env.PMR_TEST_KEY, "base64")
 delete process.env.PMR_TEST_KEY
 
 const { shell } = await startHost({
+  mayLackSandbox: true,
   dialogs: {
     openFiles: async () => chosen.files,
     openFolder: async () => chosen.folder,

@@ -36,6 +36,9 @@ export function runEnvironment({ all, home }: RunFolders): NodeJS.ProcessEnv {
     ...env,
     // A run reaches no other computer, and Node.js would read all these certificates before its first line.
     NODE_EXTRA_CA_CERTS: undefined,
+    // The desktop of whoever runs the tests is out of its reach.
+    DISPLAY: undefined,
+    WAYLAND_DISPLAY: undefined,
     HOME: home,
     XDG_CONFIG_HOME: join(all, "config"),
     XDG_DATA_HOME: join(all, "share"),

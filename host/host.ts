@@ -57,6 +57,6 @@ export interface Host {
   onReady(start: () => unknown): void
   /** The same once the window shows its first picture, which must not wait for what it does not show. */
   onDrawn(start: () => unknown): void
-  /** In order of registration, while the application quits; a failure is ignored. */
+  /** Begun in order of registration when the application quits, which waits a few seconds; a failure is ignored. */
   onQuit(stop: () => unknown): void
 }

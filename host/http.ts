@@ -30,6 +30,22 @@ export async function httpFetch(url: string | URL, { timeoutMs, ...init }: HttpO
   })
 }
 
+const MAX_REDIRECTS = 10
+
+/** For what will be run: no step of the way may be plain http, where anybody could answer. */
+export async function httpsFetch(url: string, options: HttpOptions = {}, fetch = httpFetch): Promise<Response> {
+  let address = new URL(url)
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    if (address.protocol !== "https:") throw new Error("The download was led to an address that is not https.")
+    const answer = await fetch(address, { ...options, redirect: "manual" })
+    const next = answer.status >= 300 && answer.status < 400 && answer.headers.get("location")
+    if (!next) return answer
+    await answer.body?.cancel()
+    address = new URL(next, address)
+  }
+  throw new Error("The download was redirected too often.")
+}
+
 // The library's own error quotes the whole value, which may be a key.
 function checkedHeaders(Headers: typeof import("undici").Headers, headers: RequestInit["headers"]) {
   try {

@@ -11,6 +11,9 @@ import { type Caller, callerOf } from "./sessions.ts"
 import { isActiveMember } from "./teams.ts"
 
 const longestBody = 256 * 1024 * 1024
+/** For the routes that anybody on the computer, and any web page, can reach. */
+const longestOpenBody = 64 * 1024
+const notThisUser = "This server belongs to another user of this computer."
 
 /** One request, as its handler sees it. */
 export interface Call {
@@ -35,13 +38,14 @@ export interface Call {
  * what it writes after that needs a transaction of its own.
  *
  * Without a fourth element the caller has to be signed in. "open" needs no token, "guest" takes guest passes too, and
- * "computer" takes only the key that programs of this user can read.
+ * "computer" takes only the key that programs of this user can read. An "entrance" hands out tokens: a private server
+ * wants that key there too.
  */
 export type Route = readonly [
   method: string,
   path: string,
   handler: (call: Call) => unknown,
-  access?: "open" | "guest" | "computer",
+  access?: "open" | "entrance" | "guest" | "computer",
 ]
 
 export class Reply {
@@ -106,7 +110,10 @@ async function answer(services: Services, find: Find, request: IncomingMessage, 
     if (!found) refuse(501, "This server does not offer that.")
     place = `${request.method} ${found.route[1]}`
     const caller = admit(services, found.route, request)
-    const body = await readBody(request)
+    const body = await readBody(
+      request,
+      services.isPrivate && found.route[3] === "open" ? longestOpenBody : longestBody,
+    )
     const call: Call = {
       services,
       db: services.db,
@@ -133,8 +140,9 @@ async function answer(services: Services, find: Find, request: IncomingMessage, 
 
 function admit(services: Services, route: Route, request: IncomingMessage): Caller | null {
   const access = route[3] ?? "account"
-  if (access === "open") return null
+  if (access === "open" || (access === "entrance" && !services.isPrivate)) return null
   const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? "")?.[1] ?? ""
+  if (access === "entrance") return isSame(token, services.key) ? null : refuse(403, notThisUser)
   if (access === "computer") return isSame(token, services.key) ? null : refuse(403, "That key is not this server's.")
   const caller = callerOf(services, token)
   if (!caller || (caller.kind === "guest" && access !== "guest")) return refuse(401, notSignedIn)
@@ -151,16 +159,17 @@ function admit(services: Services, route: Route, request: IncomingMessage): Call
 const isSame = (sent: string, key: string): boolean =>
   Buffer.byteLength(sent) === Buffer.byteLength(key) && timingSafeEqual(Buffer.from(sent), Buffer.from(key))
 
-async function readBody(request: IncomingMessage): Promise<Body> {
+async function readBody(request: IncomingMessage, longest: number): Promise<Body> {
+  const isJson = request.headers["content-type"]?.startsWith("application/json")
   const chunks: Buffer[] = []
   let length = 0
   for await (const chunk of request as AsyncIterable<Buffer>) {
+    if (!isJson) refuse(415, "A request's body has to be JSON.")
     length += chunk.length
-    if (length > longestBody) refuse(413, "That is too large to send.")
+    if (length > longest) refuse(413, "That is too large to send.")
     chunks.push(chunk)
   }
   if (length === 0) return {}
-  if (!request.headers["content-type"]?.startsWith("application/json")) refuse(415, "A request's body has to be JSON.")
   let body: unknown
   try {
     body = JSON.parse(Buffer.concat(chunks, length).toString("utf8"))

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs"
 import { parseArgs } from "node:util"
+import { messageOf } from "../common/failure.ts"
 import type { ScriptTurn } from "./scriptedModel.ts"
 import { startServer } from "./startServer.ts"
 
@@ -13,6 +14,9 @@ const { values } = parseArgs({
 })
 if (!values.folder) throw new Error("Say which folder the server keeps its data in: --folder <path>")
 
+// The application that reads its errors may leave before it does.
+process.stderr.on("error", () => {})
+
 const scriptFile = process.env.PMR_MODEL_SCRIPT
 await startServer({
   folder: values.folder,
@@ -20,4 +24,10 @@ await startServer({
   version: values.version,
   script: scriptFile ? (JSON.parse(readFileSync(scriptFile, "utf8")) as ScriptTurn[]) : null,
   endsUnused: true,
+  // A played model spends nobody's key.
+  isPrivate: !scriptFile,
+}).catch((error) => {
+  // The application shows its user the last line.
+  console.error(messageOf(error).replaceAll(/\s+/g, " "))
+  process.exit(1)
 })

@@ -15,6 +15,8 @@ export interface Services {
   readonly version: string
   /** Known to this server and, through `server.json`, to programs of the same user. */
   readonly key: string
+  /** Other users of the computer get no token, and so neither an account nor the use of the model key. */
+  readonly isPrivate: boolean
   readonly models: Models
   /** Null: the server runs until it is told to end. */
   readonly stays: Stays | null

@@ -32,6 +32,8 @@ export interface ServerOptions {
   readonly testApps?: readonly TestApp[]
   /** Ends by itself when no application uses it any more. */
   readonly endsUnused?: boolean
+  /** Only programs that can read `server.json` may sign up, sign in or take a guest pass. */
+  readonly isPrivate?: boolean
 }
 
 export interface RunningServer {
@@ -61,6 +63,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     db,
     now,
     key,
+    isPrivate: options.isPrivate ?? false,
     models,
     stays,
     version: options.version ?? "",

@@ -104,6 +104,7 @@ export function createFakeHost(members: Partial<Shell> = {}, args: readonly stri
       onBeforeQuit: (fn) => void quitSteps.push(fn),
       onWillQuit: (fn) => void quitSteps.push(fn),
       quit: async () => true,
+      fail() {},
     },
     paths: {
       appData: () => folder,

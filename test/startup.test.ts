@@ -68,6 +68,8 @@ test("a save that the disk refuses is told, and made up for", () =>
     const file = join(app.userData, "appstate/chats", `${id}.json`)
     mkdirSync(join(file, "in the way"), { recursive: true })
     await app.waitFor("Your latest changes could not be saved.")
+    const mayLeave = `window.dispatchEvent(new Event("beforeunload", { cancelable: true }))`
+    assert.isFalse(await app.page(mayLeave), "a quit asks first")
     rmSync(file, { recursive: true })
     await app.page(`${store}.renameChat("${id}", "Saved after all")`)
     await app.restart()

@@ -14,6 +14,7 @@ const hostPrograms = [
   "host/memory/vaultWorker.ts",
   "host/office/officeWorker.ts",
   "host/pdf/pdfWorker.ts",
+  "host/processes/endLeftovers.ts",
   "host/run.ts",
   "host/shell/browser/findBrowsers.ts",
   "host/start.ts",

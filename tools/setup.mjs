@@ -44,16 +44,27 @@ async function lockedPackages(file) {
   return JSON.parse(await readFile(join(root, file), "utf8")).packages
 }
 
-/** The database library comes ready-made where its makers can be reached, and is compiled everywhere else. */
+/**
+ * The database library comes ready-made where its makers can be reached, and is compiled everywhere else. It fits one
+ * version of Node.js, so it is tried again after an update.
+ */
 async function prepareDatabase() {
-  if (existsSync(join(root, "node_modules/better-sqlite3/build/Release/better_sqlite3.node"))) return
+  const file = "node_modules/better-sqlite3/build/Release/better_sqlite3.node"
+  const state = async () => `${process.version} ${await inputsOf([file]).catch(() => "missing")}`
+  if (await isUnchanged("database", await state())) return
+  const trial = [process.execPath, "-e", "new (require('better-sqlite3'))(':memory:')"]
+  if ((await run(trial, { show: "never" })) !== 0) await buildDatabase()
+  await rememberInputs("database", await state())
+}
+
+async function buildDatabase() {
   console.log("Preparing the database library, which may take two minutes…")
   const prefix = dirname(dirname(process.execPath))
   const env = existsSync(join(prefix, "include/node/node.h")) ? { npm_config_nodedir: prefix } : {}
-  const prepare = () => run(["npm", "rebuild", "better-sqlite3"], { env, quiet: true })
-  if ((await prepare()) === 0) return
+  const prepare = (show) => run(["npm", "rebuild", "better-sqlite3"], { env, show })
+  if ((await prepare("never")) === 0) return
   await installCompiler()
-  if ((await prepare()) !== 0)
+  if ((await prepare("failure")) !== 0)
     giveUp("The database library needs Python, make and a C++ compiler. Please install them.")
 }
 
@@ -72,6 +83,8 @@ async function build() {
 
 async function findOrInstallBrowser() {
   const { findBrowsers } = await import("../dist/host/findBrowsers.js")
+  const named = process.env.PMR_BROWSER
+  if (named && /[\\/]/.test(named) && !existsSync(named)) giveUp(`PMR_BROWSER names ${named}, which does not exist.`)
   const find = () => findBrowsers(process.env.PMR_BROWSER, process.platform, process.env)[0]
   if (!find()) await installBrowser()
   return find() ?? giveUp("Please install Chromium, Chrome or Edge, or name its program in PMR_BROWSER.")

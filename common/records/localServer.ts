@@ -12,11 +12,14 @@ export interface LocalServerFile {
   readonly key: string
 }
 
-/** The server proves that it knows the key of `server.json`: `proof` is the HMAC of the nonce that was sent. */
+/** The server proves that it knows the key of `server.json`: `proof` is the HMAC of `provenText`. */
 export interface LocalServerHello {
   readonly version: string
   readonly proof: string
 }
+
+/** With the port in it, a stranger on another port gains nothing by passing the question on to the real server. */
+export const provenText = (port: number, nonce: string): string => `${port} ${nonce}`
 
 /** What each running application tells the server for as long as it stays. */
 export interface LocalServerStay {

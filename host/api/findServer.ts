@@ -3,9 +3,10 @@ import { createHmac, randomBytes } from "node:crypto"
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { isRecord, parseJson } from "../../common/json.ts"
-import type { LocalServerFile } from "../../common/records/localServer.ts"
+import { isRecord, parseJson, textOf } from "../../common/json.ts"
+import { type LocalServerFile, provenText } from "../../common/records/localServer.ts"
 import { httpFetch } from "../http.ts"
+import { keepLastLine } from "../processes/lastLine.ts"
 
 export interface ServerPlace {
   /** Where the server keeps its data. */
@@ -22,18 +23,22 @@ export interface ServerPlace {
 const portsTried = 10
 const greetingWithinMs = 5_000
 const startWithinMs = 10_000
+/** Of two servers that start at once one ends, and the other answers a moment later. */
+const rivalWithinMs = 500
 
-/** Answers the address of the account server of this computer, started when it is not there; null when it can't be. */
-export async function findServer(place: ServerPlace, mayReplace: boolean): Promise<string | null> {
+/** Answers the address of the account server of this computer, started when it is not there; throws why it can't be. */
+export async function findServer(place: ServerPlace, mayReplace: boolean): Promise<string> {
   for (const port of portsToTry(place)) {
     const met = port === 0 ? "nobody" : await greet(place.folder, port)
     if (met === "stranger") continue
-    if (met === "nobody") return start(place, port)
-    if (met.version === place.version || !mayReplace) return address(port)
-    await replace(place.folder, port)
-    return start(place, port)
+    if (met !== "nobody") {
+      if (met.version === place.version || !mayReplace) return address(port)
+      await replace(place.folder, port)
+    }
+    const started = await start(place, port)
+    if (started) return started
   }
-  return null
+  throw new Error("Other programs have taken all of its ports.")
 }
 
 function portsToTry({ folder, port }: ServerPlace): number[] {
@@ -42,21 +47,37 @@ function portsToTry({ folder, port }: ServerPlace): number[] {
   return last ? [last, ...usual.filter((candidate) => candidate !== last)] : usual
 }
 
+/** Null: a stranger has taken the port meanwhile. */
 async function start(place: ServerPlace, port: number): Promise<string | null> {
-  const { folder, program, executable, version } = place
-  const args = [program, "--folder", folder, "--port", String(port), "--version", version]
-  // It outlives this application when another one still uses it.
-  const child = spawn(executable, args, { detached: true, stdio: "ignore", windowsHide: true })
-  child.on("error", () => {})
-  child.unref()
-  const deadline = Date.now() + startWithinMs
+  let deadline = Date.now() + startWithinMs
+  let reason = "It did not answer in time."
+  void runServer(place, port).then((lastWords) => {
+    reason = lastWords
+    deadline = Math.min(deadline, Date.now() + rivalWithinMs)
+  })
   while (Date.now() < deadline) {
     // Another application may have been quicker; what counts is who answers now.
-    const found = readServerFile(folder)?.port
-    if (found && typeof (await greet(folder, found)) === "object") return address(found)
+    const found = port || readServerFile(place.folder)?.port
+    const met = found ? await greet(place.folder, found) : "nobody"
+    if (found && typeof met === "object") return address(found)
+    if (port && met === "stranger") return null
     await wait(40)
   }
-  return null
+  throw new Error(reason)
+}
+
+/** Settles when the server has ended, with the last line that it wrote. What it writes joins the host's own output. */
+function runServer({ folder, program, executable, version }: ServerPlace, port: number): Promise<string> {
+  const args = [program, "--folder", folder, "--port", String(port), "--version", version]
+  // It outlives this application when another one still uses it.
+  const child = spawn(executable, args, { detached: true, stdio: ["ignore", "ignore", "pipe"], windowsHide: true })
+  child.unref()
+  const lastLine = keepLastLine(child.stderr)
+  child.stderr.on("data", (text) => process.stderr.write(text))
+  return new Promise((resolve) => {
+    child.once("error", (error) => resolve(error.message))
+    child.once("close", () => resolve(lastLine() || "It ended at once."))
+  })
 }
 
 async function replace(folder: string, port: number): Promise<void> {
@@ -69,10 +90,12 @@ async function replace(folder: string, port: number): Promise<void> {
 async function greet(folder: string, port: number): Promise<"nobody" | "stranger" | { readonly version: string }> {
   const nonce = randomBytes(16).toString("base64url")
   try {
-    const answer = await httpFetch(`${address(port)}/local/hello?nonce=${nonce}`, { timeoutMs: greetingWithinMs })
+    const asking = { timeoutMs: greetingWithinMs, redirect: "error" } as const
+    const answer = await httpFetch(`${address(port)}/local/hello?nonce=${nonce}`, asking)
     const hello = parseJson(await answer.text())
-    const key = readServerFile(folder)?.key ?? ""
-    const proof = createHmac("sha256", key).update(nonce).digest("base64url")
+    const key = serverKey(folder)
+    if (!key) return "stranger"
+    const proof = createHmac("sha256", key).update(provenText(port, nonce)).digest("base64url")
     return isRecord(hello) && hello.proof === proof ? { version: String(hello.version) } : "stranger"
   } catch (error) {
     const cause = error instanceof Error ? error.cause : null
@@ -91,16 +114,18 @@ export function askServer(
 ) {
   return httpFetch(base + path, {
     method,
-    headers: { Authorization: `Bearer ${readServerFile(folder)?.key ?? ""}`, "Content-Type": "application/json" },
+    headers: { Authorization: `Bearer ${serverKey(folder)}`, "Content-Type": "application/json" },
     body: method === "GET" ? null : JSON.stringify(body),
     signal,
   })
 }
 
+export const serverKey = (folder: string): string => readServerFile(folder)?.key ?? ""
+
 function readServerFile(folder: string): LocalServerFile | null {
   try {
     const stored = parseJson(readFileSync(join(folder, "server.json"), "utf8"))
-    return isRecord(stored) ? { port: Number(stored.port), key: String(stored.key) } : null
+    return isRecord(stored) ? { port: Number(stored.port), key: textOf(stored.key) } : null
   } catch {
     return null
   }

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../common/failure.ts"
 import type { LocalServerStay, ModelKey } from "../../common/records/localServer.ts"
-import { askServer, findServer, type ServerPlace } from "./findServer.ts"
+import { askServer, findServer, type ServerPlace, serverKey } from "./findServer.ts"
 import type { ServerAddress } from "./session.ts"
 
 const retryAfterMs = 5_000
@@ -21,6 +22,8 @@ export interface LocalServer extends ServerAddress {
 export function createLocalServer(): LocalServer {
   const leaving = new AbortController()
   let base = ""
+  let key = ""
+  let failure: string | null = null
   let ready = signal()
   let modelKey: ModelKey | null = null
   let keyChanged = signal()
@@ -29,10 +32,16 @@ export function createLocalServer(): LocalServer {
     // Only at the start: two applications of different versions would replace each other's server for ever.
     let mayReplace = true
     while (!leaving.signal.aborted) {
-      const found = await findServer(place, mayReplace).catch(() => null)
+      const found = await findServer(place, mayReplace).catch((error) => {
+        failure = `The account server on this computer could not start: ${messageOf(error)}`
+        return ""
+      })
       mayReplace = false
+      // The address of a server that has gone is given up: anybody may listen there by now.
+      base = found
       if (found) {
-        base = found
+        failure = null
+        key = serverKey(place.folder)
         await stay(place.folder).catch(() => {})
         holdRequests()
         await pause(replacedWithinMs)
@@ -79,13 +88,19 @@ export function createLocalServer(): LocalServer {
     get base() {
       return base
     },
+    get key() {
+      return key
+    },
+    get failure() {
+      return failure
+    },
     get ready() {
       return ready.given
     },
     start: (place) => void live(place),
-    setModelKey(key) {
-      if (key === modelKey) return
-      modelKey = key
+    setModelKey(given) {
+      if (given === modelKey) return
+      modelKey = given
       holdRequests()
       keyChanged.give()
     },

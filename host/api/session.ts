@@ -19,6 +19,10 @@ export interface ServerAddress {
   readonly base: string
   /** Settles when the server can be asked; never rejects. */
   readonly ready: Promise<unknown>
+  /** Shows the server of this computer that whoever asks without a token is a program of its own user. */
+  readonly key?: string
+  /** Why it cannot be asked after all. */
+  readonly failure?: string | null
 }
 
 const refreshBeforeMs = 30_000
@@ -78,7 +82,7 @@ export class Session {
 
   /** Null when nobody is signed in, or the sign-in can't be renewed now. */
   async accessToken(): Promise<string | null> {
-    await this.server.ready
+    await this.serverReady()
     if (!this.tokens?.access_token) return null
     if (Date.parse(this.tokens.access_expires_at ?? "") - Date.now() < refreshBeforeMs) {
       try {
@@ -129,16 +133,22 @@ export class Session {
     return this.tokens
   }
 
+  async serverReady(): Promise<void> {
+    await this.server.ready
+    if (this.server.failure) throw new ServerError(this.server.failure)
+  }
+
   async #fetch(request: ServerRequest, token?: string): Promise<unknown> {
     const { method, path, body, headers, timeoutMs } = request
-    await this.server.ready
+    await this.serverReady()
+    const bearer = token ?? this.server.key
     const answer = await httpFetch(this.server.base + path, {
       method,
       headers: {
         Accept: "application/json",
         ...headers,
         ...(body === undefined ? {} : { "Content-Type": "application/json" }),
-        ...(token === undefined ? {} : { Authorization: `Bearer ${token}` }),
+        ...(bearer === undefined ? {} : { Authorization: `Bearer ${bearer}` }),
       },
       body: body === undefined ? null : JSON.stringify(body),
       timeoutMs,

@@ -24,7 +24,7 @@ export function createSignIn(session: Session, openExternal: (url: string) => un
   }
 
   async function askBrowser(flowName: string, path: string, values: Record<string, string>): Promise<string> {
-    await session.server.ready
+    await session.serverReady()
     return acquireLoopbackCode({
       flowName,
       openExternal,

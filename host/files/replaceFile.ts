@@ -1,6 +1,7 @@
 import { constants, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { chmod, copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises"
 import { dirname } from "node:path"
+import { DISK_FULL, isDiskFull } from "./saveFailure.ts"
 
 export interface ReplaceOptions {
   /** Access rights of the new file, such as 0o600 for the user alone. */
@@ -24,13 +25,13 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
-    throw error
+    throw inPlainWords(error)
   }
 }
 
-/** The same without holding up the host; for files that may be large. */
+/** The same without holding up the host, for files that may be large. It waits for the disk, so a power cut is safe too. */
 export function replaceFile(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
-  return replaceBy(path, (temporary) => writeFile(temporary, content, options))
+  return replaceBy(path, (temporary) => writeFile(temporary, content, { ...options, flush: true }))
 }
 
 /** The same with the content of another file. */
@@ -49,6 +50,10 @@ async function replaceBy(path: string, write: (temporary: string) => Promise<voi
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })
-    throw error
+    throw inPlainWords(error)
   }
 }
+
+/** Whoever saves shows the message to the user, or to a model. */
+const inPlainWords = (error: unknown): unknown =>
+  isDiskFull(error) ? Object.assign(new Error(DISK_FULL, { cause: error }), { code: "ENOSPC" }) : error

@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process"
 import { readdir, readFile } from "node:fs/promises"
 import { setTimeout as wait } from "node:timers/promises"
+import { endAfterHost } from "./endAfterHost.ts"
 import { launcherCommand } from "./launcherCommand.ts"
 
 const isWindows = process.platform === "win32"
@@ -12,7 +13,7 @@ const running = new Set<number>()
 
 /**
  * Starts a program that ends with everything it starts: by `endProcessTree`, or at the latest by `endAllProcesses` when
- * the application quits. It gets no console window.
+ * the application quits, and even when it is killed. It gets no console window.
  */
 export function startProcess(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
   const isLauncher = isWindows && /\.(cmd|bat)$/i.test(program)
@@ -26,6 +27,7 @@ export function startProcess(program: string, args: readonly string[], options: 
   const { pid } = child
   if (pid === undefined) return child
   running.add(pid)
+  endAfterHost(running)
   child.once("exit", () => forgetWhenGone(pid))
   return child
 }
@@ -41,7 +43,7 @@ export async function endProcessTree(pid: number, graceMs = GRACE_MS): Promise<v
   for (const end = Date.now() + graceMs; Date.now() < end && family.some(isAlive); ) await wait(50)
   // Those that were asked to end may have started others meanwhile.
   signalAll(new Set([...family, ...(await descendantsOf(pid))]), "SIGKILL")
-  running.delete(pid)
+  forget(pid)
 }
 
 export async function endAllProcesses(): Promise<void> {
@@ -51,7 +53,11 @@ export async function endAllProcesses(): Promise<void> {
 /** A program may leave others behind in its group, such as a server that was started with "&". */
 function forgetWhenGone(pid: number): void {
   if (!isWindows && isAlive(pid)) setTimeout(() => forgetWhenGone(pid), CHECK_MS).unref()
-  else running.delete(pid)
+  else forget(pid)
+}
+
+function forget(pid: number): void {
+  if (running.delete(pid)) endAfterHost(running)
 }
 
 function signalAll(pids: Iterable<number>, signal: NodeJS.Signals): void {

@@ -68,7 +68,7 @@ function sendReport(host: Host, metadata: ReturnType<typeof describeReport>, tra
     level: "info",
     tags: { "report.type": "user_bug_report" },
     user: accountEmail ? { email: accountEmail } : undefined,
-    context: { bug_report: metadata },
+    context: metadata,
     attachment:
       transcript === undefined
         ? undefined

@@ -117,6 +117,7 @@ export function createShell(options: ShellOptions): TestShell {
     bridge,
     schemes,
     site: createPageSite({ pageFolder: options.pageFolder, development, crash }),
+    onCrashed: () => life.fail("The browser that draws the window has ended unexpectedly."),
   })
 
   const life = createLife({

@@ -1,3 +1,4 @@
+import { withTimeLimit } from "../timeLimit.ts"
 import type { Life } from "./shell.ts"
 
 export interface LifeParts {
@@ -22,6 +23,7 @@ export interface RunningLife extends Life {
 const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const
 /** One Ctrl+C may arrive twice: from the terminal, and from the program that has started this one. */
 const SAME_SIGNAL_MS = 1_000
+const QUIT_STEPS_MS = 3_000
 
 // Whoever reads the log may leave before the application does.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {})
@@ -33,6 +35,7 @@ export function createLife(parts: LifeParts): RunningLife {
   const beforeQuitSteps: (() => unknown)[] = []
   const willQuitSteps: (() => void)[] = []
   let quitting: Promise<boolean> | null = null
+  let exitCode = 0
 
   // The application lives until it quits, also while only its user or a locked key store is to be waited for.
   const stayAlive = setInterval(() => {}, 2 ** 30)
@@ -61,12 +64,16 @@ export function createLife(parts: LifeParts): RunningLife {
 
   async function quitInOrder(): Promise<boolean> {
     if (!(await parts.closeWindow())) return false
-    for (const step of beforeQuitSteps) void attempt(step)
+    const steps = Promise.all(beforeQuitSteps.map((step) => attempt(step)))
+    await attempt(
+      () => withTimeLimit(steps, QUIT_STEPS_MS, "Quitting without what has not stopped yet."),
+      console.error,
+    )
     for (const step of willQuitSteps) void attempt(step)
-    await parts.end()
+    await attempt(parts.end, console.error)
     for (const signal of SIGNALS) process.off(signal, quitOnSignal)
     clearInterval(stayAlive)
-    parts.exit(0)
+    parts.exit(exitCode)
     return true
   }
 
@@ -87,6 +94,11 @@ export function createLife(parts: LifeParts): RunningLife {
     onBeforeQuit: (fn) => void beforeQuitSteps.push(fn),
     onWillQuit: (fn) => void willQuitSteps.push(fn),
     quit,
+    fail(reason) {
+      console.error(reason)
+      exitCode = 1
+      void quit()
+    },
     noteDrawn: drawn.reach,
     noteWindowClosed() {
       for (const step of allClosedSteps) void attempt(step)

@@ -20,11 +20,11 @@ import { finishFirstStep } from "./twoStep.ts"
 export const tables = [accountTables, sessionTables]
 
 export const routes: readonly Route[] = [
-  ["POST", "/v1/auth/signup", signUp, "open"],
-  ["POST", "/v1/auth/login", logIn, "open"],
-  ["POST", "/v1/auth/refresh", refresh, "open"],
+  ["POST", "/v1/auth/signup", signUp, "entrance"],
+  ["POST", "/v1/auth/login", logIn, "entrance"],
+  ["POST", "/v1/auth/refresh", refresh, "entrance"],
   ["POST", "/v1/auth/logout", logOut, "open"],
-  ["POST", "/v1/auth/guest", ({ services }) => startGuestPass(services), "open"],
+  ["POST", "/v1/auth/guest", ({ services }) => startGuestPass(services), "entrance"],
   // There is no mail here, and every account counts as verified.
   ["POST", "/v1/auth/resend-verification", () => undefined, "open"],
   ["GET", "/v1/me", ({ services, account }) => userRecord(services, account)],

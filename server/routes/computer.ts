@@ -1,6 +1,6 @@
 import { createHmac } from "node:crypto"
 import { setTimeout as wait } from "node:timers/promises"
-import type { LocalServerHello, ModelKey } from "../../common/records/localServer.ts"
+import { type LocalServerHello, type ModelKey, provenText } from "../../common/records/localServer.ts"
 import { list, optionalRecord, text } from "../fields.ts"
 import { type Call, Reply, type Route, Stream } from "../http.ts"
 import { invalid } from "../refusals.ts"
@@ -17,7 +17,7 @@ export const routes: readonly Route[] = [
 
 function hello({ services, query }: Call): LocalServerHello {
   const proof = createHmac("sha256", services.key)
-    .update(query.get("nonce") ?? "")
+    .update(provenText(Number(new URL(services.base).port), query.get("nonce") ?? ""))
     .digest("base64url")
   return { version: services.version, proof }
 }

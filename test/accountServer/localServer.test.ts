@@ -1,8 +1,11 @@
+import { createHmac } from "node:crypto"
 import { once } from "node:events"
+import { createServer as createHttpServer } from "node:http"
 import { type AddressInfo, createServer } from "node:net"
 import { assert, expect, onTestFinished, test, vi } from "vitest"
+import { provenText } from "../../common/records/localServer.ts"
 import { createLocalServer, type LocalServer } from "../../host/api/localServer.ts"
-import { newFolder } from "./people.ts"
+import { newFolder, openServer } from "./people.ts"
 
 async function freePort(): Promise<number> {
   const listener = createServer().listen(0, "127.0.0.1")
@@ -65,3 +68,39 @@ test("a newer application replaces the server, and the older one goes on with it
   assert.deepInclude(await greeting(newer), { version: "2" })
   assert.equal(newer.base, `http://127.0.0.1:${port}`)
 })
+
+type Stranger = (asked: { folder: string; port: number; url: string }) => Promise<unknown>
+
+const strangers: readonly (readonly [string, Stranger])[] = [
+  ["a wrong proof", async () => ({ version: "1", proof: "wrong" })],
+  [
+    "a proof under the empty key",
+    async ({ port, url }) => {
+      const proof = createHmac("sha256", "").update(provenText(port, url.split("=")[1]!))
+      return { version: "1", proof: proof.digest("base64url") }
+    },
+  ],
+  [
+    "a proof that it has fetched from the real server",
+    async ({ folder, url }) => (await fetch((await openServer({ folder, version: "1" })).base + url)).json(),
+  ],
+]
+
+for (const [name, answer] of strangers) {
+  test(`a stranger on the server's port is told nothing after ${name}`, async () => {
+    const [folder, port] = [newFolder(), await freePort()]
+    const heard: string[] = []
+    const stranger = createHttpServer(async ({ url = "" }, response) => {
+      heard.push(url.split("?")[0]!)
+      response.end(JSON.stringify(await answer({ folder, port, url })))
+    }).listen(port, "127.0.0.1")
+    onTestFinished(() => void stranger.close())
+    await once(stranger, "listening")
+
+    const server = openApplication(folder, port)
+    await server.ready
+    assert.notEqual(server.base, `http://127.0.0.1:${port}`)
+    assert.include(await capabilities(server), { sso: false })
+    assert.deepEqual(heard, ["/local/hello"])
+  })
+}

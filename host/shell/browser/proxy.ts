@@ -45,24 +45,27 @@ export async function startProxy(allow: (url: string) => boolean): Promise<Netwo
 
   function forward(request: IncomingMessage, response: ServerResponse): void {
     const target = parseTarget(request.url ?? "")
-    if (!target || !allow(target.href)) return void response.writeHead(403).end()
+    if (target?.protocol !== "http:" || !allow(target.href)) return void response.writeHead(403).end()
     const { "proxy-connection": _, ...headers } = request.headers
     const onward = http.request(target, {
       method: request.method,
       headers,
       createConnection: () => connectTo(hostOf(target), portOf(target)),
     })
-    onward.on("response", (answer) => {
-      response.writeHead(answer.statusCode as number, answer.statusMessage, answer.rawHeaders)
-      answer.pipe(response)
-    })
+    onward.on("response", (answer) =>
+      failAlone(response, () => {
+        response.writeHead(answer.statusCode as number, answer.statusMessage, answer.rawHeaders)
+        answer.on("error", () => response.destroy()).pipe(response)
+      }),
+    )
+    onward.on("upgrade", () => response.destroy()) // nobody has asked for one, and no answer would follow
     // Without an answer the page sees a failed connection, not somebody's error page.
     onward.on("error", () => response.destroy())
     response.on("close", () => onward.destroy())
     request.pipe(onward)
   }
 
-  const server = http.createServer(forward)
+  const server = http.createServer((request, response) => failAlone(response, () => forward(request, response)))
   server.on("connect", openTunnel)
   server.on("connection", (socket) => {
     sockets.add(socket)
@@ -80,6 +83,15 @@ export async function startProxy(allow: (url: string) => boolean): Promise<Netwo
       server.close()
       for (const socket of sockets) socket.destroy()
     },
+  }
+}
+
+/** Node reads heads that it refuses to write, such as one with the status 099. */
+function failAlone(response: ServerResponse, step: () => void): void {
+  try {
+    step()
+  } catch {
+    response.destroy()
   }
 }
 

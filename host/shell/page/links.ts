@@ -7,7 +7,10 @@ import { afterPage } from "./afterPage.ts"
 export function sendLinksOutside(openOutside: (address: string) => void): void {
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement)
-    if (event.defaultPrevented || event.button === 2 || !link || !isOutside(link.href)) return
+    if (event.defaultPrevented || event.button === 2 || !link) return
+    // An address such as "http://" would leave the window on an empty page.
+    if (link.href && !URL.canParse(link.href)) event.preventDefault()
+    if (!isOutside(link.href)) return
     event.preventDefault()
     openOutside(link.href)
   }
@@ -22,4 +25,5 @@ export function sendLinksOutside(openOutside: (address: string) => void): void {
   }
 }
 
-const isOutside = (address: string) => /^https?:/i.test(address) && new URL(address).origin !== location.origin
+const isOutside = (address: string) =>
+  /^https?:/i.test(address) && URL.canParse(address) && new URL(address).origin !== location.origin

@@ -37,7 +37,11 @@ test("a report carries what it was given, and nothing of the person or the compu
   )
   client.send(report)
   client.fromPage(
-    [{ event_id: "a".repeat(32), dsn: "https://none@none.invalid/1" }, { type: "event" }, { message: "A view failed" }]
+    [
+      { event_id: "a".repeat(32), dsn: "https://none@none.invalid/1" },
+      { type: "event" },
+      { message: "A view failed", request: { headers: { "User-Agent": "a browser" } } },
+    ]
       .map((line) => JSON.stringify(line))
       .join("\n"),
   )
@@ -50,5 +54,6 @@ test("a report carries what it was given, and nothing of the person or the compu
   assert.equal(JSON.parse(attachmentHead).filename, "conversation-c1.txt")
   assert.equal(attachment, "Hello")
   assert.isUndefined(JSON.parse(pageHead).dsn)
+  assert.notInclude(pageEvent, "User-Agent")
   assert.deepInclude(JSON.parse(pageEvent), { message: "A view failed", release: "pelmora@1.0.0" })
 })

@@ -28,7 +28,8 @@ export function createCrashClient(): HostCrashClient {
       const core = require("@sentry/core") as Core
       const client = createClient(core, require("@sentry/core/server") as Server, options)
       started = { core, client, options }
-      process.on("uncaughtException", (error) => void reportAndExit(client, error))
+      // The quit that follows sends it off.
+      process.on("uncaughtExceptionMonitor", (error) => client.captureException(error))
       return true
     },
     send({ message, level, tags, user, context, attachment }) {
@@ -48,10 +49,12 @@ export function createCrashClient(): HostCrashClient {
       if (!started) return
       const { core, client, options } = started
       const [header, items] = core.parseEnvelope(text)
-      // The page's client knows neither the address of the service nor which version it belongs to.
+      // The page's client knows neither the address of the service nor which version it belongs to, and it adds
+      // the headers of the browser as `request`.
       const { dsn: _, ...headerWithoutAddress } = header as { dsn?: unknown }
       for (const [{ type }, event] of items as EventItem[]) {
-        if (type === "event") Object.assign(event, { release: options.release, environment: options.environment })
+        if (type === "event")
+          Object.assign(event, { release: options.release, environment: options.environment, request: undefined })
       }
       void client.getTransport()?.send([headerWithoutAddress, items] as Parameters<typeof core.serializeEnvelope>[0])
     },
@@ -94,12 +97,4 @@ function createClient(core: Core, server: Server, { dsn, release, environment }:
   })
   client.init()
   return client
-}
-
-/** After such a failure nothing can be relied on any more. */
-async function reportAndExit(client: Client, error: Error): Promise<void> {
-  console.error(error)
-  client.captureException(error)
-  await client.flush(FLUSH_MS)
-  process.exit(1)
 }

@@ -34,7 +34,9 @@ async function check(offered: Record<string, unknown>, feed = "https://updates.i
   const sha512 = createHash("sha512").update(archive).digest("hex")
   const release = { version: "1.2.0", archive: "new.tar.gz", size: archive.length, sha512, ...offered }
   const fetch = async (url: string | URL) =>
-    new Response(String(url).endsWith(".json") ? JSON.stringify(release) : archive)
+    String(url).includes("moved")
+      ? Response.redirect("http://updates.invalid/new.tar.gz")
+      : new Response(String(url).endsWith(".json") ? JSON.stringify(release) : archive)
   const events: UpdateEvent[] = []
   const client = createUpdateClient({
     feed,
@@ -58,6 +60,7 @@ async function check(offered: Record<string, unknown>, feed = "https://updates.i
 test("nothing is unpacked unless its digest is right", async () => {
   for (const [offered, message] of [
     [{ sha512: "0".repeat(128) }, "The update is damaged."],
+    [{ archive: "moved.tar.gz" }, "The download was led to an address that is not https."],
     [{ size: 10 }, "The update is larger than announced."],
     [{ archive: "http://updates.invalid/new.tar.gz" }, "Updates come from https addresses only."],
     [{ size: "many" }, "The update feed is damaged."],

@@ -4,7 +4,7 @@ import { mkdir, rm } from "node:fs/promises"
 import path from "node:path"
 import { pipeline } from "node:stream/promises"
 import { messageOf } from "../../../common/failure.ts"
-import { httpFetch } from "../../http.ts"
+import { httpFetch, httpsFetch } from "../../http.ts"
 import { createListeners } from "../listeners.ts"
 import type { UpdateClient, UpdateEvent } from "../shell.ts"
 import { replaceApplication } from "./replaceApplication.ts"
@@ -48,7 +48,7 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
   let startsAgain = false
 
   async function readFeed(): Promise<Release> {
-    const response = await fetch(secure(options.feed), { timeoutMs: FEED_TIMEOUT_MS })
+    const response = await httpsFetch(secure(options.feed), { timeoutMs: FEED_TIMEOUT_MS }, fetch)
     if (!response.ok) throw new Error(`The update feed answered ${response.status}.`)
     return readRelease(await response.json(), options.feed)
   }
@@ -90,7 +90,7 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
   }
 
   async function downloadChecked({ archive, size, sha512 }: Release, file: string): Promise<void> {
-    const response = await fetch(archive, { timeoutMs: DOWNLOAD_TIMEOUT_MS })
+    const response = await httpsFetch(archive, { timeoutMs: DOWNLOAD_TIMEOUT_MS }, fetch)
     if (!response.ok || !response.body) throw new Error(`The update's download answered ${response.status}.`)
     const hash = createHash("sha512")
     const startedAt = Date.now()

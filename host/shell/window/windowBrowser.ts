@@ -24,6 +24,8 @@ export interface WindowBrowserOptions {
   readonly bridge: BridgeRegistry
   readonly schemes: SchemeRegistry
   readonly site: PageSite
+  /** The browser has ended under its window, and not in order. */
+  onCrashed(): void
 }
 
 interface WindowWish {
@@ -100,7 +102,8 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
         firstWindow,
       ],
     })
-    void running.ended.then(() => {
+    void running.ended.then((hasCrashed) => {
+      if (hasCrashed && main) options.onCrashed()
       current = null
       pages.clear()
       loseMain()
@@ -161,7 +164,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
       takeWindow = resolve
     })
     await showWindow()
-    const page = await withTimeLimit(arrived, OPEN_TIMEOUT_MS, "The browser did not open the window.")
+    const page = await arrived
     await page.begun
     return page
   }
@@ -234,7 +237,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
 
   return {
     running,
-    open,
+    open: (asked) => withTimeLimit(open(asked), OPEN_TIMEOUT_MS, "The browser did not open the window."),
     async close() {
       await closeBrowser()
       ;(await proxy)?.close()

@@ -16,6 +16,12 @@ export function startSaving(getState: () => AppStore): void {
   if (readState || !hasAppBridge()) return
   readState = getState
   window.addEventListener("pagehide", flushStateSave)
+  window.addEventListener("beforeunload", (event) => {
+    if (!isUnsaved) return
+    // The disk may have room by the time the user has answered the browser's question.
+    flushStateSave()
+    event.preventDefault()
+  })
 }
 
 export function scheduleStateSave(): void {

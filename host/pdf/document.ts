@@ -8,6 +8,7 @@ import {
   type PDFObject,
   PDFRef,
   PDFStream,
+  UnexpectedObjectTypeError,
 } from "@cantoo/pdf-lib"
 import { messageOf } from "../../common/failure.ts"
 
@@ -40,7 +41,8 @@ export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: O
 export function reasonOf(error: unknown): string {
   if (error instanceof EncryptedPDFError) return "it is protected by a password"
   // What the library did not expect says nothing to anybody.
-  if (error instanceof TypeError || error instanceof RangeError) return "it is damaged"
+  if (error instanceof TypeError || error instanceof RangeError || error instanceof UnexpectedObjectTypeError)
+    return "it is damaged"
   return messageOf(error)
     .replace(/^Failed to parse PDF document \([^)]*\): /, "")
     .split("\n")[0]!

@@ -65,23 +65,25 @@ test("marks stand on their words and bring their own drawing", async () => {
     (page.doc.context.getLiteral(dict.lookup(PDFName.of(key), PDFArray)) as number[]).map(Math.round)
   assert.deepEqual(
     numbers(highlight!, "QuadPoints"),
-    [135, 717, 221, 717, 135, 696, 221, 696, 50, 693, 108, 693, 50, 672, 108, 672],
+    [136, 717, 221, 717, 136, 696, 221, 696, 50, 693, 108, 693, 50, 672, 108, 672],
   )
   assert.deepEqual(numbers(highlight!, "Rect"), [48, 670, 223, 719])
   assert.deepEqual(numbers(strike!, "C"), [0, 0, 1])
   assert.deepEqual(numbers(note!, "Rect"), [572, 736, 588, 752])
 
   // The words stay readable under the colour.
-  const pixel = await colorAt(document, 160, 792 - 698)
+  const pixel = (await colorsOf(document, 1))(160, 792 - 698)
   assert.deepEqual(pixel, [255, 247, 176])
 })
 
-async function colorAt(bytes: Uint8Array, x: number, y: number): Promise<number[]> {
-  const png = Buffer.from(await withFile(bytes, (file) => pdfTasks.drawPage(file, 1, 1)))
+async function colorsOf(bytes: Uint8Array, page: number): Promise<(x: number, y: number) => number[]> {
+  const png = Buffer.from(await withFile(bytes, (file) => pdfTasks.drawPage(file, page, 1)))
   const start = png.indexOf("IDAT") + 4
   const rows = inflateSync(png.subarray(start, start + png.readUInt32BE(start - 8)))
-  const at = y * (png.readUInt32BE(16) * 4 + 1) + 1 + x * 4
-  return [...rows.subarray(at, at + 3)]
+  return (x, y) => {
+    const at = y * (png.readUInt32BE(16) * 4 + 1) + 1 + x * 4
+    return [...rows.subarray(at, at + 3)]
+  }
 }
 
 test.each<[edits: PdfEditOp[], sentence: string]>([
@@ -210,8 +212,57 @@ test("redacted words can't be found by any means, and the rest of the page can s
   assert.notMatch(seen, /heron/i)
 })
 
-test("a redaction that leaves the words elsewhere has failed", async () => {
-  const { check } = await edit(await plainPdf("Heron 1", "Heron 2"), { op: "redact", find: "Heron", pages: "1" })
-  assert.deepInclude(check, { complete: false, redactedPages: [1], redactionVerified: false })
-  assert.match(check.warnings![0]!, /^REDACTION FAILED — this text is still readable in the file: "Heron"\./)
+/** Printed by a browser: a line in a monospaced typeface, small capitals, a bold initial, spaced and turned words. */
+const typefaces = readFileSync(new URL("../fixtures/typefaces.pdf", import.meta.url))
+
+test("boxes lie on the words in any typeface, also on those that are drawn in pieces", async () => {
+  const { document, applied, check } = await edit(
+    typefaces,
+    { op: "redact", find: "4711" },
+    { op: "redact", find: "Merger", all: true },
+    { op: "redact", find: "السري" },
+  )
+  assert.equal(applied[1], "redacted 5 places (pages 1, 2)")
+  assert.deepInclude(check, { complete: true, redactionVerified: true })
+  // Where another reader finds these words and their neighbours, from the upper left corner.
+  const places: [page: number, left: number, top: number, right: number, bottom: number, isBlack: boolean][] = [
+    [1, 331, 30, 359, 40, true],
+    [1, 302, 30, 323, 40, false],
+    [1, 367, 30, 388, 40, false],
+    [2, 51, 39, 87, 45, true],
+    [2, 129, 36, 164, 46, true],
+    [2, 168, 36, 198, 46, false],
+    [2, 106, 61, 170, 71, true],
+    [2, 361, 84, 371, 118, true],
+  ]
+  const pages = [await colorsOf(document, 1), await colorsOf(document, 2)]
+  for (const [page, left, top, right, bottom, isBlack] of places) {
+    const reds: number[] = []
+    for (let x = left; x < right; x++) for (let y = top; y < bottom; y++) reds.push(pages[page - 1]!(x, y)[0]!)
+    const blackShare = reds.filter((red) => red < 40).length / reds.length
+    assert.isTrue(isBlack ? blackShare === 1 : blackShare < 0.1, `page ${page} at ${left}, ${top}: ${blackShare}`)
+  }
 })
+
+test.each<[where: string, source: Promise<Uint8Array> | Uint8Array, edits: PdfEditOp[]]>([
+  ["on another page", plainPdf("Merger 1", "Merger 2"), [{ op: "redact", find: "Merger", pages: "1" }]],
+  ["in pieces on another page", typefaces, [{ op: "redact", find: "Merger", pages: "1" }]],
+  ["beside the box", plainPdf("Merger and Merger"), [{ op: "redact", find: "Merger", nth: 1 }]],
+  [
+    "in a text that was put on the page",
+    plainPdf("Merger"),
+    [
+      { op: "redact", find: "Merger" },
+      { op: "text", page: 1, text: "No Merger" },
+    ],
+  ],
+])("a redaction that leaves the words %s has failed", async (_, source, edits) => {
+  const { check } = await edit(await source, ...edits)
+  assert.deepInclude(check, { complete: false, redactedPages: [1], redactionVerified: false })
+  assert.match(check.warnings![0]!, /^REDACTION FAILED — this text is still readable in the file: "Merger"\./)
+})
+
+test("a file that is cut short is called damaged", () =>
+  expect(
+    edit(Buffer.from("%PDF-1.4\n1 0 obj\n<< /Type /Catalog /Pages 2 0 R >>\nendobj\n"), { op: "flatten_form" }),
+  ).rejects.toThrow("Could not open file.pdf as a PDF: it is damaged"))

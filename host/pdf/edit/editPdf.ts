@@ -85,13 +85,13 @@ export async function editPdf(
     const applied: string[] = []
     for (const [index, edit] of edits.entries()) applied.push(await apply(editing, edit ?? {}, index))
     arrangePages(editing)
-    const redactedPages = await carryOutRedactions(editing)
+    const redactions = await carryOutRedactions(editing)
     return {
       applied,
       notes: editing.notes,
       document: await savePdf(document),
       facts: {
-        redactedPages,
+        ...redactions,
         redactedStrings: editing.redactedWordings,
         replacedStrings: editing.replacedWordings,
       },
@@ -144,12 +144,12 @@ function arrangePages({ document, pages }: PdfEditing): void {
   for (const { ref } of gone) context.delete(ref)
 }
 
-/** Answers the numbers of the pages that have become pictures. */
-async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
+async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts, "redactedPages" | "visibleStrings">> {
   const { document, notes, marked } = editing
-  const redacted = [...editing.redacted].filter((page) => editing.pages.includes(page))
+  const redacted = [...editing.redacted.keys()].filter((page) => editing.pages.includes(page))
   const numbers = redacted.map((page) => editing.numberOf(page))
   const hidden = new Wordings([...editing.redactedWordings, ...editing.removedWordings])
+  let visibleStrings: string[] = []
   if (redacted.length > 0) {
     const both = redacted.filter((page) => marked.has(page)).map((page) => editing.numberOf(page))
     if (both.length > 0)
@@ -163,17 +163,29 @@ async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
       pictures,
       hidden,
     )
-    await flattenPagesToImages(
+    const layers = await editing.layersOf(redacted)
+    visibleStrings = await flattenPagesToImages(
       document,
-      redacted.map((page) => [editing.numberOf(page), page.page] as const),
+      redacted.map((page, index) => ({
+        number: editing.numberOf(page),
+        page: page.page,
+        layer: layers[index]!,
+        hidden: editing.redacted.get(page)!,
+      })),
       drawn,
+      editing.redactedWordings,
     )
     const shown = listed([...numbers].sort(ascending))
-    notes.push(
-      redacted.length === 1
-        ? `Redaction removed the text on page ${shown} by turning it into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of that page.`
-        : `Redaction removed the text on pages ${shown} by turning them into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of those pages.`,
-    )
+    if (visibleStrings.length === 0)
+      notes.push(
+        redacted.length === 1
+          ? `Redaction removed the text on page ${shown} by turning it into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of that page.`
+          : `Redaction removed the text on pages ${shown} by turning them into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of those pages.`,
+      )
+    else
+      notes.push(
+        `Redaction turned ${redacted.length === 1 ? "page" : "pages"} ${shown} into a picture, in which words that were to be hidden can still be read. No search finds them there any more, so they can only be redacted in a copy from before this edit.`,
+      )
   }
   if (editing.redacted.size > 0) {
     const attachments = await forgetWordings(document, hidden)
@@ -182,7 +194,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<number[]> {
         `These attachments held the hidden words or could not be searched for them, and were removed: ${listed(attachments)}.`,
       )
   }
-  return numbers
+  return { redactedPages: numbers, visibleStrings }
 }
 
 const ascending = (a: number, b: number) => a - b

@@ -1,6 +1,7 @@
 import { type PDFDocument, type PDFFont, type PDFPage, StandardFonts } from "@cantoo/pdf-lib"
 import { parsePages } from "../pageRange.ts"
-import { findOnPage, type MatchLine, type Measure } from "../text/findOnPage.ts"
+import { findOnPage, linesOf, type MatchLine, type Measure, type RunSlice } from "../text/findOnPage.ts"
+import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 import type { TextSource } from "../text/textSource.ts"
 import { listed, type PdfEditOp } from "./operation.ts"
@@ -16,7 +17,14 @@ export interface EditedPage {
 /** One occurrence of a wording. */
 export interface PdfHit {
   readonly page: EditedPage
+  readonly slices: readonly PlacedSlice[]
   readonly lines: readonly MatchLine[]
+}
+
+/** An occurrence of which only the characters are known, not their places. */
+interface Found {
+  readonly page: EditedPage
+  readonly slices: readonly RunSlice[]
 }
 
 /** A file that `from` names, or why it can't be had. */
@@ -40,8 +48,8 @@ export class PdfEditing {
   /** As they stand now. */
   pages: readonly EditedPage[]
   readonly notes: string[] = []
-  /** Those that become pictures. */
-  readonly redacted = new Set<EditedPage>()
+  /** Those that become pictures, with what is blackened in them. */
+  readonly redacted = new Map<EditedPage, PlacedSlice[]>()
   readonly marked = new Set<EditedPage>()
   readonly redactedWordings: string[] = []
   readonly replacedWordings: string[] = []
@@ -79,13 +87,36 @@ export class PdfEditing {
     return page
   }
 
+  /** The page becomes a picture, in which these characters are black. */
+  hide(page: EditedPage, slices: readonly PlacedSlice[]): void {
+    this.redacted.set(page, [...(this.redacted.get(page) ?? []), ...slices])
+  }
+
   /** The occurrences that an operation means, in the order of the pages. */
-  async locate({ find = "", pages: spec, nth, all }: PdfEditOp): Promise<PdfHit[]> {
+  async locate(edit: PdfEditOp): Promise<PdfHit[]> {
+    const found = await this.#find(edit)
+    const hits: PdfHit[] = []
+    for (const page of new Set(found.map((one) => one.page))) {
+      const layer = (await this.layersOf([page]))[0]!
+      const onPage = found.filter((one) => one.page === page).map((one) => one.slices)
+      using glyphs = await page.source.glyphsOf(page.number)
+      const placed = placeSlices(layer.items, onPage.flat(), glyphs)
+      for (const { length } of onPage) {
+        const slices = placed.splice(0, length)
+        hits.push({ page, slices, lines: linesOf(layer, slices, this.measure) })
+      }
+    }
+    return hits
+  }
+
+  async #find({ find = "", pages: spec, nth, all }: PdfEditOp): Promise<Found[]> {
     if (!find.trim()) throw new Refusal("`find` must be the wording to mark.")
     const pages = this.pagesOf(spec)
     const layers = await this.layersOf(pages)
     const hits = pages.flatMap((page, index) =>
-      findOnPage(layers[index]!, find, this.measure).map((lines) => ({ page, lines })),
+      findOnPage(layers[index]!, find)
+        .filter((slices) => slices.some(({ run }) => layers[index]!.items[run]!.w > 0))
+        .map((slices) => ({ page, slices })),
     )
     if (hits.length === 0)
       throw new Refusal(
@@ -104,7 +135,7 @@ export class PdfEditing {
   }
 
   /** The distinct pages of occurrences. */
-  numbersOf(hits: readonly PdfHit[]): Set<number> {
+  numbersOf(hits: readonly Found[]): Set<number> {
     return new Set(hits.map((hit) => this.numberOf(hit.page)))
   }
 

@@ -30,7 +30,13 @@ export async function textsOfDrawings(
   try {
     for (const [index, drawing] of written.entries()) {
       const runs = await readRuns(reader, index + 1)
-      texts.set(drawing, runs && layerOf(runs).raw)
+      texts.set(
+        drawing,
+        runs &&
+          layerOf(runs)
+            .readings.map(({ text }) => text)
+            .join("\n"),
+      )
     }
     return texts
   } finally {

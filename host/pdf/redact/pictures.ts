@@ -3,40 +3,59 @@ import { deflate } from "node:zlib"
 import { type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import type { PDFiumPage } from "@hyzyla/pdfium"
 import { loadPdfium } from "../pdfium.ts"
+import type { Point } from "../text/findOnPage.ts"
+import { PageGlyphs } from "../text/glyphs.ts"
+import type { PlacedSlice } from "../text/placeSlices.ts"
+import type { PageTextLayer } from "../text/textLayer.ts"
+import { boxesInPicture, paintBox, stillVisible } from "./blackBoxes.ts"
 import { forgetPages } from "./forgetPages.ts"
 
 const DPI = 200
 const POINTS_PER_INCH = 72
 const MAX_PIXELS = 50_000_000
 
+export interface RedactedPage {
+  readonly number: number
+  readonly page: PDFPage
+  readonly layer: PageTextLayer
+  readonly hidden: readonly PlacedSlice[]
+}
+
 /**
  * Makes pages pictures of themselves, as `drawn` shows them: the same document, saved. What they were made of is referred
- * to by nothing afterwards.
+ * to by nothing afterwards. Answers those of the wordings that the pictures still show.
  */
 export async function flattenPagesToImages(
   document: PDFDocument,
-  pages: readonly (readonly [number: number, page: PDFPage])[],
+  pages: readonly RedactedPage[],
   drawn: Uint8Array,
-  dpi = DPI,
-): Promise<void> {
+  wordings: readonly string[],
+): Promise<string[]> {
   const drawing = await (await loadPdfium()).loadDocument(drawn)
+  const visible = new Set<string>()
   try {
     forgetPages(
       document,
-      pages.map(([, page]) => page),
+      pages.map(({ page }) => page),
     )
-    for (const [number, page] of pages) await becomePicture(document, page, drawing.getPage(number - 1), dpi)
+    for (const { number, page, layer, hidden } of pages) {
+      using glyphs = new PageGlyphs(drawing.getPage(number - 1))
+      for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visible.add(wording)
+      await becomePicture(document, page, drawing.getPage(number - 1), boxesInPicture(hidden, glyphs))
+    }
+    return [...visible]
   } finally {
     drawing.destroy()
   }
 }
 
-async function becomePicture(document: PDFDocument, page: PDFPage, drawn: PDFiumPage, dpi: number): Promise<void> {
+async function becomePicture(document: PDFDocument, page: PDFPage, drawn: PDFiumPage, boxes: Point[][]): Promise<void> {
   const { context } = document
   // As a reader sees the page: cropped and turned.
   const { originalWidth: width, originalHeight: height } = drawn.getOriginalSize()
-  const scale = Math.min(4, Math.max(1, dpi / POINTS_PER_INCH), Math.sqrt(MAX_PIXELS / (width * height)))
+  const scale = Math.min(DPI / POINTS_PER_INCH, Math.sqrt(MAX_PIXELS / (width * height)))
   const bitmap = await drawn.render({ scale, render: "bitmap", renderFormFields: true })
+  for (const box of boxes) paintBox(bitmap, box)
   const { colorSpace, samples } = withoutAlpha(bitmap.data)
   const picture = context.stream(await promisify(deflate)(samples), {
     Type: "XObject",

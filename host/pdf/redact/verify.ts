@@ -1,6 +1,7 @@
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { loadPdf, reasonOf } from "../document.ts"
 import { annotationCount } from "../inspectPdf.ts"
+import { readingsOfGlyphs } from "../text/glyphs.ts"
 import type { TextSource } from "../text/textSource.ts"
 import { searchFile } from "./searchFile.ts"
 import { Wordings } from "./wordings.ts"
@@ -10,6 +11,8 @@ export interface EditedFacts {
   readonly redactedStrings?: readonly string[]
   readonly replacedStrings?: readonly string[]
   readonly redactedPages?: readonly number[]
+  /** Redacted wordings that the pictures of those pages still show. */
+  readonly visibleStrings?: readonly string[]
 }
 
 const STILL_THERE =
@@ -17,7 +20,7 @@ const STILL_THERE =
 
 /** What really is in a PDF, and whether words that should be gone can still be found in it by any means. */
 export async function verify(bytes: Uint8Array, texts: TextSource, facts: EditedFacts = {}): Promise<DocumentCheck> {
-  const { redactedStrings = [], replacedStrings = [], redactedPages = [] } = facts
+  const { redactedStrings = [], replacedStrings = [], redactedPages = [], visibleStrings = [] } = facts
   let pages: number
   let annotations: number
   try {
@@ -33,16 +36,21 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
   let replaced: string[] = []
   if (redactedStrings.length + replacedStrings.length > 0)
     try {
-      const layers = await texts.layersOf(Array.from({ length: pages }, (_, index) => index + 1))
+      const numbers = Array.from({ length: pages }, (_, index) => index + 1)
+      const layers = await texts.layersOf(numbers)
       if (!layers.every((layer) => layer.isReadable)) throw new Error("A page can't be read.")
+      const readings = layers.flatMap((layer) => layer.readings.map(({ text }) => text))
       // A phrase can go on over the end of a page.
-      const readings = [0, 1, 2].map((reading) =>
-        layers.map((layer) => ` ${(layer.readings[reading] ?? layer.readings[0])!.text}`).join(""),
-      )
+      readings.push(layers.map((layer) => layer.readings[0]!.text).join(""))
+      // The rasteriser is a second reader, with its own idea of where words end. It also reads what is cropped away.
+      for (const number of redactedStrings.length > 0 ? numbers : []) {
+        using glyphs = await texts.glyphsOf(number)
+        readings.push(...readingsOfGlyphs(glyphs).map(({ text }) => text))
+      }
       replaced = new Wordings(replacedStrings).inFolded(readings)
       const redacted = new Wordings(redactedStrings)
       const elsewhere = redactedStrings.length > 0 ? await searchFile(bytes, redacted) : []
-      left = new Set([...redacted.inFolded(readings), ...elsewhere])
+      left = new Set([...visibleStrings, ...redacted.inFolded(readings), ...elsewhere])
     } catch {
       warnings.push("the result could not be verified by re-reading the file")
     }

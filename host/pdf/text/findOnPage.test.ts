@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
-import { bounds, findOnPage } from "./findOnPage.ts"
-import { layerOf, type PdfTextRun } from "./textLayer.ts"
+import { bounds, findOnPage, linesOf, type Measure } from "./findOnPage.ts"
+import { layerOf, type PageTextLayer, type PdfTextRun } from "./textLayer.ts"
 
 const run = (str: string, x: number, y: number, more: Partial<PdfTextRun> = {}): PdfTextRun => ({
   str,
@@ -18,8 +18,15 @@ const page = layerOf([
   run("aaaa", 0, 60),
   run("is divi-", 50, 60, { endsLine: true }),
   run("ded, see", 0, 40),
-  run("table", 300, 40),
+  run("table", 300, 40, { endsLine: true }),
+  run("M", 0, 20, { size: 16 }),
+  run("ERGER", 10, 20),
+  run("eron", 110, 20, { endsLine: true }),
+  run("S E C R E T", 0, 0, { endsLine: true }),
+  run("H", 100, 20),
 ])
+const locate = (layer: PageTextLayer, wording: string, measure?: Measure) =>
+  findOnPage(layer, wording).map((slices) => linesOf(layer, slices, measure))
 
 test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>([
   [
@@ -52,19 +59,23 @@ test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>(
       ],
     ],
   ],
+  ["Merger", [[["MERGER", 0, 60]]]],
+  ["Heron", [[["Heron", 100, 150]]]],
+  ["secret", [[["S E C R E T", 0, 110]]]],
+  ["seetable", []],
   ["none", []],
   [" \n", []],
 ])("%j is found line by line", (wording, lines) => {
-  const found = findOnPage(page, wording).map((match) => match.map(({ text, x0, x1 }) => [text, x0, x1]))
+  const found = locate(page, wording).map((match) => match.map(({ text, x0, x1 }) => [text, x0, x1]))
   assert.deepEqual(found, lines)
 })
 
 test("the split within a run follows the widths of the letters, and text can stand upright on its side", () => {
   const measure = (text: string) => [...text].reduce((width, letter) => width + (letter === "i" ? 1 : 3), 0)
-  const [line] = findOnPage(layerOf([run("iiiim", 100, 50, { w: 70 })]), "m", measure)[0]!
+  const [line] = locate(layerOf([run("iiiim", 100, 50, { w: 70 })]), "m", measure)[0]!
   assert.deepEqual([line!.x0, line!.x1, line!.y0, line!.y1], [140, 170, 47.8, 58.6])
 
   const turned = layerOf([run("ab", 100, 50, { angle: Math.PI / 2 })])
-  const box = bounds(findOnPage(turned, "b")[0]!).map(Math.round)
+  const box = bounds(locate(turned, "b")[0]!).map(Math.round)
   assert.deepEqual(box, [91, 60, 102, 70])
 })

@@ -1,11 +1,13 @@
 import { foldWording } from "./foldText.ts"
-import type { PageTextLayer } from "./textLayer.ts"
+import { CAP_HEIGHT, DESCENT, type PageTextLayer } from "./textLayer.ts"
 
 /** The characters `from` to `to` of a run. */
-interface RunSlice {
+export interface RunSlice {
   readonly run: number
   readonly from: number
   readonly to: number
+  /** Where they begin and end along the baseline, once that is known. */
+  readonly span?: readonly [x0: number, x1: number] | undefined
 }
 
 /**
@@ -27,36 +29,34 @@ export interface MatchLine {
 /** A measure of texts, of which only the proportions count. */
 export type Measure = (text: string) => number
 
-const DESCENT = 0.22
-const CAP_HEIGHT = 0.86
-
-/** Every occurrence of a wording, in the order of the text, as its lines. */
-export function findOnPage(layer: PageTextLayer, needle: string, measure?: Measure): MatchLine[][] {
+/** Every occurrence of a wording, in the order of the text, as the parts of runs that it is made of. */
+export function findOnPage(layer: PageTextLayer, needle: string): RunSlice[][] {
   const wanted = foldWording(needle)
   if (!wanted) return []
   // By their first character: the readings of a page find the same places.
-  const found = new Map<number, number>()
+  const found = new Map<number, readonly number[]>()
   for (const { text, map } of layer.readings)
-    for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
-      const first = map[at]!
-      if (!found.has(first)) found.set(first, map[at + wanted.length - 1]!)
-    }
-  return [...found]
-    .sort(([a], [b]) => a - b)
-    .map(([first, last]) => linesOf(layer, slicesOf(layer, first, last), measure))
-    .filter((lines) => lines.length > 0)
+    for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length))
+      if (!found.has(map[at]!)) found.set(map[at]!, map.slice(at, at + wanted.length))
+  return [...found].sort(([a], [b]) => a - b).map(([, places]) => slicesOf(layer, places))
 }
 
-/** The runs that the characters `first` to `last` of the page's text belong to. */
-function slicesOf({ items, starts }: PageTextLayer, first: number, last: number): RunSlice[] {
-  const slices: RunSlice[] = []
-  for (let run = runAt(starts, first); run < items.length && starts[run]! <= last; run++) {
-    const start = starts[run]!
-    const from = Math.max(0, first - start)
-    const to = Math.min(items[run]!.str.length, last + 1 - start)
-    if (to > from) slices.push({ run, from, to })
-  }
-  return slices
+const BETWEEN_WORDS = /^[\s\u00ad\u2010-]*$/
+
+/** The runs that these characters of the page's text belong to, with the blanks and hyphens between them. */
+function slicesOf({ items, starts }: PageTextLayer, places: readonly number[]): RunSlice[] {
+  const touched = [...new Set(places.map((place) => runAt(starts, place)))]
+  const runs = touched.flatMap((run, index) => {
+    const between = items.slice(run + 1, touched[index + 1] ?? 0)
+    return between.every(({ str }) => BETWEEN_WORDS.test(str)) ? [run, ...between.map((_, at) => run + 1 + at)] : run
+  })
+  return runs
+    .map((run, index) => ({
+      run,
+      from: index === 0 ? places[0]! - starts[run]! : 0,
+      to: index === runs.length - 1 ? places.at(-1)! + 1 - starts[run]! : items[run]!.str.length,
+    }))
+    .filter(({ from, to }) => to > from)
 }
 
 function runAt(starts: readonly number[], place: number): number {
@@ -70,13 +70,14 @@ function runAt(starts: readonly number[], place: number): number {
   return low
 }
 
-function linesOf({ items }: PageTextLayer, slices: readonly RunSlice[], measure?: Measure): MatchLine[] {
+/** An occurrence line by line, from the top. */
+export function linesOf({ items }: PageTextLayer, slices: readonly RunSlice[], measure?: Measure): MatchLine[] {
   const pieces: MatchLine[] = []
   for (const slice of slices) {
     const { str, w, size, angle, ...origin } = items[slice.run]!
     const { x, y } = turn(origin, -angle)
-    const x0 = x + w * fractionAt(str, slice.from, measure)
-    const x1 = x + w * fractionAt(str, slice.to, measure)
+    const estimate = (index: number) => x + w * fractionAt(str, index, measure)
+    const [x0, x1] = slice.span ?? [estimate(slice.from), estimate(slice.to)]
     if (x1 <= x0) continue
     const text = str.slice(slice.from, slice.to)
     pieces.push({
@@ -91,12 +92,14 @@ function linesOf({ items }: PageTextLayer, slices: readonly RunSlice[], measure?
       text,
     })
   }
-  pieces.sort((a, b) => (Math.abs(a.y0 - b.y0) > 1 ? b.y0 - a.y0 : a.x0 - b.x0))
+  pieces.sort((a, b) => (Math.abs(a.baseline - b.baseline) > 1 ? b.baseline - a.baseline : a.x0 - b.x0))
   const lines: MatchLine[] = []
   for (const piece of pieces) {
     const line = lines.at(-1)
     const continues =
-      line?.angle === piece.angle && Math.abs(line.y0 - piece.y0) <= 1 && piece.x0 - line.x1 < 1.2 * line.size
+      line?.angle === piece.angle &&
+      Math.abs(line.baseline - piece.baseline) <= 1 &&
+      piece.x0 - line.x1 < 1.2 * line.size
     if (line && continues) lines[lines.length - 1] = join(line, piece)
     else lines.push(piece)
   }
@@ -106,14 +109,15 @@ function linesOf({ items }: PageTextLayer, slices: readonly RunSlice[], measure?
 const join = (line: MatchLine, piece: MatchLine): MatchLine => ({
   ...line,
   x1: Math.max(line.x1, piece.x1),
+  y0: Math.min(line.y0, piece.y0),
   y1: Math.max(line.y1, piece.y1),
   runs: [...line.runs, ...piece.runs],
   text: line.text + piece.text,
 })
 
 /**
- * Where character `index` of a run begins, as a part of the run's width. Only this split is an estimate: the ends of a
- * run are exact, whatever its typeface.
+ * About where character `index` of a run begins, as a part of the run's width. It can be off by whole words, so it is
+ * good enough for a mark whose characters can't be found among the drawn ones, and never for hiding them.
  */
 function fractionAt(text: string, index: number, measure?: Measure): number {
   if (index <= 0) return 0

@@ -24,6 +24,14 @@ export function foldText(text: string): FoldedText {
   return { text: pieces.join(""), map }
 }
 
+/** The pieces as one text, which maps to their places in the list. */
+export function foldPieces(pieces: readonly string[]): FoldedText {
+  const owners: number[] = []
+  for (const [index, piece] of pieces.entries()) for (let count = piece.length; count > 0; count--) owners.push(index)
+  const { text, map } = foldText(pieces.join(""))
+  return { text, map: map.map((at) => owners[at]!) }
+}
+
 export const foldWording = (wording: string): string => foldText(wording).text.trim()
 
 function foldLetter(character: string): string {

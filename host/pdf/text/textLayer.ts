@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { type FoldedText, foldText } from "./foldText.ts"
+import { touchingRuns } from "./touchingRuns.ts"
 
 // All places are in the space of the page: points from its bottom left corner, before it is turned for reading.
 
@@ -17,6 +18,10 @@ export interface PdfTextRun {
   readonly endsLine: boolean
 }
 
+// How far letters reach below and above the baseline, as parts of their size.
+export const DESCENT = 0.22
+export const CAP_HEIGHT = 0.86
+
 export interface PageTextLayer {
   /** Whether the page could be read at all. One that could not has no text either. */
   readonly isReadable: boolean
@@ -27,7 +32,7 @@ export interface PageTextLayer {
   readonly starts: readonly number[]
   /** `raw` with single blanks. */
   readonly normRaw: string
-  /** What wording is looked for in: the text, and when words are divided at line ends also with those put together. */
+  /** What wording is looked for in: the text, and the same with words put together that the page has in pieces. */
   readonly readings: readonly FoldedText[]
 }
 
@@ -71,35 +76,74 @@ export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer 
     starts.push(raw.length)
     raw += str + (endsLine ? "\n" : " ")
   }
-  const text = foldText(raw)
   return {
     isReadable: runs !== undefined,
     items,
     raw,
     starts,
     normRaw: raw.replace(/\s+/g, " ").trimStart(),
-    readings: DIVIDED.test(raw) ? [text, joined(raw, ""), joined(raw, "-")] : [text],
+    readings: readingsOf(items, raw, starts),
   }
 }
 
-const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]\s*\n\s*(?=\p{L})/u
+/** A text that is not folded yet, and for each character its place in `raw`. */
+type Spelling = FoldedText
 
-/** Without the line ends within words, which may have a hyphen of their own. */
-function joined(raw: string, hyphen: string): FoldedText {
-  const places: number[] = []
+const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]\s*\n\s*(?=\p{L})/gu
+/** The reader takes the room between the letters of a spaced heading for blanks. */
+const SPACED = /(?<!\S)\S(?: \S){2,}(?!\S)/g
+
+function readingsOf(items: readonly PdfTextRun[], raw: string, starts: readonly number[]): FoldedText[] {
+  const plain = foldText(raw)
+  const successors = touchingRuns(items)
+  const isSpaced = items.some(({ str }) => str.search(SPACED) >= 0)
+  if (successors.size === 0 && !isSpaced && raw.search(DIVIDED) < 0) return [plain]
+
+  const whole = inWholeWords(items, raw, starts, successors)
+  const spellings = [whole]
+  if (isSpaced) spellings.push(keeping(whole, SPACED, (character) => character !== " "))
+  if (whole.text.search(DIVIDED) >= 0)
+    spellings.push(
+      keeping(whole, DIVIDED, () => false),
+      // The word may have a hyphen of its own.
+      keeping(whole, DIVIDED, (character) => /\S/.test(character)),
+    )
+  const others = spellings.filter(({ text }) => text !== raw)
+  return [plain, ...others.map(folded)]
+}
+
+/** Runs that touch follow each other, with nothing between them. */
+function inWholeWords(
+  items: readonly PdfTextRun[],
+  raw: string,
+  starts: readonly number[],
+  successors: ReadonlyMap<number, number>,
+): Spelling {
+  const followers = new Set(successors.values())
+  const map: number[] = []
   let text = ""
-  let from = 0
-  const take = (to: number) => {
-    for (let at = from; at < to; at++) places.push(at)
-    text += raw.slice(from, to)
+  for (const first of items.keys())
+    for (let run = followers.has(first) ? undefined : first; run !== undefined; run = successors.get(run)) {
+      const start = starts[run]!
+      const end = start + items[run]!.str.length + (successors.has(run) ? 0 : 1)
+      for (let at = start; at < end; at++) map.push(at)
+      text += raw.slice(start, end)
+    }
+  return { text, map }
+}
+
+/** Of what the pattern finds, only some characters stay. */
+function keeping({ text, map }: Spelling, pattern: RegExp, stays: (character: string) => boolean): Spelling {
+  const dropped = new Set<number>()
+  for (const { index, 0: found } of text.matchAll(pattern))
+    for (let at = index; at < index + found.length; at++) if (!stays(text[at]!)) dropped.add(at)
+  return {
+    text: text.replace(pattern, (found) => found.split("").filter(stays).join("")),
+    map: map.filter((_, at) => !dropped.has(at)),
   }
-  for (const { index, 0: found } of raw.matchAll(new RegExp(DIVIDED, "gu"))) {
-    take(index)
-    if (hyphen) places.push(index)
-    text += hyphen
-    from = index + found.length
-  }
-  take(raw.length)
-  const folded = foldText(text)
-  return { text: folded.text, map: folded.map.map((at) => places[at]!) }
+}
+
+function folded(spelling: Spelling): FoldedText {
+  const { text, map } = foldText(spelling.text.replace(/[\u00ad\u2010]/g, "-"))
+  return { text, map: map.map((at) => spelling.map[at]!) }
 }

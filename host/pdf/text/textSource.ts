@@ -1,7 +1,10 @@
+import type { PDFiumDocument } from "@hyzyla/pdfium"
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { readWhole } from "../../files/readWhole.ts"
+import { loadPdfium } from "../pdfium.ts"
 import { openPdfText } from "../pdfjs.ts"
 import { severalAtOnce } from "../severalAtOnce.ts"
+import { PageGlyphs } from "./glyphs.ts"
 import { layerOf, type PageTextLayer, type PdfTextRun, readRuns } from "./textLayer.ts"
 
 /** Reads the texts of many pages at once, in the order of their numbers. */
@@ -15,6 +18,7 @@ export class TextSource {
   readonly #readMany: ReadManyPages | undefined
   readonly #layers = new Map<number, PageTextLayer>()
   #document: Promise<PDFDocumentProxy> | undefined
+  #drawing: Promise<PDFiumDocument> | undefined
 
   constructor(file: number, readMany?: ReadManyPages) {
     this.#file = file
@@ -36,7 +40,15 @@ export class TextSource {
     return pages.map((page) => this.#layers.get(page)!)
   }
 
+  /** Whoever asks for them disposes of them. */
+  async glyphsOf(page: number): Promise<PageGlyphs> {
+    this.#drawing ??= loadPdfium().then((library) => library.loadDocument(readWhole(this.#file)))
+    return new PageGlyphs((await this.#drawing).getPage(page - 1))
+  }
+
   async close(): Promise<void> {
+    const drawing = await this.#drawing?.catch(() => undefined)
+    drawing?.destroy()
     await (await this.#document?.catch(() => undefined))?.loadingTask.destroy()
   }
 }

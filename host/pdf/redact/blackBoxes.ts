@@ -1,0 +1,97 @@
+import { findOnPage, type Point, type RunSlice, turn } from "../text/findOnPage.ts"
+import { foldWording } from "../text/foldText.ts"
+import { type PageGlyphs, readingsOfGlyphs } from "../text/glyphs.ts"
+import type { Box, PlacedSlice } from "../text/placeSlices.ts"
+import type { PageTextLayer } from "../text/textLayer.ts"
+
+// In points. Above and below, the edges of a letter are blurred into the next pixel.
+const SIDE_MARGIN = 1
+const BLUR = 0.3
+
+const boxOver = ({ cover: { x0, x1, y0, y1, angle } }: PlacedSlice): Box => ({
+  x0: x0 - SIDE_MARGIN,
+  x1: x1 + SIDE_MARGIN,
+  y0: y0 - BLUR,
+  y1: y1 + BLUR,
+  angle,
+})
+
+/** The corners of the boxes in the picture of the page, each box's in turn around it. */
+export function boxesInPicture(hidden: readonly PlacedSlice[], glyphs: PageGlyphs): Point[][] {
+  return hidden.map(boxOver).map(({ x0, x1, y0, y1, angle }) =>
+    [
+      { x: x0, y: y1 },
+      { x: x1, y: y1 },
+      { x: x1, y: y0 },
+      { x: x0, y: y0 },
+    ].map((corner) => glyphs.inPicture(turn(corner, angle))),
+  )
+}
+
+interface Bitmap {
+  readonly width: number
+  readonly height: number
+  /** Red, green, blue, alpha. */
+  readonly data: Uint8Array
+}
+
+/** Boxes go into the finished picture, where nothing that the page draws can move them or come to lie on them. */
+export function paintBox({ width, height, data }: Bitmap, box: readonly Point[]): void {
+  const corners = box.map(({ x, y }) => ({ x: x * width, y: y * height }))
+  const ys = corners.map(({ y }) => y)
+  for (let row = Math.max(0, Math.floor(Math.min(...ys))); row < Math.min(height, Math.max(...ys)); row++) {
+    const xs = corners.flatMap((from, index) => withinRow(from, corners[(index + 1) % corners.length]!, row))
+    for (let column = Math.max(0, Math.floor(Math.min(...xs))); column < Math.min(width, Math.max(...xs)); column++) {
+      const at = (row * width + column) * 4
+      data.fill(0, at, at + 3)
+    }
+  }
+}
+
+/** The ends of the part of an edge that lies in a row of pixels. */
+function withinRow(from: Point, to: Point, row: number): number[] {
+  const [top, bottom] = [Math.max(row, Math.min(from.y, to.y)), Math.min(row + 1, Math.max(from.y, to.y))]
+  if (top > bottom) return []
+  if (from.y === to.y) return [from.x, to.x]
+  return [top, bottom].map((y) => from.x + ((to.x - from.x) * (y - from.y)) / (to.y - from.y))
+}
+
+/**
+ * The wordings of which a character lies outside the boxes somewhere on the page, by either reader's account. Once the
+ * page is a picture, no search can tell any more.
+ */
+export function stillVisible(
+  wordings: readonly string[],
+  hidden: readonly PlacedSlice[],
+  layer: PageTextLayer,
+  glyphs: PageGlyphs,
+): string[] {
+  const isLeftOut = ({ run, from, to }: RunSlice) =>
+    !hidden.some((slice) => slice.run === run && slice.from <= from && slice.to >= to)
+  const boxes = hidden.map(boxOver)
+  const isVisible = (index: number) => {
+    if (/[\s\p{Cc}-]/u.test(glyphs.textOf(index))) return false
+    const ink = glyphs.inkOf(index)
+    return !boxes.some((box) => ink.every((corner) => holds(box, corner))) && !isCutOff(ink, glyphs)
+  }
+  const readings = readingsOfGlyphs(glyphs)
+  return wordings.filter((wording) => {
+    const wanted = foldWording(wording)
+    for (const { text, map } of readings)
+      for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length))
+        if (map.slice(at, at + wanted.length).some(isVisible)) return true
+    return findOnPage(layer, wording).flat().some(isLeftOut)
+  })
+}
+
+function holds({ x0, x1, y0, y1, angle }: Box, place: Point): boolean {
+  const { x, y } = turn(place, -angle)
+  return x >= x0 && x <= x1 && y >= y0 && y <= y1
+}
+
+function isCutOff(ink: readonly Point[], glyphs: PageGlyphs): boolean {
+  const corners = ink.map((corner) => glyphs.inPicture(corner))
+  return (["x", "y"] as const).some(
+    (axis) => corners.every((corner) => corner[axis] < 0) || corners.every((corner) => corner[axis] > 1),
+  )
+}

@@ -1,0 +1,105 @@
+import type { PDFiumPage } from "@hyzyla/pdfium"
+import type { Point } from "./findOnPage.ts"
+import { type FoldedText, foldPieces } from "./foldText.ts"
+
+/** The rasteriser's own functions, for which its package has no methods. Numbers are places in its memory. */
+interface Engine {
+  readonly HEAPU8: Uint8Array
+  readonly wasmExports: { malloc(size: number): number; free(place: number): void }
+  _FPDF_ClosePage(page: number): void
+  _FPDF_PageToDevice(page: number, ...areaTurnPointAndAnswer: number[]): number
+  _FPDFText_LoadPage(page: number): number
+  _FPDFText_ClosePage(text: number): void
+  _FPDFText_CountChars(text: number): number
+  _FPDFText_GetUnicode(text: number, index: number): number
+  _FPDFText_GetCharOrigin(text: number, index: number, x: number, y: number): number
+  _FPDFText_GetCharBox(text: number, index: number, left: number, right: number, bottom: number, top: number): number
+  _FPDFText_GetLooseCharBox(text: number, index: number, box: number): number
+}
+
+/** Stands for a hyphen at the end of a line together with that end. */
+export const DIVIDING_HYPHEN = "\u0002"
+
+const FINE_GRID = 1_000_000
+
+/**
+ * The characters of a page where the rasteriser draws them, in the space of the page. The reader of texts only knows
+ * where whole runs begin and end. It takes the page over, and gives it back to the rasteriser when it is disposed.
+ */
+export class PageGlyphs {
+  readonly count: number
+  readonly #engine: Engine
+  readonly #page: number
+  readonly #text: number
+  readonly #answer: number
+  #memory: DataView | undefined
+
+  constructor(page: PDFiumPage) {
+    // The package keeps both to itself.
+    const { module, pageIdx } = page as unknown as { module: Engine; pageIdx: number }
+    this.#engine = module
+    this.#page = pageIdx
+    this.#text = module._FPDFText_LoadPage(pageIdx)
+    if (!this.#text) throw new Error(`The characters of page ${page.number + 1} can't be read.`)
+    this.count = module._FPDFText_CountChars(this.#text)
+    this.#answer = module.wasmExports.malloc(32)
+  }
+
+  textOf(index: number): string {
+    const code = this.#engine._FPDFText_GetUnicode(this.#text, index)
+    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "\ufffd"
+  }
+
+  originOf(index: number): Point {
+    const at = this.#answer
+    this.#engine._FPDFText_GetCharOrigin(this.#text, index, at, at + 8)
+    return { x: this.#view.getFloat64(at, true), y: this.#view.getFloat64(at + 8, true) }
+  }
+
+  /** The corners of what it paints. */
+  inkOf(index: number): Point[] {
+    const at = this.#answer
+    this.#engine._FPDFText_GetCharBox(this.#text, index, at, at + 8, at + 16, at + 24)
+    const side = (place: number) => this.#view.getFloat64(at + 8 * place, true)
+    return corners(side(0), side(1), side(2), side(3))
+  }
+
+  /** The corners of the room that it takes in its line. */
+  cellOf(index: number): Point[] {
+    const at = this.#answer
+    this.#engine._FPDFText_GetLooseCharBox(this.#text, index, at)
+    const side = (place: number) => this.#view.getFloat32(at + 4 * place, true)
+    return corners(side(0), side(2), side(3), side(1))
+  }
+
+  /** Where a place lies in a picture of the page: from 0 to 1, from the upper left corner. */
+  inPicture({ x, y }: Point): Point {
+    const at = this.#answer
+    this.#engine._FPDF_PageToDevice(this.#page, 0, 0, FINE_GRID, FINE_GRID, 0, x, y, at, at + 4)
+    return { x: this.#view.getInt32(at, true) / FINE_GRID, y: this.#view.getInt32(at + 4, true) / FINE_GRID }
+  }
+
+  [Symbol.dispose](): void {
+    this.#engine.wasmExports.free(this.#answer)
+    this.#engine._FPDFText_ClosePage(this.#text)
+    this.#engine._FPDF_ClosePage(this.#page)
+  }
+
+  /** The memory is another one after it has grown. */
+  get #view(): DataView {
+    const { buffer } = this.#engine.HEAPU8
+    if (this.#memory?.buffer !== buffer) this.#memory = new DataView(buffer)
+    return this.#memory
+  }
+}
+
+const corners = (left: number, right: number, bottom: number, top: number): Point[] =>
+  [left, right].flatMap((x) => [bottom, top].map((y) => ({ x, y })))
+
+/** The text of a page as the rasteriser reads it, in the forms in which wording is compared. They map to its glyphs. */
+export function readingsOfGlyphs(glyphs: PageGlyphs): FoldedText[] {
+  const letters = Array.from({ length: glyphs.count }, (_, index) => glyphs.textOf(index))
+  return (letters.includes(DIVIDING_HYPHEN) ? ["", "-"] : [""]).map((hyphen) =>
+    foldPieces(letters.map((letter) => (letter === DIVIDING_HYPHEN ? hyphen : letter))),
+  )
+}

@@ -1,0 +1,77 @@
+import { type Point, type RunSlice, turn } from "./findOnPage.ts"
+import { foldPieces } from "./foldText.ts"
+import { DIVIDING_HYPHEN, type PageGlyphs } from "./glyphs.ts"
+import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textLayer.ts"
+
+/** A rectangle in the space of a text that stands at `angle`. */
+export interface Box {
+  readonly x0: number
+  readonly x1: number
+  readonly y0: number
+  readonly y1: number
+  readonly angle: number
+}
+
+export interface PlacedSlice extends RunSlice {
+  /** Where its characters begin and end along the baseline; nothing when they can't be told from the rest of the run. */
+  readonly span: readonly [x0: number, x1: number] | undefined
+  /** What hides all of them: in doubt the whole run. */
+  readonly cover: Box
+}
+
+/** Finds the characters of slices among those that the page draws. */
+export function placeSlices(
+  items: readonly PdfTextRun[],
+  slices: readonly RunSlice[],
+  glyphs: PageGlyphs,
+): PlacedSlice[] {
+  const origins = Array.from({ length: glyphs.count }, (_, index) => glyphs.originOf(index))
+  return slices.map((slice) => {
+    const run = items[slice.run]!
+    const { angle, size, w } = run
+    const start = turn(run, -angle)
+    const inRun: number[] = []
+    for (let index = 0; index < origins.length; index++) {
+      const { x, y } = turn(origins[index]!, -angle)
+      const isInRun = Math.abs(y - start.y) < 0.4 * size && x > start.x - 0.1 * size && x < start.x + w - 0.02 * size
+      if (isInRun && glyphs.textOf(index).trim()) inRun.push(index)
+    }
+    const own = ownGlyphs(run.str, slice, inRun, glyphs)
+    const upright = (corners: Point[]) => corners.map((corner) => turn(corner, -angle))
+    const cells = own?.flatMap((index) => upright(glyphs.cellOf(index))).map(({ x }) => x)
+    const span = cells && ([Math.min(...cells), Math.max(...cells)] as const)
+    const ink = (own ?? inRun).flatMap((index) => upright(glyphs.inkOf(index)))
+    const xs = [...(span ?? [start.x, start.x + w]), ...ink.map(({ x }) => x)]
+    const ys = [start.y - DESCENT * size, start.y + CAP_HEIGHT * size, ...ink.map(({ y }) => y)]
+    const cover = { x0: Math.min(...xs), x1: Math.max(...xs), y0: Math.min(...ys), y1: Math.max(...ys), angle }
+    return { ...slice, span, cover }
+  })
+}
+
+/**
+ * The two readers may differ about a sign here and there, so the run is not compared as a whole: when both have the
+ * slice's letters equally often, the same one in turn is meant.
+ */
+function ownGlyphs(text: string, slice: RunSlice, inRun: readonly number[], glyphs: PageGlyphs): number[] | undefined {
+  const wanted = lettersOf([...text.slice(slice.from, slice.to)]).text
+  if (!wanted) return undefined
+  const written = placesOf(wanted, lettersOf([...text]).text)
+  const inTurn = written.indexOf(lettersOf([...text.slice(0, slice.from)]).text.length)
+  // Scripts that are read from the right may be drawn from the left.
+  for (const order of [inRun, inRun.toReversed()]) {
+    const drawn = lettersOf(order.map((index) => glyphs.textOf(index)))
+    const places = placesOf(wanted, drawn.text)
+    const at = places.length === written.length ? places[inTurn] : undefined
+    if (at !== undefined) return drawn.map.slice(at, at + wanted.length).map((place) => order[place]!)
+  }
+  return undefined
+}
+
+const lettersOf = (pieces: readonly string[]) =>
+  foldPieces(pieces.map((piece) => (piece === DIVIDING_HYPHEN ? "-" : piece.replace(/[\s\p{Cf}]/gu, ""))))
+
+function placesOf(wanted: string, text: string): number[] {
+  const places: number[] = []
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + 1)) places.push(at)
+  return places
+}

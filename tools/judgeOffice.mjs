@@ -34,12 +34,14 @@ async function withFile(path, use) {
 
 /** Changes in several paragraphs, from the last to the first, so that their numbers hold. */
 function editsFor(view) {
-  const rows = [...view.matchAll(/^ *(\d+)\t(?:\[[^\]]*\] )?(.+)$/gm)].filter(
+  const rows = [...view.matchAll(/^ *(\d+)\t(?:\[[^\]]*\] )?(.*)$/gm)].filter(
     ([, , text]) => text !== "(empty paragraph)",
   )
   return rows.reverse().flatMap(([, number, text], index) => {
     const paragraph = Number(number)
-    const [find] = text.match(/\p{L}{3,}/u) ?? []
+    // In the middle, where words can move, and two of them, which may stand in different runs.
+    const phrases = text.match(/\p{L}{3,}(?: \p{L}+)?/gu) ?? []
+    const find = phrases[Math.floor((phrases.length - 1) / 2)]
     if (index % 5 === 1) return [{ paragraph, insert_before: "A new paragraph & more" }]
     if (index % 5 === 3) return [{ paragraph, delete: true }]
     return find ? [{ paragraph, find, replace: index % 2 ? "" : "CHANGED", all: true }] : []

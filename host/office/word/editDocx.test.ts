@@ -70,10 +70,22 @@ const tracked: typeof silent = [
     `<w:p><w:ins w:id="2000">${run("Pay")}</w:ins>${removed(2001, "now")}${kept("")}</w:p>`,
   ],
   [
-    "a word in a run that also holds a picture stands behind it",
-    "<w:p><w:r><w:t>See here</w:t><w:drawing/></w:r></w:p>",
-    { find: "here", replace: "there" },
-    `<w:p><w:r><w:t xml:space="preserve">See </w:t><w:drawing/></w:r>${removed(1001, "here")}${added(1002, "there")}</w:p>`,
+    "words in a run that also holds a tab and a picture stay between them",
+    `<w:p><w:r>${BOLD}<w:t>1.</w:t><w:tab/><w:t>Pay in 30 days or less</w:t><w:drawing/></w:r></w:p>`,
+    { find: "30 days", replace: "45 days" },
+    `<w:p><w:r>${BOLD}<w:t>1.</w:t><w:tab/><w:t xml:space="preserve">Pay in </w:t></w:r>${removed(1001, "30 days", BOLD)}${added(1002, "45 days", BOLD)}<w:r>${BOLD}<w:t xml:space="preserve"> or less</w:t><w:drawing/></w:r></w:p>`,
+  ],
+  [
+    "the first word of a run stays behind the mark of a note",
+    "<w:p><w:r><w:footnoteReference/><w:t>Pay</w:t></w:r></w:p>",
+    { find: "Pay", replace: "" },
+    `<w:p><w:r><w:footnoteReference/></w:r>${removed(1001, "Pay")}</w:p>`,
+  ],
+  [
+    "a phrase over several runs keeps its looks and its link for when it is rejected",
+    `<w:p>${run("Pay i")}<w:proofErr/>${run("n ")}${run("May ", BOLD)}<w:hyperlink>${run("here now", BOLD)}</w:hyperlink></w:p>`,
+    { find: "in May here", replace: "it" },
+    `<w:p>${kept("Pay ")}${removed(1001, "in ")}${added(1002, "it")}<w:proofErr/>${kept("")}${removed(1003, "May ", BOLD)}${kept("", BOLD)}<w:hyperlink>${removed(1004, "here", BOLD)}${kept(" now", BOLD)}</w:hyperlink></w:p>`,
   ],
   [
     "a new paragraph",

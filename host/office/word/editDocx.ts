@@ -140,16 +140,13 @@ function replaceWording(
   }
 
   const chosen = matches.slice(0, MAX_REPLACEMENTS)
-  const notes: string[] = []
   let edited = draft
   // From the last to the first, so that the places before a replacement hold and no new text is searched.
   for (const { place, range } of chosen.toReversed()) {
     const paragraph = edited[place.stretch]!.paragraphs[place.nested]!
-    const planned = planReplace(markupAt(edited, place), paragraph, range, replace, revision)
-    edited = changed(edited, place, planned.splices)
-    if (planned.note) notes.unshift(planned.note)
+    edited = changed(edited, place, planReplace(markupAt(edited, place), paragraph, range, replace, revision))
   }
-  if (matches.length > chosen.length) notes.push(`stopped after ${MAX_REPLACEMENTS} replacements`)
+  const notes = matches.length > chosen.length ? [`stopped after ${MAX_REPLACEMENTS} replacements`] : []
   const { index } = chosen[0]!.place
   return {
     draft: edited,

@@ -39,15 +39,13 @@ interface ParagraphProperties {
   readonly empty: boolean
 }
 
-interface Run {
+export interface Run {
   readonly start: number
   readonly end: number
   readonly innerStart: number
   readonly index: number
   /** Its formatting element as written, or "". */
   readonly rPr: string
-  /** It holds one piece of text and nothing else, so it can be cut in two without a loss. */
-  readonly simple: boolean
   /** Somebody has deleted it already, as a tracked change. */
   readonly isDeleted: boolean
 }
@@ -249,30 +247,13 @@ function readProperties(xml: string, tags: readonly Tag[], at: number): Pick<Par
   }
 }
 
-function readRun(
-  xml: string,
-  tags: readonly Tag[],
-  at: number,
-): Pick<Run, "start" | "end" | "innerStart" | "rPr" | "simple"> {
+function readRun(xml: string, tags: readonly Tag[], at: number): Pick<Run, "start" | "end" | "innerStart" | "rPr"> {
   const { start, end } = tags[at]!
-  const isBlank = (from: Tag, to: Tag | undefined) => to !== undefined && xml.slice(from.end, to.start).trim() === ""
-  let last = at
-  let rPr = ""
   const first = tags[at + 1]
-  if (first?.name === "w:rPr" && !first.closing && isBlank(tags[at]!, first)) {
-    last = first.selfClosing ? at + 1 : findCloseIdx(tags, at + 1, "w:rPr")
+  let rPr = ""
+  if (first?.name === "w:rPr" && !first.closing && xml.slice(end, first.start).trim() === "") {
+    const last = first.selfClosing ? at + 1 : findCloseIdx(tags, at + 1, "w:rPr")
     if (last > 0) rPr = xml.slice(first.start, tags[last]!.end)
-    else last = at
   }
-  const text = tags[last + 1]
-  const textEnd = text?.selfClosing ? text : tags[last + 2]
-  const runEnd = tags[text?.selfClosing ? last + 2 : last + 3]
-  const simple =
-    text?.name === "w:t" &&
-    textEnd?.name === "w:t" &&
-    runEnd?.name === "w:r" &&
-    runEnd.closing &&
-    isBlank(tags[last]!, text) &&
-    isBlank(textEnd, runEnd)
-  return { start, end, innerStart: end, rPr, simple }
+  return { start, end, innerStart: end, rPr }
 }

@@ -1,5 +1,5 @@
 import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
-import type { Paragraph, Segment } from "./paragraphs.ts"
+import type { Paragraph, Run, Segment } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
@@ -7,13 +7,6 @@ import type { TextRange } from "./wording.ts"
 
 const SPANS_GAP =
   "the matched text spans a tab or line break inside the paragraph, which cannot be replaced as text. Narrow `find` so it stays within one line, or replace the whole paragraph with an insert/delete pair."
-const ANCHORED_AFTER =
-  "the change began mid-run in a run that also holds non-text content, so the tracked revision is anchored just after that run"
-
-export interface PlannedReplacement {
-  readonly splices: readonly Splice[]
-  readonly note?: string
-}
 
 /** The new text stands where the match began and looks like the text there. */
 export function planReplace(
@@ -22,42 +15,69 @@ export function planReplace(
   range: TextRange,
   replacement: string,
   revision: Revision,
-): PlannedReplacement {
+): Splice[] {
   const covered = paragraph.segments.filter((segment) => segment.to > range.start && segment.from < range.end)
   if (covered.some((segment) => segment.kind === "gap")) throw new Error(SPANS_GAP)
   const first = covered[0]!
   const last = covered.at(-1)!
-  const kept = (segment: Segment, between: string) => {
-    const before = segment === first ? segment.text.slice(0, range.start - segment.from) : ""
-    const after = segment === last ? segment.text.slice(range.end - segment.from) : ""
-    return before + (segment === first ? between : "") + after
-  }
+  const before = (segment: Segment) => (segment === first ? segment.text.slice(0, range.start - segment.from) : "")
+  const after = (segment: Segment) => (segment === last ? segment.text.slice(range.end - segment.from) : "")
   if (!revision.tracked)
-    return { splices: covered.map((segment) => retextSegment(segment, kept(segment, replacement))) }
+    return covered.map((one) => retextSegment(one, before(one) + (one === first ? replacement : "") + after(one)))
 
-  const run = paragraph.runs[first.runIdx]
-  const formatting = run?.rPr ?? ""
-  const deletion = revisionTag("w:del", revision)
-  const insertion = revisionTag("w:ins", revision)
-  const removed = textToRunXml(paragraph.text.slice(range.start, range.end), "w:delText")
-  let block = `${deletion}><w:r>${formatting}${removed}</w:r></w:del>`
-  if (replacement) block += `${insertion}><w:r>${formatting}${textToRunXml(replacement)}</w:r></w:ins>`
+  // Each stretch is deleted where it stands and as it looks, so that all is as it was when the change is rejected.
+  return stretchesOf(xml, paragraph, covered).flatMap((stretch) => {
+    const head = stretch[0]!
+    const run = paragraph.runs[head.runIdx]
+    const formatting = run?.rPr ?? ""
+    const removed = paragraph.text.slice(Math.max(range.start, head.from), Math.min(range.end, stretch.at(-1)!.to))
+    let block = `${revisionTag("w:del", revision)}><w:r>${formatting}${textToRunXml(removed, "w:delText")}</w:r></w:del>`
+    if (head === first) {
+      const insertion = revisionTag("w:ins", revision)
+      if (replacement) block += `${insertion}><w:r>${formatting}${textToRunXml(replacement)}</w:r></w:ins>`
+    }
+    const rest = stretch.slice(1).map((segment) => retextSegment(segment, after(segment)))
+    return [...placeBlock(xml, run, head, before(head), block, after(head)), ...rest]
+  })
+}
 
-  const rewritten = covered.map((segment) => retextSegment(segment, kept(segment, "")))
-  const runStart = paragraph.segments.find((segment) => segment.runIdx === first.runIdx)?.from
-  if (!run || range.start === runStart) {
-    const at = run?.start ?? first.elStart
-    return { splices: [{ start: at, end: at, text: block }, ...rewritten] }
+const RUN_BOUNDARY = /<\/?w:(?:r|proofErr)(?:\s[^>]*)?\/?>/g
+
+/** Texts that look alike and have nothing between them: no note's mark, no picture, not the end of a link. */
+function stretchesOf(xml: string, { runs }: Paragraph, segments: readonly Segment[]): Segment[][] {
+  const stretches: Segment[][] = []
+  for (const segment of segments.filter(({ text }) => text)) {
+    const previous = stretches.at(-1)?.at(-1)
+    const formatting = runs[segment.runIdx]?.rPr ?? ""
+    const goesOn =
+      previous &&
+      formatting === (runs[previous.runIdx]?.rPr ?? "") &&
+      !xml.slice(previous.elEnd, segment.elStart).replace(formatting, "").replace(RUN_BOUNDARY, "").trim()
+    if (goesOn) stretches.at(-1)!.push(segment)
+    else stretches.push([segment])
   }
-  if (!run.simple)
-    return { splices: [{ start: run.end, end: run.end, text: block }, ...rewritten], note: ANCHORED_AFTER }
+  return stretches
+}
 
-  const opening = xml.slice(run.start, run.innerStart)
-  const part = (text: string) => (text ? `${opening}${formatting}${textToRunXml(text)}</w:r>` : "")
-  const before = first.text.slice(0, range.start - first.from)
-  const after = first.text.slice(range.end - first.from)
-  const cut = { start: run.start, end: run.end, text: part(before) + block + part(after) }
-  return { splices: [cut, ...rewritten.slice(1)] }
+/** A change can't stand within a run, so the run is cut there. All else that it holds stays on its own side. */
+function placeBlock(
+  xml: string,
+  run: Run | undefined,
+  segment: Segment,
+  before: string,
+  block: string,
+  after: string,
+): Splice[] {
+  const { elStart, elEnd } = segment
+  const element = (text: string) => (text ? textToRunXml(text) : "")
+  if (!run) return [{ start: elStart, end: elEnd, text: element(before) + block + element(after) }]
+  if (!before && xml.slice(run.innerStart, elStart).trim() === run.rPr)
+    return [{ start: run.start, end: run.start, text: block }, retextSegment(segment, after)]
+  const closed = `${element(before)}</w:r>${block}`
+  if (!after && xml.slice(elEnd, run.end).trim() === "</w:r>") return [{ start: elStart, end: run.end, text: closed }]
+  return [
+    { start: elStart, end: elEnd, text: closed + xml.slice(run.start, run.innerStart) + run.rPr + element(after) },
+  ]
 }
 
 /** Gives a text element another text. */

@@ -109,7 +109,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       "sheets*": list(
         record({
           name: text(),
-          "rows*": list(list(cell), "Row by row, the header first."),
+          rows: list(list(cell), "Row by row, the header first."),
           header: flag("The first row is a header. Default true."),
           columns: list(
             record({

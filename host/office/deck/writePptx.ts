@@ -25,7 +25,7 @@ const DECK = { ink: "1A1A1A", muted: "5A5A5A", accent: "2F6F5E", bg: "FFFFFF" }
 
 // All places in inches from the top left corner of a slide of 10 by 5.625.
 const FULL_WIDTH = 8.8
-const BESIDE_PICTURE = 4.9
+const BESIDE_PICTURE = 4.5
 const PICTURE = { x: 5.3, y: 1.7, w: 4.1, h: 3.1 }
 const BULLETS_HEIGHT = 3.2
 const BODY_HEIGHT = 1.6

@@ -1,7 +1,8 @@
 import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun, UnderlineType } from "docx"
+import { decodeHTMLStrict } from "entities/decode"
 import type { Token, Tokens } from "marked"
 import { imageSize, isAddress, type ReadPicture } from "../pictures.ts"
-import { stripInvalidXmlChars, xmlDecode } from "../xml.ts"
+import { stripInvalidXmlChars } from "../xml.ts"
 
 export const CODE_FONT = "Consolas"
 
@@ -60,9 +61,9 @@ async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPict
 }
 
 /** Markdown lets people write characters as references. */
-export const typedText = (text: string): string => stripInvalidXmlChars(xmlDecode(text))
+export const typedText = (text: string): string => stripInvalidXmlChars(decodeHTMLStrict(text))
 
-export const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, "")
+export const withoutTags = (html: string): string => typedText(html.replace(/<[^>]*>/g, ""))
 
 /** Word refuses a whole file for one link that is no address. */
 function linkTarget(href: string): string {
@@ -72,7 +73,10 @@ function linkTarget(href: string): string {
 /** Nothing when it isn't a picture that can be had. */
 async function imageRun(path: string, readPicture: ReadPicture): Promise<ImageRun | undefined> {
   if (!path || isAddress(path)) return undefined
-  const data = await readPicture(path).catch(() => undefined)
+  // Markdown writes a blank in a path as "%20", but a file can also be called so.
+  const data = await readPicture(path)
+    .catch(() => readPicture(decodeURIComponent(path)))
+    .catch(() => undefined)
   const size = data && imageSize(data)
   if (!size) return undefined
   const scale = Math.min(1, MAX_WIDTH / size.width, MAX_HEIGHT / size.height)

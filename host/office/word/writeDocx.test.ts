@@ -11,7 +11,7 @@ function picture(width: number, height: number): Buffer {
   png.writeUInt32BE(height, 20)
   return png
 }
-const pictures: Record<string, Buffer> = { "wide.png": picture(1200, 800), "small.png": picture(300, 200) }
+const pictures: Record<string, Buffer> = { "wide.png": picture(1200, 800), "a small.png": picture(300, 200) }
 const readPicture = async (path: string) => pictures[path] ?? Promise.reject(new Error("none"))
 
 const write = (markdown: string, title?: string) => writeDocx({ markdown, title }, readPicture)
@@ -24,8 +24,8 @@ test.each<[name: string, markdown: string, rows: string[]]>([
   ["another one stays", "# Our terms", ["0\t[Title] Terms", "1\t[Heading1] Our terms"]],
   [
     "characters reach the document as typed",
-    '"Fees & Costs" &amp; `a &amp; b`\nsoft  \nhard',
-    ["0\t[Title] Terms", '1\t"Fees & Costs" & a &amp; b soft', "hard"],
+    '"Fees & Costs" &amp;&nbsp;&copy; `a &amp; b`\nsoft  \nhard',
+    ["0\t[Title] Terms", '1\t"Fees & Costs" &\u00a0© a &amp; b soft', "hard"],
   ],
   [
     "lists are Word's own, to the fifth level",
@@ -53,7 +53,7 @@ test.each<[name: string, markdown: string, rows: string[]]>([
 
 test("tables, links and pictures are Word's own", async () => {
   const document = await write(
-    "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](small.png)",
+    "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](a%20small.png)",
   )
   const xml = partOf(document, "word/document.xml")
   assert.match(xml, /<w:tblHeader\/>.*<w:jc w:val="right"\/>.*<w:rStyle w:val="Hyperlink"\/>/s)

@@ -7,7 +7,7 @@ import type { LocalServerFile } from "../common/records/localServer.ts"
 import type { ModelRequest, ScriptTurn } from "../server/scriptedModel.ts"
 import { ApplicationProcess } from "./driver/applicationProcess.ts"
 import { makeFolders, type RunFolders, root, runEnvironment } from "./driver/folders.ts"
-import { atRest, collectErrors, type Found, findOnScreen } from "./driver/inPage.ts"
+import { atRest, collectErrors, type Found, findCutOff, findOnScreen } from "./driver/inPage.ts"
 import { keyEvents } from "./driver/keyboard.ts"
 
 export interface AppOptions {
@@ -192,6 +192,12 @@ export class App {
   async resize(width: number, height: number): Promise<void> {
     const screen = { width, height, deviceScaleFactor: 1, mobile: false }
     await this.devtools("Emulation.setDeviceMetricsOverride", screen)
+  }
+
+  /** The controls and texts that do not fit, and that nobody can scroll to. */
+  async cutOff(): Promise<readonly string[]> {
+    await this.page(`(${atRest})()`)
+    return this.page(`(${findCutOff})()`)
   }
 
   /** What went wrong in the page since it loaded. */

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises"
 import type { HostResult } from "../../common/records/account.ts"
-import type { Displays, MainWindow, Rect, Windows } from "../shell/shell.ts"
+import type { Displays, MainWindow, Off, Rect, Windows } from "../shell/shell.ts"
 import { MIN_SIZE } from "./mainWindow.ts"
 
 const PANEL = { width: 440, maxHeight: 760, minWidth: 360, minHeight: 300, margin: 12 }
@@ -18,9 +18,13 @@ interface Unfolded {
  */
 export function createCompanion(windows: Windows, displays: Displays) {
   let unfolded: Unfolded | null = null
+  let stopWatchingPage: Off | undefined
   let lastChange: Promise<unknown> = Promise.resolve()
 
   async function fold(window: MainWindow): Promise<void> {
+    // A page that is loaded again knows nothing of the panel, and would offer no way out of it.
+    stopWatchingPage?.()
+    stopWatchingPage = window.page?.onGone(() => void setCompanion(false))
     const isMaximized = await window.isMaximized()
     if (isMaximized) {
       // Only a restored window tells its own bounds, once the system has moved it there.
@@ -38,6 +42,7 @@ export function createCompanion(windows: Windows, displays: Displays) {
   }
 
   async function unfold(window: MainWindow): Promise<void> {
+    stopWatchingPage?.()
     if (!unfolded) return
     const { bounds, isMaximized } = unfolded
     unfolded = null
@@ -59,11 +64,13 @@ export function createCompanion(windows: Windows, displays: Displays) {
   }
 
   /** One change after the other: the window takes a moment for each. */
-  return (on: boolean): Promise<HostResult<{ companion: boolean }>> => {
+  function setCompanion(on: boolean): Promise<HostResult<{ companion: boolean }>> {
     const next = lastChange.then(() => change(on))
     lastChange = next
     return next
   }
+
+  return setCompanion
 }
 
 function panelBounds(workArea: Rect, width: number): Rect {

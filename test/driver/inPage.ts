@@ -18,7 +18,7 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   if (!element) return { missing: "nothing on the screen fits" }
 
   if (!toClick) return { x: 0, y: 0 }
-  element.scrollIntoView({ block: "nearest", inline: "nearest" })
+  const isCutOff = scrollAsPeopleCan(element)
   const before = element.getBoundingClientRect()
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
   const { left, top, width, height } = element.getBoundingClientRect()
@@ -26,10 +26,26 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   const x = Math.min(Math.max(left + width / 2, 0), innerWidth - 1)
   const y = Math.min(Math.max(top + height / 2, 0), innerHeight - 1)
   const hit = document.elementFromPoint(x, y)
+  const isOutside = left >= innerWidth || top >= innerHeight || left + width <= 0 || top + height <= 0
+  if (isOutside || (isCutOff && !element.contains(hit))) return { missing: "it lies where nobody can scroll to" }
   if (!hit || !(element.contains(hit) || hit.contains(element))) {
     return { missing: `it lies under ${hit?.outerHTML.slice(0, 200) ?? "nothing"}` }
   }
   return { x, y }
+
+  /** A script can also scroll what hides its overflow. That is taken back, and the answer says whether it was needed. */
+  function scrollAsPeopleCan(wanted: Element): boolean {
+    const held: (readonly [box: Element, side: "scrollLeft" | "scrollTop", place: number])[] = []
+    for (let box = wanted.parentElement; box; box = box.parentElement) {
+      const { overflowX, overflowY } = getComputedStyle(box)
+      if (!/auto|scroll/.test(overflowX)) held.push([box, "scrollLeft", box.scrollLeft])
+      if (!/auto|scroll/.test(overflowY)) held.push([box, "scrollTop", box.scrollTop])
+    }
+    wanted.scrollIntoView({ block: "nearest", inline: "nearest" })
+    const moved = held.filter(([box, side, place]) => box[side] !== place)
+    for (const [box, side, place] of moved) box[side] = place
+    return moved.length > 0
+  }
 
   function byText(): Element | undefined {
     const wanted = target.trim().toLowerCase()
@@ -51,6 +67,28 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
     }
     return find((name) => name === wanted) ?? find((name) => name.includes(wanted))
   }
+}
+
+/** The controls and paragraphs of which a part lies behind an edge that nobody can scroll past, each by its name. */
+export function findCutOff(): string[] {
+  const SLACK_PX = 2
+  const isCut = (element: Element, [from, to, overflow]: readonly ["left" | "top", "right" | "bottom", string]) => {
+    let inner = element.getBoundingClientRect()
+    const sticksOutOf = (outer: DOMRect) => inner[from] < outer[from] - SLACK_PX || inner[to] > outer[to] + SLACK_PX
+    for (let at = element; at.parentElement && getComputedStyle(at).position !== "fixed"; at = at.parentElement) {
+      const kind = getComputedStyle(at.parentElement).getPropertyValue(overflow)
+      const outer = at.parentElement.getBoundingClientRect()
+      if (/auto|scroll/.test(kind)) inner = outer
+      else if (kind !== "visible" && sticksOutOf(outer)) return true
+    }
+    return sticksOutOf(new DOMRect(0, 0, innerWidth, innerHeight))
+  }
+  // Drawings are pushed around by hand.
+  const exempt = "[inert], .unseen, .fork-drawing, .graph, .xterm"
+  return [...document.querySelectorAll("button, input, textarea, p, pre, table, h1, h2, h3")]
+    .filter((element) => element.checkVisibility({ visibilityProperty: true }) && !element.closest(exempt))
+    .filter((one) => isCut(one, ["left", "right", "overflow-x"]) || isCut(one, ["top", "bottom", "overflow-y"]))
+    .map((one) => `${one.localName}: ${(one.ariaLabel || one.textContent || one.outerHTML).trim().slice(0, 60)}`)
 }
 
 /** Settles when a new screen has faded in; what moves for ever is not waited for. */

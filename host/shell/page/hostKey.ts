@@ -29,6 +29,7 @@ export function isBrowserShortcut(press: KeyPress, altGraph: boolean, platform: 
   const name = press.key.toLowerCase()
   if (altGraph) return false
   if (development && (name === "f12" || (ctrl && shift && /^[ijc]$/.test(name)))) return false
+  if (shift && !ctrl && !alt && name === "f10") return false // the context menu
   if (/^f\d+$/.test(name)) return true
   if (shift && name === "escape") return true
   if (ctrl && shift && name === "delete") return true

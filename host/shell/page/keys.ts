@@ -17,12 +17,25 @@ export function handleKeys(platform: string, development: boolean, reload?: (ski
     },
     true,
   )
-  afterPage("keydown", (event) => {
+  const guard = (event: KeyboardEvent) => {
     const altGraph = event.getModifierState("AltGraph")
     if (isBrowserShortcut(pressOf(event), altGraph, platform, development)) event.preventDefault()
-  })
+  }
+  // Editors pass over a key that is prevented already, so the guard comes last: at the end of the key's way, or
+  // wherever the page ends that way sooner.
+  afterPage("keydown", guard)
+  window.addEventListener("keydown", (event) => whenStopped(event, () => guard(event)), true)
   // Ctrl and the wheel would zoom in steps that nobody asked for.
   window.addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false })
+}
+
+function whenStopped(event: Event, act: () => void): void {
+  for (const stop of ["stopPropagation", "stopImmediatePropagation"] as const) {
+    event[stop] = () => {
+      Event.prototype[stop].call(event)
+      act()
+    }
+  }
 }
 
 const isInShell = (target: EventTarget | null) => target instanceof Element && target.closest("[data-shell]") !== null

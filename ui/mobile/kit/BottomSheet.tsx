@@ -25,13 +25,25 @@ export function BottomSheet({ open, ...rest }: BottomSheetProps) {
 function OpenSheet({ onClose, children, full = false, title }: Omit<BottomSheetProps, "open">) {
   const sheet = useRef<HTMLDivElement>(null)
   const drag = useDragControls()
+  // A long press opens a sheet under the finger, and lifting the finger then clicks on whatever lies there now.
+  const wasPressed = useRef(false)
   useEscape(true, onClose)
   useFocusInside(sheet, true, "dialog")
   const settle = (_event: unknown, { offset, velocity }: PanInfo) => {
     if (offset.y > CLOSES_AFTER_PX || velocity.y > CLOSES_AT_PX_PER_SECOND) onClose()
   }
   return (
-    <div className="phone-over" {...ownPresses}>
+    <div
+      className="phone-over"
+      {...ownPresses}
+      onPointerDownCapture={() => {
+        wasPressed.current = true
+      }}
+      onClickCapture={(event) => {
+        const isFromKeyboard = event.detail === 0
+        if (!wasPressed.current && !isFromKeyboard) event.stopPropagation()
+      }}
+    >
       <m.div
         className="phone-shade"
         initial={{ opacity: 0 }}

@@ -60,6 +60,7 @@ export function paletteCommands(
       label: `Run playbook: ${name}`,
       run() {
         app().setNav("sessions")
+        app().attachPlaybook(id)
         app().sendMessage(`/${id.split(".").at(-1)} ${description}`)
       },
     })),

@@ -14,7 +14,7 @@ interface AvatarProps {
 
 export function Avatar({ email, name, avatarUrl, size = 28, ring, title = email ?? undefined }: AvatarProps) {
   const [hasFailed, setHasFailed] = useState(false)
-  const box = { width: size, height: size }
+  const box = { width: size, height: size, boxShadow: ring && `0 0 0 2px ${ring}` }
   if (avatarUrl && !hasFailed) {
     return (
       <img
@@ -23,7 +23,7 @@ export function Avatar({ email, name, avatarUrl, size = 28, ring, title = email 
         alt={name || email || ""}
         title={title}
         referrerPolicy="no-referrer"
-        style={{ ...box, boxShadow: ring && `0 0 0 2px ${ring}` }}
+        style={box}
         onError={() => setHasFailed(true)}
       />
     )

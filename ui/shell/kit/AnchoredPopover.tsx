@@ -20,6 +20,8 @@ export interface AnchoredPopoverProps extends Pick<FloatingPanelProps, "classNam
   gap?: number
 }
 
+const CLEARANCE_PX = 10
+
 /** A panel tied to an element, at the end of the body, so that nothing cuts it off. */
 export function AnchoredPopover({
   anchorRef,
@@ -44,7 +46,8 @@ export function AnchoredPopover({
       // The size in the layout: the entrance would make the panel look smaller for a moment.
       const size = panel.current && {
         width: panel.current.offsetWidth * scale,
-        height: panel.current.offsetHeight * scale,
+        // One that was cut down to the room below needs more than it has.
+        height: panel.current.offsetHeight * scale + CLEARANCE_PX,
       }
       const next = placePopover(anchor, { width: window.innerWidth, height: window.innerHeight }, size, {
         placement,

@@ -76,6 +76,8 @@ export function FloatingPanel({ place, onClose, children, from = "above", ...res
   )
 }
 
+const MARGIN_PX = 8
+
 type PanelProps = Omit<FloatingPanelProps, "onClose" | "place"> & { place: PanelPlace }
 
 function Panel({ place, children, from, staysInside, className, role, label, ref }: PanelProps) {
@@ -86,8 +88,16 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
   const isOpen = useIsPresent()
   useFocusInside(panel, isOpen, "popover")
   useLayoutEffect(() => {
-    if (staysInside && panel.current) setMoveUp(overhangBelow(panel.current, place.top ?? 0))
+    const element = panel.current
+    if (!staysInside || !element) return
+    const measure = () => setMoveUp(overhangBelow(element, place.top ?? 0))
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
   }, [staysInside, place.top])
+  const takenPx = staysInside ? MARGIN_PX : (place.top ?? place.bottom ?? 0)
+  const maxHeight = `calc(var(--window-height) - ${(takenPx + MARGIN_PX) / textScale()}px)`
   const away = { opacity: 0, scale: 0.98, y: from === "below" ? 6 : -6 }
   return (
     <m.div
@@ -97,7 +107,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
       tabIndex={-1}
       inert={!isOpen}
       className={cx("menu floating", className)}
-      style={scaled({ ...place, top: place.top && place.top - moveUp })}
+      style={{ ...scaled({ ...place, top: place.top && place.top - moveUp }), maxHeight }}
       initial={away}
       animate={{ opacity: 1, scale: 1, y: 0 }}
       exit={away}
@@ -111,7 +121,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
 }
 
 function overhangBelow(panel: HTMLElement, top: number): number {
-  return Math.max(0, top + panel.offsetHeight * textScale() + 8 - window.innerHeight)
+  return Math.max(0, top + panel.offsetHeight * textScale() + MARGIN_PX - window.innerHeight)
 }
 
 /** The panel itself is drawn at the user's text size, so its measures have to be given in that scale. */

@@ -21,8 +21,8 @@ export function RenameBox({ value, label, onDone }: RenameBoxProps) {
     onDone(text)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    event.stopPropagation()
     if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return
+    event.stopPropagation()
     event.preventDefault()
     finish(event.key === "Enter" ? event.currentTarget.value : null)
     event.currentTarget.closest<HTMLElement>("[tabindex]")?.focus()

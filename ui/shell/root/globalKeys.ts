@@ -12,10 +12,8 @@ export function listenForGlobalKeys(): () => void {
 }
 
 /** Answers whether the key is a shortcut that the browser must not act on as well. */
-function actOnKey({ key: typed, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+function actOnKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   const app = useAppStore.getState()
-  // Caps Lock types a capital as well.
-  const key = shiftKey || typed.length > 1 ? typed : typed.toLowerCase()
   if (key === "Escape") {
     if (app.ui.commandPaletteOpen) app.toggleCommandPalette(false)
     if (app.ui.shortcutsOpen) app.toggleShortcuts(false)

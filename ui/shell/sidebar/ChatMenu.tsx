@@ -3,6 +3,7 @@ import { useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
 import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../kit/index.ts"
+import { textScale } from "../kit/textScale.ts"
 
 interface ChatMenuProps {
   chat: Chat
@@ -24,7 +25,8 @@ export function ChatMenu({ place, onClose, ...rest }: ChatMenuProps) {
 const WIDTH_PX = 224
 
 function inWindow(place: PanelPlace): PanelPlace {
-  return { ...place, left: Math.min(place.left, window.innerWidth - WIDTH_PX - 8), width: WIDTH_PX }
+  const width = WIDTH_PX * textScale()
+  return { ...place, left: Math.min(place.left, window.innerWidth - width - 8), width }
 }
 
 function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenuProps, "place">) {
@@ -40,7 +42,7 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
         <h3>Delete “{chat.title}”?</h3>
         <p>This permanently deletes the chat and its messages. This can't be undone.</p>
         <footer>
-          <Button variant="subtle" size="sm" onClick={() => setIsDeleting(false)}>
+          <Button autoFocus variant="subtle" size="sm" onClick={() => setIsDeleting(false)}>
             Cancel
           </Button>
           <Button variant="danger" size="sm" onClick={choose(() => app.deleteChat(chat.id))}>

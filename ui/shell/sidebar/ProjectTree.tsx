@@ -37,17 +37,29 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   const kept = [tabStop, draggedChatId && `chat:${draggedChatId}`]
   const drawn = rows.filter((row, i) => (i >= first && i < end) || kept.includes(row.key))
 
-  if (rows.length === 0) return <p className="tree-empty">Nothing matches “{shownFilter}”.</p>
+  // The list stays while it is empty: its scrolling is being watched.
+  const last = rows.at(-1)
   return (
-    <div ref={scroller} className="tree" role="tree" aria-label="Projects" onKeyDown={onKeyDown} onFocus={onFocus}>
-      <div className={cx("rows", { folding: isFolding })} style={{ height: rows.at(-1)!.topPx + rowHeightPx }}>
-        {drawn.map((row) => (
-          <div key={row.key} {...placeOf(row)}>
-            <Row row={row} chats={chats} isTabStop={row.key === tabStop} />
-          </div>
-        ))}
+    <>
+      {!last && <p className="tree-empty">Nothing matches “{shownFilter}”.</p>}
+      <div
+        ref={scroller}
+        className="tree"
+        role="tree"
+        aria-label="Projects"
+        data-focus-home='[tabindex="0"]'
+        onKeyDown={onKeyDown}
+        onFocus={onFocus}
+      >
+        <div className={cx("rows", { folding: isFolding })} style={{ height: last ? last.topPx + rowHeightPx : 0 }}>
+          {drawn.map((row) => (
+            <div key={row.key} {...placeOf(row)}>
+              <Row row={row} chats={chats} isTabStop={row.key === tabStop} />
+            </div>
+          ))}
+        </div>
       </div>
-    </div>
+    </>
   )
 })
 

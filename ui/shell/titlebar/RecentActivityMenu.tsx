@@ -22,7 +22,7 @@ export function RecentActivityMenu() {
         ref={button}
         title="Recent activity"
         active={isOpen}
-        aria-haspopup="menu"
+        aria-haspopup="dialog"
         onClick={() => setIsOpen(!isOpen)}
       >
         <History className="i" />
@@ -34,7 +34,7 @@ export function RecentActivityMenu() {
         placement="down"
         align="right"
         width={320}
-        role="menu"
+        role="dialog"
         label="Recent activity"
       >
         <RecentEvents onChosen={close} />
@@ -62,7 +62,7 @@ function RecentEvents({ onChosen }: { onChosen: () => void }) {
         <small>{countOf(events.length, "event")}</small>
       </header>
       {events.length === 0 && <p className="menu-empty">Nothing yet — recent actions will show up here.</p>}
-      <div className="events">
+      <div className="choices events">
         {events.slice(0, MAX_SHOWN).map((event) => (
           <EventRow
             key={event.id}
@@ -84,7 +84,6 @@ function EventRow({ event, now, onOpen }: EventRowProps) {
   return (
     <button
       type="button"
-      role="menuitem"
       className="item event"
       title={event.label}
       disabled={!onOpen}

@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
+import { asText, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
 
 /** What a call may change. The permission gate judges calls by it. */
 export type AccessClass = "read" | "write" | "shell" | "exempt"
@@ -93,7 +93,7 @@ export const hasAccessClass = (name: string): boolean => classByName.has(name) |
 
 export function accessClassOf(name: string, args: JsonRecord = {}): AccessClass {
   // It puts new files beside the sources; only a named target can replace something of the user's.
-  if (name === "convert_document" && args.out) return "write"
+  if (name === "convert_document" && asText(args.out)) return "write"
   if (name === "app__provision" && (args.action === "search" || args.action === "list")) return "read"
   if (isForeignTool(name)) return "write"
   return classByName.get(name) ?? "exempt"
@@ -128,8 +128,7 @@ const toolsWithPaths = new Set([
 export function pathArguments(name: string, args: JsonRecord): readonly string[] {
   if (!toolsWithPaths.has(name)) return []
   const edits = listOf(written(args.edits)).map((edit) => recordOf(written(edit)).from)
-  const named = [args.path, args.out, args.cwd, ...edits]
-  return named.filter((path): path is string => typeof path === "string" && path !== "")
+  return [args.path, args.out, args.cwd, ...edits].map(asText).filter(Boolean)
 }
 
 /** Models write a whole list as text now and then, and the tools understand it. */

@@ -1,3 +1,5 @@
+import { asText, type JsonRecord } from "../json.ts"
+
 /** Words of a control that sends something away or takes something away. */
 export const DANGEROUS =
   /\b(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
@@ -10,6 +12,33 @@ export function isRiskyControl(control: string): boolean {
   const words = control.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
   return riskyActionPatterns.some((pattern) => pattern.test(control) || pattern.test(words))
 }
+
+/** Whether a step on a web page may send or delete something. `markLabel`: what the control with its mark is called. */
+export function isRiskyBrowserStep(step: JsonRecord, markLabel = ""): boolean {
+  const type = stepType(step)
+  const submits =
+    Boolean(step.submit || step.enter) || (type === "keys" && /[\r\n]/.test(asText(step.text ?? step.value)))
+  const acts =
+    ["click", "double_click", "press", "key"].includes(type) || (["type", "fill", "keys"].includes(type) && submits)
+  return acts && namesRisk(step.text, step.match, step.selector, step.key, markLabel)
+}
+
+/** The same for a step in a program of the desktop. */
+export function isRiskyDesktopStep(step: JsonRecord, markLabel = ""): boolean {
+  const type = stepType(step)
+  const acts =
+    ["click", "double_click", "invoke", "press", "select"].includes(type) ||
+    (["type", "set_value"].includes(type) && Boolean(step.submit))
+  return acts && namesRisk(step.name, step.name_contains, step.automation_id, step.key, markLabel)
+}
+
+/** The one reading of a step's name, so that no other spelling gets a step past the user. */
+export const stepType = (step: JsonRecord): string =>
+  asText(step.type || step.action)
+    .toLowerCase()
+    .replaceAll("-", "_")
+
+const namesRisk = (...controls: readonly unknown[]): boolean => controls.map(asText).some(isRiskyControl)
 
 // They guard against accidents: a command can always be written so that no pattern knows it. Each row is a chain of
 // patterns that occur one after the other, which keeps the time linear however a command repeats itself.

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import { stepType } from "../../common/tools/risk.ts"
 import type { HiddenPage } from "../shell/shell.ts"
 import { askPage } from "./askPage.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
@@ -39,9 +40,7 @@ export async function performActions(
 ): Promise<readonly BrowserActionResult[]> {
   const results: BrowserActionResult[] = []
   for (const step of listOf(steps).slice(0, MAX_ACTIONS).map(recordOf)) {
-    const name = asText(step.type || step.action)
-      .toLowerCase()
-      .replaceAll("-", "_")
+    const name = stepType(step)
     const action = name || "(none)"
     const refusal = await hooks.before?.(step, name).catch(messageOf)
     if (refusal) {
@@ -90,7 +89,7 @@ async function runStep(name: string, step: JsonRecord, place: Place): Promise<Ou
     case "keys":
       return keysStep(step, place)
     case "select": {
-      const value = asText(step.value || step.option)
+      const value = asText(step.value) || asText(step.option)
       return answered(await askPage(page, { do: "select", target: targetOf(step), value }))
     }
     case "press":

@@ -22,6 +22,7 @@ describe("read_file", () => {
     ["numbers the lines", "a\nb\n", {}, "1\ta\n2\tb"],
     ["hides the returns of Windows files", "a\r\nb\r\n", {}, "1\ta\n2\tb"],
     ["reads UTF-16", Buffer.from("\ufeffä\nb", "utf16le"), {}, "1\tä\n2\tb"],
+    ["reads an older encoding as it is edited", Buffer.from("caf\xe9\nb", "latin1"), {}, "1\tcafé\n2\tb"],
     ["says that a file is empty", "", {}, "(f.txt has 0 line(s); offset 1 is past the end of the file.)"],
     [
       "shows a page",

@@ -14,6 +14,7 @@ import { convertDocument } from "./documents/convert.ts"
 import { setOcrModelFolder } from "./documents/ocr.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, listDir, makeDir, readFile, viewImage, writeFile } from "./files.ts"
+import { realPlace, safe } from "./guards.ts"
 import { createVideo, listLibrary, renderVideo, saveDashboard, saveDocument } from "./library.ts"
 import { officeTools } from "./office.ts"
 import { pdfTools } from "./pdfEdit.ts"
@@ -94,6 +95,15 @@ export function register(host: Host): void {
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
+  host.handle("realPlaces", (root, paths) => paths.map((path) => placeOf(root, path)))
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
+}
+
+function placeOf(root: string, path: string): string | null {
+  try {
+    return realPlace(safe(root, path, true))
+  } catch {
+    return null // a link that leads nowhere, or in a circle
+  }
 }

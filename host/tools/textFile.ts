@@ -70,13 +70,31 @@ export interface Lines {
  * `first` counts from 1; a line keeps `maxLength` characters and a note of its length.
  */
 export async function readLines(file: FileHandle, first: number, limit: number, maxLength: number): Promise<Lines> {
+  const found = await linesOf(utf8Chunks(file), first, limit, maxLength)
+  const isOneByte = found.lines.some((line) => line.includes("\ufffd")) && !(await isUnicode(file))
+  // As `decodeText` takes it, so that what is shown can be found again.
+  return isOneByte ? linesOf(utf8Chunks(file, true), first, limit, maxLength) : found
+}
+
+async function isUnicode(file: FileHandle): Promise<boolean> {
+  const decoder = new TextDecoder("utf-8", { fatal: true })
+  try {
+    for await (const bytes of utf8Chunks(file)) decoder.decode(bytes, { stream: true })
+    decoder.decode()
+    return true
+  } catch {
+    return false
+  }
+}
+
+async function linesOf(chunks: AsyncIterable<Buffer>, first: number, limit: number, maxLength: number): Promise<Lines> {
   const lines: string[] = []
   let total = 0
   let line = new LineStart(maxLength)
   let isOpen = false
   const isWanted = () => total + 1 >= first && lines.length < limit
 
-  for await (const bytes of utf8Chunks(file)) {
+  for await (const bytes of chunks) {
     let at = 0
     while (at < bytes.length) {
       const end = bytes.indexOf(LINE_FEED, at)
@@ -99,9 +117,9 @@ export async function readLines(file: FileHandle, first: number, limit: number, 
 }
 
 /** The file's text in UTF-8, without a byte-order mark. A chunk is only good until the next one is asked for. */
-async function* utf8Chunks(file: FileHandle): AsyncGenerator<Buffer> {
+async function* utf8Chunks(file: FileHandle, isOneByte = false): AsyncGenerator<Buffer> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES)
-  let decode = (bytes: Buffer): Buffer => bytes
+  let decode = (bytes: Buffer): Buffer => (isOneByte ? Buffer.from(bytes.toString("latin1")) : bytes)
   for (let position = 0; ; ) {
     const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES, position)
     if (bytesRead === 0) return

@@ -5,6 +5,7 @@ import type { ToolResult } from "../../common/records/tools.ts"
 import { toolFailure } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import { useAppStore } from "../state/store.ts"
+import { desktopPlace, rememberMarks } from "../tools/markLabels.ts"
 import type { PageTool } from "../tools/registry.ts"
 import { runAgentDesktops } from "./agentMachines.ts"
 import { compactUiElements, desktopScreenshotSummary } from "./desktopReading.ts"
@@ -82,6 +83,7 @@ async function listWindows({ where }: JsonRecord, desktop: OpenDesktop): Promise
 async function readWindow({ where, window, query, max }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
   const answer = await desktop.elements?.({ where, window, query, max })
   if (!answer?.ok) return toolFailure(answer?.error || "Could not read the window.")
+  rememberMarks(desktopPlace(where), answer.elements)
   const controls = compactUiElements(answer.elements)
   return success({
     window: answer.window,
@@ -99,6 +101,7 @@ async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop): Promise<T
   const { where, window, monitor, region, marks, max_width } = args
   const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width })
   if (!answer?.ok) return toolFailure(answer?.error || "Could not capture the screen.")
+  rememberMarks(desktopPlace(where), answer.marks)
   const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : DESKTOP_MARKS_NOTE
   return success(
     {
@@ -114,6 +117,7 @@ async function act(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> 
   if (!listOf(actions).length) return toolFailure("desktop_act requires a non-empty `actions` array.")
   const answer = await desktop.act?.({ where, actions, allow_mouse: Boolean(allow_mouse), window, screenshot })
   if (!answer?.ok) return toolFailure(answer?.error || "The actions could not be run.")
+  rememberMarks(desktopPlace(where), answer.marks)
   const picture = textOf(answer.screenshot)
   return success(
     {

@@ -1,4 +1,6 @@
 import { type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import { stepType } from "../../common/tools/risk.ts"
+import { markLabel } from "./markLabels.ts"
 import { actionVerb } from "./verbs.ts"
 
 const MAX_BROWSER_LINE = 400
@@ -21,12 +23,13 @@ export function describeDesktopActions(args: JsonRecord): string {
 }
 
 function browserStep(step: JsonRecord): string {
-  const type = worded(step.type) || "?"
-  const target = markOf(step.mark) || firstOf(step.selector, step.match, step.text, step.key) || pointOf(step.x, step.y)
-  if (type === "type" || type === "keys") {
+  const type = stepType(step) || "?"
+  const target =
+    markOf(step.mark, step.label) || firstOf(step.selector, step.match, step.text, step.key) || pointOf(step.x, step.y)
+  if (type === "type" || type === "fill" || type === "keys") {
     const verb = type === "keys" ? "type (keystrokes)" : "type"
-    const field = markOf(step.mark) || firstOf(step.selector, step.match) || "the field"
-    return `${verb} "${worded(step.text).slice(0, 40)}" into ${field}${step.submit ? " + submit" : ""}`
+    const field = markOf(step.mark, step.label) || firstOf(step.selector, step.match) || "the field"
+    return `${verb} "${worded(step.text ?? step.value).slice(0, 40)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
   }
   if (type === "drag") {
     const drop = markOf(step.to_mark) || firstOf(step.to_selector, step.to_text) || pointOf(step.to_x, step.to_y)
@@ -36,9 +39,11 @@ function browserStep(step: JsonRecord): string {
 }
 
 function desktopStep(step: JsonRecord): string {
-  const type = worded(step.type) || "?"
+  const type = stepType(step) || "?"
   const target =
-    markOf(step.mark) || firstOf(step.name, step.name_contains, step.automation_id) || pointOf(step.x, step.y)
+    markOf(step.mark, step.label) ||
+    firstOf(step.name, step.name_contains, step.automation_id) ||
+    pointOf(step.x, step.y)
   const place = step.window ? ` in ${worded(step.window)}` : ""
   switch (type) {
     case "type":
@@ -72,9 +77,14 @@ function typedText(text: string): string {
     .slice(0, 60)
 }
 
-const stepsOf = (args: JsonRecord): readonly JsonRecord[] => listOf(args.actions).map(recordOf)
+/** Each with the `label` of its mark. */
+const stepsOf = (args: JsonRecord): readonly JsonRecord[] =>
+  listOf(args.actions)
+    .map(recordOf)
+    .map((step) => ({ ...step, label: markLabel(args, step) }))
 const worded = (value: unknown): string => (value === undefined || value === null ? "" : String(value))
 const firstOf = (...values: readonly unknown[]): string => values.map(worded).find(Boolean) ?? ""
-const markOf = (mark: unknown): string => (mark === undefined || mark === null ? "" : `#${mark}`)
+const markOf = (mark: unknown, label?: unknown): string =>
+  mark === undefined || mark === null ? "" : `#${mark}${label ? ` "${label}"` : ""}`
 const pointOf = (x: unknown, y: unknown): string => (x === undefined || x === null ? "" : `(${x},${y})`)
 const joined = (verb: string, target: string): string => (target ? `${verb} ${target}` : verb)

@@ -35,6 +35,7 @@ const decisions: [string, Record<string, unknown>, string, string][] = [
   ["run_shell", { command: "rm -rf /" }, "card card card card allow", "deny deny deny deny allow"],
   ["convert_document", { path: "a.docx" }, "allow allow allow allow allow", "allow allow allow allow allow"],
   ["convert_document", { path: "a.docx", out: "a.md" }, "block card card allow allow", "deny deny deny allow allow"],
+  ["convert_document", { path: "a.docx", out: 0 }, "block card card allow allow", "deny deny deny allow allow"],
   ["mcp__files__read", { path: "/etc" }, "block card card allow allow", "deny deny deny allow allow"],
   ["app__provision", { action: "search" }, "allow allow allow allow allow", "allow allow allow allow allow"],
   ["app__provision", { action: "ensure" }, "block card card allow allow", "deny deny deny allow allow"],
@@ -48,9 +49,10 @@ const decisions: [string, Record<string, unknown>, string, string][] = [
   ["run_workflow", { path: "/etc" }, "allow allow allow allow allow", "allow allow allow allow allow"],
 ]
 
-test.each(decisions)("%s %j is decided by mode: %s, in a script: %s", (name, args, decided, scripted) => {
+test.each(decisions)("%s %j is decided by mode: %s, in a script: %s", async (name, args, decided, scripted) => {
   expect(PERMISSION_MODES.map((mode) => decideToolPermission(mode, name, args, folder)).join(" ")).toBe(decided)
-  expect(PERMISSION_MODES.map((mode) => scriptToolPermission(mode, name, args, folder)).join(" ")).toBe(scripted)
+  const inScript = await Promise.all(PERMISSION_MODES.map((mode) => scriptToolPermission(mode, name, args, folder)))
+  expect(inScript.join(" ")).toBe(scripted)
 })
 
 test("the mode is that of the chat or the one given, and auto for any other", () => {
@@ -67,6 +69,10 @@ test.each([
   ["desktop_act", { actions: [{ type: "click", mark: 3 }], _newApps: [] }, false],
   ["browser_act", { actions: [{ type: "click", selector: "#btnSubmit" }] }, true],
   ["browser_act", { actions: [{ action: "Click", text: "Delete" }] }, true],
+  ["desktop_act", { actions: [{ type: "click", mark: 3 }], _marks: { 3: "Send" } }, true],
+  ["browser_act", { actions: [{ type: "click", mark: "04" }], _marks: { 4: "Pay now" } }, true],
+  ["browser_act", { actions: [{ type: "double-click", text: "Pay now" }] }, true],
+  ["browser_act", { actions: [{ type: "keys", match: "Reply", text: "hi\n" }] }, true],
   ["browser_act", { actions: [{ type: "hover", text: "Delete" }] }, false],
 ])("%s %j asks in auto: %s", (name, args, asks) => expect(needsApprovalInAuto(name, args)).toBe(asks))
 
@@ -96,6 +102,10 @@ test("a card never hides the dangerous part of a long command", () => {
 
 test.each([
   ["write_file", { path: "a.md", content: "x" }, "a.md"],
+  ["convert_document", { path: "a.html", out: "~/.profile" }, "a.html\nto ~/.profile"],
+  ["run_shell", { command: "ls", cwd: "/etc" }, "ls\nin /etc"],
+  ["edit_pdf", { path: "/a.pdf", edits: [{ from: "/b.pdf" }, { from: "c.pdf" }] }, "/a.pdf\nfrom /b.pdf"],
+  ["browser_act", { actions: [{ type: "click", mark: 4 }], _marks: { 4: "Pay now" } }, 'click #4 "Pay now"'],
   ["delete_routine", { routine_id: "r1" }, "r1"],
   ["app__gmail__send", { to: "a@b.example" }, '{"to":"a@b.example"}'],
   [
@@ -113,4 +123,4 @@ test.each([
     { actions: [{ type: "press", key: "Down", repeat: 5 }], _newApps: ["word"] },
     "Allow Pelmora to use word in this chat?\npress Down ×5",
   ],
-])("the card of %s %j says %s", (name, args, line) => expect(approvalDetailLine(name, args)).toBe(line))
+])("the card of %s %j says %s", (name, args, line) => expect(approvalDetailLine(name, args, folder)).toBe(line))

@@ -1,9 +1,11 @@
-import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import { PERMISSION_MODES, type PermissionMode } from "../../common/records/tools.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
 import { staysInside } from "../../common/tools/paths.ts"
-import { catastrophicPart, isRiskyControl } from "../../common/tools/risk.ts"
+import { catastrophicPart, isRiskyBrowserStep, isRiskyDesktopStep } from "../../common/tools/risk.ts"
+import { getBridge } from "../bridge.ts"
 import { describeBrowserActions, describeDesktopActions } from "./describeActions.ts"
+import { browserPlace, desktopPlace, markLabel, markLabelsAt } from "./markLabels.ts"
 
 export const permissionModeLabels: Readonly<Record<PermissionMode, string>> = {
   auto: "Auto",
@@ -24,6 +26,25 @@ export function permissionModeOf(chatOrMode: unknown): PermissionMode {
   return PERMISSION_MODES.find((known) => known === mode) ?? "auto"
 }
 
+/**
+ * The arguments of a call with what its text does not tell: where its paths really lead (`_places`) and what its marks
+ * are called (`_marks`). Every call passes here before it is judged, and no model can supply either.
+ */
+export async function withCallFacts(
+  name: string,
+  args: JsonRecord,
+  folder: string | null | undefined,
+  { chatId = "", given = [] }: { readonly chatId?: string; readonly given?: readonly string[] } = {},
+): Promise<JsonRecord> {
+  if (name === "browser_act") return { ...args, _marks: markLabelsAt(browserPlace(chatId)) }
+  if (name === "desktop_act") return { ...args, _marks: markLabelsAt(desktopPlace(args.where)) }
+  const named = pathArguments(name, args)
+  if (!folder || !named.length) return args
+  const paths = [folder, ...named, ...readableFolders, ...given]
+  const places = (await getBridge()?.realPlaces?.(folder, paths)) ?? paths
+  return { ...args, _places: new Map(paths.map((path, index) => [path, places[index] ?? null])) }
+}
+
 /** Whether a call runs at once, asks the user with a card, or is refused. `given`: what the user has put into the chat. */
 export function decideToolPermission(
   mode: unknown,
@@ -42,15 +63,17 @@ export function decideToolPermission(
 }
 
 /** The same where no card can be shown. */
-export function scriptToolPermission(
+export async function scriptToolPermission(
   mode: unknown,
   name: string,
   args: JsonRecord,
   folder: string | null | undefined,
-): "allow" | "deny" {
+): Promise<"allow" | "deny"> {
   const access = accessClassOf(name, args)
   if (access === "read" || access === "exempt") return "allow"
-  return decideToolPermission(mode, name, args, folder) === "allow" ? "allow" : "deny"
+  return decideToolPermission(mode, name, await withCallFacts(name, args, folder), folder) === "allow"
+    ? "allow"
+    : "deny"
 }
 
 /** Calls that ask even in "auto". The gate puts `_newApps` on every `desktop_act`, so that no model can supply it. */
@@ -60,11 +83,14 @@ export function needsApprovalInAuto(name: string, args: JsonRecord): boolean {
     case "delete_routine":
       return true
     case "run_shell":
-      return catastrophicPart(textOf(args.command)) !== undefined
+      return catastrophicPart(asText(args.command)) !== undefined
     case "desktop_act":
-      return listOf(args._newApps).length > 0 || stepsOf(args).some(isRiskyDesktopStep)
+      return (
+        listOf(args._newApps).length > 0 ||
+        stepsOf(args).some((step) => isRiskyDesktopStep(step, markLabel(args, step)))
+      )
     case "browser_act":
-      return stepsOf(args).some(isRiskyBrowserStep)
+      return stepsOf(args).some((step) => isRiskyBrowserStep(step, markLabel(args, step)))
     default:
       return false
   }
@@ -84,23 +110,58 @@ export function touchesOutsideFolder(
   folder: string | null | undefined,
   given: readonly string[] = [],
 ): boolean {
-  if (!folder) return false
+  return pathsOutside(name, args, folder, given).length > 0
+}
+
+/** The same question for a call that has not passed `withCallFacts`. */
+export async function leadsOutsideFolder(name: string, args: JsonRecord, folder: string): Promise<boolean> {
+  return touchesOutsideFolder(name, await withCallFacts(name, args, folder), folder)
+}
+
+function pathsOutside(
+  name: string,
+  args: JsonRecord,
+  folder: string | null | undefined,
+  given: readonly string[] = [],
+): readonly string[] {
+  if (!folder) return []
   const isRead = accessClassOf(name, args) === "read"
   // A document is converted into a new file beside it, which is more than the user has asked for.
   const readable = isRead ? [...readableFolders, ...(name === "convert_document" ? [] : given)] : []
-  return pathArguments(name, args).some(
-    (path) => !staysInside(folder, path) && !readable.some((open) => isAbsolute(path) && staysInside(open, path)),
-  )
+  const liesIn = (open: string, place: string) => staysInside(placeOf(args, open) ?? open, place)
+  return pathArguments(name, args).filter((path) => {
+    const place = placeOf(args, path)
+    if (place === null) return true
+    return !liesIn(folder, place) && !(isAbsolute(place) && readable.some((open) => liesIn(open, place)))
+  })
+}
+
+/** Null: a link that leads nowhere, so that whoever writes through it decides where. */
+function placeOf({ _places: places }: JsonRecord, path: string): string | null {
+  return places instanceof Map && places.has(path) ? places.get(path) : path
 }
 
 const DETAIL_LENGTH = 400
 
-/** What an approval card says of a call. */
-export function approvalDetailLine(name: string, args: JsonRecord): string {
+/** What an approval card says of a call. With the folder it also names each path that leaves it. */
+export function approvalDetailLine(name: string, args: JsonRecord, folder?: string): string {
+  const subject = subjectLine(name, args)
+  const outside = pathsOutside(name, args, folder).flatMap((path) => {
+    const place = placeOf(args, path)
+    const label =
+      path === asText(args.cwd) ? "in " : path === asText(args.out) ? "to " : path === subject ? "" : "from "
+    const isPlain = place !== null && (place === path || (path.startsWith("~") && place.endsWith(path.slice(1))))
+    return `${label}${path}${isPlain ? "" : ` → ${place ?? "a link that leads nowhere"}`}`
+  })
+  const isNamed = outside.some((line) => line === subject || line.startsWith(`${subject} → `))
+  return [...new Set(isNamed ? outside : [subject, ...outside])].join("\n")
+}
+
+function subjectLine(name: string, args: JsonRecord): string {
   if (name === "browser_act") return describeBrowserActions(args)
   if (name === "desktop_act") return describeDesktopActions(args)
-  if (name === "run_shell") return commandLine(textOf(args.command))
-  const subject = [args.path, args.url, args.name, args.workflow_id, args.routine_id].map(textOf).find(Boolean)
+  if (name === "run_shell") return commandLine(asText(args.command))
+  const subject = [args.path, args.url, args.name, args.workflow_id, args.routine_id].map(asText).find(Boolean)
   if (subject && !name.startsWith("app__") && !name.startsWith("mcp__")) return subject
   return Object.keys(args).length > 0 ? JSON.stringify(args).slice(0, DETAIL_LENGTH) : ""
 }
@@ -113,27 +174,5 @@ function commandLine(command: string): string {
   return `${danger.slice(0, DETAIL_LENGTH / 2)} … ${command}`.slice(0, DETAIL_LENGTH)
 }
 
-const pressing = new Set(["click", "double_click", "invoke", "press", "select"])
-
-function isRiskyDesktopStep(step: JsonRecord): boolean {
-  const type = stepType(step)
-  const acts = pressing.has(type) || ((type === "type" || type === "set_value") && Boolean(step.submit))
-  return acts && namesRisk(step.name, step.name_contains, step.automation_id, step.key)
-}
-
-function isRiskyBrowserStep(step: JsonRecord): boolean {
-  const type = stepType(step)
-  const submits = Boolean(step.submit || step.enter)
-  const acts =
-    type === "click" || type === "press" || type === "key" || ((type === "type" || type === "fill") && submits)
-  return acts && namesRisk(step.text, step.match, step.selector, step.key)
-}
-
-/** Read as the host reads it, so that no other spelling gets a step past the user. */
-const stepType = (step: JsonRecord): string =>
-  textOf(step.type || step.action)
-    .toLowerCase()
-    .replaceAll("-", "_")
-const namesRisk = (...controls: readonly unknown[]): boolean => controls.map(textOf).some(isRiskyControl)
 const stepsOf = (args: JsonRecord): readonly JsonRecord[] => listOf(args.actions).map(recordOf)
 const isAbsolute = (path: string): boolean => /^(?:[\\/]|[a-z]:)/i.test(path)

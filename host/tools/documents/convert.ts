@@ -7,7 +7,7 @@ import { isWithin } from "../guards.ts"
 import { type PdfCalls, pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool } from "../tool.ts"
-import type { WorkingFolder } from "../workingFolder.ts"
+import { WorkingFolder } from "../workingFolder.ts"
 import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
 
@@ -127,11 +127,13 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   if (!pictures || kindOf(source) !== ".pdf") return { entry, markdown }
 
   const target = join(dirname(output), `${basename(output, extname(output))}.pages`)
+  // Nobody has named these files, so no link may take them away from the output's side.
+  const beside = folder.allowOutside ? new WorkingFolder(dirname(folder.path(output)), false) : folder
   try {
     const pages = Math.min(MAX_PICTURES, await converters.pdf.call("countPages", [file.fd]))
     for (let page = 1; page <= pages; page++) {
       const picture = await converters.pdf.call("drawPage", [file.fd, page, PICTURE_SCALE])
-      await folder.writeFile(join(target, `page_${String(page).padStart(4, "0")}.png`), picture)
+      await beside.writeFile(join(folder.path(target), `page_${String(page).padStart(4, "0")}.png`), picture)
     }
     return { entry: { ...entry, pages_dir: shown(folder, target), pages }, markdown }
   } catch (error) {

@@ -33,7 +33,7 @@ export interface WorkflowRunContext {
   /** Once true, true for good. */
   readonly isAborted: () => boolean
   /** Decides without a card, because a step cannot wait for the user. */
-  readonly gateTool: (name: string, args: JsonRecord) => "allow" | "deny"
+  readonly gateTool: (name: string, args: JsonRecord) => Promise<"allow" | "deny">
 }
 
 export interface WorkflowRunResult {
@@ -206,7 +206,7 @@ async function traced<Answer>(
 
 function writeOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
   return traced(context, { kind: "wf_write", text: path }, async () => {
-    if (context.gateTool("write_file", { path, content }) === "deny") {
+    if ((await context.gateTool("write_file", { path, content })) === "deny") {
       throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
     }
     const written = await getBridge()?.invokeTool?.("write_file", { path, content }, context.folder)

@@ -34,7 +34,7 @@ async function run(
       registerCancel() {},
     },
     isAborted: () => log.length >= stopAfter,
-    gateTool: () => (mayWrite ? "allow" : "deny"),
+    gateTool: async () => (mayWrite ? "allow" : "deny"),
   })
   return { result, rows, files, asked: log.map((lines) => lines.at(-1)) }
 }

@@ -2,7 +2,7 @@ import type { JsonRecord } from "../../../common/json.ts"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
 import { completeOnce } from "../../models/oneShot.ts"
-import { touchesOutsideFolder } from "../../tools/permissions.ts"
+import { leadsOutsideFolder } from "../../tools/permissions.ts"
 
 export interface PromptDraft {
   readonly text: string
@@ -63,7 +63,7 @@ async function askWithFolder(draft: PromptDraft, folder: string, signal: AbortSi
       excludeTools: [...names.filter((name) => !READING_TOOLS.includes(name)), "run_tools"],
       root: folder,
       // The host itself lets the page's calls leave the folder.
-      gateTool: (call, args) => (staysReading(call, args, folder) ? "allow" : "deny"),
+      gateTool: async (call, args) => ((await staysReading(call, args, folder)) ? "allow" : "deny"),
     },
     {
       onText: ignore,
@@ -78,8 +78,8 @@ async function askWithFolder(draft: PromptDraft, folder: string, signal: AbortSi
 
 const ignore = () => {}
 
-function staysReading({ name }: ToolCall, args: JsonRecord, folder: string): boolean {
-  return READING_TOOLS.includes(name) && !touchesOutsideFolder(name, args, folder)
+async function staysReading({ name }: ToolCall, args: JsonRecord, folder: string): Promise<boolean> {
+  return READING_TOOLS.includes(name) && !(await leadsOutsideFolder(name, args, folder))
 }
 
 function cancelWith(signal: AbortSignal): (cancel: () => void) => void {

@@ -21,7 +21,7 @@ function orchestrator(answers: readonly FakeAnswer[], desktop?: SubAgentContext[
     meta: {},
     memoryOn: false,
     isAborted: () => turn.isStopped,
-    gateTool: (name) => (name === "write_file" ? "deny" : "allow"),
+    gateTool: async (name) => (name === "write_file" ? "deny" : "allow"),
     desktop,
     callbacks: {
       isAborted: () => turn.isStopped,

@@ -1,9 +1,11 @@
 import type { JsonRecord } from "../../../common/json.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
+import { leadsOutsideFolder } from "../../tools/permissions.ts"
 
-/** Runs a tool of the host and answers its text. Fails with the tool's own sentence. */
+/** Runs a tool of the host where nobody is asked, so inside the folder alone. Fails with the tool's own sentence. */
 export async function invokeMainTool(name: string, args: JsonRecord, folder: string): Promise<string> {
+  if (await leadsOutsideFolder(name, args, folder)) throw new Error(`${args.path} is outside the working folder.`)
   const answer = await getBridge()?.invokeTool?.(name, args, folder)
   if (!answer) throw new Error(`${name} is unavailable in this build`)
   if (!answer.ok) throw new Error(answer.error || toolResultText(answer))

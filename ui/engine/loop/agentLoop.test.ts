@@ -1,8 +1,19 @@
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { toolSchema } from "../../../common/tools/schema.ts"
 import { type AgentLoopCallbacks, type AgentLoopOptions, runAgentLoop } from "./agentLoop.ts"
 import { type FakeAnswer, fakeModel, messageLine } from "./fakeModel.ts"
+
+// The made-up page has no threads.
+vi.mock("../script/runScript.ts", async () => {
+  const { runToolScript } = await import("../script/runToolScript.ts")
+  const { formatScriptResult } = await import("../script/scriptResult.ts")
+  const runScript = async (...given: Parameters<typeof runToolScript>) => {
+    const outcome = await runToolScript(...given)
+    return { ok: outcome.ok, text: formatScriptResult(outcome) }
+  }
+  return { runScript }
+})
 
 const hostTools: ToolSchema[] = ["read_file", "view_image"].map((name) => toolSchema(name, "", {}))
 

@@ -37,6 +37,8 @@ export function createToolRunner(
     const { gateTool } = options
     const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
     if (refusal !== null) return ended(call, { ok: false, text: refusal })
+    // Calls wait for the gate one behind the other, and the user may have stopped the turn meanwhile.
+    if (callbacks.isAborted()) return ended(call, { ok: false, text: "ERROR: The user stopped the turn." })
     callbacks.onToolBegin(call)
     try {
       const isScript = call.name === "run_tools" && scriptTools.length > 0

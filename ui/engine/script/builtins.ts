@@ -1,11 +1,12 @@
+import type { ScriptBudget } from "./budget.ts"
 import { ownEntries, recordFrom } from "./members.ts"
 import { ScriptFunction } from "./scriptFunction.ts"
 import { ScriptScope } from "./scriptScope.ts"
 import { refuseLength } from "./sizes.ts"
 
-/** Placeholders for what has to wait: the interpreter knows them by identity and runs them itself. */
+/** Placeholders for what has to wait: the interpreter runs them itself. */
 export const sleep = () => undefined
-export const parallel = () => undefined
+const parallel = () => undefined
 
 /** What a script can make with `new`. */
 export const scriptConstructors: Readonly<Record<string, new (...args: never[]) => unknown>> = {
@@ -23,31 +24,46 @@ const isData = (value: unknown): value is object =>
 
 // The page's own `Math`, `JSON`, `Object` and `Array` would be the script's to change, so it gets frozen copies.
 
-const scriptObject = Object.freeze({
-  keys: (value: unknown) => ownEntries(value ?? {}).map(([key]) => key),
-  values: (value: unknown) => ownEntries(value ?? {}).map(([, field]) => field),
-  entries: (value: unknown) => ownEntries(value ?? {}),
-  assign(target: unknown, ...sources: readonly unknown[]) {
-    if (!isData(target)) throw new TypeError("Object.assign() needs a record to write to")
-    return Object.assign(target, ...sources.map((source) => recordFrom(ownEntries(source))))
-  },
-  fromEntries: (entries: Iterable<readonly [unknown, unknown]>) => recordFrom(entries),
-  freeze: (value: unknown) => (isData(value) ? Object.freeze(value) : value),
-})
+function scriptObject(budget: ScriptBudget) {
+  const entries = (value: unknown) => {
+    budget.countEntries(value)
+    return ownEntries(Object(value ?? {}))
+  }
+  return Object.freeze({
+    keys: (value: unknown) => entries(value).map(([key]) => key),
+    values: (value: unknown) => entries(value).map(([, field]) => field),
+    entries,
+    assign(target: unknown, ...sources: readonly unknown[]) {
+      if (!isData(target)) throw new TypeError("Object.assign() needs a record to write to")
+      return Object.assign(target, ...sources.map((source) => recordFrom(entries(source))))
+    },
+    fromEntries: (pairs: Iterable<unknown>) => recordFrom(budget.countEach(pairs) as Iterable<[unknown, unknown]>),
+    freeze: (value: unknown) => (isData(value) ? Object.freeze(value) : value),
+  })
+}
 
 const scriptArray = Object.freeze({
   isArray: (value: unknown) => Array.isArray(value),
-  from(value: unknown) {
+  from(value: unknown, change?: unknown) {
+    if (typeof change === "function") throw new TypeError("from() cannot take a function argument in a tool script")
     refuseLength(Number((value as { length?: unknown } | null | undefined)?.length ?? 0))
     return Array.from(value as ArrayLike<unknown>)
   },
   of: (...items: readonly unknown[]) => items,
 })
 
-const scriptJson = Object.freeze({
-  parse: (text: unknown) => JSON.parse(String(text)),
-  stringify: (value: unknown, _ignored?: unknown, indent?: string | number) => JSON.stringify(value, null, indent),
-})
+/** A short text such as "{}," makes a whole record. */
+const BYTES_PER_JSON_CHARACTER = 8
+
+const scriptJson = (budget: ScriptBudget) =>
+  Object.freeze({
+    parse(value: unknown) {
+      const text = String(value)
+      budget.take(text.length * BYTES_PER_JSON_CHARACTER)
+      return JSON.parse(text)
+    },
+    stringify: (value: unknown, _ignored?: unknown, indent?: string | number) => JSON.stringify(value, null, indent),
+  })
 
 const scriptMath = Object.freeze(
   Object.fromEntries(
@@ -56,14 +72,18 @@ const scriptMath = Object.freeze(
 )
 
 /** The outermost scope: everything that a script finds there before its first line. */
-export function buildGlobals(toolNames: readonly string[], log: (...values: readonly unknown[]) => void): ScriptScope {
+export function buildGlobals(
+  toolNames: readonly string[],
+  log: (...values: readonly unknown[]) => void,
+  budget: ScriptBudget,
+): ScriptScope {
   const globals = new ScriptScope()
   const values: Readonly<Record<string, unknown>> = {
     tools: Object.freeze(recordFrom(toolNames.map((name) => [name, Object.freeze({ __pmrTool: name })]))),
     log,
     console: Object.freeze({ log, warn: log, error: log, info: log }),
-    JSON: scriptJson,
-    Object: scriptObject,
+    JSON: scriptJson(budget),
+    Object: scriptObject(budget),
     Array: scriptArray,
     Math: scriptMath,
     Number,

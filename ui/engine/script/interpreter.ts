@@ -17,7 +17,7 @@ import type {
   UnaryExpression,
 } from "acorn"
 import type { ScriptBudget } from "./budget.ts"
-import { scriptConstructors } from "./builtins.ts"
+import { scriptConstructors, sleep } from "./builtins.ts"
 import type { Evaluation } from "./evaluation.ts"
 import { listMethods } from "./listMethods.ts"
 import { BLOCKED_PROPERTIES, ownEntries, readMember, recordFrom, writeMember } from "./members.ts"
@@ -25,15 +25,13 @@ import { applyInfixOperator, typeName } from "./operators.ts"
 import { definitionOf, ScriptFunction } from "./scriptFunction.ts"
 import { ScriptScope } from "./scriptScope.ts"
 import { BreakSignal, ContinueSignal, ReturnSignal, ScriptStop, ScriptThrow } from "./signals.ts"
-import { refuseHuge, refuseLength } from "./sizes.ts"
+import { BYTES, bytesOf, refuseHuge, refuseLength } from "./sizes.ts"
 
 /** Built-ins that have to wait, so that the interpreter runs them itself. */
 interface WaitingBuiltins {
   readonly runTool: (name: string, argument: unknown, fail: (message: string) => never) => Evaluation
-  readonly waiting: ReadonlyMap<
-    unknown,
-    (args: readonly unknown[], call: ScriptCall, fail: (message: string) => never) => Evaluation
-  >
+  readonly parallelMap: (args: readonly unknown[], call: ScriptCall, fail: (message: string) => never) => Evaluation
+  readonly sleep: (args: readonly unknown[]) => Evaluation
 }
 
 /** Calls a function of the script, or a built-in one. */
@@ -70,7 +68,9 @@ export class ToolScriptInterpreter {
       case "EmptyStatement":
         return
       case "ExpressionStatement":
-        yield this.#evaluate(node.expression, scope)
+        // The value of such an assignment goes nowhere, so it takes no memory.
+        if (node.expression.type === "AssignmentExpression") yield this.#assignment(node.expression, scope)
+        else yield this.#evaluate(node.expression, scope)
         return
       case "VariableDeclaration":
         for (const { id, init } of node.declarations) {
@@ -147,6 +147,7 @@ export class ToolScriptInterpreter {
 
   *#forEach(node: ForOfStatement | ForInStatement, outer: ScriptScope): Evaluation<void> {
     const value = yield this.#evaluate(node.right, outer)
+    if (node.type === "ForInStatement") this.#budget.countEntries(value)
     const items = node.type === "ForInStatement" ? ownKeys(value) : this.#itemsOf(node, value)
     for (const item of items) {
       this.#budget.step()
@@ -235,7 +236,7 @@ export class ToolScriptInterpreter {
     const { params, body, scope: outer } = definitionOf(fn)
     const scope = new ScriptScope(outer)
     for (const [index, param] of params.entries()) {
-      yield* this.#bind(param, param.type === "RestElement" ? args.slice(index) : args[index], scope, false)
+      yield* this.#bind(param, param.type === "RestElement" ? this.#made(args.slice(index)) : args[index], scope, false)
     }
     if (body.type !== "BlockStatement") return yield this.#evaluate(body, scope)
     try {
@@ -264,11 +265,11 @@ export class ToolScriptInterpreter {
       case "ObjectPattern":
         return yield* this.#bindObject(pattern, value, scope, constant)
       case "ArrayPattern": {
-        const items = typeof value === "string" ? [...value] : value
+        const items = typeof value === "string" ? this.#made([...value]) : value
         if (!Array.isArray(items)) return this.#fail(pattern, "cannot destructure a non-array value as an array")
         for (const [index, element] of pattern.elements.entries()) {
           if (!element) continue
-          const item = element.type === "RestElement" ? items.slice(index) : items[index]
+          const item = element.type === "RestElement" ? this.#made(items.slice(index)) : items[index]
           yield* this.#bind(element, item, scope, constant)
         }
         return
@@ -283,6 +284,7 @@ export class ToolScriptInterpreter {
     const taken = new Set<string>()
     for (const property of pattern.properties) {
       if (property.type === "RestElement") {
+        this.#budget.countEntries(value)
         const rest = recordFrom(ownEntries(value).filter(([key]) => !taken.has(key)))
         yield* this.#bind(property.argument, rest, scope, constant)
       } else {
@@ -294,7 +296,7 @@ export class ToolScriptInterpreter {
   }
 
   *#propertyKey({ key, computed }: Property | AssignmentProperty, scope: ScriptScope): Evaluation<string> {
-    if (computed) return String(yield this.#evaluate(key, scope))
+    if (computed) return this.#made(String(yield this.#evaluate(key, scope)))
     return key.type === "Identifier" ? key.name : String((key as { value?: unknown }).value)
   }
 
@@ -305,7 +307,8 @@ export class ToolScriptInterpreter {
       case "MemberExpression": {
         const object = yield this.#evaluate(target.object, scope)
         const key = yield* this.#memberKey(target, scope)
-        return writeMember(object, key, value, (message) => this.#fail(target, message))
+        writeMember(object, key, value, (message) => this.#fail(target, message))
+        return this.#budget.count(object)
       }
       case "ObjectPattern":
       case "ArrayPattern":
@@ -336,7 +339,10 @@ export class ToolScriptInterpreter {
         return node.regex ? new RegExp(node.regex.pattern, node.regex.flags) : node.value
       case "Identifier": {
         const binding = scope.lookup(node.name)
-        return binding ? binding.value : this.#fail(node, `"${node.name}" is not defined`)
+        if (!binding) return this.#fail(node, `"${node.name}" is not defined`)
+        if (binding.isPieced) this.#budget.count(binding.value)
+        binding.isPieced = false
+        return binding.value
       }
       case "ThisExpression":
         return undefined
@@ -345,7 +351,7 @@ export class ToolScriptInterpreter {
         for (const [index, expression] of node.expressions.entries()) {
           text += String(yield this.#evaluate(expression, scope)) + (node.quasis[index + 1]?.value.cooked ?? "")
         }
-        return text
+        return this.#made(text)
       }
       case "ArrayExpression":
         return yield* this.#listOf(node.elements, scope)
@@ -373,7 +379,7 @@ export class ToolScriptInterpreter {
         return decidesAlone(node.operator, left) ? left : yield this.#evaluate(node.right, scope)
       }
       case "UnaryExpression":
-        return yield* this.#unary(node, scope)
+        return this.#made(yield* this.#unary(node, scope))
       case "BinaryExpression": {
         const left = yield this.#evaluate(node.left, scope)
         return this.#infix(node.operator, left, yield this.#evaluate(node.right, scope))
@@ -384,8 +390,10 @@ export class ToolScriptInterpreter {
         yield* this.#assign(node.argument, changed, scope)
         return node.prefix ? changed : old
       }
-      case "AssignmentExpression":
-        return yield* this.#assignment(node, scope)
+      case "AssignmentExpression": {
+        const value = yield* this.#assignment(node, scope)
+        return node.operator === "+=" ? this.#made(value) : value
+      }
       case "MemberExpression": {
         const object = yield this.#evaluate(node.object, scope)
         if (node.optional && (object === null || object === undefined)) return undefined
@@ -401,8 +409,11 @@ export class ToolScriptInterpreter {
   }
 
   #infix(operator: string, left: unknown, right: unknown): unknown {
-    const value = applyInfixOperator(operator, left, right)
-    if (operator === "+") refuseHuge(value)
+    return this.#made(applyInfixOperator(operator, left, right))
+  }
+
+  #made<Value>(value: Value): Value {
+    this.#budget.count(value)
     return value
   }
 
@@ -425,6 +436,7 @@ export class ToolScriptInterpreter {
     for (const property of node.properties) {
       if (property.type === "SpreadElement") {
         const spread = yield this.#evaluate(property.argument, scope)
+        this.#budget.countEntries(spread)
         for (const [key, value] of ownEntries(spread)) record[key] = value
         continue
       }
@@ -464,6 +476,14 @@ export class ToolScriptInterpreter {
       yield* this.#assign(left, value, scope)
       return value
     }
+    const binding = operator === "+=" && left.type === "Identifier" ? scope.lookup(left.name) : null
+    if (binding && !binding.constant && typeof binding.value === "string") {
+      // Adding to a text copies nothing yet, so the whole counts only once it is used.
+      const text: string = binding.value
+      const piece = this.#made(String(yield this.#evaluate(right, scope)))
+      refuseHuge(text + piece)
+      return Object.assign(binding, { value: text + piece, isPieced: true }).value
+    }
     const old = yield this.#evaluate(left, scope)
     const infix = operator.slice(0, -1)
     const isLogical = infix === "&&" || infix === "||" || infix === "??"
@@ -475,7 +495,9 @@ export class ToolScriptInterpreter {
   }
 
   *#memberKey({ property, computed }: MemberExpression, scope: ScriptScope): Evaluation<string> {
-    return !computed && property.type === "Identifier" ? property.name : String(yield this.#evaluate(property, scope))
+    return !computed && property.type === "Identifier"
+      ? property.name
+      : this.#made(String(yield this.#evaluate(property, scope)))
   }
 
   #read(object: unknown, key: string, node: AnyNode): unknown {
@@ -490,7 +512,11 @@ export class ToolScriptInterpreter {
       const fn = yield this.#evaluate(callee, scope)
       if (node.optional && (fn === null || fn === undefined)) return undefined
       const label = callee.type === "Identifier" ? `${callee.name}()` : "the value"
-      return yield* this.#invoke(fn, undefined, yield* this.#listOf(node.arguments, scope), node, label)
+      const args = yield* this.#listOf(node.arguments, scope)
+      if (label !== "parallel()" || fn instanceof ScriptFunction)
+        return yield* this.#invoke(fn, undefined, args, node, label)
+      const fail = (message: string) => this.#fail(node, message)
+      return yield* this.#builtins.parallelMap(args, (each, given) => this.#callAny(each, given), fail)
     }
     const { object: owner, property, computed } = callee
     if (!computed && owner.type === "Identifier" && owner.name === "tools" && property.type === "Identifier") {
@@ -504,7 +530,7 @@ export class ToolScriptInterpreter {
     if (Array.isArray(object) && Object.hasOwn(listMethods, name)) {
       return yield* listMethods[name]!(object, this.#callback(name, args[0], node), args, {
         fail: (message) => this.#fail(node, message),
-        step: () => this.#budget.step(),
+        budget: this.#budget,
       })
     }
     const method = this.#read(object, name, node)
@@ -522,15 +548,20 @@ export class ToolScriptInterpreter {
   }
 
   #callAny(callee: unknown, args: readonly unknown[]): Evaluation {
-    return callee instanceof ScriptFunction ? this.#callFunction(callee, args) : callBuiltin(callee, args)
+    return callee instanceof ScriptFunction ? this.#callFunction(callee, args) : this.#callBuiltin(callee, args)
+  }
+
+  /** A built-in as the function of a list method. Its failure is no error of the script: it ends the run. */
+  // biome-ignore lint/correctness/useYield: it has nothing to wait for, but its callers expect an evaluation
+  *#callBuiltin(fn: unknown, args: readonly unknown[]): Evaluation {
+    return this.#made((fn as (...args: readonly unknown[]) => unknown)(...args))
   }
 
   *#invoke(callee: unknown, receiver: unknown, args: readonly unknown[], node: AnyNode, label: string): Evaluation {
     if (callee instanceof ScriptFunction) return yield this.#callFunction(callee, args)
     const fail = (message: string) => this.#fail(node, message)
     if (typeof callee !== "function") return fail(`${label} is not a function`)
-    const waits = this.#builtins.waiting.get(callee)
-    if (waits) return yield* waits(args, (fn, given) => this.#callAny(fn, given), fail)
+    if (callee === sleep) return yield* this.#builtins.sleep(args)
     if (!keepsValues.has(callee) && args.some((arg) => arg instanceof ScriptFunction)) {
       return fail(`${label} cannot take a function argument in a tool script`)
     }
@@ -538,12 +569,16 @@ export class ToolScriptInterpreter {
     refuseLength(lists.reduce((length, list) => length + list.length, 0))
     let result: unknown
     try {
+      if (callee === Array.prototype.flat && Array.isArray(receiver))
+        this.#budget.countFlat(receiver, Number(args[0] ?? 1))
       result = Reflect.apply(callee, receiver, args)
     } catch (error) {
+      if (error instanceof ScriptStop) throw error
       throw new ScriptThrow(error instanceof Error ? error : new Error(String(error)))
     }
-    this.#budget.weigh(result)
-    return result
+    if (typeof receiver === "object") this.#budget.count(receiver)
+    if (!handsBack.has(callee)) this.#budget.weigh(result)
+    return isIterator(result) ? this.#budget.countEach(result) : result
   }
 
   *#construct(node: NewExpression, scope: ScriptScope): Evaluation {
@@ -557,9 +592,13 @@ export class ToolScriptInterpreter {
       return this.#fail(node, `\`new\` is only available for ${names} in a tool script`)
     }
     const args = yield* this.#listOf(node.arguments, scope)
+    // Before it is made: a set takes many times the room of the list that it is made from.
+    if (Array.isArray(args[0])) this.#budget.take(args[0].length * BYTES.entry)
+    else this.#budget.take(bytesOf(args[0]))
     try {
       return Reflect.construct(builtin, args)
     } catch (error) {
+      if (error instanceof ScriptStop) throw error
       throw new ScriptThrow(error)
     }
   }
@@ -592,11 +631,20 @@ const keepsValues: ReadonlySet<unknown> = new Set([
   Set.prototype.has,
 ])
 
-/** A built-in as the function of a list method. Its failure is no error of the script: it ends the run. */
-// biome-ignore lint/correctness/useYield: it has nothing to wait for, but its callers expect an evaluation
-function* callBuiltin(fn: unknown, args: readonly unknown[]): Evaluation {
-  return (fn as (...args: readonly unknown[]) => unknown)(...args)
-}
+/** Built-ins that answer what is there already. */
+const handsBack: ReadonlySet<unknown> = new Set([
+  Array.prototype.at,
+  Array.prototype.pop,
+  Array.prototype.shift,
+  Map.prototype.get,
+])
+
+const isIterator = (value: unknown): value is Iterable<unknown> =>
+  typeof value === "object" &&
+  value !== null &&
+  Symbol.iterator in value &&
+  "next" in value &&
+  !Object.hasOwn(value, "next")
 
 const ownKeys = (value: unknown): string[] => (value === null || value === undefined ? [] : Object.keys(value))
 

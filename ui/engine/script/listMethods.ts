@@ -1,3 +1,4 @@
+import type { ScriptBudget } from "./budget.ts"
 import type { Evaluation } from "./evaluation.ts"
 
 /** Calls the script's function with one element and what belongs to it. */
@@ -7,24 +8,28 @@ type ListMethod = (list: unknown[], call: Callback, args: readonly unknown[], su
 
 interface Surroundings {
   readonly fail: (message: string) => never
-  readonly step: () => void
+  readonly budget: ScriptBudget
 }
 
-function* find(list: unknown[], call: Callback, indexes: readonly number[]): Evaluation<number> {
+function* find(list: unknown[], call: Callback, indexes: Iterable<number>): Evaluation<number> {
   for (const index of indexes) if (yield call(list[index], index, list)) return index
   return -1
 }
 
 // What the function adds to the list is not visited.
-const upwards = (list: readonly unknown[]) => [...list.keys()]
-const downwards = (list: readonly unknown[]) => upwards(list).reverse()
+function* upwards({ length }: readonly unknown[]): Generator<number> {
+  for (let index = 0; index < length; index++) yield index
+}
+function* downwards({ length }: readonly unknown[]): Generator<number> {
+  for (let index = length - 1; index >= 0; index--) yield index
+}
 
-function fold(name: string, order: (list: readonly unknown[]) => number[]): ListMethod {
+function fold(name: string, order: (list: readonly unknown[]) => Generator<number>): ListMethod {
   return function* (list, call, args, { fail }) {
     const indexes = order(list)
     let result = args[1]
     if (args.length < 2) {
-      const first = indexes.shift()
+      const first = indexes.next().value
       if (first === undefined) return fail(`${name}() of empty array with no initial value`)
       result = list[first]
     }
@@ -40,9 +45,10 @@ export const listMethods: Readonly<Record<string, ListMethod>> = {
     for (const index of upwards(list)) results.push(yield call(list[index], index, list))
     return results
   },
-  *flatMap(list, call) {
+  *flatMap(list, call, _args, { budget }) {
     const results: unknown[] = []
     for (const index of upwards(list)) results.push(yield call(list[index], index, list))
+    budget.countFlat(results, 1)
     return results.flat()
   },
   *filter(list, call) {
@@ -78,23 +84,24 @@ export const listMethods: Readonly<Record<string, ListMethod>> = {
   },
   reduce: fold("reduce", upwards),
   reduceRight: fold("reduceRight", downwards),
-  *sort(list, call, [comparator], { step }) {
+  *sort(list, call, [comparator], { budget }) {
     if (comparator === undefined || comparator === null) return list.sort()
-    for (const [index, item] of (yield* mergeSorted([...list], call, step)).entries()) list[index] = item
+    budget.countEntries(list)
+    for (const [index, item] of (yield* mergeSorted([...list], call, budget)).entries()) list[index] = item
     return list
   },
 }
 
-function* mergeSorted(list: readonly unknown[], call: Callback, step: () => void): Evaluation<unknown[]> {
+function* mergeSorted(list: readonly unknown[], call: Callback, budget: ScriptBudget): Evaluation<unknown[]> {
   if (list.length < 2) return [...list]
   const middle = Math.floor(list.length / 2)
-  const left = yield* mergeSorted(list.slice(0, middle), call, step)
-  const right = yield* mergeSorted(list.slice(middle), call, step)
+  const left = yield* mergeSorted(list.slice(0, middle), call, budget)
+  const right = yield* mergeSorted(list.slice(middle), call, budget)
   const merged: unknown[] = []
   let l = 0
   let r = 0
   while (l < left.length && r < right.length) {
-    step()
+    budget.step()
     const order = Number(yield call(left[l], right[r]))
     merged.push(order > 0 ? right[r++] : left[l++])
   }

@@ -52,6 +52,8 @@ export function readMember(object: unknown, key: string, fail: Fail): unknown {
     const members = functionMembers.get(object)
     return members && Object.hasOwn(members, key) ? members[key] : undefined
   }
+  // The real one names the files of the application.
+  if (object instanceof Error && key === "stack") return String(object)
   return (object as Record<string, unknown>)[key]
 }
 

@@ -21,6 +21,7 @@ export function* parallelMap(
   }
   const workers = Math.min(Math.max(Math.trunc(Number(width) || DEFAULT_WIDTH), 1), MAX_WIDTH, items.length)
   const answers: unknown[] = new Array(items.length).fill(undefined)
+  budget.count(answers)
   let next = 0
   let failure: { readonly signal: unknown } | null = null
 

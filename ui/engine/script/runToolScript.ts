@@ -1,8 +1,8 @@
 import { type Program, parse } from "acorn"
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, parseJson } from "../../../common/json.ts"
-import { ScriptBudget, type ScriptLimits } from "./budget.ts"
-import { buildGlobals, parallel, sleep } from "./builtins.ts"
+import { SCRIPT_LIMITS, ScriptBudget, type ScriptLimits } from "./budget.ts"
+import { buildGlobals } from "./builtins.ts"
 import { drive, type Evaluation, Outside } from "./evaluation.ts"
 import { ToolScriptInterpreter } from "./interpreter.ts"
 import { parallelMap } from "./parallelMap.ts"
@@ -19,7 +19,6 @@ export interface ScriptHost {
   readonly callTool: (name: string, args: JsonRecord) => Promise<{ readonly ok: boolean; readonly result: string }>
 }
 
-const SCRIPT_LIMITS: ScriptLimits = { steps: 2_000_000, ms: 900_000, calls: 250, logChars: 20_000 }
 const SCRIPT_RESULT_CHARS = 400_000
 const MAX_SLEEP_MS = 30_000
 
@@ -51,12 +50,10 @@ export async function runToolScript(
     }
     const interpreter = new ToolScriptInterpreter(code, budget, {
       runTool: (name, argument, fail) => runTool(name, argument, fail, host, budget),
-      waiting: new Map([
-        [sleep, ([ms]) => pause(ms, budget)],
-        [parallel, (args, call, fail) => parallelMap(args, call, fail, budget)],
-      ]),
+      parallelMap: (args, call, fail) => parallelMap(args, call, fail, budget),
+      sleep: ([ms]) => pause(ms, budget),
     })
-    const scope = new ScriptScope(buildGlobals(host.toolNames, log.append))
+    const scope = new ScriptScope(buildGlobals(host.toolNames, log.append, budget))
     try {
       await drive(interpreter.runBlock(program.body, scope), budget.pauseIfDue)
       return { ok: true, value: undefined }
@@ -113,7 +110,7 @@ function* runTool(
   }
   budget.toolCall()
   const given = argument ?? {}
-  const args = typeof given === "object" ? plainData(given, `tools.${name}()`, fail) : undefined
+  const args = typeof given === "object" ? plainData(given, `tools.${name}()`, fail, budget) : undefined
   if (typeof args !== "object" || args === null || Array.isArray(args)) {
     return fail(`tools.${name}() takes one object of arguments, e.g. tools.${name}({ path: "src/app.ts" })`)
   }

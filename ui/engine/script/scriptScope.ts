@@ -1,6 +1,8 @@
 interface Binding {
   value: unknown
   readonly constant: boolean
+  /** Its text has grown by `+=` since it was last read, and is still in pieces. */
+  isPieced?: boolean
 }
 
 /** The variables of one block, function or loop. */

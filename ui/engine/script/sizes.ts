@@ -17,3 +17,14 @@ export function refuseLength(listLength: number): void {
     throw new RangeError(`a list of a tool script holds at most ${MAX_LIST_LENGTH} elements`)
   }
 }
+
+/** About how much memory the parts of a value take, in bytes. */
+export const BYTES = { character: 2, element: 8, entry: 96 } as const
+
+/** Of the value itself, without what it holds. A record is weighed by whoever copies its entries. */
+export function bytesOf(value: unknown): number {
+  if (typeof value === "string") return value.length * BYTES.character
+  if (Array.isArray(value)) return value.length * BYTES.element
+  if (value instanceof Map || value instanceof Set) return value.size * BYTES.entry
+  return typeof value === "bigint" && BigInt.asIntN(64, value) !== value ? value.toString(32).length : 0
+}

@@ -1,12 +1,23 @@
+import type { ScriptBudget } from "./budget.ts"
 import { BLOCKED_PROPERTIES } from "./members.ts"
 import { ScriptFunction } from "./scriptFunction.ts"
+import { BYTES, bytesOf } from "./sizes.ts"
 
 const MAX_DEPTH = 24
 
 type Fail = (message: string) => never
 
 /** Turns a value of a script into plain data for a tool. What is no data (functions, undefined) becomes nothing. */
-export function plainData(value: unknown, label: string, fail: Fail, path = new Set<object>(), depth = 0): unknown {
+export function plainData(
+  value: unknown,
+  label: string,
+  fail: Fail,
+  budget: ScriptBudget,
+  path = new Set<object>(),
+  depth = 0,
+): unknown {
+  // What stands in many places is copied for each.
+  budget.take(BYTES.entry + bytesOf(value))
   if (typeof value === "bigint") return value.toString()
   if (typeof value === "function" || typeof value === "symbol" || value instanceof ScriptFunction) return undefined
   if (typeof value !== "object" || value === null) return value
@@ -16,7 +27,7 @@ export function plainData(value: unknown, label: string, fail: Fail, path = new 
   if (value instanceof RegExp) return String(value)
 
   path.add(value)
-  const convert = (part: unknown) => plainData(part, label, fail, path, depth + 1)
+  const convert = (part: unknown) => plainData(part, label, fail, budget, path, depth + 1)
   const plain =
     Array.isArray(value) || value instanceof Set
       ? Array.from(value, (item) => convert(item) ?? null)

@@ -15,6 +15,7 @@ import {
   PLAN_MODE_DENIAL,
   permissionModeOf,
   touchesOutsideFolder,
+  withCallFacts,
 } from "../../tools/permissions.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
@@ -33,8 +34,10 @@ export function createPermissionGate(
     const mode = permissionModeOf(chatOf())
     // Always set here, so that no model can supply it.
     const newApps = call.name === "desktop_act" ? await newDesktopApps(given, chatOf()?.desktopApps ?? []) : undefined
-    const args = newApps ? { ...given, _newApps: newApps } : given
-    const decision = decideToolPermission(mode, call.name, args, folder, givenPaths(chatOf()))
+    const attached = givenPaths(chatOf())
+    const facts = await withCallFacts(call.name, given, folder, { chatId: turn.chatId, given: attached })
+    const args = newApps ? { ...facts, _newApps: newApps } : facts
+    const decision = decideToolPermission(mode, call.name, args, folder, attached)
     if (decision === "allow") return "allow"
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
 
@@ -51,7 +54,7 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command: approvalDetailLine(call.name, args),
+          command: approvalDetailLine(call.name, args, folder),
         },
       }),
     )

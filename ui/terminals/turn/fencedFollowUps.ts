@@ -5,7 +5,7 @@ import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
 import { runWorkflowLocally } from "../../automation/workflows/runWorkflow.ts"
 import { findSavedWorkflow, runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
 import { extractRunWorkflowFence, workflowResultBlock } from "../../automation/workflows/workflowFence.ts"
-import { getBridge } from "../../bridge.ts"
+import { invokeMainTool } from "../../engine/corpus/readPages.ts"
 import {
   extractIngestFence,
   findIngestFenceError,
@@ -151,16 +151,14 @@ function ingest(turn: Turn, reply: Reply): Promise<string> | null {
   async function convert({ path, images, ocrMaxPages }: NonNullable<typeof request>) {
     const close = openRow(reply, "sub_agent", "Deep Dive · ingest (OCR + convert + render pages)")
     const args = { path, images, ocr_max_pages: ocrMaxPages }
-    const call = getBridge()?.invokeTool?.("convert_document", args, workingFolder(useAppStore.getState(), turn.chatId))
-    const answer = await Promise.resolve(call).catch((error) => ({ ok: false, error: messageOf(error), result: "" }))
-    if (!answer?.ok) {
-      const error = answer?.error || "document conversion is unavailable in this build"
-      close(false, error)
-      return ingestResultBlock(false, null, error)
+    try {
+      const result = await invokeMainTool("convert_document", args, workingFolder(useAppStore.getState(), turn.chatId))
+      close(true, result.slice(0, MANIFEST_CHARS))
+      return ingestResultBlock(true, parseJson(result))
+    } catch (error) {
+      close(false, messageOf(error))
+      return ingestResultBlock(false, null, messageOf(error))
     }
-    const result = answer.result ?? ""
-    close(true, result.slice(0, MANIFEST_CHARS))
-    return ingestResultBlock(true, parseJson(result))
   }
 }
 

@@ -190,6 +190,15 @@ test("what the agent asks for in a block is done, and it is told the outcome", a
   expect(shown(id)).toHaveLength(1)
 })
 
+test("a block converts nothing outside the working folder", async () => {
+  const id = await ask("claude", "Hi", says("Hello."))
+  useAppStore.setState(({ chats }) => ({
+    chats: { ...chats, [id]: { ...chatOf(id), deepDive: "high", folder: "/shop" } },
+  }))
+  await say(id, "Go", says(fence("pmr-deep-dive-ingest", { path: "/home/papers" })), says("Done."))
+  expect(requests.at(-1)?.prompt).toContain("/home/papers is outside the working folder.")
+})
+
 const commands = [
   ["/context now", "stats"],
   ["/model", "Use the model dropdown under the message bar instead."],

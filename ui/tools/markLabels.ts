@@ -1,0 +1,24 @@
+import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+
+/** What the numbered controls of the newest picture are called, for each chat's page and each screen. */
+const labelsByPlace = new Map<string, JsonRecord>()
+
+export const browserPlace = (chatId: string): string => `page ${chatId}`
+export const desktopPlace = (where: unknown): string => `screen ${asText(where).trim() || "screen"}`
+
+/** An answer without marks leaves the earlier ones valid. */
+export function rememberMarks(place: string, marks: unknown): void {
+  if (!Array.isArray(marks)) return
+  const labels = listOf(marks)
+    .map(recordOf)
+    .map(({ n, text, name }) => [asText(n), asText(text) || asText(name)])
+  labelsByPlace.set(place, Object.fromEntries(labels))
+}
+
+export const markLabelsAt = (place: string): JsonRecord => labelsByPlace.get(place) ?? {}
+
+/** Of the control that a step names by its mark, in a call that has passed `withCallFacts`. */
+export function markLabel(args: JsonRecord, { mark }: JsonRecord): string {
+  // Read as a number, as the host does: "04" and [4] are the same control.
+  return mark === undefined || mark === null || mark === "" ? "" : asText(recordOf(args._marks)[Number(mark)])
+}

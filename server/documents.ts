@@ -4,7 +4,7 @@ import type { Call } from "./http.ts"
 import { toPerson } from "./people.ts"
 import type { Presence } from "./presence.ts"
 import { refuse } from "./refusals.ts"
-import { editText } from "./sharedState.ts"
+import { editText, textOf } from "./sharedState.ts"
 import { saveVersion } from "./versions.ts"
 
 export const documentTables = `
@@ -145,7 +145,15 @@ export function listDocuments(
     }))
 }
 
-export const contentOf = (db: Database, id: string): string =>
+/** A document's text as it stands now. The column holds it only up to the last compaction. */
+export function contentOf(db: Database, id: string): string {
+  const { seq, state_seq, doc_kind } = documentById(db, id)
+  const updates = seq > state_seq && doc_kind !== "chat" ? storedUpdates(db, id) : null
+  return updates ? textOf(updates) : announcedContent(db, id)
+}
+
+/** The text of which lists and other computers were last told. */
+export const announcedContent = (db: Database, id: string): string =>
   db.one<{ content: string }>("select content from documents where id = ?", id)!.content
 
 export function fullDocument(call: Reader, id: string): CloudDocument {
@@ -240,7 +248,7 @@ function editSharedText(writer: Writer, document: DocumentRow, text: string): bo
 }
 
 /** The whole co-editing state in its pieces; null before co-editing began. */
-function storedUpdates(db: Database, document: string): Uint8Array[] | null {
+export function storedUpdates(db: Database, document: string): Uint8Array[] | null {
   const { state } = db.one<{ state: Uint8Array | null }>("select state from documents where id = ?", document)!
   if (!state) return null
   const sql = "select bytes from document_updates where document = ? order by seq"

@@ -21,6 +21,19 @@ export function firstState(docKind: string, content: string): Uint8Array {
 
 export const textOf = (updates: readonly Uint8Array[]): string => load(updates).getText(SHARED_TEXT).toString()
 
+/** The pieces in one. */
+export const stateFrom = (updates: readonly Uint8Array[]): Uint8Array => Y.encodeStateAsUpdate(load(updates))
+
+/** Whether a copy could open a document with this state. */
+export function isState(bytes: Uint8Array): boolean {
+  try {
+    Y.applyUpdate(new Y.Doc(), bytes)
+    return true
+  } catch {
+    return false
+  }
+}
+
 /** What stands in a document before an edit from outside, and the edit as one more update. Null: nothing to change. */
 export function editText(
   updates: readonly Uint8Array[],

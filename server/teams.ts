@@ -29,6 +29,10 @@ export const teamTables = `
     email text not null,
     role text not null,
     expires_at integer not null
+  );
+  create table if not exists team_invite_makers (
+    invite text primary key references team_invites on delete cascade,
+    maker text not null
   )`
 
 export interface TeamRow {
@@ -112,6 +116,8 @@ export function teamRecord(db: Database, account: Account, team: TeamRow): unkno
     suspended: team.suspended === 1,
     member_count: members!.count,
     customization_active: account.profile.setupTeam === team.id,
-    has_customization: Object.keys(JSON.parse(team.setup)).length > 0,
+    has_customization: hasSetup(team),
   }
 }
+
+export const hasSetup = ({ setup }: TeamRow): boolean => Object.keys(JSON.parse(setup)).length > 0

@@ -7,11 +7,20 @@ import type {
   CoEditUpdate,
 } from "../../common/records/coediting.ts"
 import type { Database } from "../database.ts"
-import { appendUpdates, contentOf, type DocumentRow, documentById, noteChange, openDocument } from "../documents.ts"
+import {
+  announcedContent,
+  appendUpdates,
+  contentOf,
+  type DocumentRow,
+  documentById,
+  noteChange,
+  openDocument,
+  storedUpdates,
+} from "../documents.ts"
 import { type Body, optionalRecord, text, textList, wholeNumber } from "../fields.ts"
 import type { Call, Route } from "../http.ts"
 import { refuse } from "../refusals.ts"
-import { firstState, textOf } from "../sharedState.ts"
+import { firstState, isState, stateFrom, textOf } from "../sharedState.ts"
 import { saveVersion } from "../versions.ts"
 
 /**
@@ -48,7 +57,10 @@ function readState(call: Call): CoEditState {
   return { initialized: true, state_b64: encode(state), state_seq, seq, updates: updatesAfter(db, id, state_seq) }
 }
 
-/** Only the first copy's state is taken. A reader cannot be that: the server then begins with the text that it has. */
+/**
+ * Only the first copy's state is taken. A reader cannot be that, nor a copy whose text has changed since it was read: the
+ * server then begins with the text that it has.
+ */
 function begin(call: Call): CoEditInitAnswer {
   const { db, body } = call
   const document = openDocument(call, "viewer")
@@ -58,11 +70,18 @@ function begin(call: Call): CoEditInitAnswer {
     return { accepted: false, state_b64: encode(stored), seq: state_seq, state_seq }
   }
   const content = contentOf(db, document.id)
-  const mayEdit = document.my_role !== "viewer"
-  const state = mayEdit ? decode(text(body, "state_b64", { min: 1 })) : firstState(document.doc_kind, content)
+  const isChat = document.doc_kind === "chat"
+  const offered = document.my_role === "viewer" ? null : offeredState(body)
+  const accepted = offered !== null && (isChat || textOf([offered]) === content)
+  const state = accepted ? offered : firstState(document.doc_kind, content)
   db.update("documents", document.id, { state })
-  if (document.doc_kind !== "chat") saveVersion(call, document, { label: null, text: content, state })
-  return { accepted: mayEdit, state_b64: mayEdit ? null : encode(state), seq: 0, state_seq: 0 }
+  if (!isChat) saveVersion(call, document, { label: null, text: content, state })
+  return { accepted, state_b64: accepted ? null : encode(state), seq: 0, state_seq: 0 }
+}
+
+function offeredState(body: Body): Uint8Array {
+  const state = decode(text(body, "state_b64", { min: 1 }))
+  return isState(state) ? state : refuse(400, "This is not the state of a document.")
 }
 
 function exchange(call: Call): CoEditSyncAnswer {
@@ -90,19 +109,16 @@ function exchange(call: Call): CoEditSyncAnswer {
   }
 }
 
-/** Takes a state that covers more than the stored one, and its text as the document's. */
+/** Folds the stored edits and a copy's state into one. Whatever the copy lacks stays in the document. */
 function compact(call: Call, document: DocumentRow, compaction: Body): boolean {
   const { db, now } = call
   const { id, seq, state_seq } = document
   const covers = wholeNumber(compaction, "covers_seq")
   if (covers <= state_seq || covers > seq) return false
-  const state = decode(text(compaction, "state_b64", { min: 1 }))
+  const state = stateFrom([...storedUpdates(db, id)!, offeredState(compaction)])
   db.run("delete from document_updates where document = ? and seq <= ?", id, covers)
-  const later = updatesAfter(db, id, covers).map((update) => decode(update.update_b64))
-  // Edits that the copy has not seen yet are part of the text too.
-  const isWhole = later.length === 0 || document.doc_kind === "chat"
-  const content = isWhole ? text(compaction, "markdown") : textOf([state, ...later])
-  const isChanged = content !== contentOf(db, id)
+  const content = document.doc_kind === "chat" ? text(compaction, "markdown") : textOf([state])
+  const isChanged = content !== announcedContent(db, id)
   db.update("documents", id, { state, state_seq: covers, content })
   if (!isChanged) return true
   noteChange(call, id, true)

@@ -1,8 +1,10 @@
+import { changeProfile } from "../accounts.ts"
 import { newId } from "../database.ts"
 import { emailAddress, flag, oneOf, pastedCode } from "../fields.ts"
 import { type Call, created, page, type Reply, type Route } from "../http.ts"
 import { refuse } from "../refusals.ts"
-import { openTeam, teamById, teamRecord } from "../teams.ts"
+import { hasSetup, openTeam, teamById, teamRecord } from "../teams.ts"
+import { setupOf } from "./teamSetup.ts"
 
 export const routes: readonly Route[] = [
   ["GET", "/v1/orgs/:team/invites", listInvites],
@@ -38,13 +40,19 @@ const toInvite = ({ id, email, role, expires_at }: Invite) => ({
   expires_at: new Date(expires_at).toISOString(),
 })
 
+/** An invitation is good until its time is up, and while whoever made it may still invite. */
+const openInvites = `select team_invites.* from team_invites
+  left join team_invite_makers on invite = id
+  left join team_members own on own.team = team_invites.team and own.account = maker
+  where expires_at > ? and (maker is null or own.role in ('owner', 'admin'))`
+
 function listInvites(call: Call): unknown[] {
-  const sql = "select * from team_invites where team = ? and expires_at > ? order by email"
-  return call.db.all<Invite>(sql, openTeam(call, "admin").id, call.now).map(toInvite)
+  const sql = `${openInvites} and team_invites.team = ? order by email`
+  return call.db.all<Invite>(sql, call.now, openTeam(call, "admin").id).map(toInvite)
 }
 
 function invite(call: Call): Reply {
-  const { db, services, body, now } = call
+  const { db, services, account, body, now } = call
   const invite: Invite = {
     id: newId(),
     team: openTeam(call, "admin").id,
@@ -53,7 +61,9 @@ function invite(call: Call): Reply {
     role: oneOf(body, "role", ["admin", "member"]),
     expires_at: now + inviteLastsMs,
   }
+  db.run("delete from team_invites where team = ? and email = ?", invite.team, invite.email)
   db.insert("team_invites", { ...invite })
+  db.insert("team_invite_makers", { invite: invite.id, maker: account.id })
   return created({ ...toInvite(invite), invite_url: `${services.base}/join/${invite.code}` })
 }
 
@@ -81,7 +91,7 @@ function disableJoinLink(call: Call): void {
 function joinTeam({ db, account, body, now }: Call): unknown {
   const code = pastedCode(body, "code")
   const team = db.one<{ id: string; role: string }>("select id, link_role as role from teams where link_code = ?", code)
-  const invite = db.one<Invite>("select * from team_invites where code = ? and expires_at > ?", code, now)
+  const invite = db.one<Invite>(`${openInvites} and code = ?`, now, code)
   const opened = team ?? (invite && { id: invite.team, role: invite.role })
   if (!opened) return refuse(404, "That invite link is not valid any more.")
   const joined = db.run(
@@ -92,5 +102,8 @@ function joinTeam({ db, account, body, now }: Call): unknown {
     now,
   )
   if (joined && invite) db.run("delete from team_invites where id = ?", invite.id)
-  return teamRecord(db, account, teamById(db, opened.id))
+  const row = teamById(db, opened.id)
+  // Newcomers are to meet the team's welcome, but nobody loses the setup that they use.
+  const takesSetup = joined && hasSetup(row) && !setupOf(db, account)
+  return teamRecord(db, takesSetup ? changeProfile(db, account, { setupTeam: row.id }) : account, row)
 }

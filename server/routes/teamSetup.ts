@@ -1,8 +1,9 @@
-import { isRecord, type JsonRecord } from "../../common/json.ts"
+import { isRecord, type JsonRecord, listOf } from "../../common/json.ts"
 import { type Account, changeProfile } from "../accounts.ts"
 import type { Database } from "../database.ts"
 import { type Body, list, optionalRecord, optionalText, textList } from "../fields.ts"
 import type { Call, Route } from "../http.ts"
+import { refuse } from "../refusals.ts"
 import { isActiveMember, openTeam, type TeamRow, teamById, teamsOf, workspaceOf } from "../teams.ts"
 
 export const routes: readonly Route[] = [
@@ -59,7 +60,20 @@ function setPresentation(call: Call): unknown {
 const readOnboarding = (sent: Body): JsonRecord => ({
   welcome_title: optionalText(sent, "welcome_title", { max: 200 }),
   welcome_message: optionalText(sent, "welcome_message", { max: 4_000 }),
-  auto_connect_apps: ("auto_connect_apps" in sent ? list(sent, "auto_connect_apps") : []).filter(isRecord),
+  auto_connect_apps: ("auto_connect_apps" in sent ? list(sent, "auto_connect_apps") : []).filter(isRecord).map(readApp),
+})
+
+const readApp = (app: JsonRecord): JsonRecord =>
+  app.mode === "shared"
+    ? refuse(501, "Not saved: this server cannot sign others in through your account. Choose “Ask each member”.")
+    : app
+
+/** No app is shared here, whatever a stored setup asks for: every member signs in to their own account. */
+const forMembers = (onboarding: JsonRecord): JsonRecord => ({
+  ...onboarding,
+  auto_connect_apps: listOf(onboarding.auto_connect_apps)
+    .filter(isRecord)
+    .map((app) => ({ ...app, mode: "prompt" })),
 })
 
 /** Changes of the rules that the members work under; a rule that was not sent stays. */
@@ -94,7 +108,7 @@ export function setupOf(db: Database, { id, profile }: Account): unknown {
     system_prompt_append: setup.system_prompt_append ?? null,
     coding_models: setup.coding_models ?? [],
     model_allowlist: setup.model_allowlist ?? [],
-    onboarding: setup.onboarding ?? null,
+    onboarding: setup.onboarding ? forMembers(setup.onboarding) : null,
     branding: setup.branding ?? null,
   }
 }

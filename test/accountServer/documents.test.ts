@@ -161,6 +161,32 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
   assert.deepEqual(texts, ["!> Hello big world 😀", "Hello world", "Hello"])
 })
 
+test("no state that a copy offers takes the text away", async () => {
+  const { ada, bob, id } = await openShared("editor")
+  const broken = "/////w=="
+  assert.equal((await failureOf(bob.collabInit(id, { client_id: "copy-bob", state_b64: broken }))).status, 400)
+  // The text has changed since this copy read it.
+  const old = new Y.Doc()
+  old.getText("content").insert(0, "Hell")
+  const late = { client_id: "copy-bob", state_b64: bytesToBase64(Y.encodeStateAsUpdate(old)) }
+  assert.isFalse((await answerOf<CoEditInitAnswer>(bob.collabInit(id, late))).accepted)
+
+  const copy = await new Copy(ada, id, "copy-one").open()
+  copy.type(5, " world")
+  await copy.sync()
+  const offer = (state_b64: string) =>
+    bob.collabSync(id, {
+      client_id: "copy-bob",
+      since_seq: 1,
+      updates: [],
+      compact: { state_b64, covers_seq: 1, markdown: "" },
+    })
+  assert.equal((await failureOf(offer(broken))).status, 400)
+  await offer(bytesToBase64(Y.encodeStateAsUpdate(new Y.Doc())))
+  assert.equal((await new Copy(bob, id, "copy-other").open()).text, "Hello world")
+  assert.equal((await answerOf<CloudDocument>(bob.collabGetDoc(id))).content, "Hello world")
+})
+
 test("a reader changes nothing, sees no error, and reads along from the start", async () => {
   const { ada, bob, id } = await openShared("viewer")
   const reader = await new Copy(bob, id, "copy-reader").open()
@@ -172,7 +198,7 @@ test("a reader changes nothing, sees no error, and reads along from the start", 
   await writer.sync()
   assert.equal((await reader.sync()).presence[0]?.user_email, "ada@example.com")
   assert.equal(reader.text, "I was here. Hello!")
-  assert.equal((await answerOf<CloudDocument>(ada.collabGetDoc(id))).content, "Hello")
+  assert.equal((await answerOf<CloudDocument>(ada.collabGetDoc(id))).content, "Hello!")
   assert.deepEqual(await failureOf(bob.collabSaveVersion(id, { label: "x", state_b64: "AA==", markdown: "" })), {
     status: 403,
     message: "You can read this document, but not change it.",

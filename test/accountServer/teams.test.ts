@@ -98,6 +98,32 @@ test("a new join link ends the old one, an invitation opens once", async () => {
   assert.deepEqual(await failureOf(people.stranger.joinOrg(invite_url)), gone)
 })
 
+test("an address has one invitation, which ends with the rights of who made it", async () => {
+  const { people, team } = await openTeam()
+  const invite = async () =>
+    (await answerOf<{ invite_url: string }>(people.admin.inviteOrgMember(team, "admin@example.com", "admin")))
+      .invite_url
+  const [first, second] = [await invite(), await invite()]
+  assert.lengthOf(await answerOf<unknown[]>(people.owner.orgInvites(team)), 1)
+  assert.equal((await failureOf(people.stranger.joinOrg(first))).status, 404)
+  await people.owner.removeOrgMember(team, await idOf(people.admin))
+  assert.equal((await failureOf(people.admin.joinOrg(second))).status, 404)
+  assert.isEmpty(await people.owner.orgInvites(team))
+})
+
+test("who joins a team gets its setup, unless another one applies", async () => {
+  const { owner, newcomer } = await openPeople()
+  for (const [name, isActive] of [
+    ["First", true],
+    ["Second", false],
+  ] as const) {
+    const { id } = await answerOf<Team>(owner.createOrg(name))
+    await owner.setOrgPresentation(id, { branding: { accent: "#112233" } })
+    const { code } = await answerOf<{ code: string }>(owner.createOrgJoinLink(id))
+    assert.equal((await answerOf<Team>(newcomer.joinOrg(code))).customization_active, isActive, name)
+  }
+})
+
 test("a team's setup reaches the members who switch it on", async () => {
   const { people, team } = await openTeam()
   const config = async () => (await answerOf<{ org_config: unknown }>(people.member.me())).org_config

@@ -42,9 +42,8 @@ try {
   report("marking 100 phrases in a PDF of 500 pages", documents.pdfMarks / 1000, "s", 5)
   report("small requests meanwhile, 95 of 100", percentile(documents.requests, 0.95), "ms", 50)
   const memory = await memoryFigures(app)
-  console.log(`     ${memory.answered} of ${memory.questions} questions find their note among the first five`)
   report("opening a vault of 10,000 notes", memory.openMs / 1000, "s", 1)
-  report("searching it, median", median(memory.searchMs), "ms", 50)
+  report("searching it for three words, median", median(memory.searchMs), "ms", 50)
   report("recalling from it, median", median(memory.recallMs), "ms", 50)
   await app.signUp()
   const name = "from a message to its model request, in a chat of 1,000 messages and 200 tool results"

@@ -1,19 +1,24 @@
 import { join } from "node:path"
-import type { MemoryRecall, MemorySearchHit } from "../common/records/memory.ts"
+import type { MemoryRecall } from "../common/records/memory.ts"
 import type { App } from "../test/app.ts"
-import { memoryQuestions } from "./memoryQuestions.ts"
-import { documentation, manyNotes, writeVault } from "./proseNotes.ts"
+import { manyNotes, writeVault } from "./proseNotes.ts"
 
 interface MemoryFigures {
-  /** How many of the questions have their answer among the first five notes. */
-  readonly answered: number
-  readonly questions: number
   readonly openMs: number
   readonly searchMs: readonly number[]
   readonly recallMs: readonly number[]
 }
 
 const MANY = 10_000
+const QUERIES = [
+  "proxy agent timeout",
+  "parse markdown table",
+  "terminal colour theme",
+  "sqlite prepared statement",
+  "worker thread pool",
+  "zip file stream",
+  "invoices from northwind",
+]
 
 export async function memoryFigures(app: App): Promise<MemoryFigures> {
   const openVault = async (name: string, notes: Iterable<readonly [string, string]>) => {
@@ -22,18 +27,12 @@ export async function memoryFigures(app: App): Promise<MemoryFigures> {
     const made = await app.bridge<{ vault: { id: string } }>("memory.createVault", { name, path: join(app.work, name) })
     return { id: made.vault.id, ms: performance.now() - start }
   }
-  const { id } = await openVault("documentation", documentation())
-  let answered = 0
-  for (const [query, ...answers] of memoryQuestions) {
-    const hits = await app.bridge<MemorySearchHit[]>("memory.search", { vaultIds: [id], query, limit: 5 })
-    if (hits.some(({ name }) => answers.includes(name))) answered += 1
-  }
 
   const many = await openVault("many", manyNotes(MANY))
   const timeOf = (operation: string, request: object) =>
     app.page<number[]>(`(async () => {
       const times = []
-      for (const query of ${JSON.stringify(memoryQuestions.map(([query]) => query))}) {
+      for (const query of ${JSON.stringify(QUERIES)}) {
         const start = performance.now()
         await pmr.memory.${operation}({ vaultIds: ["${many.id}"], query, ...${JSON.stringify(request)} })
         times.push(performance.now() - start)
@@ -47,8 +46,6 @@ export async function memoryFigures(app: App): Promise<MemoryFigures> {
   })
   if (count !== MANY) throw new Error(`The vault has ${count} notes instead of ${MANY}.`)
   return {
-    answered,
-    questions: memoryQuestions.length,
     openMs: many.ms,
     searchMs: await timeOf("search", {}),
     recallMs: await timeOf("recall", { budgetTokens: 1500 }),

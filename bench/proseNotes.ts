@@ -7,7 +7,7 @@ const NOT_PROSE =
 const SHORTEST = 1000
 
 /** The documentation of the installed packages, by names such as "undici ProxyAgent". */
-export function documentation(): ReadonlyMap<string, string> {
+function documentation(): ReadonlyMap<string, string> {
   const modules = join(root, "node_modules")
   const files = readdirSync(modules, { recursive: true, encoding: "utf8" }).filter(
     (file) => file.endsWith(".md") && !file.includes("node_modules") && !NOT_PROSE.test(file),

@@ -13,7 +13,7 @@ import type { Shadow, VaultSyncChange } from "./mirrorRecords.ts"
 import { runMemoryTool } from "./notes/memoryTools.ts"
 import { applyChanges } from "./notes/mirrorPull.ts"
 import { planPush } from "./notes/mirrorPush.ts"
-import { prepareSearch, rankNotes } from "./notes/rankNotes.ts"
+import { rankNotes } from "./notes/rankNotes.ts"
 import { buildRecall } from "./notes/recall.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
 import { VaultStore } from "./notes/vaultStore.ts"
@@ -26,16 +26,7 @@ function storeOf({ id, name, path, isOwn }: VaultPlace): VaultStore {
   if (known) return known
   const store = new VaultStore({ id, name, path, isOwn })
   stores.set(path, store)
-  setImmediate(() => readAhead(store))
   return store
-}
-
-const SLICE_MS = 10
-
-/** So that the first search finds the words of all notes counted. Calls that come meanwhile go first. */
-function readAhead(store: VaultStore): void {
-  const isDone = prepareSearch(store.notes(), SLICE_MS)
-  if (!isDone) setImmediate(() => readAhead(store))
 }
 
 const DEFAULT_HITS = 8

@@ -65,7 +65,7 @@ function appendixText(places: Appendix, vaultIds: readonly string[] | undefined)
   const { capabilities, library } = places
   return `# Pelmora environment
 
-You are running inside Pelmora, a desktop AI workspace. Beyond your normal capabilities, the host app exposes Pelmora-exclusive tools, fence protocols, and playbooks — documented as an Quire Bundle Format (QBF) capability bundle: a folder of markdown concept files you read with your ordinary file tools.
+You are running inside Pelmora, a desktop AI workspace. Beyond your normal capabilities, the host app exposes Pelmora-exclusive tools, fence protocols, and playbooks — documented as an Indexed Quire Bundle Format (QBF) capability bundle: a folder of markdown concept files you read with your ordinary file tools.
 
 ## Before you respond — read the capability index
 - The capability index is: ${join(capabilities, "index.md")}

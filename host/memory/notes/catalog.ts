@@ -34,7 +34,7 @@ export function catalogText(notes: readonly NoteRecord[]): string {
     "",
     "# Memory vault",
     "",
-    `This folder is an Quire Bundle Format (QBF) bundle: one markdown note per concept, each with \`type\` frontmatter, cross-linked with \`[[wikilinks]]\`. ${notes.length} note${notes.length === 1 ? "" : "s"}. Open a note by its \`<name>.md\` file.`,
+    `This folder is an Indexed Quire Bundle Format (QBF) bundle: one markdown note per concept, each with \`type\` frontmatter, cross-linked with \`[[wikilinks]]\`. ${notes.length} note${notes.length === 1 ? "" : "s"}. Open a note by its \`<name>.md\` file.`,
     "",
     ...(notes.length === 0 ? ["_No notes yet._"] : []),
     ...[...groups].flatMap(([type, group]) => [`## ${type}`, ...group.map(catalogLine), ""]),

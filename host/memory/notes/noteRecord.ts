@@ -26,6 +26,8 @@ export interface NoteFields {
 export interface NoteRecord extends NoteFields {
   readonly links: readonly string[]
   readonly excerpt: string
+  /** What a search looks at. */
+  readonly contentLower: string
 }
 
 export interface FileTimes {
@@ -46,7 +48,13 @@ export const normalizeBody = (text: string): string =>
     .replace(/\n+$/, "")
 
 export function noteRecord(fields: NoteFields): NoteRecord {
-  return { ...fields, links: extractWikiLinks(fields.content), excerpt: noteExcerpt(fields.content) }
+  const { content } = fields
+  return {
+    ...fields,
+    links: extractWikiLinks(content),
+    excerpt: noteExcerpt(content),
+    contentLower: content.toLowerCase(),
+  }
 }
 
 /** Never fails: what a header leaves out or says wrongly has a default. */

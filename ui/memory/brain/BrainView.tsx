@@ -1,8 +1,18 @@
 import { BookMarked, Download, FilePlus2, Plus } from "lucide-react"
-import { useCallback, useEffect, useMemo, useState } from "react"
+import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
-import { Button, cx, EmptyState, LoadingState, SearchField, SelectField, Spinner } from "../../shell/kit/index.ts"
+import {
+  Button,
+  cx,
+  EmptyState,
+  FailedState,
+  LoadingState,
+  Notice,
+  SearchField,
+  SelectField,
+  Spinner,
+} from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type BrainEntry,
@@ -25,7 +35,7 @@ export function BrainView() {
   const orgId = useAppStore((state) => state.settings.brainOrgId ?? null)
   const org = orgs.find(({ id }) => id === orgId)
   const { pushToast, setBrainOrg } = useAppStore.getState()
-  const { entries, reload } = useEntries(orgId)
+  const { entries, problem, reload } = useEntries(orgId)
   const [filter, setFilter] = useState<BrainFilter>("all")
   const [searchText, setSearchText] = useState("")
   /** "new" while an entry is being written. */
@@ -100,8 +110,9 @@ export function BrainView() {
             )}
           </h2>
           <p>
-            {org ? `${org.name}’s` : "Your"} explicit knowledge base — how things get done here. {counts.active} active{" "}
-            {counts.active === 1 ? "entry" : "entries"} · agents consult it while they work
+            {org ? `${org.name}’s` : "Your"} explicit knowledge base — how things get done here.
+            {entries &&
+              ` ${countOf(counts.active, "active entry", "active entries")} · agents consult it while they work`}
           </p>
         </div>
         <SearchField placeholder="Search the brain…" value={searchText} onChange={setSearchText} />
@@ -128,7 +139,13 @@ export function BrainView() {
         <section className="brain-list">
           <ReviewBanner counts={counts} filter={filter} onFilter={setFilter} />
           <FilterChips counts={counts} filter={filter} onFilter={setFilter} />
-          {!entries && <LoadingState />}
+          {entries && problem && <Notice kind="bad">{problem}</Notice>}
+          {!entries && !problem && <LoadingState />}
+          {!entries && problem && (
+            <FailedState title="The brain could not be loaded" onRetry={() => void reload()}>
+              {problem}
+            </FailedState>
+          )}
           {entries && listed.length === 0 && <NoEntries isFiltered={searchText.trim() !== "" || filter !== "all"} />}
           <ul>
             {listed.map((entry) => (
@@ -175,19 +192,26 @@ export function BrainView() {
   )
 }
 
-/** Undefined while they load for the first time. */
+interface Loaded {
+  /** Undefined until they have been loaded once. */
+  readonly entries?: readonly BrainEntry[]
+  /** Why the server could not say what there is now. */
+  readonly problem?: string
+}
+
 function useEntries(orgId: string | null) {
-  const [loaded, setLoaded] = useState<{ readonly orgId: string | null; readonly entries: readonly BrainEntry[] }>()
+  const [loaded, setLoaded] = useState<Loaded & { readonly orgId: string | null }>()
+  const wanted = useRef(orgId)
+  wanted.current = orgId
   const reload = useCallback(async () => {
-    try {
-      const entries = await listBrainEntries({ orgId })
-      setLoaded({ orgId, entries })
-    } catch {
-      setLoaded((known) => (known?.orgId === orgId ? known : { orgId, entries: [] }))
-    }
+    const found = await listBrainEntries({ orgId }).catch(messageOf)
+    if (wanted.current !== orgId) return
+    if (typeof found !== "string") setLoaded({ orgId, entries: found })
+    else setLoaded((known) => ({ ...(known?.orgId === orgId && known), orgId, problem: found }))
   }, [orgId])
   useEffect(() => void reload(), [reload])
-  return { entries: loaded?.orgId === orgId ? loaded.entries : undefined, reload }
+  const { entries, problem }: Loaded = loaded?.orgId === orgId ? loaded : {}
+  return { entries, problem, reload }
 }
 
 interface EntryCounts {

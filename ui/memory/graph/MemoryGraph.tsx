@@ -40,7 +40,8 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
   const { inView, lookAgain } = useNotesInView(painter, graph, view, size)
 
   useLayoutEffect(() => painter.refresh(graph), [painter, graph])
-  useLayoutEffect(() => painter.setView(view), [painter, view])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in an area of another size the old picture is squeezed
+  useLayoutEffect(() => painter.setView(view), [painter, view, size])
   useLayoutEffect(
     () => painter.setFocus({ hovered, selected, dimmed, isStill: reduceMotion }),
     [painter, hovered, selected, dimmed, reduceMotion],

@@ -1,5 +1,4 @@
 import {
-  type Force,
   forceCollide,
   forceLink,
   forceManyBody,
@@ -54,7 +53,6 @@ export class GraphLayout {
       "collide",
       forceCollide<LayoutNode>(({ radius }) => radius + 48),
     )
-    .force("names", keepNamesApart())
     .force("x", forceX<LayoutNode>(0).strength(0.03))
     .force("y", forceY<LayoutNode>(0).strength(0.045))
     .stop()
@@ -149,35 +147,6 @@ export class GraphLayout {
     }
     this.#onMove(positions, isAtRest)
   }
-}
-
-/** So many names are not read at once. */
-const MOST_NAMES = 400
-const NAME_WIDTH = 190
-const NAME_HEIGHT = 60
-
-/** Names are wider than high, so circles around the notes cannot keep them apart. Here the room is an ellipse. */
-function keepNamesApart(): Force<LayoutNode, LayoutLink> {
-  const stretch = NAME_WIDTH / NAME_HEIGHT
-  const collide = forceCollide<LayoutNode>(NAME_WIDTH / 2).strength(0.5)
-  let nodes: readonly LayoutNode[] = []
-  const stretched = (factor: number) => {
-    for (const node of nodes) {
-      node.y! *= factor
-      node.vy! *= factor
-    }
-  }
-  const force = (alpha: number) => {
-    if (nodes.length > MOST_NAMES) return
-    stretched(stretch)
-    collide(alpha)
-    stretched(1 / stretch)
-  }
-  force.initialize = (all: LayoutNode[], random: () => number) => {
-    nodes = all
-    collide.initialize!(all, random)
-  }
-  return force
 }
 
 function linkDistance({ source, target }: LayoutLink): number {

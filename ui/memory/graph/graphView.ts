@@ -10,8 +10,7 @@ export const CHIP_ZOOM = 0.85
 export const LABEL_ZOOM = 0.5
 
 const MOST_FIT_ZOOM = 1.15
-/** Names reach further to the sides than the dots. */
-const MARGIN = { side: 110, top: 70 }
+const FIT_MARGIN = 70
 
 interface Size {
   readonly width: number
@@ -29,7 +28,7 @@ export function fittedGraph(positions: Positions, degrees: readonly number[], ar
     top = Math.min(top, y - radius)
     bottom = Math.max(bottom, y + radius)
   })
-  const share = Math.min(area.width / (right - left + 2 * MARGIN.side), area.height / (bottom - top + 2 * MARGIN.top))
+  const share = Math.min(area.width / (right - left + 2 * FIT_MARGIN), area.height / (bottom - top + 2 * FIT_MARGIN))
   const zoom = Math.max(GRAPH_ZOOM.least, Math.min(MOST_FIT_ZOOM, share))
   return { zoom, x: (area.width - (left + right) * zoom) / 2, y: (area.height - (top + bottom) * zoom) / 2 }
 }

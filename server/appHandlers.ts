@@ -1,5 +1,5 @@
+import { nextRunAt } from "../common/cloudRoutine.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../common/json.ts"
-import { nextRunAt } from "./automations.ts"
 import { complete } from "./completion.ts"
 import type { Database } from "./database.ts"
 import { type Models, SMALL_MODEL } from "./models.ts"

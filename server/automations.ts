@@ -1,7 +1,6 @@
+import { nextRunAt } from "../common/cloudRoutine.ts"
 import { type JsonRecord, listOf, parseJson, recordOf, textOf } from "../common/json.ts"
 import type { WorkflowStep } from "../common/records/automation.ts"
-import { nextFireAt } from "../common/schedule.ts"
-import { knownTimeZone } from "../common/timeZone.ts"
 import type { Database } from "./database.ts"
 
 export const automationTables = `
@@ -60,22 +59,6 @@ export const automationById = (db: Database, id: string): Automation | null =>
 export const stepsOf = ({ fields }: Automation): readonly WorkflowStep[] =>
   // The application wrote them, and each step is carried out by what it says.
   listOf(recordOf(parseJson(textOf(fields.workflow_json))).steps) as readonly WorkflowStep[]
-
-/** Null: it is off, or something else than the clock starts it. `last` is when it was last due. */
-export function nextRunAt(fields: JsonRecord, enabled: boolean, now: number, last?: number): number | null {
-  if (!enabled || fields.trigger_kind !== "schedule") return null
-  const schedule = {
-    repeat: fields.schedule_type,
-    runAt: fields.run_at,
-    intervalMinutes: fields.interval_minutes,
-    atHour: fields.at_hour,
-    atMinute: fields.at_minute,
-    weekdays: fields.weekdays,
-    dayOfMonth: fields.day_of_month,
-    endAt: fields.end_at,
-  }
-  return nextFireAt(schedule, now, last, knownTimeZone(textOf(fields.timezone)) ?? "UTC")
-}
 
 /** Switching on starts its spending anew. */
 export function switchAutomation(db: Database, { id, fields, enabled }: Automation, on: boolean, now: number): void {

@@ -1,12 +1,6 @@
+import { nextRunAt } from "../common/cloudRoutine.ts"
 import { textOf } from "../common/json.ts"
-import {
-  type Automation,
-  automationById,
-  automationsWhere,
-  nextRunAt,
-  spendCredits,
-  switchAutomation,
-} from "./automations.ts"
+import { type Automation, automationById, automationsWhere, spendCredits, switchAutomation } from "./automations.ts"
 import { CloudTools } from "./cloudTools.ts"
 import { complete } from "./completion.ts"
 import type { Database } from "./database.ts"

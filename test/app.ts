@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
+import type { FEATURES } from "../common/features.ts"
 import type { LocalServerFile } from "../common/records/localServer.ts"
 import type { ModelRequest, ScriptTurn } from "../server/scriptedModel.ts"
 import { ApplicationProcess } from "./driver/applicationProcess.ts"
@@ -17,6 +18,8 @@ export interface AppOptions {
   readonly files?: Readonly<Record<string, string>>
   /** Prepares the user-data folder before the start. */
   readonly prepare?: (userData: string) => void
+  /** What this build has switched off, to be tried all the same. */
+  readonly features?: Partial<typeof FEATURES>
   /** Further launch flags. */
   readonly args?: readonly string[]
   /** Further environment variables. */
@@ -41,6 +44,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   const app = new App(folders, [...(options.args ?? []), "--pmr-harness=0"], {
     ...runEnvironment(folders),
     PMR_MODEL_SCRIPT: scriptFile,
+    PMR_TEST_FEATURES: JSON.stringify(options.features ?? {}),
     PMR_TEST_KEY: randomBytes(32).toString("base64"),
     ...options.env,
   })

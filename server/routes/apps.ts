@@ -1,5 +1,5 @@
+import { nextRunAt } from "../../common/cloudRoutine.ts"
 import { type JsonRecord, parseJson } from "../../common/json.ts"
-import { nextRunAt } from "../automations.ts"
 import { complete } from "../completion.ts"
 import { type Database, newId } from "../database.ts"
 import { openDocument, roleOn } from "../documents.ts"

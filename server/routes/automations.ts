@@ -1,3 +1,4 @@
+import { nextRunAt } from "../../common/cloudRoutine.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { CloudRun, CloudRunProgress } from "../../common/records/automation.ts"
 import {
@@ -5,7 +6,6 @@ import {
   automationById,
   automationsWhere,
   automationTables,
-  nextRunAt,
   stepsOf,
   switchAutomation,
 } from "../automations.ts"

@@ -1,7 +1,7 @@
 // The application in a process of its own, with nobody in front of it: what would ask the person or reach the computer
 // around it answers to the driver. The driver sends { id, command, args } and gets { id, value } or { id, error }.
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto"
-import { startHost } from "../../dist/host/start.js"
+import { readFileSync } from "node:fs"
 
 const chosen = { files: [], folder: null, save: null }
 const opened = []
@@ -10,7 +10,13 @@ const crashReports = []
 const key = Buffer.from(process.env.PMR_TEST_KEY, "base64")
 delete process.env.PMR_TEST_KEY
 
+const features = process.env.PMR_TEST_FEATURES ?? "{}"
+globalThis.__pmrFeatures = JSON.parse(features)
+const pageScript = readFileSync(new URL("../../dist/host/pageScript.js", import.meta.url), "utf8")
+
+const { startHost } = await import("../../dist/host/start.js")
 const { shell } = await startHost({
+  pageScript: `globalThis.__pmrFeatures = ${features};\n${pageScript}`,
   mayLackSandbox: true,
   dialogs: {
     openFiles: async () => chosen.files,

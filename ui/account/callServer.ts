@@ -1,3 +1,4 @@
+import { FEATURES } from "../../common/features.ts"
 import { getBridge } from "../bridge.ts"
 
 /** A call that the server or the host refused. `status` is the server's, when it answered at all. */
@@ -10,14 +11,17 @@ export class ServerCallError extends Error {
   }
 }
 
+export const isDemoMode = (): boolean => FEATURES.demo
+
 /** False outside the application: what needs the account's server is then left out. */
-export const hasServerApi = (): boolean => getBridge()?.api !== undefined
+export const hasServerApi = (): boolean => isDemoMode() || getBridge()?.api !== undefined
 
 /**
  * Calls a method of the account's server by its name and answers its data. Fails with one sentence for the user. What
  * the answer holds is agreed with the server; the caller names it.
  */
 export async function callServer<Answer = unknown>(method: string, ...args: readonly unknown[]): Promise<Answer> {
+  if (isDemoMode()) return (await import("../state/demo/demoCloudCall.ts")).demoCloudCall(method, args) as Answer
   const result = await getBridge()?.api?.(method, ...args)
   if (!result) throw new ServerCallError("Not running in the desktop app.")
   if (!result.ok) throw new ServerCallError(result.error || "Request failed.", result.status)
@@ -68,7 +72,7 @@ export function trackEvent(kind: UsageEventKind, label?: string): void {
 
 /** Called after every successful sign-in. */
 export function startEventTracking(): void {
-  if (!hasServerApi()) return
+  if (isDemoMode() || !hasServerApi()) return
   isTracking = true
   if (!isHooked) hookPage()
   trackEvent("app_open")

@@ -1,4 +1,5 @@
 import { getBridge } from "../bridge.ts"
+import { sampleLibrary } from "../state/demo/sampleLibrary.ts"
 
 interface DocUrlOptions {
   /** Lets the viewer pick sections in the document. */
@@ -27,7 +28,7 @@ export function libraryMediaUrl(id: string, version = 0): string | null {
 /** The text of a document, or null when it has none or cannot be read. */
 export async function readLibraryDoc(id: string): Promise<string | null> {
   try {
-    return (await getBridge()?.library?.read?.(id)) ?? null
+    return (await getBridge()?.library?.read?.(id)) ?? (await sampleLibrary())?.readDemoLibraryDoc(id) ?? null
   } catch {
     return null
   }

@@ -1,3 +1,4 @@
+import { blankAutomation } from "../../../common/cloudRoutine.ts"
 import type {
   AppTrigger,
   CloudRoutine,
@@ -11,9 +12,6 @@ import { knownTimeZone } from "../../../common/timeZone.ts"
 import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
 import { workflowTagOf } from "../../state/workflowSchedules.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
-
-/** A workflow without a step of one model still needs one for the automation. */
-const FALLBACK_MODEL = "openai/gpt-4o-mini"
 
 /** What the server cannot look up itself. */
 export interface AutomationContext {
@@ -60,24 +58,11 @@ function withSlugs(step: WorkflowStep, context: AutomationContext): WorkflowStep
 export function automationBody({ name, steps }: Workflow, context: AutomationContext): CloudRoutine {
   const model = steps.find(({ type }) => type === "llm")?.model
   return {
+    ...blankAutomation,
     name,
-    model: model ? resolveModelSlug(context, model) : FALLBACK_MODEL,
-    instruction: "",
+    ...(model && { model: resolveModelSlug(context, model) }),
     workflow_json: JSON.stringify({ steps: steps.map((step) => withSlugs(step, context)) }),
-    document_ids: [],
-    output_to_document: false,
     timezone: context.timezone,
-    enabled: false,
-    loop_enabled: false,
-    loop_mode: "fixed",
-    loop_max_iterations: 1,
-    loop_goal: null,
-    loop_stop_condition: null,
-    max_cost_credits_per_run: null,
-    loop_budget_credits: null,
-    attached_apps: [],
-    trigger_kind: "manual",
-    app_triggers: [],
   }
 }
 

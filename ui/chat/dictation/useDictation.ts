@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react"
 import { bytesToBase64 } from "../../../common/base64.ts"
 import { messageOf } from "../../../common/failure.ts"
-import { callServer, hasServerApi } from "../../account/callServer.ts"
+import { callServer, hasServerApi, isDemoMode } from "../../account/callServer.ts"
 import { getRequestOrgId } from "../../models/requestOrg.ts"
 import { recordSpeech, type SpeechRecording } from "./recordSpeech.ts"
 import { Transcriber } from "./transcriber.ts"
@@ -23,6 +23,7 @@ export interface DictationHandle {
 const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/ogg", "audio/mp4"]
 
 export function isDictationAvailable(): boolean {
+  if (isDemoMode()) return false
   return Boolean(navigator.mediaDevices?.getUserMedia) && recordingFormat() !== undefined && hasServerApi()
 }
 

@@ -1,5 +1,5 @@
 import type { AuthState, HostResult } from "../../../common/records/account.ts"
-import { hasServerApi, stopEventTracking } from "../../account/callServer.ts"
+import { hasServerApi, isDemoMode, stopEventTracking } from "../../account/callServer.ts"
 import { listFriends } from "../../account/friends.ts"
 import { isMfaChallenge, mapAccountProfile } from "../../account/profile.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
@@ -91,6 +91,7 @@ export const accountActions: Slice<AccountActions> = (set, get) => {
     },
 
     async refreshAccount() {
+      if (isDemoMode()) return
       const before = get().account?.id
       const answer = await quietly(getBridge()?.api?.("me"))
       // Signed out, or in as somebody else, while the server was thinking.

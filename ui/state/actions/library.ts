@@ -3,6 +3,7 @@ import type { DocKind } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../changes.ts"
 import { isUnavailableModel } from "../defaultModel.ts"
+import { sampleLibrary } from "../demo/sampleLibrary.ts"
 import { endChat } from "../endChat.ts"
 import { newChatDefaults } from "../newChat.ts"
 import { quietly } from "../quietly.ts"
@@ -24,7 +25,7 @@ export interface LibraryActions {
 
 export const libraryActions: Slice<LibraryActions> = (set, get) => ({
   async loadLibrary() {
-    const library = await quietly(getBridge()?.library?.list?.())
+    const library = (await quietly(getBridge()?.library?.list?.())) ?? (await sampleLibrary())?.listDemoLibraryDocs()
     set({ library: library ?? [] })
   },
 
@@ -35,6 +36,8 @@ export const libraryActions: Slice<LibraryActions> = (set, get) => ({
       set((state) => withoutChats(state, [chatId]))
     }
     await quietly(getBridge()?.library?.delete?.(docId))
+    const samples = await sampleLibrary()
+    samples?.removeDemoLibraryDoc(docId)
     await get().loadLibrary()
   },
 

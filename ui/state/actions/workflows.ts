@@ -1,6 +1,6 @@
 import type { HostResult } from "../../../common/records/account.ts"
 import type { PlaybookInput, Workflow } from "../../../common/records/automation.ts"
-import { callServer, hasServerApi } from "../../account/callServer.ts"
+import { callServer, hasServerApi, isDemoMode } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { withBuiltinPlaybooks } from "../builtinPlaybooks.ts"
 import { answered, quietly } from "../quietly.ts"
@@ -24,7 +24,8 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     try {
       const stored = (await getBridge()?.workflows?.list?.()) ?? []
       const own = stored.filter((workflow) => !workflow.builtin && !workflow.id.startsWith("builtin."))
-      set({ workflows: sortedByName(own), workflowsLoaded: true })
+      const samples = get().workflows.filter((sample) => isSample(sample) && !own.some(({ id }) => id === sample.id))
+      set({ workflows: sortedByName([...samples, ...own]), workflowsLoaded: true })
     } catch {
       set({ workflowsLoaded: true })
     }
@@ -91,6 +92,10 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
   },
 })
 
+const isSample = ({ id }: Workflow): boolean => isDemoMode() && id.startsWith("demo.")
+
+/** The samples of the demo stay in front. */
 function sortedByName(workflows: readonly Workflow[]): readonly Workflow[] {
-  return workflows.toSorted((a, b) => a.name.localeCompare(b.name))
+  const own = workflows.filter((workflow) => !isSample(workflow))
+  return [...workflows.filter(isSample), ...own.toSorted((a, b) => a.name.localeCompare(b.name))]
 }

@@ -3,6 +3,7 @@ import { isRecord } from "../../../common/json.ts"
 import type { Account } from "../../../common/records/account.ts"
 import type { SavedLayout } from "../../../common/records/settings.ts"
 import type { SavedAppState } from "../../../common/records/workspace.ts"
+import { isDemoMode } from "../../account/callServer.ts"
 import { mapAccountProfile } from "../../account/profile.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { restoreCloudMarks } from "../cloudMarks.ts"
@@ -33,7 +34,8 @@ export async function startWorkspace(set: SetState, get: GetState): Promise<void
   restoreWorkspace(set, get, saved)
   if (get().ui.assistantOpen) get().ensureAssistantChat()
   followHost(set, get)
-  const signInSettled = settleSignIn(set, get, account, (await holdsTokens) === true)
+  if (isDemoMode()) await enterDemo(set, get)
+  const signInSettled = isDemoMode() || settleSignIn(set, get, account, (await holdsTokens) === true)
   await firstPicture()
   const allChatsCame = bringComingChats(set, get, saved?.chatOrder ?? [])
   loadFeatures(set, get)
@@ -86,6 +88,15 @@ function restoreWorkspace(set: SetState, get: GetState, saved: SavedAppState | n
 }
 
 const warn = (get: GetState, text: string) => get().pushToast({ kind: "warn", text, ttl: 0 })
+
+async function enterDemo(set: SetState, get: GetState): Promise<void> {
+  const [{ demoAccount }, { demoWorkflows }] = await Promise.all([
+    import("../demo/people.ts"),
+    import("../demo/workflows.ts"),
+  ])
+  set({ workflows: demoWorkflows, activeWorkflowId: demoWorkflows[0]!.id })
+  enterAccount(set, get, demoAccount)
+}
 
 async function settleSignIn(
   set: SetState,

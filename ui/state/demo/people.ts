@@ -1,0 +1,18 @@
+import type { Account, Person } from "../../../common/records/account.ts"
+import { mapAccountProfile } from "../../account/profile.ts"
+
+const person = (user_id: string, name: string, email: string): Person => ({ user_id, name, email, avatar_url: null })
+
+export const demoUser = person("demo-user", "You", "you@example.com")
+
+export const colleagues = [
+  person("demo-mate", "Analyst", "analyst@example.com"),
+  person("demo-mate-2", "Counsel", "counsel@example.com"),
+] as const
+
+export const demoAccount: Account = mapAccountProfile({
+  id: demoUser.user_id,
+  email: demoUser.email,
+  email_verified: true,
+  features: { cli_engines: true, organizations: false },
+})

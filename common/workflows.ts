@@ -11,7 +11,7 @@ export const stepSystemPrompt = (abilities: string): string =>
   ].join(" ")
 
 export const WORKFLOW_STEP_SYSTEM_PROMPT = stepSystemPrompt(
-  "You can read and write files in the working folder, search the web, fetch pages and read PDFs and other documents.",
+  "You can read and write files in the working folder, fetch web pages by their address and read PDFs and other documents. There is no web search here.",
 )
 
 /** `tools`: what there is to investigate with. */

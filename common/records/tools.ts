@@ -23,6 +23,8 @@ export interface ToolMeta {
   readonly vaultIds?: readonly string[]
   /** Set by command-line agents, which may use every vault. */
   readonly allVaults?: boolean
+  /** Set where the application itself reads a document through, and no line may lose its end. */
+  readonly wholeLines?: boolean
 }
 
 export const PERMISSION_MODES = ["plan", "review", "readonly", "auto", "bypass"] as const

@@ -43,6 +43,8 @@ async function describeEntry(entry: Dirent, place: string, given: string, folder
 
 const PAGE_LINES = 2000
 const MAX_LINE_LENGTH = 2000
+/** Beyond this a line is data, and no paragraph. */
+const MAX_WHOLE_LINE_LENGTH = 200_000
 
 // Other parts of the application read this form back, so it stays to the letter.
 export const readFile = hostTool({
@@ -54,11 +56,12 @@ export const readFile = hostTool({
     offset: number("First line to read, from 1."),
     limit: number(`How many lines. Default ${PAGE_LINES}.`),
   },
-  async run({ path, offset = 1, limit = PAGE_LINES }, { folder }) {
+  async run({ path, offset = 1, limit = PAGE_LINES }, { folder, meta }) {
     await using file = await folder.openFile(path)
     await refuseOtherFiles(file, path)
     const first = Math.max(1, Math.floor(offset))
-    const { lines, total } = await readLines(file, first, Math.max(1, Math.floor(limit)), MAX_LINE_LENGTH)
+    const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
+    const { lines, total } = await readLines(file, first, Math.max(1, Math.floor(limit)), maxLength)
     if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
 
     const last = first + lines.length - 1

@@ -74,12 +74,19 @@ export function addToolFamily(family: ToolFamily): void {
 }
 
 let redact = (text: string): string => text
+let conceptFolder = ""
 
 /** Secrets of this run that lie in files of the application, where an agent could come across them. */
 const runSecrets: string[] = []
 export const hideFromAgents = (secret: string): void => void runSecrets.push(secret)
 
-export const dispatchTool = createRouter({ tools, withheld, families, redact: (text) => redact(text) })
+export const dispatchTool = createRouter({
+  tools,
+  withheld,
+  families,
+  conceptFolder: () => conceptFolder,
+  redact: (text) => redact(text),
+})
 
 /** All tools that are offered in every chat, and to command-line agents. */
 export const toolSchemas = (): readonly ToolSchema[] => [
@@ -90,6 +97,7 @@ export const toolSchemas = (): readonly ToolSchema[] => [
 export function register(host: Host): void {
   redact = (text) =>
     runSecrets.reduce((clean, secret) => clean.replaceAll(secret, "…"), getCredentials().envVault.redact(text))
+  conceptFolder = join(host.shell.paths.resources(), "qbf-capabilities")
   setEnvKeyProvider(() => getCredentials().envVault.values())
   setSearchPath(() => childSearchPath(host))
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))

@@ -1,8 +1,10 @@
+import { isAbsolute } from "node:path"
 import { messageOf } from "../../common/failure.ts"
-import type { JsonRecord } from "../../common/json.ts"
+import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
+import { isWithin } from "./guards.ts"
 import type { HostTool } from "./tool.ts"
 import { WorkingFolder } from "./workingFolder.ts"
 
@@ -29,6 +31,8 @@ export interface RouterParts {
   readonly withheld: readonly string[]
   /** Asked in this order, before the host's own tools. */
   readonly families: readonly ToolFamily[]
+  /** The folder of the concept files, which the prompt sends every chat to. */
+  conceptFolder?(): string
   /** Takes the values of saved keys out of a text. */
   redact(text: string): string
 }
@@ -45,10 +49,14 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const family = families.find((one) => one.answers(name))
     if (family) return family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
     const tool = toolByName.get(name)
-    if (!root && !tool?.anywhere) return failed(NO_FOLDER)
+    const concepts = root ? undefined : conceptFolderOf(name, textOf(args?.path), parts.conceptFolder?.())
+    if (!root && !concepts && !tool?.anywhere) return failed(NO_FOLDER)
     if (!tool) return failed(`Unknown tool: ${name}`)
     try {
-      const context = { folder: new WorkingFolder(root ?? "", allowOutside === true), meta: meta ?? {} }
+      const folder = concepts
+        ? new WorkingFolder(concepts, false)
+        : new WorkingFolder(root ?? "", allowOutside === true)
+      const context = { folder, meta: meta ?? {} }
       const answer = await tool.run(readArguments(tool.schema, args ?? {}), context)
       const { result, ...pictures } = typeof answer === "string" ? { result: answer } : answer
       return { ok: true, result: tool.answersUnscrubbed ? result : redact(result), ...pictures }
@@ -56,6 +64,11 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
       return failed(redact(messageOf(error)))
     }
   }
+}
+
+/** The folder, when this call reads a file in it. */
+function conceptFolderOf(tool: string, path: string, folder: string | undefined): string | undefined {
+  return folder && tool === "read_file" && isAbsolute(path) && isWithin(folder, path) ? folder : undefined
 }
 
 const failed = (error: string): ToolResult => ({ ok: false, error })

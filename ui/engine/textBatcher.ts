@@ -1,4 +1,5 @@
 import type { ChatMessage, MessageSegment } from "../../common/records/chat.ts"
+import { openFence } from "./text/findFences.ts"
 
 type MessageChange = (message: ChatMessage) => ChatMessage
 
@@ -44,5 +45,19 @@ function withPiece(
 ): readonly MessageSegment[] {
   const last = segments.at(-1)
   if (last?.kind === kind) return [...segments.slice(0, -1), { ...last, text: last.text + text }]
-  return [...segments, kind === "text" ? { kind, text } : { kind, text, collapsed: false }]
+  return kind === "text" ? withNewText(segments, text) : [...segments, { kind, text, collapsed: false }]
+}
+
+/** A fence that the output limit has cut goes on behind the thoughts with which the next request begins. */
+function withNewText(segments: readonly MessageSegment[], text: string): readonly MessageSegment[] {
+  const [cut, thought] = segments.slice(-2)
+  const fence = cut?.kind === "text" && thought?.kind === "thinking" && openFence(cut.text)
+  if (!fence) return [...segments, { kind: "text", text }]
+  const before = cut.text.slice(0, fence.start)
+  return [
+    ...segments.slice(0, -2),
+    ...(before.trim() ? [{ ...cut, text: before }] : []),
+    thought,
+    { kind: "text", text: cut.text.slice(fence.start) + text },
+  ]
 }

@@ -76,6 +76,20 @@ test.each([
   expect([again.messages[0]!.segments, again.permissionMode]).toEqual([messages[0]!.segments, expected])
 })
 
+test.each([
+  ["the point lies before the question", { summary: "", through: 4, at: 1 }],
+  ["the chat was folded once more behind the question", { summary: "Hello was said.", through: 6, at: 2 }],
+])("trying again keeps what was cleared and chosen when %s", (_, compaction) => {
+  const id = act.createChat()
+  const messages = ["secret", "Noted", "/clear", "Cleared", "hello", "Hi"].map(
+    (text, index) =>
+      ({ id: text, role: index % 2 ? "assistant" : "user", createdAt: 1, segments: [{ kind: "text", text }] }) as const,
+  )
+  const chosen = { memoryVaultIds: [], effort: "high" } as const
+  useAppStore.setState(({ chats }) => ({ chats: { ...chats, [id]: { ...chat(id), ...chosen, messages, compaction } } }))
+  expect(chat(act.retryMessage(id, "Hi"))).toMatchObject({ ...chosen, compaction: { summary: "", through: 4 } })
+})
+
 test("forks and links survive what they hung on", () => {
   const root = act.createChat()
   const middle = act.forkChat(root)

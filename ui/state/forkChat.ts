@@ -2,7 +2,7 @@ import { nanoid } from "nanoid"
 import type { Chat, ChatArtifact, ChatMessage } from "../../common/records/chat.ts"
 import type { ForkOptions } from "./actions/forks.ts"
 import { mapChanged } from "./changes.ts"
-import { cloneMessageForFork } from "./chatText.ts"
+import { cloneMessageForFork, messageText } from "./chatText.ts"
 import { pushRecent } from "./nextChat.ts"
 import { fileChat, findPlace } from "./placement.ts"
 import { showChat } from "./tiles.ts"
@@ -64,6 +64,8 @@ function forkOf(
     forkPointIndex: copied.length,
     ...pick(parent, [
       "folder",
+      "effort",
+      "memoryVaultIds",
       "playbookId",
       "engine",
       "claudeModel",
@@ -75,12 +77,29 @@ function forkOf(
       "titleSetByUser",
       "autoTitled",
     ]),
+    // A fork may begin to work at once, before the user could hold it back. Full access is given to one chat alone.
+    ...(parent.permissionMode === "bypass" ? {} : pick(parent, ["permissionMode"])),
+    ...compactionWithin(parent, copied),
     ...((parent.cliHistoryCutoff ?? Number.POSITIVE_INFINITY) <= copied.length
       ? pick(parent, ["cliHistoryCutoff"])
       : {}),
     ...(borrows ? { ...pick(parent, ["claudeSessionId", "claudeStats"]), cliSessionBorrowed: true } : {}),
   }
 }
+
+/** What was cleared or folded before the fork's end stays so. A later summary would tell of what the fork has not. */
+function compactionWithin({ compaction }: Chat, copied: readonly ChatMessage[]): Pick<Chat, "compaction"> {
+  if (!compaction) return {}
+  if (compaction.through <= copied.length) return { compaction }
+  const cleared = copied.findLastIndex((one) => one.role === "user" && /^\s*\/clear(?!\S)/i.test(messageText(one)))
+  if (cleared < 0) return {}
+  // The command has an answer, which is cleared with it.
+  return { compaction: { summary: "", through: Math.min(cleared + 2, copied.length), at: copied[cleared]!.createdAt } }
+}
+
+/** The Assistant's chat and that of a document stand in a dock, where no fork of them could be seen. */
+export const isDockedChat = (chat: Chat | undefined): boolean =>
+  Boolean(chat?.isAssistant || chat?.libraryDocId || chat?.cloudDocId)
 
 /** Gives the fork a copy of each artifact that its messages show, under a new id. */
 function withOwnArtifacts(messages: readonly ChatMessage[], artifacts: readonly ChatArtifact[]) {

@@ -84,7 +84,7 @@ test("a turn that fails says so in its message, and a chat off screen becomes un
   lastTurn().finish(new Error("The model is asleep."))
   await settle()
   const chat = state().chats[chatId]!
-  expect(chat.messages.at(-1)).toMatchObject({ streaming: false, segments: [{ text: "The model is asleep." }] })
+  expect(chat.messages.at(-1)).toMatchObject({ streaming: false, segments: [{ text: "⚠️ The model is asleep." }] })
   expect(chat.unread).toBe(true)
   act.selectChat(chatId)
   expect(state().chats[chatId]).not.toHaveProperty("unread")

@@ -56,7 +56,7 @@ function settled({ streaming, routing }: { readonly streaming?: boolean; readonl
 }
 
 function withFailure(chat: Chat, messageId: string, text: string): Partial<Chat> {
-  const segment: MessageSegment = { kind: "text", text }
+  const segment: MessageSegment = { kind: "text", text: `⚠️ ${text}` }
   return changeMessage(chat, messageId, ({ segments }) => ({ segments: [...segments, segment], failed: true }))
 }
 

@@ -41,7 +41,10 @@ export function PlanCard({ segment, enabled }: CardProps<"approval">) {
           <Button variant="ghost" onClick={requestChanges}>
             Request changes
           </Button>
-          <Button onClick={() => resolvePlanApproval(token, true)}>Approve</Button>
+          {/* What is written above would reach nobody. */}
+          <Button disabled={feedback.trim() !== ""} onClick={() => resolvePlanApproval(token, true)}>
+            Approve
+          </Button>
         </div>
       </footer>
     </form>

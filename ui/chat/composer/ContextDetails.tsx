@@ -20,8 +20,6 @@ export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId:
     setIsCompacting(true)
     try {
       await useAppStore.getState().compactChat(chatId)
-    } catch {
-      useAppStore.getState().pushToast({ kind: "warn", text: "The conversation could not be compacted." })
     } finally {
       setIsCompacting(false)
     }

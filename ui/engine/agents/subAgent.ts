@@ -5,6 +5,8 @@ import type { ModelMessage } from "../../../common/records/models.ts"
 export interface SubAgent {
   readonly id: string
   readonly name: string
+  /** The chat that has started it. */
+  readonly chatId: string | undefined
   /** As the orchestrating agent knows it; `slug` is what requests call it. */
   readonly modelId: string
   readonly slug: string
@@ -33,7 +35,7 @@ const MAX_TRACE = 3 * RECENT_TOOLS
 export const subAgentRegistry = new Map<string, SubAgent>()
 
 export function createSubAgent(
-  fields: Pick<SubAgent, "name" | "modelId" | "slug" | "desktop">,
+  fields: Pick<SubAgent, "name" | "chatId" | "modelId" | "slug" | "desktop">,
   brief: string,
 ): SubAgent {
   const now = Date.now()
@@ -76,10 +78,10 @@ export function cancelRequests(agent: SubAgent): void {
   agent.cancel.clear()
 }
 
-/** By id, by name, or by name in another letter case. */
-export function findSubAgent(wanted: string): SubAgent | undefined {
+/** By id, by name, or by name in another letter case. Models reuse names: one means the asking chat's newest agent. */
+export function findSubAgent(wanted: string, chatId: string | undefined): SubAgent | undefined {
   const name = wanted.trim()
-  const agents = [...subAgentRegistry.values()]
+  const agents = [...subAgentRegistry.values()].filter((agent) => agent.chatId === chatId).reverse()
   return (
     subAgentRegistry.get(name) ??
     agents.find((agent) => agent.name === name) ??

@@ -34,7 +34,8 @@ function orchestrator(answers: readonly FakeAnswer[], desktop?: SubAgentContext[
       },
     },
   }
-  const call = async (args: JsonRecord) => JSON.parse((await runSubAgentsTool(args, context)).result ?? "")
+  const call = async (args: JsonRecord, chatId = "c") =>
+    JSON.parse((await runSubAgentsTool(args, { ...context, meta: { chatId } })).result ?? "")
   return { ...model, rows, turn, call }
 }
 
@@ -164,4 +165,11 @@ test("a long history keeps its brief, its end, and every call beside its result"
   assert.deepEqual([odd[0], odd[2]?.role], [brief, "assistant"])
   const unanswered = trimAgentHistory([brief, call("1")[0]!, brief])
   assert.equal(unanswered[2]?.tool_call_id, "1")
+})
+
+test("a name means the newest agent of the chat that asks", async () => {
+  const { call } = orchestrator([{ text: "Of A." }, { text: "Old of B." }, { text: "New of B." }])
+  for (const chatId of "abb") await call({ action: "spawn", tasks: [task("review")] }, chatId)
+  const report = async (chatId: string) => (await call({ action: "check", id: "review" }, chatId)).agent?.report
+  assert.deepEqual(await Promise.all([..."abc"].map(report)), ["Of A.", "New of B.", undefined])
 })

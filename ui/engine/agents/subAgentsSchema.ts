@@ -2,7 +2,7 @@ import { choice, flag, list, record, text, toolSchema } from "../../../common/to
 
 export const subAgentsSchema = toolSchema(
   "sub_agents",
-  `HELPERS OF YOUR OWN. Each one is an independent agent with the full toolset over the same working folder; it sees only the brief that you write for it. Use them when the work is bigger or more parallel than one pass, for long work while you get on with other things, or as a second pair of hands on a machine of its own. They are costly and run in parallel, at most 4 at once across the app, so size each brief to be finishable.
+  `HELPERS OF YOUR OWN. Each one is an independent agent with the full toolset over the same working folder; it sees only the brief that you write for it. It can fetch a page by its address, but has no web_search, no browser and no connected apps. Use them when the work is bigger or more parallel than one pass, for long work while you get on with other things, or as a second pair of hands on a machine of its own. They are costly and run in parallel, at most 4 at once across the app, so size each brief to be finishable.
 
 action "spawn" starts one agent per task, waits for them and returns their replies. With \`wait\` false it returns their ids at once, the right choice for anything long.
 

@@ -66,7 +66,7 @@ export async function runSubAgentsTool(args: JsonRecord, context: SubAgentContex
     return toolFailure(`Unknown action "${action}". Use spawn, list, check, say or stop.`)
   }
   const id = textOf(args.id)
-  const agent = findSubAgent(id)
+  const agent = findSubAgent(id, context.meta.chatId)
   if (!agent) return toolFailure(`There is no sub-agent "${id}". ${subAgentRoster()}`)
   if (action === "check") return toolSuccess({ agent: agentSnapshot(agent, true) })
   return action === "say" ? say(agent, textOf(args.message).trim(), context) : stop(agent, context)
@@ -175,7 +175,7 @@ function start(task: Task, index: number, shared: string, context: SubAgentConte
   const { note, ...model } = resolveAgentModel(task.model || SUBAGENT_DEFAULT_MODEL)
   const brief = `${shared && `## Shared context\n${shared}\n\n`}## Your task\n${task.instructions}`
   const name = task.name.slice(0, NAME_LENGTH) || `agent-${index + 1}`
-  const agent = createSubAgent({ name, ...model, desktop: task.desktop }, brief)
+  const agent = createSubAgent({ name, chatId: context.meta.chatId, ...model, desktop: task.desktop }, brief)
   const row = {
     id: `sa_${nanoid(6)}`,
     name: "sub_agent",

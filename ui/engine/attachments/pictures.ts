@@ -22,7 +22,7 @@ export async function downscaleImageForModel(dataUrl: string): Promise<string> {
   if (!image) return dataUrl
   const small = image.naturalWidth <= PREVIEW_MAX_SIDE && image.naturalHeight <= PREVIEW_MAX_SIDE
   if (small && dataUrl.length < PREVIEW_MAX_CHARS) return dataUrl
-  return encode(drawn(image, PREVIEW_MAX_SIDE), "image/jpeg", 0.82) ?? dataUrl
+  return encode(onWhite(drawn(image, PREVIEW_MAX_SIDE)), "image/jpeg", 0.82) ?? dataUrl
 }
 
 /** The copy that a model gets, in a format and size that every provider takes; null when it cannot be decoded. */
@@ -34,7 +34,7 @@ export async function normalizeImageAttachment(dataUrl: string): Promise<string 
   if (fits && PASSTHROUGH_IMAGE_TYPES.includes(type)) return dataUrl
   const canvas = drawn(image, MAX_IMAGE_SIDE)
   const png = PNG_SOURCE_TYPES.includes(type) ? encode(canvas, "image/png") : null
-  return png && png.length <= MAX_PNG_DATA_URL_CHARS ? png : encode(canvas, "image/jpeg", 0.92)
+  return png && png.length <= MAX_PNG_DATA_URL_CHARS ? png : encode(onWhite(canvas), "image/jpeg", 0.92)
 }
 
 async function loadImageElement(dataUrl: string): Promise<HTMLImageElement | null> {
@@ -57,6 +57,16 @@ function drawn(image: HTMLImageElement, maxSide: number): HTMLCanvasElement | nu
   if (!context) return null
   context.imageSmoothingQuality = "high"
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+/** JPEG knows no transparency, and would make black of it. */
+function onWhite(canvas: HTMLCanvasElement | null): HTMLCanvasElement | null {
+  const context = canvas?.getContext("2d")
+  if (!canvas || !context) return null
+  context.globalCompositeOperation = "destination-over"
+  context.fillStyle = "white"
+  context.fillRect(0, 0, canvas.width, canvas.height)
   return canvas
 }
 

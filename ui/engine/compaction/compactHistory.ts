@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
 import { parseByoModelId } from "../../models/modelRows.ts"
 import { quickComplete } from "../../models/oneShot.ts"
@@ -16,6 +17,7 @@ const SUMMARY_LIMIT_MS = 180_000
 const DEFAULT_SUMMARISER = "anthropic/claude-sonnet-5"
 const RESULT_CHARS = 1500
 const ARGUMENT_CHARS = 300
+const NOT_COMPACTED = "The conversation could not be compacted."
 
 export interface CompactionOutcome {
   readonly summary: string
@@ -26,7 +28,8 @@ export interface CompactionOutcome {
 
 /**
  * Folds the older part of a chat into its running summary: from now on a model reads that in place of the messages.
- * What the user sees stays whole. Null when there is nothing to fold or no summary came back.
+ * What the user sees stays whole. Null when there is nothing to fold; fails with a sentence for the user when no summary
+ * came back.
  */
 export async function compactHistory(chatId: string, modelSlug?: string): Promise<CompactionOutcome | null> {
   const chat = useAppStore.getState().chats[chatId]
@@ -44,7 +47,10 @@ export async function compactHistory(chatId: string, modelSlug?: string): Promis
     ? `Summary of the conversation so far (extend it, don't repeat it verbatim):\n${earlier}\n\n`
     : ""
   const summary = await summarise(`${known}Conversation span to fold into the summary:\n\n${text}`, modelSlug)
-  if (!summary) return null
+  // Whatever was cleared or folded meanwhile must not come back.
+  if ((useAppStore.getState().chats[chatId]?.compaction?.through ?? 0) !== from) {
+    throw new Error(`${NOT_COMPACTED} It was cleared or compacted in the meantime.`)
+  }
 
   const tokensBefore = chat.claudeStats?.contextTokens
   useAppStore.setState((state) =>
@@ -60,11 +66,16 @@ export async function compactHistory(chatId: string, modelSlug?: string): Promis
 async function summarise(input: string, modelSlug: string | undefined): Promise<string> {
   const isUsable = modelSlug && !parseByoModelId(modelSlug) && !modelSlug.startsWith("pelmora/")
   const models = new Set([isUsable ? modelSlug : DEFAULT_SUMMARISER, DEFAULT_SUMMARISER])
+  let reason = "The model wrote no summary."
   for (const model of models) {
-    const summary = await quickComplete(compactionPrompt, input, model, SUMMARY_LIMIT_MS).catch(() => "")
-    if (summary) return summary
+    try {
+      const summary = await quickComplete(compactionPrompt, input, model, SUMMARY_LIMIT_MS)
+      if (summary) return summary
+    } catch (error) {
+      reason = messageOf(error)
+    }
   }
-  return ""
+  throw new Error(`${NOT_COMPACTED} ${reason}`)
 }
 
 function spanText(messages: readonly ChatMessage[], transcripts: ReadonlyMap<string, TurnTranscript>): string {

@@ -15,7 +15,8 @@ export async function checkContext(chatId: string, reply: Reply, model: TurnMode
   const fill = (chat?.claudeStats?.contextTokens ?? 0) / model.contextWindow
   const percent = Math.round(fill * 100)
   if (fill >= COMPACT_AT) {
-    const folded = await compactHistory(chatId, model.slug)
+    // The turn may still fit, and says so itself when it does not.
+    const folded = await compactHistory(chatId, model.slug).catch(() => null)
     if (!folded) return
     reply.changeSegments((segments) => [compactionSegment(folded, true), ...segments])
     pushToast({
@@ -40,7 +41,8 @@ export const isContextOverflow = (message: string) => OVERFLOW.test(message)
 
 /** After a request that was too long. Answers whether the turn is worth another try. */
 export async function compactAfterOverflow(chatId: string, reply: Reply, model: TurnModel): Promise<boolean> {
-  const folded = await compactHistory(chatId, model.slug)
+  // Without a summary the user reads that the request was too long.
+  const folded = await compactHistory(chatId, model.slug).catch(() => null)
   if (!folded) return false
   reply.addSegment(compactionSegment(folded, true))
   useAppStore.getState().pushToast({

@@ -16,7 +16,7 @@ import { findDocuments, leavesFolder } from "./documentFiles.ts"
 import { extractorPrompt } from "./extractorPrompt.ts"
 import { type LedgerRow, mergeLedgerRows, parseLedgerRows } from "./ledgerRows.ts"
 import { writeLedger } from "./ledgerText.ts"
-import { type FilePage, readPage } from "./readPages.ts"
+import { type FilePage, hasClippedLine, readPage } from "./readPages.ts"
 
 const MAX_CORPUS_FILES = 400
 const CHUNK_LINES = 1600
@@ -121,6 +121,7 @@ async function extractAll(
         failures.push(`read ${path}: ${messageOf(error)}`)
         return
       }
+      if (page && hasClippedLine(page)) failures.push(`read ${path}:${page.start}-${page.end}: a line is too long`)
       if (page && /^ *\d+\t.*\S/m.test(page.body)) {
         if (chunks >= MAX_EXTRACT_CHUNKS) {
           isCut = true

@@ -5,7 +5,7 @@ import { invokeMainTool } from "./readPages.ts"
 const WALK_DEPTH = 3
 /** The last one holds what a Deep Dive of a command-line agent leaves behind. */
 const SKIPPED_FOLDERS = ["node_modules", ".git", ".pmr-deepdive"]
-const DOCUMENT_NAME = /\.(?:md|markdown|txt)$/i
+export const DOCUMENT_NAME = /\.(?:md|markdown|txt)$/i
 
 export interface FoundDocuments {
   /** In the order of their discovery. */

@@ -1,12 +1,13 @@
 import type { JsonRecord } from "../../../common/json.ts"
+import type { ToolMeta } from "../../../common/records/tools.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { leadsOutsideFolder } from "../../tools/permissions.ts"
 
 /** Runs a tool of the host where nobody is asked, so inside the folder alone. Fails with the tool's own sentence. */
-export async function invokeMainTool(name: string, args: JsonRecord, folder: string): Promise<string> {
+export async function invokeMainTool(name: string, args: JsonRecord, folder: string, meta?: ToolMeta): Promise<string> {
   if (await leadsOutsideFolder(name, args, folder)) throw new Error(`${args.path} is outside the working folder.`)
-  const answer = await getBridge()?.invokeTool?.(name, args, folder)
+  const answer = await getBridge()?.invokeTool?.(name, args, folder, meta)
   if (!answer) throw new Error(`${name} is unavailable in this build`)
   if (!answer.ok) throw new Error(answer.error || toolResultText(answer))
   return toolResultText(answer)
@@ -38,7 +39,13 @@ function parseReadFileChunk(text: string, offset: number): FilePage | null {
   return nextOffset > offset ? { ...page, nextOffset } : page
 }
 
-/** One page of a text file. */
+/** Whether a line of the page was too long even for this reader. */
+export const hasClippedLine = ({ body }: FilePage): boolean => / …\[line clipped: \d+ chars\]$/m.test(body)
+
+/** One page of a text file, with whole lines: a paragraph of a contract is one line. */
 export async function readPage(path: string, offset: number, limit: number, folder: string): Promise<FilePage | null> {
-  return parseReadFileChunk(await invokeMainTool("read_file", { path, offset, limit }, folder), offset)
+  return parseReadFileChunk(
+    await invokeMainTool("read_file", { path, offset, limit }, folder, { wholeLines: true }),
+    offset,
+  )
 }

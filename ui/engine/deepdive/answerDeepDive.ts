@@ -1,6 +1,8 @@
-import type { Chat, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
+import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { useAppStore } from "../../state/store.ts"
+import { contextSegmentBlock } from "../blocks/contextItem.ts"
+import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"
 import type { EngineRun } from "../turn/engineRun.ts"
 import type { Reply } from "../turn/reply.ts"
 import type { ChainMode } from "./chainConfig.ts"
@@ -23,7 +25,16 @@ export function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode, requ
   const { models, orAllModels } = useAppStore.getState()
   const change = (fields: (card: DeepDiveCard) => Partial<DeepDiveCard>) => changeCard(reply, fields)
   reply.addSegment({ kind: "deepdive", mode, status: "corpus", rounds: [] })
-  return runDeepDiveChain(request, {
+  const place = chat.messages.findIndex(({ id }) => id === reply.messageId)
+  const asked = chat.messages[place - 1]
+  const pointedAt = (asked?.segments ?? []).flatMap((one) => (one.kind === "context" ? contextSegmentBlock(one) : []))
+  const leftOut = asked ? unreadNames(asked, run.folder) : []
+  if (leftOut.length) {
+    callbacks.onAnomaly?.(
+      `Deep Dive: this depth reads only the .md/.txt documents of the working folder, so no model saw ${leftOut.join(", ")}. Ask again with Low or without Deep Dive to include that.`,
+    )
+  }
+  return runDeepDiveChain([...pointedAt, request].join("\n\n"), {
     folder: run.folder,
     mode,
     configRaw: chat.chainConfig,
@@ -59,6 +70,16 @@ export function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode, requ
     onFinalThinking: (text) => callbacks.onThinking?.(text),
     onAnomaly: (warning) => callbacks.onAnomaly?.(warning),
   })
+}
+
+/** What was sent with a message and is not among the documents that the chain reads. */
+function unreadNames({ attachments = [], mentions = [] }: ChatMessage, folder: string): readonly string[] {
+  const withSlashes = (path: string) => `${path}/`.replace(/[\\/]+/g, "/")
+  const isInFolder = (path: string) => folder !== "" && withSlashes(path).startsWith(withSlashes(folder))
+  return [
+    ...attachments.filter(({ path = "" }) => !(isInFolder(path) && DOCUMENT_NAME.test(path))).map(({ name }) => name),
+    ...mentions.filter(({ ref }) => !isInFolder(ref)).map(({ label }) => label),
+  ]
 }
 
 function changeCard(reply: Reply, fields: (card: DeepDiveCard) => Partial<DeepDiveCard>): void {

@@ -34,6 +34,7 @@ export async function loadDocumentSet(
   }
   const parts: string[] = []
   const leftOut: string[] = []
+  const incomplete: string[] = []
   let length = 0
   for (const path of files) {
     if (isAborted()) break
@@ -41,7 +42,9 @@ export async function loadDocumentSet(
       leftOut.push(path)
       continue
     }
-    const part = `\n=== FILE: ${path} ===\n${await readDocumentInline(path, folder)}\n`
+    const { text, isWhole } = await readDocumentInline(path, folder)
+    if (!isWhole) incomplete.push(path)
+    const part = `\n=== FILE: ${path} ===\n${text}\n`
     parts.push(part)
     length += part.length
   }
@@ -49,16 +52,27 @@ export async function loadDocumentSet(
   return {
     text: parts.join("").trim(),
     files: files.length,
-    warnings: [...found.notes, ...(found.isCapped ? [capped] : []), ...(leftOut.length ? [overBudget(leftOut)] : [])],
+    warnings: [
+      ...found.notes,
+      ...(found.isCapped ? [capped] : []),
+      ...(incomplete.length ? [notWhole(incomplete)] : []),
+      ...(leftOut.length ? [overBudget(leftOut)] : []),
+    ],
   }
 }
 
+const namesOf = (paths: readonly string[]) =>
+  paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ", …" : "")
+
 function overBudget(leftOut: readonly string[]): string {
-  const names = leftOut.slice(0, NAMED_FILES).join(", ") + (leftOut.length > NAMED_FILES ? ", …" : "")
-  return `the corpus exceeded the inline budget — ${leftOut.length} file(s) at the tail were not reviewed: ${names}. Narrow the folder or scope the review to fewer files.`
+  return `the corpus exceeded the inline budget — ${leftOut.length} file(s) at the tail were not reviewed: ${namesOf(leftOut)}. Narrow the folder or scope the review to fewer files.`
 }
 
-async function readDocumentInline(path: string, folder: string): Promise<string> {
+function notWhole(paths: readonly string[]): string {
+  return `${paths.length} file(s) were not reviewed to their end, being longer than ${CHAIN_FILE_LIMIT.toLocaleString()} characters or unreadable: ${namesOf(paths)}.`
+}
+
+async function readDocumentInline(path: string, folder: string): Promise<{ text: string; isWhole: boolean }> {
   let text = ""
   try {
     for (let pages = 0, offset: number | undefined = 1; offset !== undefined && pages < MAX_PAGES; pages++) {
@@ -67,12 +81,13 @@ async function readDocumentInline(path: string, folder: string): Promise<string>
       text += (text && "\n") + page.body
       if (text.length > CHAIN_FILE_LIMIT) {
         const limit = CHAIN_FILE_LIMIT.toLocaleString()
-        return `${text.slice(0, CHAIN_FILE_LIMIT)}\n…[file truncated at ${limit} chars — read_file ${path} with offset for the rest]`
+        const note = `…[file truncated at ${limit} chars — read_file ${path} with offset for the rest]`
+        return { text: `${text.slice(0, CHAIN_FILE_LIMIT)}\n${note}`, isWhole: false }
       }
       offset = page.nextOffset
     }
   } catch (error) {
-    return text || `(could not read: ${messageOf(error) || "read failed"})`
+    return { text: text || `(could not read: ${messageOf(error) || "read failed"})`, isWhole: false }
   }
-  return text
+  return { text, isWhole: true }
 }

@@ -114,3 +114,17 @@ test("the chat's own settings are laid over those of the mode", async () => {
     ["anthropic/claude-sonnet-5 medium", "maker/mine low"],
   )
 })
+
+test("a stop before the judge has written delivers no raw verdicts", async () => {
+  let isStopped = false
+  const stop = {
+    error: "stopped",
+    during: () => {
+      isStopped = true
+    },
+  }
+  const { text, warnings } = await dive([{ text: long("draft") }, { text: long("verdict") }, stop], {
+    isAborted: () => isStopped,
+  })
+  assert.deepEqual([text, warnings], ["", []])
+})

@@ -34,7 +34,7 @@ const CHAIN_ROUND_OUTPUT = 12_000
 
 /**
  * One model answers the request at length, another checks it, a third judges both and writes the final answer. Answers
- * that text; when a round fails, the last good one stands in for it.
+ * that text; when a round fails, the last good one stands in for it. Fails when there is none.
  */
 export async function runDeepDiveChain(request: string, context: DeepDiveChainContext): Promise<string> {
   const { folder, mode, isAborted, onAnomaly, onFinalText } = context
@@ -49,8 +49,10 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
   const research = await runRound("research", researchPrompt({ ...material, request: request + prior }, isOnlyRound))
   if (isAborted()) return finish(research.text)
   if (isBlank(research)) {
-    onAnomaly(`Deep Dive: the ${isOnlyRound ? "review" : "research round"} produced no output${reason(research)}.`)
-    return finish("")
+    context.runDone(false)
+    throw new Error(
+      `Deep Dive: the ${isOnlyRound ? "review" : "research round"} produced no output${reason(research)}.`,
+    )
   }
   if (isOnlyRound) return finish(research.text)
 
@@ -66,7 +68,7 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
   if (config.rounds === 2) return finish(verdicts.text)
 
   const final = await runRound("judge", judgePrompt(material, research.text, verdicts.text))
-  if (!isBlank(final)) return finish(final.text)
+  if (isAborted() || !isBlank(final)) return finish(final.text)
   onAnomaly(
     `Deep Dive: the judge round produced no output${reason(final)}. Delivering the verified round-2 findings instead.`,
   )
@@ -97,7 +99,7 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
     const output = isFinal ? "" : result.text.slice(0, CHAIN_ROUND_OUTPUT)
     context.roundDone(id, { ok: !isBlank(result), summary: summaryOf(role, result), output, costUsd })
     if (!isBlank(result) && result.error && !isAborted()) {
-      onAnomaly(`Deep Dive: the ${role} round was cut short — ${result.error}. What it had written until then stands.`)
+      onAnomaly(`Deep Dive: the ${role} round was cut short${reason(result)}. What it had written until then stands.`)
     }
     return result
   }
@@ -117,13 +119,14 @@ async function readDocuments({ folder, paths, isAborted, ...context }: DeepDiveC
 }
 
 const isBlank = ({ text }: RoundText) => text.trim() === ""
-const reason = ({ error }: RoundText) => error && ` — ${error}`
+/** The sentence around it has a full stop of its own. */
+const reason = ({ error }: RoundText) => error && ` — ${error.replace(/\.$/, "")}`
 
 const ITEM_LINE = /^[ \t]*(?:\d+[.)]|[-*]|#{1,3}[ \t]*(?:finding|defect))/gim
 
 function summaryOf(role: ChainRole, { text, error }: RoundText): string {
   if (!text.trim()) return `no output${error && ` (${error})`}`
-  const items = text.match(ITEM_LINE)?.length ?? 0
+  const items = text.match(ITEM_LINE)?.length ?? "—"
   if (role === "research") return `${items} item(s) drafted`
-  return role === "verify" ? `${items || "—"} verdict/addition line(s)` : "final answer delivered"
+  return role === "verify" ? `${items} verdict/addition line(s)` : "final answer delivered"
 }

@@ -23,14 +23,14 @@ interface ArtifactCheckResult {
 /** Looks for what would keep a React artifact from drawing, without running it. */
 export async function checkReactArtifact(source: string): Promise<ArtifactCheckResult> {
   const errors: string[] = []
-  const unknown = importedModules(source).filter((name) => !ALLOWED_ARTIFACT_IMPORTS.includes(name))
+  const unknown = unknownImports(source)
   if (unknown.length) {
     const names = unknown.map((name) => `"${name}"`).join(", ")
     errors.push(
       `import of ${names} cannot be resolved — only ${ALLOWED_ARTIFACT_IMPORTS.join(", ")} are available (no network, no other packages)`,
     )
   }
-  if (!/\bexport\s+default\b/.test(source)) {
+  if (!hasDefaultExport(source)) {
     errors.push("no `export default` found — the artifact must end in `export default function App({ data }) { … }`")
   }
   const parsed = await getBridge()
@@ -43,9 +43,12 @@ export async function checkReactArtifact(source: string): Promise<ArtifactCheckR
   return { ok: errors.length === 0, errors }
 }
 
-function importedModules(source: string): string[] {
+export const hasDefaultExport = (source: string): boolean => /\bexport\s+default\b/.test(source)
+
+/** The modules that a source loads and the frame does not have. */
+export function unknownImports(source: string): string[] {
   const names = [...source.matchAll(IMPORT_LINE), ...source.matchAll(REQUIRE_CALL)].map((match) => match[1]!)
-  return [...new Set(names)]
+  return [...new Set(names)].filter((name) => !ALLOWED_ARTIFACT_IMPORTS.includes(name))
 }
 
 const OPENER_OF: Readonly<Record<string, string>> = { ")": "(", "}": "{", "]": "[" }

@@ -1,38 +1,51 @@
 import { nanoid } from "nanoid"
 import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.ts"
-import { decodeEntities } from "../../chat/markdown/decodeEntities.ts"
-import { fencePattern, textSegments } from "./fencedBlocks.ts"
+import { type Fence, findFences } from "../text/findFences.ts"
+import { WARNING_LINES } from "../text/warningLine.ts"
+import { hasDefaultExport, unknownImports } from "./artifactCheck.ts"
+import { textSegments } from "./fencedBlocks.ts"
 
-const ARTIFACT_FENCES = ["pmr-react", "html", "jsx", "tsx"] as const
-const ARTIFACT_FENCE_RE = fencePattern(...ARTIFACT_FENCES)
-
-const TITLE_LINE = /^\s*\/\/\s*title:(.*)$/m
-const PAGE_TITLE = /<title>([^<]*)<\/title>/i
+const TITLE_LINE = /^[ \t]*\/\/[ \t]*title:(.*)$/m
 
 /** Splits a reply into text and the artifacts that it carries. */
 export function extractArtifacts(text: string): { segments: MessageSegment[]; artifacts: ChatArtifact[] } {
   const segments: MessageSegment[] = []
   const artifacts: ChatArtifact[] = []
   let end = 0
-  for (const fence of text.matchAll(ARTIFACT_FENCE_RE)) {
-    const artifact = artifactOf(fence[1]!, fence[2]!.trim())
+  for (const fence of findFences(text).filter((fence) => fence.isClosed && isArtifactFence(fence))) {
+    // Another model may have taken over in the middle of it, and the line that says so is no code.
+    const warnings = fence.body.match(WARNING_LINES) ?? []
+    const artifact = artifactOf(fence.name, fence.body.replace(WARNING_LINES, "").trim())
     artifacts.push(artifact)
-    segments.push(...textSegments(text.slice(end, fence.index)), { kind: "artifact", artifactId: artifact.id })
-    end = fence.index + fence[0].length
+    const before = text.slice(end, fence.start) + warnings.join("")
+    segments.push(...textSegments(before), { kind: "artifact", artifactId: artifact.id })
+    end = fence.end
   }
   segments.push(...textSegments(text.slice(end)))
   return { segments: segments.length ? segments : [{ kind: "text", text }], artifacts }
 }
 
-function titleOf(source: string): string | undefined {
-  const inPage = source.match(PAGE_TITLE)?.[1]
-  return (inPage ? decodeEntities(inPage) : source.match(TITLE_LINE)?.[1])?.trim()
+/** Whether a fence holds something to draw. A few lines, or a file of the user's own project, are an example to read. */
+export function isArtifactFence({ name, body }: Fence): boolean {
+  if (name === "jsx" || name === "tsx") return hasDefaultExport(body) && unknownImports(body).length === 0
+  return name === "html" ? drawsSomething(body) : name === "pmr-react"
+}
+
+const UNSEEN = /<!--[\s\S]*?(?:-->|$)|<(script|style|title|template)\b[\s\S]*?(?:<\/\1>|$)/gi
+const SEEN_WITHOUT_TEXT = /<(?:audio|button|canvas|hr|iframe|img|input|progress|select|svg|textarea|video)\b|\sstyle=/i
+const BOX = /<(?:body|div|main|section|span)\b/i
+const FILLS_BOXES = /<style\b|<script\b[^>]*>\s*[^\s<]/i
+
+function drawsSomething(page: string): boolean {
+  const seen = page.replace(UNSEEN, "")
+  if (SEEN_WITHOUT_TEXT.test(seen) || (BOX.test(seen) && FILLS_BOXES.test(page))) return true
+  return /[^\s.…]/.test(seen.replace(/<[^>]*>?/g, ""))
 }
 
 function artifactOf(fence: string, source: string): ChatArtifact {
   return {
     id: nanoid(8),
-    title: titleOf(source) || "Artifact",
+    title: source.match(TITLE_LINE)?.[1]?.trim() || "Artifact",
     kind: fence === "html" ? "html" : "react",
     source,
     createdAt: Date.now(),

@@ -1,13 +1,12 @@
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, parseJson } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
+import { findFences, withoutFences } from "../text/findFences.ts"
+import { collapseBlankLines } from "../text/proseOnly.ts"
 
-/**
- * Structured output inside a reply: three backticks, a name, a line break, a JSON body, three backticks.
- * A fence that is never closed is no fence and stays text.
- */
-export function fencePattern(...names: readonly string[]): RegExp {
-  return new RegExp(`\`\`\`(${names.join("|")})[ \\t]*\\r?\\n([\\s\\S]*?)\`\`\``, "g")
+/** Structured output inside a reply: fences of this name, with a JSON body. One that is never closed stays text. */
+function closedFences(text: string, name: string) {
+  return findFences(text).filter((fence) => fence.isClosed && fence.name === name)
 }
 
 export function textSegments(text: string): MessageSegment[] {
@@ -33,11 +32,11 @@ export function replaceFences(
     if (segment.kind !== "text" || !segment.text.includes(`\`\`\`${name}`)) return [segment]
     const pieces: MessageSegment[] = []
     let end = 0
-    for (const fence of segment.text.matchAll(fencePattern(name))) {
-      const card = read(parseJson(fence[2]!))
+    for (const fence of closedFences(segment.text, name)) {
+      const card = read(parseJson(fence.body))
       if (!card) continue
-      pieces.push(...textSegments(segment.text.slice(end, fence.index)), card)
-      end = fence.index + fence[0].length
+      pieces.push(...textSegments(segment.text.slice(end, fence.start)), card)
+      end = fence.end
     }
     if (end === 0) return [segment]
     found = true
@@ -50,10 +49,8 @@ export function replaceFences(
 export function stripFences(segments: readonly MessageSegment[], name: string): MessageSegment[] {
   return segments.flatMap((segment) => {
     if (segment.kind !== "text" || !segment.text.includes(`\`\`\`${name}`)) return [segment]
-    const text = segment.text
-      .replace(new RegExp(`\`\`\`${name}\\b[\\s\\S]*?(?:\`\`\`|$)`, "g"), "")
-      .replace(/\n{3,}/g, "\n\n")
-      .trim()
+    const fences = findFences(segment.text).filter((fence) => fence.name === name)
+    const text = collapseBlankLines(withoutFences(segment.text, fences)).trim()
     return text ? [{ ...segment, text }] : []
   })
 }
@@ -64,9 +61,9 @@ export function firstFence(
   name: string,
 ): { readonly body: string; readonly error: string | null } | null {
   for (const segment of segments) {
-    const fence = segment.kind === "text" && segment.text.matchAll(fencePattern(name)).next().value
+    const fence = segment.kind === "text" && closedFences(segment.text, name)[0]
     if (!fence) continue
-    const body = fence[2]!
+    const { body } = fence
     try {
       JSON.parse(body)
       return { body, error: null }
@@ -86,11 +83,10 @@ export function takeFirstFence<Request>(
   let request: Request | null = null
   const rest = segments.flatMap((segment): MessageSegment[] => {
     if (request || segment.kind !== "text" || !segment.text.includes(`\`\`\`${name}`)) return [segment]
-    for (const fence of segment.text.matchAll(fencePattern(name))) {
-      request = read(parseJson(fence[2]!), fence[2]!)
+    for (const fence of closedFences(segment.text, name)) {
+      request = read(parseJson(fence.body), fence.body)
       if (request) {
-        const after = fence.index + fence[0].length
-        return [...textSegments(segment.text.slice(0, fence.index)), ...textSegments(segment.text.slice(after))]
+        return [...textSegments(segment.text.slice(0, fence.start)), ...textSegments(segment.text.slice(fence.end))]
       }
     }
     return [segment]

@@ -14,26 +14,36 @@ const shape = (segments: readonly MessageSegment[]) =>
   segments.map((segment) => (segment.kind === "text" ? segment.text : `<${segment.kind}>`))
 
 test("a reply is split into its text and its artifacts", () => {
-  const source = "// title: Sales board\nexport default () => null"
+  const source = "// title: Sales board\nexport default () => <svg><title>{label}</title></svg>"
   const { segments, artifacts } = extractArtifacts(
-    `Here:\n${fence("tsx", source)}\nand\n${fence("html", "<title>Prices</title>")}`,
+    `Here:\n${fence("tsx", source)}\nand\n${fence("html", "<h1>Prices</h1>")}`,
   )
   assert.deepEqual(shape(segments), ["Here:", "<artifact>", "and", "<artifact>"])
   assert.deepEqual(
     artifacts.map(({ title, kind, version }) => [title, kind, version]),
     [
       ["Sales board", "react", 1],
-      ["Prices", "html", 1],
+      ["Artifact", "html", 1],
     ],
   )
   assert.equal(artifacts[0]!.source, source)
 })
 
-test("an artifact that is cut off, or a fence of another language, stays text", () => {
-  for (const text of ["```html\n<p>cut", fence("ts", "let a")]) {
-    assert.deepEqual(extractArtifacts(text), { segments: [{ kind: "text", text }], artifacts: [] })
-  }
+test.each([
+  ["an artifact that is cut off", "```html\n<p>cut"],
+  ["a fence of another language", fence("ts", "let a")],
+  ["a line of a component", fence("tsx", "const [n, setN] = useState(0)")],
+  ["a file of a project", fence("jsx", 'import Link from "next/link"\nexport default () => <Link />')],
+  ["markup with nothing to draw", fence("html", '<meta charset="utf-8">\n<script src="a.js"></script>')],
+  ["an artifact that another fence quotes", `\`\`\`\`md\n${fence("pmr-react", "x")}\n\`\`\`\``],
+])("%s stays text", (_, text) => {
+  assert.deepEqual(extractArtifacts(text), { segments: [{ kind: "text", text }], artifacts: [] })
 })
+
+test.each([
+  ["a page that its script fills", fence("html", "<div id=a></div><script>a.append(1)</script>"), "html"],
+  ["a fence that begins and ends in a line", "Here: ```pmr-react\nexport default () => 1```", "react"],
+])("%s is an artifact", (_, text, kind) => assert.equal(extractArtifacts(text).artifacts[0]?.kind, kind))
 
 test("a broken question fence stays text, and the next one still becomes a card", () => {
   const broken = fence("pmr-question", "{no")
@@ -86,6 +96,12 @@ const plans: readonly [name: string, text: string, title: string | null, error: 
     null,
     "the JSON parsed but `plan_markdown` was empty or missing",
   ],
+  [
+    "a plan may hold a block of code",
+    fence("pmr-plan", JSON.stringify({ plan_markdown: `Run\n${fence("sh", "ls")}\nthen stop` })),
+    "Plan",
+    null,
+  ],
   ["a plan that is cut off is neither", "```pmr-plan\n{", null, null],
 ]
 for (const [name, text, title, error] of plans) {
@@ -128,6 +144,8 @@ test("an agent is told what has become readable", () => {
   })
   assert.include(block, '<deep_dive_ingest ok="true" converted="1">\n- a.pdf → a.md (+ 12 page images in a.pages/')
   assert.include(block, "\n- b.docx [ERROR: damaged]\n</deep_dive_ingest>")
+  const partial = ingestResultBlock(true, { files: [{ source: "a.pdf" }], total: 60, note: "Only the first." })
+  assert.include(partial, "NOT fully readable yet. Only the first.")
 })
 
 test("a chat is asked by the first fence that names a chat and a question", () => {

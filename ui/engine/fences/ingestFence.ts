@@ -52,13 +52,17 @@ ${error || "ingest failed"}
 
 Ingest failed. Read the original files directly, or retry the \`${INGEST_FENCE}\` fence.`
   }
-  const { converted, files } = isRecord(manifest) ? manifest : ({} as JsonRecord)
+  const { converted, files, total, note } = isRecord(manifest) ? manifest : ({} as JsonRecord)
   const lines = listOf(files).filter(isRecord).map(fileLine)
+  const isPartial = typeof total === "number" && total > lines.length
+  const state = isPartial
+    ? `The corpus is NOT fully readable yet. ${asText(note)}`
+    : "The corpus is now fully readable."
   return `<deep_dive_ingest ok="true" converted="${typeof converted === "number" ? converted : lines.length}">
 ${lines.join("\n") || "(nothing needed conversion)"}
 </deep_dive_ingest>
 
-The corpus is now fully readable. Each document has a ".md" (its text, including OCR for scans) and, for PDFs, a ".pages/" folder of page images: quote and grep the ".md", and open the page images for figures. Now budget the corpus and analyse it: read it all when it fits, else fan out extraction with your own sub-agents. Keep the ledger, hunt the chains and tie out tables with code throughout, and re-ground every finding before you ship. Do not extract anything by hand.`
+${state} Each ${isPartial ? "converted " : ""}document has a ".md" (its text, including OCR for scans) and, for PDFs, a ".pages/" folder of page images: quote and grep the ".md", and open the page images for figures. Now budget the corpus and analyse it: read it all when it fits, else fan out extraction with your own sub-agents. Keep the ledger, hunt the chains and tie out tables with code throughout, and re-ground every finding before you ship. Do not extract anything by hand.`
 }
 
 function fileLine({ source, output, pages, pages_dir: folder, error }: JsonRecord): string {

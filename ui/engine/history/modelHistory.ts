@@ -29,7 +29,10 @@ export function buildModelHistory(
     const transcript = message.role === "assistant" ? transcripts?.get(message.id) : undefined
     if (transcript?.length) return transcript
     const isLatest = message === latestArtifactMessage
-    const pieces = message.segments.map((segment) => segmentNote(segment, artifacts, isLatest))
+    // What the user wrote is never cleaned up: only a model imitates calls and notes.
+    const pieces = message.segments.map((segment) =>
+      message.role === "user" && segment.kind === "text" ? segment.text : segmentNote(segment, artifacts, isLatest),
+    )
     if (message.role !== "user") return textMessage("assistant", pieces)
     if (message.attachments?.length) pieces.push(attachedFilesBlock(message.attachments, { hearing }))
     if (message.mentions?.length) pieces.push(mentionsBlock(message.mentions))

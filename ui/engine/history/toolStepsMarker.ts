@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { toolDisplayName } from "../../tools/labels.ts"
@@ -26,7 +27,9 @@ export function toolStepsMarker({ steps }: Pick<SegmentOf<"tools">, "steps">): s
   }
   const named = [...groups.values()].slice(0, MARKER_GROUPS_LIMIT).map(groupText)
   const more = groups.size - named.length
-  return traceNotes.ranTools(steps.length, named.join(", ") + (more > 0 ? `…(+${more} more)` : ""))
+  const calls = named.join(", ") + (more > 0 ? `…(+${more} more)` : "")
+  const agents = steps.filter(({ name, owner }) => name === "sub_agent" && owner).length
+  return traceNotes.ranTools(steps.length, agents ? `${calls}, ${countOf(agents, "sub-agent")}` : calls)
 }
 
 function groupText({ key, hint, steps, failed }: StepGroup): string {

@@ -87,14 +87,14 @@ The sidebar holds projects, groups and chats: drag chats into groups, colour the
 Around the message box:
 - the model menu and the reasoning level;
 - the **permission mode**, which says what the agent may do without asking. ${modes.plan}: it may only look, and then proposes a plan that you approve. ${modes.review}: every change is confirmed. ${modes.readonly}: reading is free, changes ask. ${modes.auto}, the default: it works freely and asks only before something drastic. ${modes.bypass}: it never asks. Anything outside the working folder asks in every mode but ${modes.bypass};
-- **Deep Dive**, for one message. Off. Low goes deeper with several helpers at work side by side, and can sweep a large pile of documents into the memory vault. High lets one of the strongest models read the documents of the working folder and think for long before it answers. Max adds two more: a model of another family checks every claim, and a judge weighs both and writes the answer;
+- **Deep Dive**, for one message. Off. Low goes deeper with several helpers at work side by side, and can sweep a large pile of documents into the memory vault. High lets one of the strongest models think for long before it answers. Max is a chain of three: a smaller model drafts at a medium level, a model of another family checks every claim, and a strong one weighs both and writes the answer. High and Max have no tools and read only the .md and .txt files of the working folder, no attachments;
 - the working folder: where the agent reads and writes;
 - attachments: drag a file in, or use the clip;
 - slash commands: type "/" for /compact, /clear, /context, /usage and /cost;
 - @ mentions: name a connected app or a saved folder to let the agent use it for that message;
 - dictation, with the microphone.
 
-Artifacts open beside the chat with a Preview and a Code view and their earlier versions, and can be saved to the Library. Chats can be linked so that they consult each other, forked to try another way, and given a playbook to follow. The vault chip in the chat's header says which memory vaults the chat uses: only the ticked ones are read and written, and a new chat starts with the last chat's choice.
+Artifacts open beside the chat with a Preview and a Code view and their earlier versions; HTML pages can be saved to the Library from there. Chats can be linked so that they consult each other, forked to try another way, and given a playbook to follow. The vault chip in the chat's header says which memory vaults the chat uses: only the ticked ones are read and written, and a new chat starts with the last chat's choice.
 
 ### Fork Tree
 Every fork, and every message that was edited and sent again, makes a branch. This tab draws the tree and jumps to any point of it.

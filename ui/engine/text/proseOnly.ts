@@ -1,11 +1,23 @@
-const FENCED_PIECE = /(```[\s\S]*?```|~~~[\s\S]*?~~~)/
+import { findFences } from "./findFences.ts"
 
-/** Changes a text outside its closed code fences. */
+/** Changes a text outside its fences. */
 export function changeProse(text: string, change: (prose: string) => string): string {
-  return text
-    .split(FENCED_PIECE)
-    .map((piece, index) => (index % 2 ? piece : change(piece)))
-    .join("")
+  let changed = ""
+  let from = 0
+  for (const { start, end } of findFences(text)) {
+    changed += change(text.slice(from, start)) + text.slice(start, end)
+    from = end
+  }
+  return changed + change(text.slice(from))
+}
+
+/** Inline code ends with its paragraph at the latest. */
+export const INLINE_CODE = /(?<!`)(?<ticks>`+)(?!`)(?:.|\n(?![ \t]*\n))*?(?<!`)\k<ticks>(?!`)/
+
+/** Makes a function that removes what a pattern finds, except in inline code. */
+export function removerOf(pattern: string): (prose: string) => string {
+  const codeOrUnwanted = new RegExp(`(${INLINE_CODE.source})|${pattern}`, "g")
+  return (prose) => prose.replace(codeOrUnwanted, "$1")
 }
 
 export const collapseBlankLines = (text: string) => text.replace(/\n{3,}/g, "\n\n")

@@ -10,6 +10,10 @@ const markup: readonly [name: string, text: string, cleaned: string][] = [
   ["a call in prose goes", `a\n\n\n${call}\n\nb`, "a\n\nb"],
   ["a call quoted in a fence stays", `\`\`\`\n${call}\n\`\`\``, `\`\`\`\n${call}\n\`\`\``],
   ["a call that is cut off takes the rest with it", `done ${open("invoke")}{"a":`, "done "],
+  ["a tag in inline code stays", `The \`${open("invoke")}\` element`, `The \`${open("invoke")}\` element`],
+  ["a tag that is spoken of stays", `The ${open("invoke")} element`, `The ${open("invoke")} element`],
+  ["a fence that is still being written stays", `\`\`\`xml\n${open("invoke")}`, `\`\`\`xml\n${open("invoke")}`],
+  ["a call goes with the code in it", `a ${open('invoke name="x"')}\`b\` c${open("/invoke")}`, "a "],
   ["tags with a name space go too", `a${open("antml:invoke")}x${open("/antml:invoke")}b`, "ab"],
 ]
 for (const [name, text, cleaned] of markup) {
@@ -20,7 +24,7 @@ test("action fences go, finished or not; artifact fences are another matter", ()
   const text = "A\n```pmr-question\n{}\n```\nB\n```pmr-react\nx\n```\n```pmr-plan\n{"
   assert.equal(stripActionFences(text), "A\n\nB\n```pmr-react\nx\n```")
   assert.isTrue(hasArtifactFence(text))
-  assert.equal(stripArtifactFences("A\n```html\n<p"), "A")
+  assert.equal(stripArtifactFences("A\n```html\n<p>Hi"), "A")
   assert.isFalse(hasArtifactFence("```htmlx"))
 })
 

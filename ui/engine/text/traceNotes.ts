@@ -1,5 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
-import { changeProse, collapseBlankLines } from "./proseOnly.ts"
+import { changeProse, collapseBlankLines, removerOf } from "./proseOnly.ts"
 
 // In the history that a model gets, bracketed notes stand for tool calls, cards and artifacts. Only the application may
 // write them: a model that imitates them is cleaned up, or they would pile up from turn to turn.
@@ -19,7 +19,9 @@ export const traceNotes = {
 
 const CARD_NAMES = "(?:Live workspace-map|Search-results|Workflow|Scheduling|Library)"
 
-const COMPLETE_NOTE = new RegExp(
+const NOTE_OPENING = new RegExp(`\\[(?:Ran |Asked |Flagged |Deep Dive |${CARD_NAMES} card|Artifact "|Saved ")`)
+
+const withoutNotes = removerOf(
   `\\[(?:${[
     "Ran \\d+ tool calls?:",
     "Asked the user:",
@@ -29,10 +31,9 @@ const COMPLETE_NOTE = new RegExp(
     'Artifact "[^\\n]*?" rendered here',
     `Saved "[^\\n]*?"[^\\]\\n]*to the user's Library here`,
   ].join("|")})[^\\]\\n]*\\]`,
-  "g",
 )
 
-const UNFINISHED_NOTE = new RegExp(
+const withoutUnfinishedNote = removerOf(
   `\\n?[ \\t]*\\[(?:${[
     "Ran \\d",
     "Asked the user",
@@ -44,9 +45,9 @@ const UNFINISHED_NOTE = new RegExp(
   ].join("|")})[^\\]\\n]*$`,
 )
 
-/** Removes imitated notes outside code fences. */
+/** Removes imitated notes outside code. */
 export function stripTraceAnnotations(text: string): string {
-  if (!text.includes("[")) return text
-  const cleaned = changeProse(text, (prose) => prose.replace(COMPLETE_NOTE, "").replace(UNFINISHED_NOTE, ""))
+  if (!NOTE_OPENING.test(text)) return text
+  const cleaned = changeProse(text, (prose) => withoutUnfinishedNote(withoutNotes(prose)))
   return cleaned === text ? text : collapseBlankLines(cleaned).replace(/^\n+/, "").trimEnd()
 }

@@ -12,14 +12,16 @@ import { attachCloudWriteDocument, attachSavedDocument } from "../documents/docu
 import { toolStepsMarker } from "../history/toolStepsMarker.ts"
 import { saveTurnTranscripts } from "../history/turnTranscripts.ts"
 import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
+import { warningLine } from "../text/warningLine.ts"
 import { MEMORY_TOOLS, memoryVaultsOf, recallMemory } from "./chatMemory.ts"
 import type { EngineRun } from "./engineRun.ts"
-import { type FollowUp, type FollowUpRounds, followUpOf } from "./followUps.ts"
+import { type FollowUp, type FollowUpRounds, followUpOf, MAX_ARTIFACT_FIX_ROUNDS } from "./followUps.ts"
 import { offeredTools } from "./offeredTools.ts"
 import { createPermissionGate } from "./permissionGate.ts"
 import { openReply, type Reply } from "./reply.ts"
+import { showArtifacts, type WrittenArtifacts } from "./showArtifacts.ts"
 import { stageFiles } from "./stageFiles.ts"
-import { createNoticeReporter, warningLine } from "./streamNotices.ts"
+import { createNoticeReporter } from "./streamNotices.ts"
 import { toolContext } from "./toolContext.ts"
 import { createToolRows, settledTools, type ToolRows } from "./toolRows.ts"
 import { turnHistory } from "./turnHistory.ts"
@@ -41,6 +43,7 @@ export interface Pass {
 interface PassOutcome {
   readonly failed: boolean
   readonly wasCharged: boolean
+  readonly artifacts: WrittenArtifacts
   readonly next: { readonly followUp: FollowUp } | { readonly retryAfter: string } | null
 }
 
@@ -52,12 +55,13 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   const model = modelOf(chatOf(chatId), route)
   if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
   let failed = false
+  let artifacts: WrittenArtifacts = { shown: [], withheld: [] }
   let next: PassOutcome["next"] = null
   try {
     await checkContext(chatId, reply, model)
-    const { run, answer } = await askModel(turn, pass, reply, model, usage)
-    reply.flush()
-    const followUp = await followUpOf(run, answer, pass.rounds)
+    const run = await askModel(turn, pass, reply, model, usage)
+    artifacts = await showArtifacts(chatId, reply, pass.rounds.artifactFixes < MAX_ARTIFACT_FIX_ROUNDS)
+    const followUp = await followUpOf(run, artifacts.withheld, pass.rounds)
     next = followUp && { followUp }
   } catch (error) {
     next = await retryAfterOverflow(turn, pass, reply, model, messageOf(error))
@@ -70,7 +74,7 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   const isRetried = next !== null && "retryAfter" in next
   settle(turn, reply, isRetried)
   recordUsage(turn, usage, model, isRetried)
-  return { failed, wasCharged: usage.wasCharged, next }
+  return { failed, wasCharged: usage.wasCharged, artifacts, next }
 }
 
 async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, usage: TurnUsage) {
@@ -90,13 +94,17 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
   const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn: vaultIds !== null, meta })
   // What the engine has to add to such an answer is for one model with tools.
   const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
-  const answer = chain
-    ? await answerDeepDive(run, chatOf(chatId), chain, pass.text)
-    : await answerWithTools(run, pass, project).finally(rows.dropUnstarted)
-  return { run, answer }
+  if (chain) await answerDeepDive(run, chatOf(chatId), chain, pass.text)
+  else await answerWithTools(run, rows, pass, project).finally(rows.dropUnstarted)
+  return run
 }
 
-async function answerWithTools(run: EngineRun, pass: Pass, project: Project | undefined): Promise<string> {
+async function answerWithTools(
+  run: EngineRun,
+  rows: ToolRows,
+  pass: Pass,
+  project: Project | undefined,
+): Promise<string> {
   const { turn, reply, model, folder, meta, memoryOn } = run
   const memory = memoryOn
     ? await recallMemory(meta.vaultIds ?? [], project, pass.text, useAppStore.getState())
@@ -108,6 +116,7 @@ async function answerWithTools(run: EngineRun, pass: Pass, project: Project | un
     offeredTools(chat, model.isPersonal),
     turnHistory(chat, model, memory, pass.retryAfter),
   ])
+  const gate = createPermissionGate(turn, reply, folder)
   return runAgentLoop(
     {
       system,
@@ -125,7 +134,7 @@ async function answerWithTools(run: EngineRun, pass: Pass, project: Project | un
       meta,
       excludeTools: [...(memoryOn ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
       extraTools,
-      gateTool: createPermissionGate(turn, reply, folder),
+      gateTool: (call, args) => gate(rows.asRow(call), args),
       interceptTool: async (name, args, callbacks) =>
         pageToolFor(name)?.run(name, args, toolContext({ ...run, callbacks })),
       onMessages(messages, anchorIndex) {
@@ -157,7 +166,11 @@ function openRun(
       rows.onToolEnd(call, result, ok, images)
       if (ok) showSavedDocument(turn.chatId, reply.messageId, call, result)
     },
-    onAssistantTurnStart: rows.startRound,
+    onAssistantTurnStart() {
+      rows.startRound()
+      // Where no row stands between the texts of two rounds, they would run together.
+      if (reply.segments().at(-1)?.kind === "text") reply.append("text", "\n\n")
+    },
     onStreamNotice: createNoticeReporter(reply),
     onAnomaly: (warning) => reply.append("text", warningLine(warning)),
     onUsage(used, isFirst) {

@@ -9,6 +9,7 @@ import { autoTitleChat } from "../chatTitles.ts"
 import { type Pass, runPass } from "./enginePass.ts"
 import type { FollowUp } from "./followUps.ts"
 import { openReply } from "./reply.ts"
+import { showAsCode, stillWithheld, type WithheldArtifact } from "./showArtifacts.ts"
 import { answerSlashCommand, slashCommandOf } from "./slashCommands.ts"
 import { routeTurn } from "./turnRoute.ts"
 
@@ -41,14 +42,17 @@ async function runPasses(turn: Turn, route: AutoRoute | undefined) {
   }
   let succeeded = false
   let wasCharged = false
+  let withheld: readonly WithheldArtifact[] = []
   while (pass) {
     const { next, ...outcome } = await runPass(turn, pass)
+    withheld = stillWithheld(withheld, outcome.artifacts)
     wasCharged ||= outcome.wasCharged
     if (pass.messageId === turn.messageId) succeeded = !outcome.failed
     if (!next || turn.isStopped()) pass = null
     else if ("retryAfter" in next) pass = { ...pass, ...next }
     else pass = addFollowUp(turn.chatId, pass, next.followUp)
   }
+  showAsCode(turn.chatId, withheld)
   return { succeeded, wasCharged }
 }
 

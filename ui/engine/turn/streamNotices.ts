@@ -1,12 +1,10 @@
 import { useAppStore } from "../../state/store.ts"
 import type { StreamNotice } from "../loop/streamModelRequest.ts"
+import { warningLine } from "../text/warningLine.ts"
 import type { Reply } from "./reply.ts"
 import { rowBySlug } from "./turnModel.ts"
 
 const RETRY_NOTICE_MS = 15_000
-
-/** A line of warning inside the answer. */
-export const warningLine = (text: string) => `\n\n> ⚠️ ${text}\n\n`
 
 /** Tells the user what happens to the model requests of one run. */
 export function createNoticeReporter(reply: Reply): (notice: StreamNotice) => void {

@@ -5,7 +5,8 @@ import { createToolRows } from "./toolRows.ts"
 
 function sampleRows() {
   let segments: readonly MessageSegment[] = []
-  const reply: Pick<Reply, "changeSegments"> = {
+  const reply: Pick<Reply, "segments" | "changeSegments"> = {
+    segments: () => segments,
     changeSegments(change) {
       segments = change(segments)
     },

@@ -66,6 +66,8 @@ function collapsedTools(segments: Segments): Segments {
 }
 
 export interface ToolRows {
+  /** The call under the id of its row, which is not its own where an earlier call has had that. */
+  readonly asRow: (call: TracedCall) => TracedCall
   readonly onToolStream: (index: number, id: string, name: string, chars: number) => void
   readonly onToolBegin: (call: TracedCall) => void
   readonly onToolEnd: (call: ToolCall, result: string, ok: boolean, images?: readonly string[]) => void
@@ -79,14 +81,27 @@ export interface ToolRows {
 export function createToolRows(reply: Reply): ToolRows {
   let streamed = new Map<number, { readonly id: string; readonly label: string }>()
   const started = new Set<string>()
+  // Some providers give the same ids in every round. A row that has ended is never taken up again.
+  const ended = new Set(reply.segments().flatMap((one) => (one.kind === "tools" ? one.steps.map(({ id }) => id) : [])))
+  const rowIds = new Map<string, string>()
+  const rowIdOf = (callId: string): string => {
+    if (ended.has(rowIds.get(callId) ?? callId)) rowIds.set(callId, `${callId}~${ended.size}`)
+    return rowIds.get(callId) ?? callId
+  }
+  const asRow = ({ id, parent, ...call }: TracedCall): TracedCall => ({
+    ...call,
+    id: rowIdOf(id),
+    ...(parent && { parent: rowIds.get(parent) ?? parent }),
+  })
 
   const changeStep = (id: string, fields: Partial<ToolStep>): void =>
     reply.changeSegments((segments) => withStepFields(segments, id, fields))
 
   return {
+    asRow,
     onToolStream(index, callId, name, chars) {
       if (CARD_TOOLS.includes(name) || name === "desktop_setup") return
-      const id = callId || `call_${index}`
+      const id = rowIdOf(callId || `call_${index}`)
       const label = `${toolDisplayName(name)} · ${progressWord(chars)}`
       const before = streamed.get(index)
       if (before?.id === id && before.label === label) return
@@ -95,7 +110,8 @@ export function createToolRows(reply: Reply): ToolRows {
         withStep(segments, [id, before?.id ?? id], { id, name, label, status: "running" }),
       )
     },
-    onToolBegin({ id, name, arguments: written, owner, parent }) {
+    onToolBegin(call) {
+      const { id, name, arguments: written, owner, parent } = asRow(call)
       started.add(id)
       if (CARD_TOOLS.includes(name)) return
       const label = toolTraceLabel(name, parseJson(written))
@@ -110,7 +126,9 @@ export function createToolRows(reply: Reply): ToolRows {
         }),
       )
     },
-    onToolEnd({ id, name, arguments: written }, result, ok, images = []) {
+    onToolEnd(call, result, ok, images = []) {
+      const { id, name, arguments: written } = asRow(call)
+      ended.add(id)
       started.add(id)
       const ending = name === "run_shell" && COMMAND_ENDING.exec(result)?.[1]
       changeStep(id, {

@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
 import type { ChatMessage, SendOptions } from "../../../common/records/chat.ts"
 import { messageText } from "../chatText.ts"
-import { withFork } from "../forkChat.ts"
+import { isDockedChat, withFork } from "../forkChat.ts"
 import type { GetState, Slice } from "../slice.ts"
 
 export interface ForkOptions {
@@ -11,7 +11,7 @@ export interface ForkOptions {
   readonly activate?: boolean
 }
 
-/** Each answers the new chat's id, or "" when nothing could be forked. */
+/** Each answers the new chat's id, or "" when nothing could be forked. A docked chat is asked again in place. */
 export interface ForkActions {
   forkChat: (chatId: string, count?: number, options?: ForkOptions) => string
   forkFromMessage: (chatId: string, messageId: string, options?: { readonly activate?: boolean }) => string
@@ -25,6 +25,7 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
     if (!parent || get().projects.length === 0) return ""
     const forkId = nanoid(8)
     set((state) => withFork(state, parent, count, options, { forkId, now: Date.now() }))
+    if (isDockedChat(parent) && options.activate !== false) get().setNav("sessions")
     get().logEvent("chat_forked", `Forked "${parent.title}"`, forkId)
     return forkId
   },
@@ -37,30 +38,27 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
 
   editAndFork(chatId, messageId, newText) {
     const text = newText.trim()
-    return text ? askInFork(get, chatId, messageId, text) : ""
+    return text ? askAgain(get, chatId, messageId, text) : ""
   },
 
   retryMessage(chatId, messageId) {
     const messages = get().chats[chatId]?.messages ?? []
     const index = messages.findIndex(({ id }) => id === messageId)
     const asked = messages.slice(0, Math.max(index, 0)).findLast(({ role, protocol }) => role === "user" && !protocol)
-    return asked ? askInFork(get, chatId, asked.id, messageText(asked).trim()) : ""
+    return asked ? askAgain(get, chatId, asked.id, messageText(asked).trim()) : ""
   },
 })
 
 /** Goes on from before a message of the user, with another text but with all that was sent beside it. */
-function askInFork(get: GetState, chatId: string, messageId: string, text: string): string {
+function askAgain(get: GetState, chatId: string, messageId: string, text: string): string {
   const messages = get().chats[chatId]?.messages ?? []
   const index = messages.findIndex(({ id }) => id === messageId)
   const asked = messages[index]
   if (!asked) return ""
-  const forkId = get().forkChat(chatId, index, { forkedFromMessageId: messageId })
-  if (!forkId) return ""
-  // It begins to work at once, before the user could hold it back as this chat is held back.
-  const mode = get().chats[chatId]?.permissionMode
-  if (mode && mode !== "bypass") get().setChatPermissionMode(forkId, mode)
-  get().sendMessage(text, forkId, sentBeside(asked))
-  return forkId
+  const isDocked = isDockedChat(get().chats[chatId])
+  const target = isDocked ? chatId : get().forkChat(chatId, index, { forkedFromMessageId: messageId })
+  if (target) get().sendMessage(text, target, sentBeside(asked))
+  return target
 }
 
 function sentBeside({ attachments = [], mentions = [], segments }: ChatMessage): SendOptions {

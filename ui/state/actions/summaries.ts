@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import { countOf } from "../../../common/countOf.ts"
+import { messageOf } from "../../../common/failure.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { quickComplete } from "../../models/oneShot.ts"
 import { changeChat } from "../changes.ts"
@@ -37,7 +38,11 @@ export const summaryActions: Slice<SummaryActions> = (set, get) => ({
 
   async compactChat(chatId) {
     if (!get().chats[chatId]) return
-    const folded = await pageService("compactHistory")?.(chatId)
+    const folded = await pageService("compactHistory")?.(chatId).catch((error) => messageOf(error))
+    if (typeof folded === "string") {
+      get().pushToast({ kind: "warn", text: folded })
+      return
+    }
     if (!folded) {
       get().pushToast({ kind: "info", text: "Nothing to compact yet — the conversation is still short." })
       return

@@ -52,17 +52,26 @@ export function statePatch(state: WorkspaceState, saved: Chats | null): AppState
 }
 
 function stateMeta(state: WorkspaceState): AppStateMeta {
-  const { projects, activeProjectId, activeChatId, drafts, lastChatConfig, events, chats } = state
+  const { projects, activeProjectId, activeChatId, lastChatConfig, events, chats } = state
   return {
     projects,
     activeProjectId,
     activeChatId,
-    drafts,
+    drafts: draftsWithQueued(state),
     lastChatConfig,
     events,
     chatSync: currentSyncCursor(),
     chatOrder: [...Object.keys(chats), ...state.comingChatIds],
   }
+}
+
+/** Nothing is sent by itself after a start, so what waits now is in the message box then, before what was there. */
+function draftsWithQueued({ drafts, queued }: WorkspaceState): WorkspaceState["drafts"] {
+  const waiting = Object.entries(queued).map(([chatId, messages]) => [
+    chatId,
+    [...messages.map(({ text }) => text), drafts[chatId]].filter(Boolean).join("\n"),
+  ])
+  return { ...drafts, ...Object.fromEntries(waiting) }
 }
 
 function stripped(chats: readonly Chat[]): Chats {

@@ -59,6 +59,7 @@ export function isWorthSaving(state: AppStore, before: AppStore): boolean {
     state.activeProjectId !== before.activeProjectId ||
     state.activeChatId !== before.activeChatId ||
     state.drafts !== before.drafts ||
+    state.queued !== before.queued ||
     state.events !== before.events
   )
 }

@@ -1,5 +1,6 @@
 import type { Account, Person } from "../../../common/records/account.ts"
 import { mapAccountProfile } from "../../account/profile.ts"
+import { isoTime } from "./isoTime.ts"
 
 const person = (user_id: string, name: string, email: string): Person => ({ user_id, name, email, avatar_url: null })
 
@@ -9,6 +10,9 @@ export const colleagues = [
   person("demo-mate", "Analyst", "analyst@example.com"),
   person("demo-mate-2", "Counsel", "counsel@example.com"),
 ] as const
+
+/** Somebody without friends or a team is offered nobody to share with. */
+export const demoFriends = colleagues.map((colleague) => ({ ...colleague, since: isoTime() }))
 
 export const demoAccount: Account = mapAccountProfile({
   id: demoUser.user_id,

@@ -90,11 +90,11 @@ function restoreWorkspace(set: SetState, get: GetState, saved: SavedAppState | n
 const warn = (get: GetState, text: string) => get().pushToast({ kind: "warn", text, ttl: 0 })
 
 async function enterDemo(set: SetState, get: GetState): Promise<void> {
-  const [{ demoAccount }, { demoWorkflows }] = await Promise.all([
+  const [{ demoAccount, demoFriends }, { demoWorkflows }] = await Promise.all([
     import("../demo/people.ts"),
     import("../demo/workflows.ts"),
   ])
-  set({ workflows: demoWorkflows, activeWorkflowId: demoWorkflows[0]!.id })
+  set({ friends: demoFriends, workflows: demoWorkflows, activeWorkflowId: demoWorkflows[0]!.id })
   enterAccount(set, get, demoAccount)
 }
 

@@ -33,6 +33,8 @@ export const settled = `!Object.values(${store}.streaming).some(Boolean)`
 const hasStarted = `document.readyState === "complete" && ${store}.auth.status !== "unknown" && !${store}.comingChatIds.length`
 
 const PATIENCE_MS = 15_000
+/** Several browsers may be starting at once. */
+const START_PATIENCE_MS = 60_000
 const POLL_MS = 15
 
 /** Starts the built application in a run of its own, without a display, and waits until its page can be used. */
@@ -83,7 +85,7 @@ export class App {
   async start(until = hasStarted): Promise<void> {
     this.#process = new ApplicationProcess(root, this.#args, this.#env)
     const look = () => this.page(`(${collectErrors})(), ${until}`).catch(() => false)
-    await this.#until("The page has not loaded", async () => (await look()) || null)
+    await this.#until("The page has not loaded", async () => (await look()) || null, START_PATIENCE_MS)
   }
 
   /** As a user would; `start` begins the next run on the same folders. */
@@ -282,8 +284,12 @@ export class App {
     return this.#until(() => `"${target}" was not found: ${reason}`, look)
   }
 
-  async #until<T>(failure: string | (() => string), look: () => Promise<T | null>): Promise<T> {
-    const end = Date.now() + PATIENCE_MS
+  async #until<T>(
+    failure: string | (() => string),
+    look: () => Promise<T | null>,
+    patienceMs = PATIENCE_MS,
+  ): Promise<T> {
+    const end = Date.now() + patienceMs
     for (;;) {
       const found = await look()
       if (found !== null) return found

@@ -1,5 +1,6 @@
+import { readFileSync } from "node:fs"
 import { resolve, sep } from "node:path"
-import { isRecord, textOf } from "../../common/json.ts"
+import { isRecord, listOf, textOf } from "../../common/json.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { readJson, setAside, writeJson } from "../files/jsonFile.ts"
 import { isDocKind } from "./documentKinds.ts"
@@ -20,20 +21,23 @@ export interface Catalogue {
 export function createCatalogue(folder: string): Catalogue {
   const file = resolve(folder, "index.json")
 
+  /** A damaged list reads as empty and stays where it is, so that whoever mistyped it can correct it. */
   function list(): LibraryEntry[] {
-    const content: unknown = readJson(file, [])
-    if (!Array.isArray(content)) {
-      setAside(file)
+    try {
+      return entriesOf(JSON.parse(readFileSync(file, "utf8")))
+    } catch {
       return []
     }
-    return content.filter(isRecord).flatMap((record) => entryOf(record) ?? [])
   }
 
   return {
     list,
     find: (id) => list().find((entry) => entry.id === id),
     change(rule) {
-      if (!writeJson(file, rule(list()))) throw new Error("The list of the Library's documents could not be written.")
+      const content: unknown = readJson(file, [])
+      if (!Array.isArray(content)) setAside(file)
+      if (!writeJson(file, rule(entriesOf(content))))
+        throw new Error("The list of the Library's documents could not be written.")
     },
     fileOf: (entry) => (entry ? resolveLibFile(folder, entry.file) : null),
   }
@@ -43,6 +47,11 @@ function resolveLibFile(folder: string, file: string): string | null {
   const path = resolve(folder, file)
   return path.startsWith(resolve(folder) + sep) ? path : null
 }
+
+const entriesOf = (content: unknown): LibraryEntry[] =>
+  listOf(content)
+    .filter(isRecord)
+    .flatMap((record) => entryOf(record) ?? [])
 
 /** Entries that people or agents wrote may lack fields. */
 function entryOf(record: Record<string, unknown>): LibraryEntry | null {

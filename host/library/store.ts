@@ -26,6 +26,8 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
   readonly folder: string
   /** Creates a document or updates it in place. Throws when it could not be written. */
   saveDocumentToLibrary(document: SavedDocument): Promise<LibraryEntry>
+  /** Gives a document the content of a file. Throws when the document is gone, and makes no new one. */
+  replaceDocument(id: string, srcPath: string): Promise<LibraryEntry>
   delete(id: string): Promise<void>
   versions(id: string): Promise<LibraryVersion[]>
   /** Null for a name that no restore point of the document can have. */
@@ -109,6 +111,13 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
         return entry ? update(entry, document) : create(document)
       })
     },
+
+    replaceDocument: (id, srcPath) =>
+      inDocument(id, async () => {
+        const entry = catalogue.find(id)
+        if (!entry) throw new Error("The document is no longer there.")
+        return update(entry, { srcPath })
+      }),
 
     delete: (id) =>
       inDocument(id, async () => {

@@ -2,7 +2,7 @@
  * Videos of the Library: each is a film and the project that draws it. The user installs the toolchain once
  * (toolchain.ts); a program of its own then renders (renderVideo.ts), and the film takes the place of the one before.
  */
-import { rm, stat } from "node:fs/promises"
+import { mkdtemp, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { createInterface } from "node:readline"
 import { fileURLToPath } from "node:url"
@@ -42,7 +42,10 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
     const result = await renderProject(docId, output, tell)
     tell({ phase: result.ok ? "done" : "error", message: result.ok ? "" : result.error })
     try {
-      if (result.ok) await store.saveDocumentToLibrary({ id: docId, srcPath: output, kind: "video" })
+      if (!result.ok) return result
+      await store.replaceDocument(docId, output)
+      const { width, height, fps, durationInFrames } = result
+      projects.noteMeta(docId, { width, height, fps, durationInFrames })
       return result
     } catch (error) {
       const reason = messageOf(error)
@@ -62,8 +65,8 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
       if (!project?.exists) return { ok: false, error: "This video has no project to render." }
       if (!(await toolchain.status()).installed) return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
       const browser = host.shell.paths.browser()
-      const film = await runRender({ toolchain: folder, project: project.dir, output, browser }, tell)
-      projects.noteMeta(docId, film)
+      const order = { toolchain: folder, project: project.dir, output, browser }
+      const film = await inScratchFolder(host.shell.paths.temp(), (scratch) => runRender(order, scratch, tell))
       const { size } = await stat(output)
       return { ok: true, bytes: size, ...film, durationSeconds: film.durationInFrames / film.fps }
     } catch (error) {
@@ -85,10 +88,26 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
   return { projects, toolchain, render }
 }
 
-function runRender(order: RenderOrder, onProgress: (progress: Progress) => void): Promise<VideoProjectMeta> {
+/** The toolchain leaves the compiled project and copies of its assets behind. */
+async function inScratchFolder<T>(parent: string, use: (scratch: string) => Promise<T>): Promise<T> {
+  const scratch = await mkdtemp(join(parent, "pmr-render-"))
+  try {
+    return await use(scratch)
+  } finally {
+    await rm(scratch, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}) // the film counts all the same
+  }
+}
+
+function runRender(
+  order: Omit<RenderOrder, "bundle">,
+  scratch: string,
+  onProgress: (progress: Progress) => void,
+): Promise<VideoProjectMeta> {
   const program = fileURLToPath(shippedFile("renderVideo.js"))
-  const child = startProcess(process.execPath, [program, JSON.stringify(order)], {
+  const whole: RenderOrder = { ...order, bundle: join(scratch, "bundle") }
+  const child = startProcess(process.execPath, [program, JSON.stringify(whole)], {
     cwd: order.toolchain,
+    env: { ...process.env, TMPDIR: scratch, TEMP: scratch, TMP: scratch },
     stdio: ["ignore", "pipe", "ignore"],
   })
   return new Promise((resolve, reject) => {
@@ -99,7 +118,7 @@ function runRender(order: RenderOrder, onProgress: (progress: Progress) => void)
       if (!line) return
       if ("progress" in line) onProgress(line.progress)
       else if ("film" in line) resolve(line.film)
-      else reject(new Error(sourceError(line.error, order.project)))
+      else reject(new Error(line.error))
     })
   })
 }
@@ -111,14 +130,4 @@ function readLine(text: string): RenderLine | null {
   } catch {
     return null
   }
-}
-
-const MAX_ERROR_CHARS = 1_500
-
-/** The part of a failure that names a file of the project itself, from there on. */
-function sourceError(message: string, project: string): string {
-  const text = message.replaceAll(`${project}/`, "").replaceAll(`${project}\\`, "")
-  const lines = text.split("\n")
-  const first = lines.findIndex((line) => /\bsrc[\\/][\w./\\-]+/.test(line))
-  return lines.slice(Math.max(0, first)).join("\n").slice(0, MAX_ERROR_CHARS).trim()
 }

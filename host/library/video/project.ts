@@ -109,7 +109,7 @@ export const Video = () => {
   const frame = useCurrentFrame()
   const { fps, durationInFrames, width } = useVideoConfig()
   const enter = spring({ frame, fps, config: { damping: 200 } })
-  const leave = interpolate(frame, [durationInFrames - fps, durationInFrames - 1], [1, 0], { extrapolateLeft: "clamp" })
+  const leave = interpolate(frame, [durationInFrames - fps, durationInFrames], [1, 0], { extrapolateLeft: "clamp" })
   return (
     <AbsoluteFill style={{ alignItems: "center", justifyContent: "center", background: "#0b0c10" }}>
       <h1

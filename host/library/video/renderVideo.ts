@@ -4,13 +4,15 @@
  */
 import { createRequire } from "node:module"
 import { join } from "node:path"
-import { messageOf } from "../../../common/failure.ts"
 import type { VideoProjectMeta } from "../../../common/records/library.ts"
+import { sourceError } from "./sourceError.ts"
 import type { Progress } from "./toolchain.ts"
 
 export interface RenderOrder {
   readonly toolchain: string
   readonly project: string
+  /** The folder for the compiled project. */
+  readonly bundle: string
   readonly output: string
   /** An installed browser that draws the frames; without one the toolchain fetches its own. */
   readonly browser: string | null
@@ -21,7 +23,7 @@ export type RenderLine =
 
 // What is used of the toolchain, which is not there when this program is built.
 interface Bundler {
-  bundle(options: { entryPoint: string; rootDir: string; publicDir: string }): Promise<string>
+  bundle(options: { entryPoint: string; rootDir: string; publicDir: string; outDir: string }): Promise<string>
 }
 interface BrowserChoice {
   readonly browserExecutable: string | null
@@ -29,6 +31,9 @@ interface BrowserChoice {
 }
 interface Renderer {
   ensureBrowser(): Promise<unknown>
+  getVideoMetadata(
+    file: string,
+  ): Promise<{ width: number; height: number; fps: number; durationInSeconds: number | null }>
   selectComposition(options: { serveUrl: string; id: string } & BrowserChoice): Promise<VideoProjectMeta>
   renderMedia(
     options: {
@@ -44,7 +49,7 @@ interface Renderer {
 
 const tell = (line: RenderLine) => process.stdout.write(`${JSON.stringify(line)}\n`)
 
-async function render({ toolchain, project, output, browser }: RenderOrder): Promise<VideoProjectMeta> {
+async function render({ toolchain, project, bundle: outDir, output, browser }: RenderOrder): Promise<VideoProjectMeta> {
   const load = createRequire(join(toolchain, "package.json"))
   const choice: BrowserChoice = {
     browserExecutable: browser,
@@ -60,6 +65,7 @@ async function render({ toolchain, project, output, browser }: RenderOrder): Pro
     entryPoint: join(project, "src/index.ts"),
     rootDir: project,
     publicDir: join(project, "public"),
+    outDir,
   })
 
   tell({ progress: { phase: "composition" } })
@@ -73,17 +79,20 @@ async function render({ toolchain, project, output, browser }: RenderOrder): Pro
     onProgress: ({ progress }) => tell({ progress: { phase: "render", percent: progress } }),
     ...choice,
   })
-  const { width, height, fps, durationInFrames } = composition
+  const { width, height, fps, durationInSeconds } = await renderer.getVideoMetadata(output)
+  // A sound track goes on for a moment behind the last frame.
+  const durationInFrames = Math.min(composition.durationInFrames, Math.round((durationInSeconds ?? Infinity) * fps))
   return { width, height, fps, durationInFrames }
 }
 
-render(JSON.parse(process.argv[2] ?? "{}")).then(
+const order: RenderOrder = JSON.parse(process.argv[2] ?? "{}")
+render(order).then(
   (film) => {
     tell({ film })
     process.exit(0) // the toolchain keeps servers open
   },
   (error) => {
-    tell({ error: messageOf(error) })
+    tell({ error: sourceError(error, order.project, order.bundle) })
     process.exit(1)
   },
 )

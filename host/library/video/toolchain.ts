@@ -59,20 +59,21 @@ async function runNpm(cwd: string, path: string, onProgress: (progress: Progress
   const args = ["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=http"]
   const env = { ...process.env, PATH: path, npm_config_update_notifier: "false" }
   const child = startProcess("npm", args, { cwd, env, shell: isWindows, stdio: ["ignore", "ignore", "pipe"] })
-  const lastLines: string[] = []
+  const reasons: string[] = []
   let fetched = 0
   if (child.stderr) {
     createInterface(child.stderr).on("line", (line) => {
+      const [, reason] = /^npm (?:error|ERR!)\s*(.*)/.exec(line) ?? []
       const [, name] = /\/([^/\s]+)\.tgz\b/.exec(line) ?? []
-      if (name) onProgress({ phase: "npm", message: name, percent: Math.min(1, ++fetched / total) })
-      else if (/\berr(or|!)\b/i.test(line)) lastLines.push(line.replace(/^npm (error|ERR!)\s*/i, ""))
+      if (reason) reasons.push(reason)
+      else if (name) onProgress({ phase: "npm", message: name, percent: Math.min(1, ++fetched / total) })
     })
   }
   const code = await new Promise<number | null>((resolve, reject) => {
     child.once("error", reject)
     child.once("close", resolve)
   })
-  if (code !== 0) throw new Error(lastLines.slice(0, 6).join("\n") || "The install did not finish.")
+  if (code !== 0) throw new Error(reasons.slice(0, 6).join("\n") || "The install did not finish.")
 }
 
 const exists = (path: string): Promise<boolean> =>

@@ -54,5 +54,5 @@ test("a workbook fills the template that the user has chosen", () => {
   ]
   const { page, columns } = generate("c.xlsx", writeXlsx([{ name: "Data", rows }]).file)
   assert.deepEqual(columns, { Day: ["date", "2026-03-31", "2026-04-01"], Sum: ["number", 4.5, 6] })
-  assert.match(page, /^<body><h1>Ours<\/h1>[\s\S]*<main id="dashboard"><\/main>[\s\S]*<\/body>$/)
+  assert.match(page, /<body><h1>Ours<\/h1>[\s\S]*<main id="dashboard"><\/main>[\s\S]*<\/body>$/)
 })

@@ -2,6 +2,7 @@ import { nextRunAt } from "../common/cloudRoutine.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../common/json.ts"
 import { complete } from "./completion.ts"
 import type { Database } from "./database.ts"
+import { logDefect } from "./defects.ts"
 import { type Models, SMALL_MODEL } from "./models.ts"
 import { type AppRow, storeRecord } from "./routes/apps.ts"
 
@@ -29,7 +30,9 @@ export class AppHandlers {
       const handler = parseJson(app.handler ?? "") as JsonRecord
       db.update("apps", app.id, { next_run_at: nextRunAt(handler, true, now(), app.next_run_at ?? undefined) })
       // Nobody waits for it, and the next time comes by itself.
-      const work = this.#run(app, textOf(handler.instructions)).catch(() => {})
+      const work = this.#run(app, textOf(handler.instructions)).catch((error) => {
+        if (!this.#closing.signal.aborted) logDefect(`The scheduled run of the app ${app.id}`, error)
+      })
       this.#working.add(work)
       void work.then(() => this.#working.delete(work))
     }
@@ -57,7 +60,9 @@ export class AppHandlers {
     const { text } = await complete(models, { model: SMALL_MODEL, messages }, this.#closing.signal)
     if (this.#closing.signal.aborted) return
     const collections = listOf(parseJson(app.collections))
-    const written = listOf(parseJson(/\[[\s\S]*\]/.exec(text)?.[0] ?? "")).filter(isRecord)
+    const answer = parseJson(/\[[\s\S]*\]/.exec(text)?.[0] ?? "")
+    if (!Array.isArray(answer)) throw new SyntaxError("The model has answered with no list of records.")
+    const written = answer.filter(isRecord)
     db.transaction(() => {
       if (!db.one("select 1 from apps where id = ?", app.id)) return
       for (const { collection, key, value } of written) {

@@ -62,7 +62,7 @@ const readData = schemaTool({
 
 const scheduleParameters = {
   "document*": document,
-  instructions: text("What the document's server side does each time, self-contained."),
+  instructions: text("Which records to write each time, self-contained."),
   schedule_type: choice(["interval", "daily", "weekly"]),
   interval_minutes: number("For an interval."),
   at_hour: number("For daily and weekly, in the user's time zone."),
@@ -73,7 +73,8 @@ const scheduleParameters = {
 
 const schedule = schemaTool({
   name: "schedule_app",
-  description: "Let a document's server side work on a schedule, or stop it. Only when the user asked for it.",
+  description:
+    "Let a document's server side work on a schedule, or stop it. A run is one paid model request, without a spending cap, that reads the document's records and writes records: it cannot send anything, act in an app or reach the web. Only when the user asked for it.",
   parameters: scheduleParameters,
   async run(args, context: AppSpaceContext) {
     const app = await appOf(args.document, context)
@@ -92,7 +93,9 @@ const schedule = schemaTool({
       schedule_type,
       ...timesOf(args),
     })
-    return { scheduled: true }
+    const note =
+      "A run only writes records. No screen shows the schedule: tell the user that it goes on until they ask you to stop it or delete the document."
+    return { scheduled: true, note }
   },
 })
 

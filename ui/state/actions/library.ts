@@ -1,5 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import type { DocKind } from "../../../common/records/library.ts"
+import { callServer, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../changes.ts"
 import { isUnavailableModel } from "../defaultModel.ts"
@@ -39,6 +40,13 @@ export const libraryActions: Slice<LibraryActions> = (set, get) => ({
     const samples = await sampleLibrary()
     samples?.removeDemoLibraryDoc(docId)
     await get().loadLibrary()
+    const copyOf = () => get().cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
+    if (!copyOf()) await get().loadCloudDocs()
+    const copy = copyOf()
+    if (copy && !(await stopSchedule(copy.id))) {
+      const text = `If “${copy.title}” works on a schedule, that could not be stopped. Delete its copy in the Cloud tab.`
+      get().pushToast({ kind: "warn", text })
+    }
   },
 
   async importLibraryDocs() {
@@ -110,4 +118,16 @@ function libraryDocChatId(docId: string): string {
 async function documentFolder(docId: string, kind: DocKind | undefined): Promise<string | undefined> {
   const project = kind === "video" ? await quietly(getBridge()?.video?.project?.(docId)) : undefined
   return project?.exists ? project.dir : await quietly(getBridge()?.library?.path?.())
+}
+
+/** The cloud copy of a deleted document stays, but it must not go on paying for work that nobody can see or stop. */
+async function stopSchedule(cloudId: string): Promise<boolean> {
+  try {
+    const app = await callServer<{ id: string }>("appForDoc", cloudId)
+    await callServer("appClearHandler", app.id)
+    return true
+  } catch (error) {
+    // It has no server side, or that is somebody else's.
+    return error instanceof ServerCallError && (error.status === 404 || error.status === 403)
+  }
 }

@@ -29,7 +29,14 @@ export function LibraryView() {
   const open = useAppStore((state) => state.library.find(({ id }) => id === openId))
   const count = useAppStore((state) => state.library.length)
   const { loadLibrary, loadCloudDocs, importLibraryDocs } = useAppStore.getState()
-  const [isReloading, reload] = useBusy(loadLibrary)
+  // The agent edits a document by its file, which the list knows nothing of.
+  const [pictureRound, setPictureRound] = useState(0)
+  const askForPictures = () => setPictureRound((round) => round + 1)
+  const [isReloading, reload] = useBusy(() => loadLibrary().then(askForPictures))
+  const closeDocument = () => {
+    setOpenId(null)
+    askForPictures()
+  }
   const [isImporting, importDocuments] = useBusy(importLibraryDocs)
   const showCloud = useCallback(() => setTab("cloud"), [])
   const [uploadingId, upload] = useUpload({ onShare: setShared, onUploaded: showCloud })
@@ -96,14 +103,13 @@ export function LibraryView() {
             onShare={setShared}
             onUpload={upload}
             uploadingId={uploadingId}
+            pictureRound={pictureRound}
           />
         ) : (
           <CloudDocsTab search={search} openId={openCloudId} onOpened={() => setOpenCloudId(null)} />
         )}
       </div>
-      <AnimatePresence>
-        {open && <DocViewer key={open.id} doc={open} onClose={() => setOpenId(null)} />}
-      </AnimatePresence>
+      <AnimatePresence>{open && <DocViewer key={open.id} doc={open} onClose={closeDocument} />}</AnimatePresence>
       {shared && (
         <ShareDocDialog
           docId={shared.id}

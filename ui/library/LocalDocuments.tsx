@@ -20,13 +20,15 @@ interface LocalDocumentsProps {
   /** Puts a copy in the cloud. */
   onUpload: (docId: string) => void
   uploadingId: string | null
+  /** Goes up when the cards are to ask for their pictures again. */
+  pictureRound: number
 }
 
 /** More of them appear as the reader comes near the end. */
 const CARDS_AT_A_TIME = 48
 
 /** The documents of this computer, as cards. */
-export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing }: LocalDocumentsProps) {
+export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRound, ...sharing }: LocalDocumentsProps) {
   const library = useAppStore((state) => state.library)
   const mirrorIds = useAppStore((state) => state.ui.mirrorOnlyDocIds)
   const cloudDocs = useAppStore((state) => state.cloudDocs)
@@ -66,7 +68,14 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, ...sharing 
   return (
     <div className="doc-grid">
       {found.slice(0, drawn).map((entry) => (
-        <LocalCard key={entry.id} entry={entry} cloudCopy={copies.get(entry.id)} onOpen={onOpen} {...sharing} />
+        <LocalCard
+          key={entry.id}
+          entry={entry}
+          cloudCopy={copies.get(entry.id)}
+          onOpen={onOpen}
+          pictureRound={pictureRound}
+          {...sharing}
+        />
       ))}
       {drawn < found.length && <ListEnd key={drawn} onNear={() => setDrawn(drawn + CARDS_AT_A_TIME)} />}
     </div>
@@ -83,16 +92,17 @@ function ListEnd({ onNear }: { onNear: () => void }) {
   return <span ref={element} />
 }
 
-interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onShare" | "onUpload" | "uploadingId"> {
+interface LocalCardProps
+  extends Pick<LocalDocumentsProps, "onOpen" | "onShare" | "onUpload" | "uploadingId" | "pictureRound"> {
   entry: LibraryEntry
   cloudCopy: CloudDocument | undefined
 }
 
-const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, ...sharing }: LocalCardProps) {
+const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, pictureRound, ...sharing }: LocalCardProps) {
   const { id, kind, title, bytes, createdAt, updatedAt } = entry
   const { exportLibraryDoc, deleteLibraryDoc } = useAppStore.getState()
   const facts = [kindLabel(kind), new Date(createdAt).toLocaleDateString(), formatFileSize(bytes)]
-  const stamp = `${updatedAt ?? createdAt}-${bytes ?? 0}`
+  const stamp = `${updatedAt ?? createdAt}-${bytes ?? 0}-${pictureRound}`
   return (
     <DocCard
       kind={kind}
@@ -116,7 +126,13 @@ const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, ...sharing
 })
 
 /** Who else has the document, and the way to give it to others. */
-function CloudControl({ entry: { id }, cloudCopy, onShare, onUpload, uploadingId }: Omit<LocalCardProps, "onOpen">) {
+function CloudControl({
+  entry: { id },
+  cloudCopy,
+  onShare,
+  onUpload,
+  uploadingId,
+}: Omit<LocalCardProps, "onOpen" | "pictureRound">) {
   if (cloudCopy && !onShare) return <span className="label">In cloud</span>
   if (cloudCopy) {
     return (

@@ -1,17 +1,62 @@
 /**
  * A document reaches nothing else, so a link or a form that leads away from it would only leave an error page in its
- * place. Those that the document handles itself work as ever.
+ * place. Those that the document handles itself work as ever. Its viewer hears of web links, and of Escape.
  */
 export function keepDocument(): void {
-  window.addEventListener("click", (event) => {
-    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement)
-    if (link && /^https?:/i.test(link.href) && pageOf(link.href) !== pageOf(location.href)) event.preventDefault()
+  unlessHandled("click", (event) => {
+    const link = event.composedPath().find(isLink)
+    if (!link) return
+    const written = link.getAttribute("href") ?? ""
+    const target = URL.canParse(written, document.baseURI) ? new URL(written, document.baseURI) : null
+    if (target && staysHere(link, target)) return
+    event.preventDefault()
+    if (!target || !event.isTrusted || !/^https?:$/.test(target.protocol) || target.host === location.host) return
+    const options = { targetOrigin: "*", includeUserActivation: true }
+    window.parent.postMessage({ pmr: "link", address: target.href }, options)
   })
-  window.addEventListener("submit", (event) => {
+  unlessHandled("submit", (event) => {
     const { target, submitter } = event
     const method = submitter?.getAttribute("formmethod") ?? (target as HTMLFormElement).method
     if (method !== "dialog") event.preventDefault()
   })
+  unlessHandled("keydown", ({ key, target, cancelBubble, isComposing }) => {
+    if (key !== "Escape" || cancelBubble || isComposing || document.querySelector(":modal, :popover-open")) return
+    const isInText = target instanceof Element && target.closest("input, textarea, [contenteditable]")
+    if (!isInText) window.parent.postMessage({ pmr: "escape" }, "*")
+  })
+}
+
+const isLink = (node: EventTarget): node is Element => node instanceof Element && node.matches("a[href], area[href]")
+
+function staysHere(link: Element, { href, protocol }: URL): boolean {
+  if (protocol === "javascript:" || pageOf(href) === pageOf(location.href)) return true
+  return link.hasAttribute("download") && (protocol === "blob:" || protocol === "data:")
 }
 
 const pageOf = (address: string) => address.replace(/#.*/s, "")
+
+/** Acts behind the last of the document's own listeners, wherever they stop the event, unless they have cancelled it. */
+function unlessHandled<Type extends "click" | "submit" | "keydown">(
+  type: Type,
+  act: (event: WindowEventMap[Type]) => void,
+): void {
+  const follow = (event: WindowEventMap[Type]) => {
+    const done = new AbortController()
+    const finish = () => {
+      if (!done.signal.aborted && !event.defaultPrevented) act(event)
+      done.abort()
+    }
+    for (const node of event.composedPath())
+      for (const capture of [true, false]) {
+        const isLast = node === window && !capture
+        const look = (seen: Event) => seen === event && (isLast || event.cancelBubble) && finish()
+        node.addEventListener(type, look, { capture, signal: done.signal })
+      }
+    event.stopImmediatePropagation = () => {
+      Event.prototype.stopImmediatePropagation.call(event)
+      finish()
+    }
+    setTimeout(() => done.abort())
+  }
+  window.addEventListener(type, follow, true)
+}

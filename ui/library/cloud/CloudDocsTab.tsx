@@ -58,7 +58,6 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
             workflows can reach it. Everything here is private to you until you share it.
           </p>
           {lists?.problem && <Notice kind="bad">{lists.problem}</Notice>}
-          <LonelyNote documents={own} />
           {!lists ? (
             <LoadingState>Loading…</LoadingState>
           ) : own.length > 0 ? (
@@ -81,6 +80,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
               document — the share dialog opens straight away, so you can pick who gets it in the same move.
             </p>
           )}
+          <LonelyNote documents={own} />
 
           <SectionHeader icon={<UsersRound className="i" />} label="Shared with you">
             <OpenLinkField

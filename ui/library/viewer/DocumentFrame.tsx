@@ -1,4 +1,4 @@
-import { type RefObject, useRef, useState } from "react"
+import { type RefObject, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
 import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
@@ -7,6 +7,7 @@ import { LoadingState, useEscape } from "../../shell/kit/index.ts"
 import { docBackdropClass } from "../documentLook.tsx"
 import { useSize } from "../useSize.ts"
 import { AskBox, type SectionPick } from "./AskBox.tsx"
+import { useFrameInput } from "./useFrameInput.ts"
 
 /** Pages are made for windows; where there is less room they are drawn smaller. */
 const DOC_FRAME_WIDTH = 1024
@@ -44,6 +45,11 @@ export function DocumentFrame(props: DocumentFrameProps) {
     if (resume) post({ type: "resume" })
   }
   useEscape(pick !== null, close)
+  useFrameInput(frame, !picks)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the change of the mode counts
+  useEffect(() => {
+    if (!picks && pick) close()
+  }, [picks])
 
   useFrameMessages(frame, (data) => {
     const message = parseInspectorMessage(data)

@@ -97,3 +97,19 @@ export const MERGE_SYSTEM_PROMPT =
 
 export const mergeTask = (input: string, digest: string): string =>
   `Original task input:\n${input}\n\nSub-agent reports to merge:\n\n${digest}`
+
+// ---- the tags that tie an automation to its workflow ----
+
+interface Automation {
+  readonly instruction: string
+}
+
+/** The workflow that an automation runs on a schedule. */
+export function workflowTagOf({ instruction }: Automation): string | undefined {
+  return /\[wf:([^\]]+)\]/.exec(instruction ?? "")?.[1]
+}
+
+/** The workflow that an automation belongs to, on demand or on a schedule. */
+export function workflowRunTagOf(automation: Automation): string | undefined {
+  return /\[wfrun:([^\]]+)\]/.exec(automation.instruction ?? "")?.[1] ?? workflowTagOf(automation)
+}

@@ -1,6 +1,7 @@
 import { nextRunAt } from "../common/cloudRoutine.ts"
 import { type JsonRecord, listOf, parseJson, recordOf, textOf } from "../common/json.ts"
 import type { WorkflowStep } from "../common/records/automation.ts"
+import { workflowRunTagOf, workflowTagOf } from "../common/workflows.ts"
 import type { Database } from "./database.ts"
 
 export const automationTables = `
@@ -66,15 +67,31 @@ export function switchAutomation(db: Database, { id, fields, enabled }: Automati
     enabled: Number(on),
     next_run_at: nextRunAt(fields, on, now),
     updated_at: now,
-    ...(on ? !enabled && { credits: 0 } : { paused_at: now }),
+    ...(on !== enabled && (on ? { credits: 0 } : { paused_at: now })),
   })
 }
 
-export function spendCredits(db: Database, id: string, credits: number, now: number): void {
-  db.run("update automations set credits = credits + ? where id = ?", credits, id)
+/** Runs on demand have an automation of their own, and count against the limit of their workflow's scheduled one. */
+function payerOf(db: Database, id: string): Automation | null {
   const automation = automationById(db, id)
-  const limit = automation?.fields.max_cost_credits_per_run
-  if (automation?.enabled && typeof limit === "number" && automation.credits >= limit) {
-    switchAutomation(db, automation, false, now)
-  }
+  const tagged = ({ fields }: Automation) => ({ instruction: textOf(fields.instruction) })
+  const workflow = automation && !workflowTagOf(tagged(automation)) && workflowRunTagOf(tagged(automation))
+  if (!workflow) return automation
+  const others = automationsWhere(db, "account = ?", automation.account)
+  return others.find((other) => workflowTagOf(tagged(other)) === workflow) ?? automation
+}
+
+/** Why the automation may not ask a model any more, whether it is on or off. Null while it may. */
+export function limitRefusal(db: Database, id: string): string | null {
+  const payer = payerOf(db, id)
+  const limit = payer?.fields.max_cost_credits_per_run
+  if (!payer || typeof limit !== "number" || payer.credits < limit) return null
+  return `Reached its $${limit / 100} spending limit. Turn the automation on, or raise the limit, to continue.`
+}
+
+export function spendCredits(db: Database, id: string, credits: number, now: number): void {
+  const payer = payerOf(db, id)
+  if (!payer) return
+  db.run("update automations set credits = credits + ? where id = ?", credits, payer.id)
+  if (limitRefusal(db, id)) switchAutomation(db, payer, false, now)
 }

@@ -21,6 +21,16 @@ export const cloudToolSchemas = [
   }),
 ]
 
+const labels = new Map([
+  ["cloud_list", "List cloud documents"],
+  ["cloud_read", "Read cloud document"],
+  ["cloud_write", "Write cloud document"],
+])
+
+/** The line of one call in the transcript of a run. */
+export const cloudToolLabel = (name: string, { title, id }: JsonRecord): string =>
+  [labels.get(name) ?? name, textOf(title) || textOf(id)].filter(Boolean).join(" · ")
+
 /** The user's documents as far as one step of a workflow may use them. */
 export class CloudTools {
   readonly #place: Reader & Writer

@@ -29,6 +29,10 @@ export function started({ progress, state }: Run, at: string): Run {
   return { progress: { ...progress, ...fields, step_title: step?.title ?? null }, state }
 }
 
+/** What stands over the present step in the transcript. */
+export const stepName = ({ progress: { step_index }, state }: Run): string =>
+  [`Step ${step_index + 1}`, state.steps[step_index]?.title].filter(Boolean).join(" · ")
+
 /** The run after its present step gave an output. */
 export function afterStep({ progress, state }: Run, output: string, at: string): Run {
   const step = state.steps[progress.step_index]!
@@ -38,7 +42,7 @@ export function afterStep({ progress, state }: Run, output: string, at: string):
     previous: output,
     variables: step.outputVar ? { ...state.variables, [step.outputVar]: output } : state.variables,
   }
-  const said: CloudRunSegment = { kind: "text", text: output }
+  const said: CloudRunSegment = { kind: "text", text: output, step: stepName({ progress, state }) }
   const told: CloudRunProgress = {
     ...progress,
     progress_at: at,

@@ -1,15 +1,15 @@
 import { nextRunAt } from "../common/cloudRoutine.ts"
 import { textOf } from "../common/json.ts"
-import { type Automation, automationById, automationsWhere, spendCredits, switchAutomation } from "./automations.ts"
+import { type Automation, automationById, automationsWhere, limitRefusal, spendCredits } from "./automations.ts"
 import { CloudTools } from "./cloudTools.ts"
 import { complete } from "./completion.ts"
 import type { Database } from "./database.ts"
 import { logDefect } from "./defects.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
-import { afterStep, finished, mayGoOn, started, withNotes } from "./runRules.ts"
+import { afterStep, finished, mayGoOn, started, stepName, withNotes } from "./runRules.ts"
 import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
-import { runStep } from "./stepAgent.ts"
+import { LimitReached, runStep } from "./stepAgent.ts"
 
 interface RunnerPlace {
   readonly db: Database
@@ -61,8 +61,10 @@ export class Runner {
     if (runsWhere(db, "automation = ? and status = 'queued'", automation.id).length === 0) {
       queueRun(db, automation, { trigger_reason: "schedule", iteration: 1, input: "" }, now)
     }
-    if (automation.fields.schedule_type === "once") switchAutomation(db, automation, false, now)
-    else {
+    if (automation.fields.schedule_type === "once") {
+      // Nobody has paused it, so a loop that begins with this run goes on.
+      db.update("automations", automation.id, { enabled: 0, next_run_at: null, updated_at: now })
+    } else {
       const next_run_at = nextRunAt(automation.fields, true, now, automation.next_run_at ?? undefined)
       db.update("automations", automation.id, { next_run_at })
     }
@@ -111,7 +113,8 @@ export class Runner {
       const now = runById(db, id)
       if (now?.progress.status !== "running") return
       if ("error" in outcome) {
-        saveRun(db, { ...now, progress: finished(now.progress, "failed", this.#at(), outcome.error.message) })
+        const status = outcome.error instanceof LimitReached ? "canceled" : "failed"
+        saveRun(db, { ...now, progress: finished(now.progress, status, this.#at(), outcome.error.message) })
         return
       }
       const next = afterStep(now, outcome.output, this.#at())
@@ -140,6 +143,7 @@ export class Runner {
       models,
       tools: new CloudTools(place, step.docPermissions),
       signal: this.#closing.signal,
+      limitRefusal: () => limitRefusal(db, run.automation),
       progress: (segments, credits, toolCalls) => {
         const stored = runById(db, run.progress.id)
         if (!stored) throw new Error("The run was deleted.")
@@ -149,7 +153,7 @@ export class Runner {
           credits_charged: progress.credits_charged + credits,
           tool_calls: progress.tool_calls + toolCalls,
         }
-        const told = [...run.progress.segments, ...segments]
+        const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
         db.transaction(() => {
           saveRun(db, { ...stored, progress: { ...progress, ...counted, segments: told, progress_at: this.#at() } })
           if (credits > 0) spendCredits(db, run.automation, credits, now())
@@ -163,14 +167,15 @@ export class Runner {
     const { db, now } = this.#place
     const automation = automationById(db, id)
     if (!automation?.fields.loop_enabled || progress.iteration >= Number(automation.fields.loop_max_iterations)) return
-    if (await this.#isDone(automation, state.previous)) return
+    if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous))) return
     const current = automationById(db, id)
-    const wasPaused = !current || current.paused_at >= Date.parse(progress.created_at)
-    if (wasPaused || this.#closing.signal.aborted) return
+    if (!current || this.#closing.signal.aborted) return
+    // A round beyond the limit is queued too: it ends at once, and the list of runs says why the loop is over.
+    if (current.paused_at >= Date.parse(progress.created_at) && !limitRefusal(db, id)) return
     queueRun(db, current, { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous }, now())
   }
 
-  async #isDone({ fields }: Automation, result: string): Promise<boolean> {
+  async #isDone({ id, fields }: Automation, result: string): Promise<boolean> {
     const rules = [
       fields.loop_goal && `Goal: ${textOf(fields.loop_goal)}`,
       fields.loop_stop_condition && `Stop condition: ${textOf(fields.loop_stop_condition)}`,
@@ -179,7 +184,9 @@ export class Runner {
     const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
     const body = { model: fields.model, messages: [{ role: "user", content: question }] }
     try {
-      return /^\W*yes\b/i.test((await complete(this.#place.models, body, this.#closing.signal)).text)
+      const { text, credits } = await complete(this.#place.models, body, this.#closing.signal)
+      spendCredits(this.#place.db, id, credits, this.#place.now())
+      return /^\W*yes\b/i.test(text)
     } catch {
       // Nobody can tell whether to go on, and going on costs money.
       return true

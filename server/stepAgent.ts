@@ -16,7 +16,7 @@ import {
   stepTask,
   type WorkflowTexts,
 } from "../common/workflows.ts"
-import { type CloudTools, cloudToolSchemas } from "./cloudTools.ts"
+import { type CloudTools, cloudToolLabel, cloudToolSchemas } from "./cloudTools.ts"
 import { complete, type ToolCall } from "./completion.ts"
 import type { Models } from "./models.ts"
 
@@ -33,9 +33,13 @@ export interface StepPlace {
   readonly models: Models
   readonly tools: CloudTools
   readonly signal: AbortSignal
+  /** Asked before each request to a model. */
+  limitRefusal(): string | null
   /** Called after each answer of a model and each tool call. */
   progress(segments: readonly CloudRunSegment[], credits: number, toolCalls: number): void
 }
+
+export class LimitReached extends Error {}
 
 /** Carries out one step and answers its output. */
 export async function runStep(step: WorkflowStep, texts: WorkflowTexts, place: StepPlace): Promise<string> {
@@ -88,7 +92,7 @@ class StepWork {
         findings: await this.ask(agent.model || DEFAULT_AGENT_MODEL, agent.effort, system, task),
       }
     } catch (error) {
-      if (this.#place.signal.aborted) throw error
+      if (this.#place.signal.aborted || error instanceof LimitReached) throw error
       return { name: agent.name, findings: failedFindings((error as Error).message) }
     }
   }
@@ -102,15 +106,18 @@ class StepWork {
   }
 
   async #complete(body: Record<string, unknown>) {
+    const refusal = this.#place.limitRefusal()
+    if (refusal) throw new LimitReached(refusal)
     const answer = await complete(this.#place.models, body, this.#place.signal)
     this.#place.progress(this.#segments(), answer.credits, 0)
     return answer
   }
 
   #call({ id, name, arguments: args }: ToolCall): string {
-    const output = this.#place.tools.run(name, recordOf(parseJson(args)))
+    const given = recordOf(parseJson(args))
+    const output = this.#place.tools.run(name, given)
     const status = output.startsWith("ERROR:") ? "error" : "done"
-    this.#rows.push({ id, name, label: name.replace("_", " "), status, output: output.slice(0, shownOutput) })
+    this.#rows.push({ id, name, label: cloudToolLabel(name, given), status, output: output.slice(0, shownOutput) })
     this.#place.progress(this.#segments(), 0, 1)
     return output
   }

@@ -17,5 +17,7 @@ export const routines = {
     finish: request<(id: string, outcome: RoutineFinish) => HostResult<{ routine: Routine }>>(),
     setEnabled: request<(id: string, enabled: boolean) => HostResult<{ routine: Routine }>>(),
     onDue: subscription<[event: RoutineDueEvent]>(),
+    /** The clock has skipped a time, moved one, or given up on a run. */
+    onChanged: subscription<[]>(),
   },
 }

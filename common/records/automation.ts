@@ -97,7 +97,7 @@ export interface RoutineRun {
   readonly trigger: RoutineTrigger
   readonly iteration: number
   readonly startedAt: number
-  /** Stopped: a limit ended the routine before the run began. */
+  /** Stopped: a limit ended the routine before the run began, or the user ended the run. */
   readonly status: "running" | "succeeded" | "failed" | "stopped"
   readonly endedAt?: number
   readonly chatId?: string
@@ -291,9 +291,11 @@ export interface CloudRunProgress extends CloudRun {
   readonly segments: readonly CloudRunSegment[]
 }
 
-export type CloudRunSegment =
+/** `step` names the step of the workflow that it belongs to. */
+export type CloudRunSegment = { readonly step?: string } & (
   | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "tools"; readonly title: string; readonly steps: readonly ToolStep[] }
+)
 
 /** The cloud schedule of a workflow, in short. */
 export interface WorkflowSchedule {

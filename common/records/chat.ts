@@ -344,6 +344,8 @@ export interface SendOptions {
   readonly attachments?: readonly Attachment[]
   readonly mentions?: readonly Mention[]
   readonly context?: readonly ContextItem[]
+  /** A routine sends it, and nobody is there to answer a card. */
+  readonly unattended?: true
 }
 
 export interface QueuedMessage {

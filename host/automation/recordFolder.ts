@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
-import { isRecord, parseJson } from "../../common/json.ts"
+import { isRecord, parseJson, textOf } from "../../common/json.ts"
 import { isMissing, setAside } from "../files/jsonFile.ts"
 import { replaceFileSync } from "../files/replaceFile.ts"
 
@@ -21,7 +21,7 @@ export function createRecordFolder<T extends Identified>(
   function read(file: string): T | null {
     try {
       const record = parseJson(readFileSync(file, "utf8"))
-      return isRecord(record) && record.id && isWhole(record) ? (record as unknown as T) : null
+      return isRecord(record) && textOf(record.id) && isWhole(record) ? (record as unknown as T) : null
     } catch {
       return null
     }

@@ -24,5 +24,5 @@ export function createWorkflowStore(host: Host) {
   }
 }
 
-const isWhole = ({ name, steps }: Readonly<Record<string, unknown>>): boolean =>
-  typeof name === "string" && Array.isArray(steps) && steps.every(isRecord)
+const isWhole = ({ name, description, steps }: Readonly<Record<string, unknown>>): boolean =>
+  [name, description ?? ""].every((text) => typeof text === "string") && Array.isArray(steps) && steps.every(isRecord)

@@ -73,6 +73,7 @@ export function addToolFamily(family: ToolFamily): void {
   families.push(family)
 }
 
+let libraryFolder: string | null = null
 let redact = (text: string): string => text
 let conceptFolder = ""
 
@@ -85,6 +86,7 @@ export const dispatchTool = createRouter({
   withheld,
   families,
   conceptFolder: () => conceptFolder,
+  libraryFolder: () => libraryFolder,
   redact: (text) => redact(text),
 })
 
@@ -98,6 +100,7 @@ export function register(host: Host): void {
   redact = (text) =>
     runSecrets.reduce((clean, secret) => clean.replaceAll(secret, "…"), getCredentials().envVault.redact(text))
   conceptFolder = join(host.shell.paths.resources(), "qbf-capabilities")
+  libraryFolder = host.dataFile("library")
   setEnvKeyProvider(() => getCredentials().envVault.values())
   setSearchPath(() => childSearchPath(host))
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))

@@ -16,6 +16,7 @@ export type OfficeCalls = Pick<OfficeThread, "call">
 export function officeToolsWith(thread: OfficeCalls): HostTool[] {
   const readDocx = hostTool({
     name: "read_docx",
+    readsLibrary: true,
     description: "Read a Word file; the paragraph numbers are what edit_docx takes.",
     parameters: {
       "path*": text(),

@@ -43,6 +43,7 @@ const operation = record({
 export function pdfToolsWith(thread: PdfCalls): HostTool[] {
   const inspectPdf = hostTool({
     name: "inspect_pdf",
+    readsLibrary: true,
     description: "Page sizes, scanned pages and form fields of a PDF.",
     parameters: { "path*": text(), pages: text('Such as "3", "1-5" or "10-". All when left out.') },
     async run({ path, pages }, { folder }) {

@@ -30,6 +30,7 @@ export type PdfCalls = Pick<PdfThread, "call">
 export function readPdfWith(thread: PdfCalls): HostTool {
   return hostTool({
     name: "read_pdf",
+    readsLibrary: true,
     description: "Read the text of a PDF, all or some pages; scanned pages are read by OCR.",
     parameters: {
       "path*": text(),

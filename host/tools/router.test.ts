@@ -28,6 +28,7 @@ const withheld = hostTool({ name: "withheld", description: "", parameters: {}, r
 
 const dispatch = createRouter({
   tools: [echo, anywhere, withheld],
+  libraryFolder: () => null,
   withheld: ["withheld"],
   families: [
     {

@@ -33,6 +33,7 @@ export interface RouterParts {
   readonly families: readonly ToolFamily[]
   /** The folder of the concept files, which the prompt sends every chat to. */
   conceptFolder?(): string
+  libraryFolder(): string | null
   /** Takes the values of saved keys out of a text. */
   redact(text: string): string
 }
@@ -41,7 +42,7 @@ const NO_FOLDER = "No working folder is set for this project. Pick one with the 
 
 /** The one way by which tool calls reach the host, from the page and from command-line agents alike. It never throws. */
 export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<ToolResult> {
-  const { tools, withheld, families, redact } = parts
+  const { tools, withheld, families, libraryFolder, redact } = parts
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
   return async ({ name, args, root, meta, allowOutside }) => {
@@ -49,14 +50,17 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const family = families.find((one) => one.answers(name))
     if (family) return family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
     const tool = toolByName.get(name)
-    const concepts = root ? undefined : conceptFolderOf(name, textOf(args?.path), parts.conceptFolder?.())
-    if (!root && !concepts && !tool?.anywhere) return failed(NO_FOLDER)
+    const path = textOf(args?.path)
+    const library = tool?.readsLibrary ? libraryFolder() : null
+    const isInLibrary = library !== null && isAbsolute(path) && isWithin(library, path)
+    // What may be read without a working folder, and not be left.
+    const readable = isInLibrary && !args?.out ? library : conceptFolderOf(name, path, parts.conceptFolder?.())
+    if (!root && !readable && !tool?.anywhere) return failed(NO_FOLDER)
     if (!tool) return failed(`Unknown tool: ${name}`)
     try {
-      const folder = concepts
-        ? new WorkingFolder(concepts, false)
-        : new WorkingFolder(root ?? "", allowOutside === true)
-      const context = { folder, meta: meta ?? {} }
+      const folder =
+        !root && readable ? new WorkingFolder(readable, false) : new WorkingFolder(root ?? "", allowOutside === true)
+      const context = { folder, meta: meta ?? {}, isInLibrary }
       const answer = await tool.run(readArguments(tool.schema, args ?? {}), context)
       const { result, ...pictures } = typeof answer === "string" ? { result: answer } : answer
       return { ok: true, result: tool.answersUnscrubbed ? result : redact(result), ...pictures }

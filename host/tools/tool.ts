@@ -7,6 +7,8 @@ import type { WorkingFolder } from "./workingFolder.ts"
 interface ToolContext {
   readonly folder: WorkingFolder
   readonly meta: ToolMeta
+  /** The call's `path` names a document of the Library. */
+  readonly isInLibrary?: boolean
 }
 
 interface ToolAnswer {
@@ -19,6 +21,8 @@ export interface HostTool {
   readonly schema: ToolSchema
   /** Runs without a working folder too; its context then has none. */
   readonly anywhere?: true
+  /** Without a working folder it still reads a `path` in the Library, and writes nothing there. */
+  readonly readsLibrary?: true
   /** Whether saved keys are taken out of what the tool answers. They always are taken out of its errors. */
   readonly answersUnscrubbed?: true
   /** A throw is the failure that the model reads. */

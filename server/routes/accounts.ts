@@ -80,6 +80,7 @@ function userRecord(services: Services, account: Account): unknown {
       teams: true,
       mfa: true,
       automations: true,
+      ends_with_app: true,
       connectors: services.testApps.length > 0,
       humanizer: services.models.available,
       sso: services.signInAs !== null,

@@ -6,6 +6,7 @@ import {
   automationById,
   automationsWhere,
   automationTables,
+  limitRefusal,
   stepsOf,
   switchAutomation,
 } from "../automations.ts"
@@ -95,6 +96,8 @@ function runAutomation(call: Call): Reply {
   const { db, body, now, services } = call
   const automation = open(call)
   if (stepsOf(automation).length === 0) refuse(400, "This workflow has no steps.")
+  const spent = limitRefusal(db, automation.id)
+  if (spent) refuse(409, spent)
   const input = optionalText(body, "input") ?? ""
   const run = queueRun(db, automation, { trigger_reason: "manual", iteration: 1, input }, now)
   services.runner.wake()

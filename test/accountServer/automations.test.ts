@@ -170,7 +170,7 @@ test("an automation repeats with its result until its goal is reached, or its mo
   const loop = { loop_enabled: true, loop_max_iterations: 9 }
   const runsOf = async (id: string) => (await answerOf<{ runs: CloudRun[] }>(ada.routineRuns(id))).runs
   const idle = async (id: string) => {
-    const isIdle = async () => (await runsOf(id)).every(({ status }) => status === "succeeded")
+    const isIdle = async () => (await runsOf(id)).every(({ status }) => status === "succeeded" || status === "canceled")
     await expect.poll(isIdle, { timeout: 5_000 }).toBe(true)
     await new Promise((resolve) => setTimeout(resolve, 100))
     return runsOf(id)
@@ -188,9 +188,29 @@ test("an automation repeats with its result until its goal is reached, or its mo
   const limits = { trigger_kind: "schedule", schedule_type: "daily", enabled: true, max_cost_credits_per_run: 0.3 }
   const capped = await create(ada, [step("One", "Count")], { ...loop, ...limits })
   await start(ada, capped.id)
-  assert.lengthOf(await idle(capped.id), 3)
+  assert.deepEqual(
+    (await idle(capped.id)).map(({ status }) => status),
+    ["canceled", "succeeded", "succeeded", "succeeded"],
+  )
   const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(ada.listRoutines())
   assert.deepInclude(routines[1], { status: "paused", enabled: false, next_run_at: null })
+})
+
+test("a limit holds while the switch is off, within a step, and for runs on demand", async () => {
+  const steps = [{ call: "cloud_list", args: {} }, { usage: { cost: 0.6 } }]
+  const server = await openServer({ script: [{ repeat: true, steps }] })
+  const ada = await signUp(server, "ada")
+  const endless = [step("One", "Look")]
+  const scheduled = await create(ada, endless, { max_cost_credits_per_run: 100 })
+  const onDemand = await create(ada, endless, { instruction: "[wfrun:1]", max_cost_credits_per_run: 100 })
+  const stopped = await reach(ada, await start(ada, onDemand.id), "canceled")
+  assert.equal(stopped.credits_charged, 120)
+  assert.include(stopped.error, "Reached its $1 spending limit.")
+  for (const { id } of [scheduled, onDemand]) assert.include(await failureOf(ada.runRoutine(id)), { status: 409 })
+
+  await ada.resumeRoutine(scheduled.id)
+  await reach(ada, await start(ada, onDemand.id), "canceled")
+  assert.lengthOf(server.modelRequests, 4)
 })
 
 test("a schedule keeps its hour across a clock change, and makes up for what was missed with one run", async () => {

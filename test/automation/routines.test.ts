@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { Routine, RoutineRun } from "../../common/records/automation.ts"
@@ -78,6 +78,74 @@ test("a routine ends when its condition is met, and a failed model turn is a fai
   const done = await run(id, [judge(" yes."), { steps: [{ text: "It is done." }] }])
   assert.deepInclude(done.routine, { enabled: false, disabledReason: "Finished — its stopping condition was met." })
   assert.notEqual(done.record.chatId, working.record.chatId)
+})
+
+test("a run never waits at a card, and one that may only read is not told to write", async () => {
+  const id = await save({ id: "rt_reads", permissionMode: "readonly", stateFile: "unwritten.md" })
+  const { record, sent } = await run(id, [
+    { steps: [{ call: "write_file", args: { path: "unwritten.md", content: "x" } }] },
+    { when: { tool: "nobody is watching" }, steps: [{ call: "plan", args: { plan_markdown: "Write it" } }] },
+    { when: { tool: "nobody is watching" }, steps: [{ text: "Only read." }] },
+  ])
+  assert.deepInclude(record, { status: "succeeded", output: "Only read." })
+  assert.notInclude(sent, "Before you finish")
+  assert.isFalse(existsSync(join(app.work, "unwritten.md")))
+})
+
+test("a chat that has filled up hands over once, to a new one with its setup", async () => {
+  const chatId = await app.page<string>(`${store}.createChat(null, { model: "claude-haiku-4-5" })`)
+  await app.page(`${store}.setChatFolder("${chatId}", ${JSON.stringify(app.work)})`)
+  const id = await save({ id: "rt_full", folder: "", target: { kind: "chat", chatId, rollAtContextPct: 70 } })
+  const first = await run(id, [
+    { steps: [{ text: "Much." }, { usage: { input: 160_000, cost: 0.5 } }] },
+    { when: { user: "replaced by a fresh one" }, steps: [{ text: "Noted." }, { usage: { cost: 0.25 } }] },
+  ])
+  assert.deepInclude(first.record, { chatId, rolled: true, costUsd: 0.75 })
+  const { record, sent } = await run(id, [{ steps: [{ text: "Little." }] }])
+  assert.notEqual(record.chatId, chatId)
+  assert.deepInclude(record, { status: "succeeded", iteration: 1 })
+  assert.include(sent, "Begin.")
+  assert.deepInclude(await app.page(`${store}.chats["${record.chatId}"]`), {
+    model: "claude-haiku-4-5",
+    folder: app.work,
+  })
+})
+
+test("a routine without a project keeps out of the one that is open", async () => {
+  await app.page(`${store}.createProject("Other", ${JSON.stringify(app.work)})`)
+  const id = await save({ id: "rt_homeless", folder: "", target: { kind: "fresh" } })
+  const write = { steps: [{ call: "write_file", args: { path: "stray.md", content: "x" } }] }
+  const first = await run(id, [write, { steps: [{ text: "No folder." }] }])
+  assert.isFalse(existsSync(join(app.work, "stray.md")))
+  const second = await run(id, [{ steps: [{ text: "Again." }] }])
+  assert.equal(await app.page(`${store}.chats["${second.record.chatId}"].projectId`), first.routine.projectId)
+})
+
+test("the page shows a run while it goes on, and one that the user stops is logged as stopped", async () => {
+  const id = await save({ id: "rt_stopped" })
+  const ended = run(id, [{ steps: [{ text: "Half " }, { waitMs: 60_000 }, { text: "way." }] }])
+  await app.waitUntil(`${store}.routines.some(({ running }) => running)`)
+  const chatId = await app.waitUntil(
+    `Object.values(${store}.chats).find((chat) => chat.routineId === "${id}" && chat.messages[1]?.segments.length)?.id`,
+  )
+  await app.page(`${store}.stopStreaming("${chatId}")`)
+  const { record, routine } = await ended
+  assert.deepInclude(record, { status: "stopped", output: "Half " })
+  assert.equal(routine.consecutiveFailures, 0)
+})
+
+test("after a start the list knows of a skipped time, and passes over files that are no records", async () => {
+  const id = await save({ id: "rt_missed" })
+  await app.page(`${store}.saveWorkflow({ id: "wf_kept", name: "Kept", steps: [] })`)
+  await app.quit()
+  const file = join(app.userData, `routines/${id}.json`)
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, "utf8")), nextRunAt: Date.now() - 600_000 }))
+  writeFileSync(join(app.userData, "routines/odd.json"), '{"id":"odd","name":"odd","schedule":{}}')
+  writeFileSync(join(app.userData, "workflows/odd.json"), '{"id":7,"name":"odd","steps":[]}')
+  await app.start()
+  await app.waitUntil(`${store}.routines.find(({ id }) => id === "${id}")?.nextRunAt > Date.now()`)
+  assert.notInclude(await app.page(`${store}.routines.map(({ id }) => id)`), "odd")
+  assert.deepEqual(await app.page(`${store}.workflows.map(({ id }) => id)`), ["wf_kept"])
 })
 
 test("the page and a reload of it leave no routine hanging", async () => {

@@ -25,3 +25,15 @@ export function ListEntry({ name, text, isActive, isRunning, onSelect, children 
     </button>
   )
 }
+
+/** Stands for a list that has not been read yet. */
+export function PlaceholderEntries({ count }: { count: number }) {
+  return (
+    <div className="placeholders" role="status" aria-label="Loading">
+      {Array.from({ length: count }, (_none, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they are all alike
+        <i key={index} />
+      ))}
+    </div>
+  )
+}

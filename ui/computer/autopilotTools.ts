@@ -7,7 +7,7 @@ import { toolFailure } from "../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../common/tools/schema.ts"
 import { getBridge } from "../bridge.ts"
 import type { EngineRun } from "../engine/turn/engineRun.ts"
-import { awaitDecision, type TaskDecision, taskApprovalResolvers } from "../state/decisions.ts"
+import { awaitDecision, type TaskDecision, taskApprovalResolvers, UNATTENDED_DENIAL } from "../state/decisions.ts"
 import { quietly } from "../state/quietly.ts"
 import type { PageTool } from "../tools/registry.ts"
 
@@ -42,7 +42,8 @@ export const autopilotToolSchemas = [
 /** Small programs that the agent writes and the user approves. */
 export const autopilotTools: PageTool = {
   schemas: autopilotToolSchemas,
-  run(name, args, { run }) {
+  async run(name, args, { run }) {
+    if (name === "write_task" && run.turn.unattended) return { ok: false, result: UNATTENDED_DENIAL }
     const autopilot = getBridge()?.autopilot
     return name === "write_task"
       ? runWriteTask(args, autopilot, (request) => requestTaskApproval(run, request))

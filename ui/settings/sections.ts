@@ -27,7 +27,7 @@ export interface SettingsSection {
 /** In the order of the rail. */
 export const settingsSections: readonly SettingsSection[] = [
   { id: "general", label: "General", icon: SlidersHorizontal, Page: GeneralSettings },
-  { id: "account", label: "Account", icon: CircleUserRound, Page: AccountSettings },
+  { id: "account", label: "Account & Billing", icon: CircleUserRound, Page: AccountSettings },
   { id: "organization", label: "Team", icon: Building2, Page: TeamSettings },
   { id: "friends", label: "Friends", icon: UsersRound, Page: FriendsSettings },
   { id: "connect", label: "Connections", icon: PlugZap, Page: ConnectionsSettings },

@@ -12,6 +12,8 @@ export interface TurnRequest {
   readonly text: string
   /** The chat is the docked Assistant's. */
   readonly assistant: boolean
+  /** Nobody watches: what would wait for the user is refused instead. */
+  readonly unattended?: boolean
   /** 1 when a failed turn runs again on the same message. */
   readonly attempt: number
 }

@@ -6,7 +6,7 @@ import type { AppStore } from "./store.ts"
 import { openTurn, stopTurn, type Turn, type TurnRequest, turnDriverOf } from "./turnDrivers.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
-/** Chats whose turn the user stopped: what is queued there waits for the user. */
+/** Chats whose last turn the user stopped: what is queued there waits for the user. */
 export const userStoppedChats = new Set<string>()
 
 /** Runs a turn with the driver of its engine. The chat already holds the answer that the turn fills. */
@@ -75,7 +75,7 @@ export function followTurns(state: AppStore, before: AppStore): void {
       continue
     }
     stopTurn(chatId)
-    if (!userStoppedChats.delete(chatId) && state.queued[chatId]?.length) {
+    if (!userStoppedChats.has(chatId) && state.queued[chatId]?.length) {
       // After the change that ended the answer has reached everybody.
       setTimeout(() => state.flushQueue(chatId), 0)
     }

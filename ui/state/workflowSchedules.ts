@@ -1,21 +1,10 @@
 import type { StoredCloudRoutine, WorkflowSchedule } from "../../common/records/automation.ts"
+import { workflowTagOf } from "../../common/workflows.ts"
 import { callServer } from "../account/callServer.ts"
 import { quietly } from "./quietly.ts"
 
 /** Each costs a question of its own. */
 const MAX_RUN_CHECKS = 8
-
-type Automation = Pick<StoredCloudRoutine, "instruction">
-
-/** The workflow that an automation runs on a schedule. */
-export function workflowTagOf({ instruction }: Automation): string | undefined {
-  return /\[wf:([^\]]+)\]/.exec(instruction ?? "")?.[1]
-}
-
-/** The workflow that an automation belongs to, on demand or on a schedule. */
-export function workflowRunTagOf(automation: Automation): string | undefined {
-  return /\[wfrun:([^\]]+)\]/.exec(automation.instruction ?? "")?.[1] ?? workflowTagOf(automation)
-}
 
 export async function listAutomations(): Promise<readonly StoredCloudRoutine[]> {
   const answer = (await callServer("listRoutines")) as { readonly routines?: readonly StoredCloudRoutine[] } | null

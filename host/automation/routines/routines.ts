@@ -104,6 +104,7 @@ export function createRoutines(host: Host) {
     const { id: routineId, runningRunId: id } = routine
     folder.write({ ...routine, ...NOT_RUNNING })
     if (id) record({ id, routineId, status: "failed", endedAt: Date.now(), error })
+    if (page) host.push("routines.onChanged")
   }
 
   function forEach(tend: (routine: Routine) => void): void {
@@ -134,13 +135,18 @@ export function createRoutines(host: Host) {
     if (verdict === "release") {
       release(routine, RELOADED)
     } else if (verdict === "skip") {
-      folder.write(reschedule({ ...routine, lastRunAt: now }, now, now))
+      moveOn(reschedule({ ...routine, lastRunAt: now }, now, now))
     } else if (verdict !== "wait") {
       dispatch(routine, verdict, now)
     } else if (!routine.running && routine.enabled) {
       const nextRunAt = nextRunByTheClock(routine, now)
-      if (nextRunAt !== routine.nextRunAt) folder.write({ ...routine, nextRunAt })
+      if (nextRunAt !== routine.nextRunAt) moveOn({ ...routine, nextRunAt })
     }
+  }
+
+  function moveOn(routine: Routine): void {
+    folder.write(routine)
+    host.push("routines.onChanged")
   }
 
   /** Called by each page that can run what is due; until then nothing is. */
@@ -204,5 +210,5 @@ function finished(routine: Routine, outcome: RoutineFinish): Routine {
   }
 }
 
-const isWhole = ({ name, schedule }: Readonly<Record<string, unknown>>): boolean =>
-  typeof name === "string" && isRecord(schedule)
+const isWhole = ({ name, prompt, description, schedule }: Readonly<Record<string, unknown>>): boolean =>
+  [name, prompt, description ?? ""].every((text) => typeof text === "string") && isRecord(schedule)

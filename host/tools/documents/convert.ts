@@ -37,6 +37,7 @@ interface Job {
 export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): HostTool {
   return hostTool({
     name: "convert_document",
+    readsLibrary: true,
     description:
       "Convert Word, PowerPoint, Excel, HTML, PDF or scans, or a whole folder, to Markdown files beside the sources, then read those with read_file.",
     parameters: {
@@ -46,7 +47,7 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
       out: text("The Markdown file to write, replacing what is there; for a folder the folder to write into."),
       max_chars: number("For a single file: also answer the beginning of its text."),
     },
-    async run({ path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars }, { folder }) {
+    async run({ path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars }, { folder, isInLibrary }) {
       await using reader = new PictureReader()
       const converters: Converters = {
         pdf,
@@ -54,6 +55,11 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
         reader,
         ocrPages: Math.min(MAX_OCR_PAGES, Math.max(0, Math.floor(ocr_max_pages))),
         env: { ...process.env, PATH: await programFolders() },
+      }
+      // A file beside the source would turn up in the Library as a document.
+      if (isInLibrary && !out) {
+        await using file = await folder.openFile(path)
+        return await documentToMarkdown(path, folder, file, converters)
       }
       const job = { folder, converters, pictures: images }
       const answer = (await isFolder(folder, path))

@@ -8,6 +8,7 @@ import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { Button, IconButton, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { connectorName } from "../../terminals/connectors.ts"
+import { NO_APPS, useServerHasApps } from "../cloud/ServerLimits.tsx"
 import { AppPicker } from "./AppPicker.tsx"
 import { isSameTrigger } from "./appLists.ts"
 
@@ -19,10 +20,12 @@ interface AppTriggersEditorProps {
 /** The events in connected apps that start a workflow. */
 export function AppTriggersEditor({ triggers, onChange }: AppTriggersEditorProps) {
   const status = useAppStore((state) => state.connectorStatus)
+  const hasApps = useServerHasApps()
   const [isAdding, setIsAdding] = useState(false)
   return (
     <div className="triggers">
-      {triggers.length === 0 && !isAdding && (
+      {!hasApps && <p className="text-warn">{NO_APPS}, so no app event can start a workflow.</p>}
+      {hasApps && triggers.length === 0 && !isAdding && (
         <p>Pick the app events that should start this workflow — any one of them fires it.</p>
       )}
       <ul>
@@ -35,7 +38,7 @@ export function AppTriggersEditor({ triggers, onChange }: AppTriggersEditorProps
                 {name}
                 <small>
                   {connectorName(trigger.toolkit)}
-                  {!status[trigger.toolkit] && <em> · connect in Settings to receive events</em>}
+                  {hasApps && !status[trigger.toolkit] && <em> · connect in Settings to receive events</em>}
                 </small>
               </span>
               <IconButton
@@ -57,7 +60,7 @@ export function AppTriggersEditor({ triggers, onChange }: AppTriggersEditorProps
           onClose={() => setIsAdding(false)}
         />
       ) : (
-        <Button variant="ghost" size="sm" onClick={() => setIsAdding(true)}>
+        <Button variant="ghost" size="sm" disabled={!hasApps} onClick={() => setIsAdding(true)}>
           <Plus className="i i14" /> Add a trigger
         </Button>
       )}

@@ -4,6 +4,7 @@ import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { AnchoredPopover, Button } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { connectorName, connectorsById, remoteConnectors } from "../../terminals/connectors.ts"
+import { NO_APPS, useServerHasApps } from "../cloud/ServerLimits.tsx"
 import { AppOption, AppSearchInput, NoAppMatches } from "./AppMenu.tsx"
 import { useAppSearch } from "./appLists.ts"
 
@@ -22,6 +23,18 @@ export function AttachedAppsEditor({ value, triggerApps, onChange }: AttachedApp
   const missing = shown.filter((id) => !status[id]).map(connectorName)
   const toggle = (id: string) => {
     if (!triggerApps.includes(id)) onChange(value.includes(id) ? value.filter((other) => other !== id) : [...value, id])
+  }
+  const hasApps = useServerHasApps()
+  if (!hasApps) {
+    return (
+      <div className="attached">
+        <header>
+          <b>Apps this workflow can use</b>
+          <em>none</em>
+        </header>
+        <small>{NO_APPS}. A run can use your cloud documents, and nothing else.</small>
+      </div>
+    )
   }
   return (
     <div className="attached">

@@ -14,7 +14,10 @@ let cards: unknown[] = []
 async function call(name: string, args: Record<string, unknown>, chatId = ASSISTANT_CHAT_ID) {
   const reply = { addSegment: (segment: unknown) => cards.push(segment) }
   // The tools use nothing else of a turn.
-  const answer = await assistantTools.run(name, args, { chatId, run: { reply } } as unknown as PageToolContext)
+  const answer = await assistantTools.run(name, args, {
+    chatId,
+    run: { turn: {}, reply },
+  } as unknown as PageToolContext)
   return answer && JSON.parse(String(answer.result))
 }
 

@@ -63,7 +63,8 @@ export const assistantTools: PageTool = {
     return runAssistantTool(name, args, {
       chatId,
       permissionMode: permissionModeOf(chats[chatId]),
-      requestConfirm: (request) => requestBroadcastConfirm({ targets: [], ...request, chatId }),
+      requestConfirm: async (request) =>
+        !run.turn.unattended && requestBroadcastConfirm({ targets: [], ...request, chatId }),
       pushCard: (card) => run.reply.addSegment({ kind: "workspace", card: { ...card } }),
     })
   },

@@ -128,7 +128,7 @@ function GrantList({ value, onChange }: GrantListProps) {
         ))}
       </ul>
       {value.readIds.length + value.editIds.length === 0 && (
-        <p>Nothing granted yet — with the limit on, this block can’t use any document.</p>
+        <p>Nothing granted yet — with the limit on, this block can't use any document.</p>
       )}
     </>
   )

@@ -63,7 +63,7 @@ export function HelperTeamStepEditor({ step, patch }: { step: WorkflowStep; patc
           label={
             <>
               Combine results into one summary
-              <small>A final pass merges every helper’s findings into a single document.</small>
+              <small>A final pass merges every helper's findings into a single document.</small>
             </>
           }
         />

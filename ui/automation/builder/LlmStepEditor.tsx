@@ -25,7 +25,7 @@ export function LlmStepEditor({ step, patch }: { step: WorkflowStep; patch: Patc
       <div className="mission">
         <LabeledField
           label="What this step should do"
-          hint="Brief it like a teammate. Use {{input}} for the workflow’s input and {{previous}} for the last step’s result."
+          hint="Brief it like a teammate. Use {{input}} for the workflow's input and {{previous}} for the last step's result."
         >
           <TextField
             first

@@ -12,6 +12,7 @@ import { TimeField } from "../fields/TimeField.tsx"
 import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import { formatRunTime } from "../schedule/describeSchedule.ts"
 import { type AutomationForm, previewNextCloudRun, scheduleKinds } from "./automationForm.ts"
+import { OnlyWhileOpenHint } from "./ServerLimits.tsx"
 
 interface FieldsProps {
   form: AutomationForm
@@ -56,6 +57,7 @@ export function AutomationFields({ form, patch, automation, isOn, timezone }: Au
               {isOn ? "Next run" : "Would next run"}: {formatRunTime(next, timezone)} · {timezone}
             </p>
           )}
+          <OnlyWhileOpenHint />
         </>
       )}
       <section>
@@ -186,7 +188,7 @@ function RepeatUntilDone({ form: { repeats, maxRounds, goal, stopCondition }, pa
           <LabeledField
             label={
               <>
-                Goal <small>(optional — plain English; loops until the agent decides it’s met)</small>
+                Goal <small>(optional — plain English; loops until the agent decides it's met)</small>
               </>
             }
           >

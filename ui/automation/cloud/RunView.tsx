@@ -1,6 +1,6 @@
 import "./cloud.css"
 import { ArrowLeft, CircleCheck, CircleX, Square, TriangleAlert } from "lucide-react"
-import { useEffect, useRef } from "react"
+import { Fragment, useEffect, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { CloudRunProgress, CloudRunSegment } from "../../../common/records/automation.ts"
 import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/cloudRuns.ts"
@@ -45,7 +45,7 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
         {run && <RunStepBar run={run} />}
         {isActive &&
           (run.control ? (
-            <small>
+            <small className="waits-for">
               <Spinner /> stopping at the next step…
             </small>
           ) : (
@@ -72,7 +72,11 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
               No progress for a while. The run may have stalled — you can stop it and run again.
             </Notice>
           )}
-          {run ? <RunTranscript segments={run.segments ?? []} isActive={isActive} /> : !isGone && <LoadingState />}
+          {run ? (
+            <RunTranscript segments={shownSegments(run)} isActive={isActive && !isWaiting} />
+          ) : (
+            !isGone && <LoadingState />
+          )}
           {isWaiting && (
             <RunApprovalCard
               run={run}
@@ -91,6 +95,13 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
       <RunSteerBox runId={runId} isDisabled={!isActive} isOver={run !== null && !isActive} onSent={() => void poll()} />
     </Overlay>
   )
+}
+
+/** The result that waits for approval stands on its card. */
+function shownSegments({ status, segments = [], awaiting_output }: CloudRunProgress): readonly CloudRunSegment[] {
+  const last = segments.at(-1)
+  const isOnCard = status === "waiting" && last?.kind === "text" && last.text === awaiting_output
+  return isOnCard ? segments.slice(0, -1) : segments
 }
 
 const hasStalled = ({ status, progress_at }: CloudRunProgress, now: number): boolean =>
@@ -150,7 +161,7 @@ function RunStepBar({ run }: { run: CloudRunProgress }) {
 function RunTranscript({ segments, isActive }: { segments: readonly CloudRunSegment[]; isActive: boolean }) {
   if (segments.length === 0) {
     return isActive ? (
-      <p className="hint">
+      <p className="hint waits-for">
         <Spinner /> Starting…
       </p>
     ) : null
@@ -158,9 +169,13 @@ function RunTranscript({ segments, isActive }: { segments: readonly CloudRunSegm
   return segments.map((segment, index) => {
     // The transcript only grows.
     const key = `${index} ${segment.kind}`
-    if (segment.kind === "text") return <MarkdownView key={key} text={segment.text} />
-    if (segment.kind === "tools") return <ToolStepList key={key} title={segment.title} steps={segment.steps} />
-    return null
+    return (
+      <Fragment key={key}>
+        {segment.step && segment.step !== segments[index - 1]?.step && <h2 className="run-step">{segment.step}</h2>}
+        {segment.kind === "text" && <MarkdownView text={segment.text} />}
+        {segment.kind === "tools" && <ToolStepList title={segment.title} steps={segment.steps} />}
+      </Fragment>
+    )
   })
 }
 

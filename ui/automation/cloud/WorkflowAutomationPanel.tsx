@@ -5,7 +5,7 @@ import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } f
 import { useAppStore } from "../../state/store.ts"
 import { AutomationFields } from "./AutomationFields.tsx"
 import { runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
-import { resolveTimezone } from "./cloudRoutine.ts"
+import { automationBody, automationContext, resolveTimezone } from "./cloudRoutine.ts"
 import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
 
 interface WorkflowAutomationPanelProps extends AutomationOwner {
@@ -22,6 +22,8 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const now = Date.now()
   const cannotRun = runBlocker(form, owner.workflow, now)
   const cannotSave = saveBlocker(form, owner.workflow, now)
+  const savedSteps = automationBody(owner.workflow, automationContext(useAppStore.getState())).workflow_json
+  const holdsOlderSteps = !task && automation && automation.workflow_json !== savedSteps
   const toggle = (enabled: boolean) => {
     if (enabled && !automation) setIsOpen(true)
     void setEnabled(enabled)
@@ -54,6 +56,9 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
         </Button>
         <Toggle checked={isOn} disabled={task === "load"} title="Pause or resume this automation" onChange={toggle} />
       </header>
+      {holdsOlderSteps && (
+        <Notice kind="warn">The schedule holds older steps until you press “Save automation”.</Notice>
+      )}
       {error && <Notice kind="bad">{error}</Notice>}
       {isOpen && task === "load" && <LoadingState />}
       {isOpen && task !== "load" && (
@@ -113,7 +118,7 @@ function DeleteDialog({ onClose, children }: { onClose: () => void; children: Re
         <div>
           <h2>Delete this automation?</h2>
           <p>
-            This removes the schedule <strong>and all of its run output</strong>. This can’t be undone. To just stop it
+            This removes the schedule <strong>and all of its run output</strong>. This can't be undone. To just stop it
             running while keeping the output, flip the switch <strong>off</strong> instead.
           </p>
         </div>

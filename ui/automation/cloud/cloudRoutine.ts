@@ -9,8 +9,8 @@ import type {
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { clampInterval } from "../../../common/schedule.ts"
 import { knownTimeZone } from "../../../common/timeZone.ts"
+import { workflowTagOf } from "../../../common/workflows.ts"
 import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
-import { workflowTagOf } from "../../state/workflowSchedules.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 /** What the server cannot look up itself. */

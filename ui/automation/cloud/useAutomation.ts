@@ -63,6 +63,14 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     void attempt("load", async () => void hold(await load(), isEdited))
   }, [])
 
+  // The server switches it off at its limit, and a card in a chat schedules it. Saving a stale switch would undo that.
+  const listed = useAppStore((state) => state.workflowSchedules[workflow.id])
+  const isStale = listed !== undefined && (listed.routineId !== held?.id || listed.paused === isOn)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's list has been read again
+  useEffect(() => {
+    if (isStale && !task) void attempt("load", async () => void hold(await load(), isEdited))
+  }, [listed])
+
   const store = async (): Promise<StoredCloudRoutine> => {
     // After a failed load there may well be one already. A second one would run, and cost, beside it.
     const found = held === undefined ? await load() : held

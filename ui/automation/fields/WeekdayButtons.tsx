@@ -4,18 +4,19 @@ import { weekdayNames } from "../schedule/describeSchedule.ts"
 interface WeekdayButtonsProps {
   /** Monday is 0. While none was ever picked, Monday shows alone. */
   value: readonly number[] | undefined
+  /** Otherwise one day at least stays picked. */
+  mayBeEmpty?: boolean
   onChange: (days: readonly number[]) => void
 }
 
-/** One day at least stays picked. */
-export function WeekdayButtons({ value, onChange }: WeekdayButtonsProps) {
+export function WeekdayButtons({ value, mayBeEmpty = false, onChange }: WeekdayButtonsProps) {
   const shown = value ?? [0]
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring the box and the legend of a form
     <div className="weekdays" role="group" aria-label="Days">
       {weekdayNames.map((name, day) => {
         const isOn = shown.includes(day)
-        const isOnly = isOn && shown.length === 1
+        const isOnly = !mayBeEmpty && isOn && shown.length === 1
         return (
           <button
             key={name}

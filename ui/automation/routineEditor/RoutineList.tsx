@@ -3,7 +3,7 @@ import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
-import { ListEntry } from "../ListEntry.tsx"
+import { ListEntry, PlaceholderEntries } from "../ListEntry.tsx"
 import { formatNextRun } from "../schedule/describeSchedule.ts"
 
 interface RoutineListProps {
@@ -15,7 +15,8 @@ export function RoutineList({ activeId, onSelect }: RoutineListProps) {
   const routines = useAppStore((state) => state.routines)
   const isLoaded = useAppStore((state) => state.routinesLoaded)
   const now = useMinutes()
-  if (routines.length === 0) return isLoaded ? <p className="none">No routines yet. Create one with +.</p> : null
+  if (routines.length === 0)
+    return isLoaded ? <p className="none">No routines yet. Create one with +.</p> : <PlaceholderEntries count={2} />
   return routines.map((routine) => {
     const { id, name, description, prompt, running, runCount = 0 } = routine
     return (

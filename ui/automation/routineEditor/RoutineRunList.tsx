@@ -70,7 +70,7 @@ function RunEntry({ run }: { run: RoutineRun }) {
         {contextPct !== undefined && (
           <small
             className={cx({ full: contextPct >= 0.75 })}
-            title="How full the chat’s context window was after this run"
+            title="How full the chat's context window was after this run"
           >
             {Math.round(contextPct * 100)}%
           </small>

@@ -45,7 +45,7 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
         <TextField
           lines={5}
           label="What it should do every time"
-          placeholder="Check the repo for new failing tests, fix what you can, and note what you couldn’t…"
+          placeholder="Check the repo for new failing tests, fix what you can, and note what you couldn't…"
           value={prompt}
           onChange={(text) => patch({ prompt: text })}
         />
@@ -166,7 +166,7 @@ function HowItRuns({ draft, patch }: PartProps) {
       </div>
       <LabeledField
         label="Working folder"
-        hint="Where the run’s tools read and write. Defaults to the project’s folder."
+        hint="Where the run's tools read and write. Defaults to the project's folder."
       >
         <TextField
           mono
@@ -235,7 +235,7 @@ function WhenToStop({ draft: { maxRuns, maxUsdTotal, stopWhen }, patch }: PartPr
       </div>
       <LabeledField
         label="Or when this is true"
-        hint="Checked against each run’s reply. Left empty, the routine keeps going."
+        hint="Checked against each run's reply. Left empty, the routine keeps going."
       >
         <TextField
           label="Or when this is true"

@@ -24,9 +24,12 @@ function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routi
   }
 }
 
-/** Stores a new routine with the model of the open chat and shows it. */
+/** Stores a new routine with the model of the open chat, in the open project, and shows it. */
 export async function createRoutine(): Promise<void> {
-  const { chats, activeChatId, saveRoutine, setActiveRoutine } = useAppStore.getState()
-  const saved = await saveRoutine(newRoutineDraft(chats[activeChatId]?.model || undefined))
+  const { chats, activeChatId, activeProjectId, saveRoutine, setActiveRoutine } = useAppStore.getState()
+  const saved = await saveRoutine({
+    ...newRoutineDraft(chats[activeChatId]?.model || undefined),
+    projectId: activeProjectId || undefined,
+  })
   if (saved) setActiveRoutine(saved.id)
 }

@@ -1,11 +1,14 @@
 import type { Routine } from "../../../common/records/automation.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../../state/changes.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 
 type RoutineChat = { readonly chatId: string; readonly isNew: boolean } | { readonly error: string }
 
 /** The chat of the run, made when the routine has none. */
-export function resolveRoutineChat(routine: Routine): RoutineChat {
+export async function resolveRoutineChat(routine: Routine): Promise<RoutineChat> {
   const { target, liveChatId } = routine
   const { chats } = useAppStore.getState()
   if (target?.kind === "chat") {
@@ -17,20 +20,46 @@ export function resolveRoutineChat(routine: Routine): RoutineChat {
     return { chatId: chat.id, isNew: false }
   }
   if (target?.kind === "rolling" && liveChatId && chats[liveChatId]) return { chatId: liveChatId, isNew: false }
-  return { chatId: createRoutineChat(routine), isNew: true }
+  const title = target?.kind === "rolling" ? routine.name : `${routine.name} · run ${routine.runCount ?? 1}`
+  const { id, projectId } = createRoutineChat(routine, title, routine)
+  // It had no project, or that is gone. The later runs stay where this one is.
+  if (projectId !== routine.projectId) await changeRoutine(routine.id, (stored) => ({ ...stored, projectId }))
+  return { chatId: id, isNew: true }
 }
 
+/** Leaves a full chat to the user. Answers the chat of the next run; "" when that run makes its own. */
+export async function replaceRoutineChat(routine: Routine, chatId: string): Promise<string> {
+  useAppStore.setState((state) => changeChat(state, chatId, { routineId: undefined }))
+  const full = useAppStore.getState().chats[chatId]
+  if (routine.target?.kind !== "chat" || !full) return ""
+  const { id } = createRoutineChat(routine, routine.name, full)
+  await changeRoutine(routine.id, (stored) =>
+    // The user may have picked another chat during the run.
+    stored.target?.kind === "chat" && stored.target.chatId === chatId
+      ? { ...stored, target: { ...stored.target, chatId: id } }
+      : stored,
+  )
+  return id
+}
+
+type Setup = Partial<
+  Pick<Chat, "projectId" | "model" | "folder" | "effort" | "memoryVaultIds" | "permissionMode" | "activeConnectors">
+> &
+  Pick<Routine, "engine">
+
 /** Made out of the user's sight: what they have open stays open. */
-function createRoutineChat(routine: Routine): string {
-  const { name, target, projectId, model, folder, engine, effort, memoryVaultIds, permissionMode = "auto" } = routine
-  const title = target?.kind === "rolling" ? name : `${name} · run ${routine.runCount ?? 1}`
+function createRoutineChat(routine: Routine, title: string, setup: Setup): Chat {
+  const { projectId, model, folder, engine, effort, memoryVaultIds, activeConnectors, permissionMode = "auto" } = setup
   const { createChat, ui, activeChatId, activeProjectId } = useAppStore.getState()
-  const chatId = createChat(projectId ?? null, { title, ...(model ? { model } : {}) })
+  // The folder of whichever project is open is nobody's choice. An id that no project has makes one without a folder.
+  const home = projectId || (folder ? null : routine.id)
+  const chatId = createChat(home, { title, ...(model ? { model } : {}) })
   useAppStore.setState((state) => ({
     ...(activeChatId ? { ui, activeChatId, activeProjectId } : {}),
     ...changeChat(state, chatId, {
       ...(folder ? { folder } : {}),
       ...(memoryVaultIds ? { memoryVaultIds } : {}),
+      ...(activeConnectors ? { activeConnectors } : {}),
       engine: engine === "pmr" ? undefined : engine,
       effort,
       permissionMode,
@@ -38,5 +67,12 @@ function createRoutineChat(routine: Routine): string {
       titleSetByUser: true,
     }),
   }))
-  return chatId
+  return useAppStore.getState().chats[chatId]!
+}
+
+/** Changes the routine as it is stored now, with what the user has saved since the run began. */
+async function changeRoutine(id: string, change: (stored: Routine) => Routine): Promise<void> {
+  const host = getBridge()?.routines
+  const stored = (await quietly(host?.list?.()))?.find((routine) => routine.id === id)
+  if (stored) await quietly(host?.save?.(change(stored)))
 }

@@ -21,6 +21,8 @@ export interface RoutinePromptFacts {
   /** The chat's last reply. */
   readonly last: string
   readonly isFirstInChat: boolean
+  /** The run could not write its notes without asking, so it is only shown them. */
+  readonly isReadOnly?: boolean
 }
 
 export function buildRoutinePrompt(
@@ -29,16 +31,15 @@ export function buildRoutinePrompt(
 ): string {
   const text = facts.isFirstInChat && firstPrompt?.trim() ? firstPrompt : prompt
   const filled = fillRoutineTemplate(text, facts)
-  return [...(stateFile ? [notesSection(stateFile, facts.state)] : []), UNATTENDED_RUN_PREAMBLE, filled].join(DIVIDER)
+  return [...(stateFile ? [notesSection(stateFile, facts)] : []), UNATTENDED_RUN_PREAMBLE, filled].join(DIVIDER)
 }
 
-const notesSection = (file: string, notes: string): string =>
-  [
-    `## Your notes so far — \`${file}\``,
-    notes.trim().slice(0, MAX_NOTES_CHARS) || "_(empty — this is the first run, or nothing has been written yet.)_",
-    "",
-    `Before you finish, write \`${file}\` so it reflects where things now stand. It is the only thing that survives into your next run — this conversation may not.`,
-  ].join("\n")
+function notesSection(file: string, { state, isReadOnly }: RoutinePromptFacts): string {
+  const notes =
+    state.trim().slice(0, MAX_NOTES_CHARS) || "_(empty — this is the first run, or nothing has been written yet.)_"
+  const order = `Before you finish, write \`${file}\` so it reflects where things now stand. It is the only thing that survives into your next run — this conversation may not.`
+  return [`## Your notes so far — \`${file}\``, notes, ...(isReadOnly ? [] : ["", order])].join("\n")
+}
 
 /** Puts in what names in double braces stand for. A name that means nothing stays as it is. */
 export function fillRoutineTemplate(

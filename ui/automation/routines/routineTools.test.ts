@@ -37,7 +37,7 @@ beforeEach(() => {
 })
 
 async function call(name: string, args: object, chatId = "") {
-  const context = { chatId } as PageToolContext
+  const context = { chatId, run: { turn: {} } } as PageToolContext
   const answer = await assistantTools.run(name, args as never, context)
   return JSON.parse(answer!.result!)
 }

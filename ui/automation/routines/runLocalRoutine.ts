@@ -7,13 +7,14 @@ import type {
   RoutineTrigger,
 } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
-import { changeChat } from "../../state/changes.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { userStoppedChats } from "../../state/turns.ts"
+import { permissionModeOf } from "../../tools/permissions.ts"
 import { isStopConditionMet } from "./isStopConditionMet.ts"
 import { readFolderFile } from "./readFolderFile.ts"
 import { contextFill, lastReply, type Reply, waitForChatIdle } from "./replies.ts"
-import { resolveRoutineChat } from "./routineChat.ts"
+import { replaceRoutineChat, resolveRoutineChat } from "./routineChat.ts"
 import { routineCostUsd } from "./routineCost.ts"
 import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
 import { buildRoutinePrompt, ROLLING_HANDOVER_PROMPT } from "./routinePrompt.ts"
@@ -53,7 +54,7 @@ async function refuse(routine: Routine, report: Report): Promise<RoutineFinish |
 }
 
 async function run(routine: Routine, trigger: RoutineTrigger, report: Report): Promise<RoutineFinish> {
-  const place = resolveRoutineChat(routine)
+  const place = await resolveRoutineChat(routine)
   if ("error" in place) {
     await report({ status: "failed", endedAt: Date.now(), error: place.error })
     return { ok: false, disable: true, disableReason: place.error }
@@ -70,6 +71,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     state: (await readFolderFile(folderOf(chatId, routine), routine.stateFile)) ?? "",
     last: before.reply.text,
     isFirstInChat: iteration === 1,
+    isReadOnly: !mayWrite(chatId),
   })
   const { streaming, sendMessage, stopStreaming, logEvent } = useAppStore.getState()
   if (streaming[chatId]) {
@@ -77,19 +79,21 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     await report({ status: "failed", endedAt: Date.now(), error })
     return { ok: false, ...here }
   }
-  sendMessage(message, chatId)
+  sendMessage(message, chatId, { unattended: true })
   const isDone = await waitForChatIdle(chatId, RUN_TIMEOUT_MS)
   if (!isDone) stopStreaming(chatId)
 
   const reply = lastReply(chatId)
   const contextPct = contextFill(chatId)
-  const error = failureOf(isDone, reply, before.reply)
+  const costSoFar = () => Math.max(0, costOf(chatId) - before.costUsd)
+  const isStopped = isDone && userStoppedChats.has(chatId)
+  const error = isStopped ? "You stopped this run before it was done." : failureOf(isDone, reply, before.reply)
   await report({
-    status: error ? "failed" : "succeeded",
+    status: isStopped ? "stopped" : error ? "failed" : "succeeded",
     endedAt: Date.now(),
     messageId: reply.messageId,
     contextPct,
-    costUsd: Math.max(0, costOf(chatId) - before.costUsd),
+    costUsd: costSoFar(),
     output: reply.text.slice(0, MAX_OUTPUT_CHARS),
     error,
   })
@@ -97,9 +101,11 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
 
   const threshold = rollThreshold(routine.target)
   const isFull = !error && threshold !== undefined && (contextPct ?? 0) >= threshold
+  let next = here
   if (isFull) {
     await handOver(chatId, routine)
-    await report({ rolled: true, contextPct })
+    next = { liveChatId: await replaceRoutineChat(routine, chatId), iteration: 0 }
+    await report({ rolled: true, contextPct, costUsd: costSoFar() })
   }
   const reason =
     !error && (await isStopConditionMet(routine, reply.text))
@@ -107,8 +113,8 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
       : limitReached(routine, await routineCostUsd(routine.id))
   if (!error && trigger !== "manual") logEvent("routine_run", `“${routine.name}” finished a run`, chatId)
   return {
-    ok: !error,
-    ...(isFull ? { liveChatId: "", iteration: 0 } : here),
+    ok: isStopped || !error,
+    ...next,
     ...(reason ? { disable: true, disableReason: reason } : {}),
   }
 }
@@ -123,16 +129,18 @@ function failureOf(isDone: boolean, reply: Reply, before: Reply): string | undef
 
 const lastLineOf = (text: string): string => text.trim().split("\n").at(-1)!.replace(/^⚠️ /, "")
 
-/** The chat writes down what the next one has to know, and belongs to the user alone from then on. */
+/** The chat writes down what the next one has to know. */
 async function handOver(chatId: string, { target, stateFile, memoryVaultIds }: Routine): Promise<void> {
   const own = target && target.kind !== "fresh" ? target.handoffPrompt?.trim() : undefined
   // Without notes or memory there is nowhere to write it.
-  if (stateFile || memoryVaultIds?.length) {
-    useAppStore.getState().sendMessage(own || ROLLING_HANDOVER_PROMPT, chatId)
-    await waitForChatIdle(chatId, HANDOVER_TIMEOUT_MS)
+  if ((stateFile && mayWrite(chatId)) || memoryVaultIds?.length) {
+    useAppStore.getState().sendMessage(own || ROLLING_HANDOVER_PROMPT, chatId, { unattended: true })
+    if (!(await waitForChatIdle(chatId, HANDOVER_TIMEOUT_MS))) useAppStore.getState().stopStreaming(chatId)
   }
-  useAppStore.setState((state) => changeChat(state, chatId, { routineId: undefined }))
 }
+
+const mayWrite = (chatId: string): boolean =>
+  ["auto", "bypass"].includes(permissionModeOf(useAppStore.getState().chats[chatId]))
 
 function folderOf(chatId: string, routine: Routine): string {
   const { chats, projects } = useAppStore.getState()
@@ -141,4 +149,8 @@ function folderOf(chatId: string, routine: Routine): string {
   return chat?.folder || projects.find(({ id }) => id === projectId)?.path || ""
 }
 
-const costOf = (chatId: string): number => useAppStore.getState().chats[chatId]?.claudeStats?.totalCostUsd ?? 0
+/** A turn that was stopped has not yet added what it cost to the chat's total. */
+function costOf(chatId: string): number {
+  const { claudeStats, liveTurnCostUsd = 0 } = useAppStore.getState().chats[chatId] ?? {}
+  return (claudeStats?.totalCostUsd ?? 0) + liveTurnCostUsd
+}

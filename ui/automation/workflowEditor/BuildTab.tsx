@@ -73,7 +73,7 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
         <li className="node end">
           <i className="badge" />
           <p>
-            <b>Out</b> The last step’s result is the workflow’s output. You’ll find it on the Runs tab — a run only
+            <b>Out</b> The last step's result is the workflow's output. You'll find it on the Runs tab — a run only
             writes to your Library if a step asks it to.
           </p>
         </li>

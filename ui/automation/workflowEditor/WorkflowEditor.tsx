@@ -38,6 +38,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const [openRunId, setOpenRunId] = useState<string | null>(null)
   const { runs, routineIds, active, isLoading, problem, reload } = useCloudRuns(id)
   const isWaiting = active.some(({ status }) => status === "waiting")
+  const watchLabel = isWaiting ? "Needs your approval · Watch" : "Running · Watch"
   const { steps } = draft
   const openIndex = steps.findIndex((step) => step.id === openStepId)
   const openStep = steps[openIndex]
@@ -91,9 +92,9 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
           ]}
         />
         {active.length > 0 && (
-          <Button variant="ghost" size="sm" onClick={watch}>
+          <Button variant="ghost" size="sm" className="watch" title={watchLabel} onClick={watch}>
             <i className={cx("dot warn", { pulse: !isWaiting })} />
-            {isWaiting ? "Needs your approval · Watch" : "Running · Watch"}
+            <span>{watchLabel}</span>
           </Button>
         )}
         <Button

@@ -1,7 +1,7 @@
 import { CalendarClock } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { useAppStore } from "../../state/store.ts"
-import { ListEntry } from "../ListEntry.tsx"
+import { ListEntry, PlaceholderEntries } from "../ListEntry.tsx"
 
 interface WorkflowListProps {
   activeId: string | undefined
@@ -12,7 +12,8 @@ export function WorkflowList({ activeId, onSelect }: WorkflowListProps) {
   const workflows = useAppStore((state) => state.workflows)
   const isLoaded = useAppStore((state) => state.workflowsLoaded)
   const schedules = useAppStore((state) => state.workflowSchedules)
-  if (workflows.length === 0) return isLoaded ? <p className="none">No workflows yet. Create one with +.</p> : null
+  if (workflows.length === 0)
+    return isLoaded ? <p className="none">No workflows yet. Create one with +.</p> : <PlaceholderEntries count={3} />
   return workflows.map(({ id, name, description, steps }) => {
     const schedule = schedules[id]
     return (

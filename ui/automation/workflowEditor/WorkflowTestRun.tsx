@@ -1,5 +1,5 @@
 import { Play, Square, X } from "lucide-react"
-import { useEffect, useRef, useState } from "react"
+import { useInsertionEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
@@ -96,7 +96,8 @@ function useTestRun(workflow: Workflow, folder: string) {
   const stop = () => {
     isStopped.current = true
   }
-  useEffect(
+  // Other effects also end while the editor is only hidden, as it is behind the Routines tab.
+  useInsertionEffect(
     () => () => {
       isStopped.current = true
     },

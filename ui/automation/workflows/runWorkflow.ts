@@ -65,7 +65,8 @@ export async function runWorkflowLocally(
       if (context.isAborted()) throw new Error("Aborted.")
       const output = await runStep(step, { input, previous, variables }, context)
       if (step.outputVar) variables[step.outputVar] = output
-      if (step.outputFile && context.folder) {
+      // What a stopped step has got to must not replace an earlier, whole result.
+      if (step.outputFile && context.folder && !context.isAborted()) {
         await writeOutput(step.outputFile, output, context)
         file = step.outputFile
       }

@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 
 async function call(name: string, args: object) {
-  const context = { run: { reply: { addSegment: (card: MessageSegment) => cards.push(card) } } }
+  const context = { run: { turn: {}, reply: { addSegment: (card: MessageSegment) => cards.push(card) } } }
   const answer = await assistantTools.run(name, args as never, context as unknown as PageToolContext)
   return JSON.parse(answer!.result!)
 }

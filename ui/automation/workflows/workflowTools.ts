@@ -175,7 +175,8 @@ async function deleteWorkflow(args: JsonRecord): Promise<JsonRecord> {
   const workflow = savedWorkflow(id)
   if (!workflow) throw new Error(`No workflow with id "${id}" - call list_workflows for valid ids.`)
   const { deleteWorkflow: remove, loadWorkflows } = useAppStore.getState()
-  await remove(id)
+  const removed = await remove(id)
+  if (!removed.ok) throw new Error(removed.error)
   await loadWorkflows()
   if (savedWorkflow(id)) throw new Error(`"${workflow.name}" could not be deleted from disk, so it is still there.`)
   return {

@@ -13,6 +13,7 @@ import {
   routineForWorkflow,
   scheduledRoutinePayload,
 } from "../cloud/cloudRoutine.ts"
+import { OnlyWhileOpenHint } from "../cloud/ServerLimits.tsx"
 import { IntervalFields } from "../fields/IntervalFields.tsx"
 import { parseClockValue } from "../fields/moments.ts"
 import { TimeField } from "../fields/TimeField.tsx"
@@ -144,7 +145,10 @@ function ScheduleFields({ form, patch }: ScheduleFieldsProps) {
               At <TimeField value={time} onChange={(next) => patch({ time: next })} />
             </div>
           )}
-          {kind === "weekly" && <WeekdayButtons value={weekdays} onChange={(days) => patch({ weekdays: days })} />}
+          {kind === "weekly" && (
+            <WeekdayButtons mayBeEmpty value={weekdays} onChange={(days) => patch({ weekdays: days })} />
+          )}
+          <OnlyWhileOpenHint />
         </>
       )}
     </>
@@ -184,5 +188,6 @@ async function scheduleWorkflow(workflow: Workflow, schedule: CloudScheduleSpec)
   } else {
     await callServer("createRoutine", body)
   }
+  void state.refreshWorkflowSchedules()
   state.logEvent("routine_created", `Scheduled "${workflow.name}"`)
 }

@@ -31,5 +31,5 @@ export const getJoinLink = (teamId: string) => callServer<OrgJoinLink>("orgJoinL
 
 export const TEAM_ROLE_OPTIONS: readonly SelectOption<TeamRole>[] = [
   { value: "member", label: "Member", hint: "Use the team, see members & usage" },
-  { value: "admin", label: "Admin", hint: "Manage members and invites too" },
+  { value: "admin", label: "Admin", hint: "Manage members, invites & billing" },
 ]

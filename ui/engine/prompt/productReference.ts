@@ -138,3 +138,7 @@ Offer one of these when the moment fits:
 - **Does my data go anywhere?** Your files stay on this computer unless you push a document to the cloud, share it, or run a scheduled workflow in the cloud. What you send to a model goes to that model's provider. Your chats are kept with your account, so that you find them on your other devices; Settings, General switches that off. You approve connected accounts one at a time.
 - **What has this chat used?** Type /cost.
 - **It got something wrong.** Say so. Then raise the level, switch to another family, or use Deep Dive High.`
+
+/** Follows the reference where the account server runs beside the application. */
+export const localServerReference = `## On this computer
+Here "the cloud" is a server on the user's own computer, which ends with the app. This holds over everything above: scheduled workflows run only while Pelmora is open, and a run that was missed is made once at the next start. Never promise that something runs while the app is closed or the computer is off. Apps such as Gmail cannot be connected, so no app event can start a workflow.`

@@ -4,7 +4,7 @@ import { getBridge } from "../../bridge.ts"
 import { messageAuthor } from "../../chat/transcript/messageAuthor.ts"
 import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
-import { awaitDecision, toolApprovalResolvers } from "../../state/decisions.ts"
+import { awaitDecision, toolApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
@@ -40,6 +40,7 @@ export function createPermissionGate(
     const decision = decideToolPermission(mode, call.name, args, folder, attached)
     if (decision === "allow") return "allow"
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
+    if (turn.unattended) return { deny: UNATTENDED_DENIAL }
 
     const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
     reply.changeSegments((segments) =>

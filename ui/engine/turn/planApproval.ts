@@ -1,6 +1,6 @@
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../../state/changes.ts"
-import { awaitDecision, planApprovalResolvers } from "../../state/decisions.ts"
+import { awaitDecision, planApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type PlanChannel, type PlanRequest, planApprovedMessage, planChangesMessage } from "../fences/planFence.ts"
@@ -12,7 +12,8 @@ export async function runPlanApproval(
   { title, planMarkdown }: PlanRequest,
   channel: PlanChannel = "tool",
 ): Promise<string> {
-  const { chatId } = run.turn
+  const { chatId, unattended } = run.turn
+  if (unattended) return UNATTENDED_DENIAL
   const meta = { title, description: "Plan", kind: "markdown", sourceChatId: chatId } as const
   const saved = await quietly(getBridge()?.library?.save?.(meta, planMarkdown))
   await useAppStore.getState().loadLibrary()

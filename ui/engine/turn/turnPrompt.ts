@@ -12,6 +12,7 @@ import { buildAssistantSystemPrompt } from "../prompt/assistantPrompt.ts"
 import { loadCapabilityIndex } from "../prompt/capabilityIndex.ts"
 import { documentEditingPrompt } from "../prompt/documentEditing.ts"
 import { personalModelPrompt } from "../prompt/personalPrompt.ts"
+import { localServerReference } from "../prompt/productReference.ts"
 import { buildSystemPrompt, joinSections, type TurnMemory } from "../prompt/systemPrompt.ts"
 import {
   apiKeysBlock,
@@ -60,6 +61,7 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
       permissionMode: chat.permissionMode,
       environment: { date: today(), platform: getBridge()?.platform },
     }),
+    isAssistant && account?.features.endsWithApp && localServerReference,
     capabilities && capabilitiesSection(capabilities),
     workspaceAppsBlock(orgAutoConnectAppIds({ account })),
     apiKeysBlock(keys),

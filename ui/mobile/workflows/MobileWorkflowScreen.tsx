@@ -55,7 +55,11 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
       body: "The workflow and its schedule are removed. Past runs stay readable until cleared.",
       confirmLabel: "Delete",
       danger: true,
-      onConfirm: () => void useAppStore.getState().deleteWorkflow(id).then(pop),
+      onConfirm: () =>
+        void useAppStore
+          .getState()
+          .deleteWorkflow(id)
+          .then(({ ok }) => ok && pop()),
     })
   return (
     <MobileScreen

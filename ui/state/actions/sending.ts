@@ -36,6 +36,7 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
       messageId,
       text: engine === "pmr" ? text : commandLinePrompt(text, options, newDocumentOf(chat, get().library)),
       assistant: chat.id === ASSISTANT_CHAT_ID,
+      ...(options.unattended && { unattended: true }),
       attempt: 0,
     })
   }

@@ -1,17 +1,20 @@
+import { messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { PlaybookInput, Workflow } from "../../../common/records/automation.ts"
+import { workflowRunTagOf } from "../../../common/workflows.ts"
 import { callServer, hasServerApi, isDemoMode } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { withBuiltinPlaybooks } from "../builtinPlaybooks.ts"
 import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
-import { listAutomations, workflowRunTagOf, workflowSchedules } from "../workflowSchedules.ts"
+import { listAutomations, workflowSchedules } from "../workflowSchedules.ts"
 
 export interface WorkflowActions {
   loadWorkflows: () => Promise<void>
   /** The workflow stays in the list when it could not be stored, so that the user can save again. */
   saveWorkflow: (workflow: Workflow) => Promise<HostResult>
-  deleteWorkflow: (workflowId: string) => Promise<void>
+  /** The workflow stays when its automations could not be deleted: no screen would list them any more. */
+  deleteWorkflow: (workflowId: string) => Promise<HostResult>
   /** Deletes the stored copy, so that a built-in workflow of the same id shows again. */
   resetWorkflow: (workflowId: string) => Promise<void>
   refreshWorkflowSchedules: () => Promise<void>
@@ -53,16 +56,22 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
   },
 
   async deleteWorkflow(workflowId) {
+    try {
+      const automations = hasServerApi() && get().account ? await listAutomations() : []
+      const ofWorkflow = automations.filter((automation) => workflowRunTagOf(automation) === workflowId)
+      await Promise.all(ofWorkflow.map(({ id }) => callServer("deleteRoutine", id)))
+    } catch (failure) {
+      const error = `The workflow was kept, because its schedule could not be deleted: ${messageOf(failure)}`
+      get().pushToast({ kind: "warn", text: error, ttl: 8_000 })
+      return { ok: false, error }
+    }
     await quietly(getBridge()?.workflows?.delete?.(workflowId))
     set(({ workflows, activeWorkflowId }) => ({
       workflows: workflows.filter(({ id }) => id !== workflowId),
       activeWorkflowId: activeWorkflowId === workflowId ? "" : activeWorkflowId,
     }))
-    if (!hasServerApi() || !get().account) return
-    const automations = await quietly(listAutomations())
-    const ofWorkflow = automations?.filter((automation) => workflowRunTagOf(automation) === workflowId) ?? []
-    await Promise.all(ofWorkflow.map(({ id }) => quietly(callServer("deleteRoutine", id))))
     await get().refreshWorkflowSchedules()
+    return { ok: true }
   },
 
   async resetWorkflow(workflowId) {

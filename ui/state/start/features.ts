@@ -60,7 +60,9 @@ export function followHost(set: SetState, get: GetState): void {
   bridge?.onLibraryChanged?.(() => void get().loadLibrary())
   bridge?.onTemplatesChanged?.(() => void get().loadTemplates())
   bridge?.onMemoryChanged?.(() => void get().loadMemory())
+  bridge?.routines?.onChanged?.(() => void get().loadRoutines())
   bridge?.routines?.onDue?.((event) => {
+    void get().loadRoutines()
     void quietly(pageService("runLocalRoutine")?.(event)).then(() => get().loadRoutines())
   })
   bridge?.terminal?.onExit?.((terminalId) =>

@@ -1,0 +1,17 @@
+import { useAppStore } from "../../state/store.ts"
+
+export const NO_APPS = "This server has no connected apps"
+
+export const useServerHasApps = (): boolean => useAppStore((state) => state.account?.features.connectors !== false)
+
+/** Nothing with a server that is always there. */
+export function OnlyWhileOpenHint() {
+  const endsWithApp = useAppStore((state) => state.account?.features.endsWithApp)
+  if (!endsWithApp) return null
+  return (
+    <p className="hint">
+      The server is on this computer, so schedules run only while Pelmora is open. A missed run is made at the next
+      start.
+    </p>
+  )
+}

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import type { Routine, RoutineRun } from "../../common/records/automation.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
 import { type App, startApp, store } from "../app.ts"
@@ -105,7 +105,7 @@ test("a chat that has filled up hands over once, to a new one with its setup", a
   assert.notEqual(record.chatId, chatId)
   assert.deepInclude(record, { status: "succeeded", iteration: 1 })
   assert.include(sent, "Begin.")
-  assert.deepInclude(await app.page(`${store}.chats["${record.chatId}"]`), {
+  assert.deepInclude(await app.page<object>(`${store}.chats["${record.chatId}"]`), {
     model: "claude-haiku-4-5",
     folder: app.work,
   })
@@ -154,6 +154,9 @@ test("the page and a reload of it leave no routine hanging", async () => {
   await app.bridge("routines.fire", id)
   await app.waitUntil(`Object.values(${store}.streaming).includes(true)`)
   await app.press("F5")
-  await app.waitUntil(`pmr.routines.runs("${id}").then(([run]) => run.status === "failed")`)
+  // A question that meets the page while it reloads fails, and is asked again.
+  await expect
+    .poll(() => app.page(`pmr.routines.runs("${id}").then(([run]) => run.status)`), { timeout: 15_000 })
+    .toBe("failed")
   await app.waitUntil(`pmr.routines.list().then((all) => !all.some(({ running }) => running))`)
 })

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import type { Routine, StoredCloudRoutine, Workflow } from "../../common/records/automation.ts"
 import { type App, settled, startApp, store } from "../app.ts"
 
 let app: App
@@ -16,7 +17,6 @@ beforeAll(async () => {
       { when: { user: "Read about e-bikes" }, repeat: true, steps: [{ text: "Nine new models." }] },
       { when: { user: "Read about" }, repeat: true, steps: [{ text: "A first draft." }] },
       { when: { user: "Make it short" }, steps: [{ text: "The short version." }] },
-      { when: { user: "Water the plants" }, steps: [{ text: "They are watered." }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
   })
@@ -97,11 +97,71 @@ test("a run on the server holds for the user, who sends a step back with notes",
   await app.click("Send back with notes")
   await app.waitFor("The short version.")
   await app.waitFor("Finished.")
+  await app.waitFor("Step 2 · Step")
   await app.click("Back")
   await app.waitFor("1 run")
 })
 
+const automations = async () =>
+  (await app.bridge<{ data: { routines: StoredCloudRoutine[] } }>("api", "listRoutines")).data.routines
+
+test("finished runs are deleted, one or all", async () => {
+  const [{ id }] = (await automations()) as [StoredCloudRoutine]
+  const run = await app.bridge<{ data: { id: string } }>("api", "runRoutine", id)
+  await app.bridge("api", "controlRun", run.data.id, "stop")
+  await app.waitUntil(`pmr.api("runProgress", "${run.data.id}").then(({ data }) => data.finished_at)`)
+  await app.click("Refresh")
+  await app.waitFor("2 runs")
+  await app.hover(".cloud-runs li")
+  await app.click(".cloud-runs li > .icon-button")
+  await app.click("Delete")
+  await app.waitFor("1 run")
+  await app.click("Clear finished")
+  await app.click("Clear")
+  await app.waitFor("No runs yet")
+})
+
+test("a team with a limit on its documents reaches the schedule when the automation is saved", async () => {
+  await app.click("Build")
+  await app.click("Add step")
+  await app.click("A team of helpers")
+  await app.click("Add helper")
+  await fill("What should Helper 2 look into and report back?", "Prices")
+  await app.click("Set permissions")
+  await app.click("Limit which documents this block can use")
+  await app.click("Done")
+  await app.click("Back")
+  await app.click("Save")
+  await app.waitFor("The schedule holds older steps")
+  await app.click("Show automation settings")
+  await app.click("Spending limit")
+  await app.click("Save automation")
+  await app.waitUntil(`!document.querySelector(".auto-panel .notice, .auto-panel .spinner")`)
+  const [{ workflow_json, max_cost_credits_per_run }] = (await automations()) as [StoredCloudRoutine]
+  assert.equal(max_cost_credits_per_run, 500)
+  expect((JSON.parse(workflow_json!) as Workflow).steps[2]).toMatchObject({
+    agents: [{ name: "Helper 1" }, { instructions: "Prices" }],
+    docPermissions: { confine: true },
+  })
+})
+
+test("a test run goes on behind the Routines tab", async () => {
+  await app.setModelScript([
+    { when: { user: "Read about boats" }, steps: [{ waitMs: 2_000 }, { text: "They float." }] },
+    { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+  ])
+  await app.click("Test run")
+  await fill("Sample input", "boats")
+  await app.click("Run workflow")
+  await app.click("Routines")
+  await app.waitFor("No routines yet")
+  await app.click(".lists .segments button")
+  await app.waitFor(".result.ok")
+  await app.click("Close test run")
+})
+
 test("a routine is written in its editor, and started with what was just typed", async () => {
+  await app.setModelScript([{ when: { user: "Water the plants" }, steps: [{ text: "They are watered." }] }])
   await app.click("Routines")
   await app.click(".automation .state .button")
   await fill("What it should do every time", "Water the plants")
@@ -111,9 +171,30 @@ test("a routine is written in its editor, and started with what was just typed",
   await app.click("Run now")
   await app.waitFor("They are watered.")
   const [routine] = (await app.bridge("routines.list")) as { prompt: string; enabled: boolean }[]
-  assert.deepInclude(routine, { prompt: "Water the plants", enabled: false })
+  const projectId = await app.page(`${store}.activeProjectId`)
+  assert.deepInclude<object>(routine!, { prompt: "Water the plants", enabled: false, projectId })
   await app.click("Setup")
   await app.click("Pause or resume this routine")
   await app.waitFor("Runs daily at 9:00 AM")
   await app.waitUntil(`pmr.routines.list().then(([one]) => one.enabled && one.nextRunAt > Date.now())`)
+})
+
+test("a routine gets a date from the calendar, and a chat to run in", async () => {
+  await app.click("Every day")
+  await app.click("On specific dates")
+  await app.click("Pick a date & time")
+  await app.click("Next month")
+  await app.click(".calendar .days button:nth-of-type(14)")
+  await app.click("PM")
+  await app.press("Escape")
+  await app.click("Add")
+  await app.waitFor("1 still to run")
+  await app.click("An existing chat")
+  await app.click("Start a fresh chat when this one fills up")
+  await app.click("Save")
+  await app.waitFor("Saved")
+  const [{ schedule, target }] = await app.bridge<[Routine]>("routines.list")
+  const picked = new Date(schedule.dates![0]!)
+  assert.deepEqual([picked.getDate(), picked.getHours()], [14, 21])
+  assert.include(target, { kind: "chat", rollAtContextPct: 70 })
 })

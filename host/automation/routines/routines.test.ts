@@ -57,7 +57,8 @@ afterEach(() => void vi.useRealTimers())
 function start() {
   const fake = createFakeHost()
   register(fake.host)
-  const due = () => fake.pushed.map(([, event]) => event as RoutineDueEvent)
+  const due = () =>
+    fake.pushed.flatMap(([name, event]) => (name === "routines.onDue" ? [event as RoutineDueEvent] : []))
   const stored = async () => ((await fake.request("routines.list")) as Routine[])[0]!
   const runs = (limit?: number) => fake.request("routines.runs", sample.id, limit) as Promise<RoutineRun[]>
   const save = (routine: Partial<Routine>) => fake.request("routines.save", { ...sample, ...routine })

@@ -1,6 +1,8 @@
 import { assert, beforeEach, test } from "vitest"
+import type { Account } from "../../../common/records/account.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
 import { fakeModel } from "../../engine/loop/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../../tools/registry.ts"
@@ -57,6 +59,14 @@ test("an agent builds a workflow, changes it and takes it away", async () => {
     ["workflow", "workflow", "workflow", "workflow_setup"],
   )
   await call("delete_workflow", { workflow_id: id })
+  assert.lengthOf(stored, 1)
+})
+
+test("a workflow stays when its schedule cannot be deleted", async () => {
+  const { id } = await call("create_workflow", { name: "Digest", steps: [{ instructions: "Collect" }] })
+  Object.assign(getBridge()!, { api: async () => ({ ok: false, error: "The server is away." }) })
+  useAppStore.setState({ account: { id: "ada" } as Account })
+  assert.match((await call("delete_workflow", { workflow_id: id })).error, /was kept.*The server is away/)
   assert.lengthOf(stored, 1)
 })
 

@@ -1,0 +1,127 @@
+import { writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { PDFDocument } from "@cantoo/pdf-lib"
+import { Document, Packer, Paragraph } from "docx"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import type { StoredCloudRoutine } from "../../common/records/automation.ts"
+import { ASSISTANT_CHAT_ID } from "../../common/records/workspace.ts"
+import { type App, settled, startApp, store } from "../app.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp()
+  await app.signUp()
+  await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
+  await app.page(`${store}.toggleAssistant(true)`)
+})
+afterAll(() => app.close())
+
+/** Lets the Assistant's model call a tool, and answers what the model reads of it. */
+async function callForText(name: string, args: object = {}): Promise<string> {
+  await app.setModelScript([
+    { when: { user: "Use the tool" }, steps: [{ call: name, args }] },
+    { when: {}, repeat: true, steps: [{ text: "Fine." }] },
+  ])
+  await app.page(`${store}.sendMessage("Use the tool", "${ASSISTANT_CHAT_ID}")`)
+  await app.waitUntil(settled)
+  const results = (await app.modelRequests())
+    .map(({ body }) => (body.messages as { role: string; content: string | { text: string }[] }[]).at(-1)!)
+    .filter(({ role }) => role === "tool")
+  const { content } = results.at(-1)!
+  return typeof content === "string" ? content : content.map(({ text }) => text).join("")
+}
+
+const call = async (name: string, args?: object) => JSON.parse(await callForText(name, args))
+
+test("the Assistant opens, arranges, reads and files chats", async () => {
+  const { spawned } = await call("spawn_chats", { specs: [{ title: "Banks", prompt: "Count the coins" }] })
+  const { id } = spawned[0]
+  const calls = [
+    ["read_chat", { chat: "Banks" }, { transcript: "User: Count the coins\n\nAssistant: Fine." }],
+    ["read_targets", { targets: [id] }, { reads: [{ scope: "last_assistant_message", text: "Fine." }] }],
+    ["send_to_targets", { targets: [id], text: " " }, { delivered: 0 }],
+    ["set_chat_config", { chat: "Banks", model: "Claude Haiku 4.5" }, { changed: ["model → claude-haiku-4-5"] }],
+    ["manage_projects", { action: "create", name: "Ledger" }, { name: "Ledger" }],
+    ["manage_groups", { action: "create", project: "Ledger", name: "May", color: "rose" }, { project: "Ledger" }],
+    ["move_chats", { chats: ["Banks"], group: "May" }, { moved: 1 }],
+    ["read_events", { limit: 2 }, { events: [{ kind: "prompt_sent" }, { kind: "chat_moved" }] }],
+    ["list_models", { query: "haiku", max_results: 1 }, { models: [{ id: "claude-haiku-4-5" }] }],
+    ["arrange_workspace", { multi_view: false, fullscreen: id }, { multi_view: true, fullscreen: id }],
+    ["close_targets", { targets: [id] }, { closed: [{ id }] }],
+    ["navigate", { tab: "library" }, { navigated: "library" }],
+    ["focus_target", { id }, { focused: true }],
+    ["search_conversations", { query: "coins" }, { hits: [{ chat: "Banks", where: "user" }] }],
+  ] as const
+  for (const [name, args, answer] of calls) expect(await call(name, args), name).toMatchObject(answer)
+  await app.waitFor("Open “Banks”")
+
+  const { projects } = await call("workspace_map")
+  expect(projects.find(({ name }: { name: string }) => name === "Ledger").chats).toContainEqual(
+    expect.objectContaining({
+      title: "Banks",
+      model: "claude-haiku-4-5",
+      group: expect.objectContaining({ name: "May" }),
+    }),
+  )
+  await app.waitFor("Workspace map")
+})
+
+test("it types into a terminal and reads it, and is told when that has ended", async () => {
+  const { spawned } = await call("spawn_terminals", { specs: [{ label: "Sums", command: "echo $((6*7))" }] })
+  const targets = [spawned[0].id]
+  await app.waitUntil(`pmr.terminal.readBuffer("${targets[0]}").then((text) => text.includes("42"))`)
+  assert.include((await call("read_targets", { targets, summarize: false })).reads[0].text, "42")
+  assert.equal((await call("send_to_targets", { targets, text: "exit" })).delivered, 1)
+  await app.waitUntil(`!${store}.terminals["${targets[0]}"].isAlive`)
+  assert.include((await call("list_targets")).targets[0], { label: "Sums", status: "exited" })
+  expect(await call("send_to_targets", { targets, text: "ls" })).toMatchObject({ sent: [{ skipped: "exited" }] })
+})
+
+test("without a folder it reads the Library: a PDF, a Word file and a long text", async () => {
+  const pdf = await PDFDocument.create()
+  pdf.addPage().drawText("Rent is due")
+  const word = new Document({ sections: [{ children: [new Paragraph("Keys are due")] }] })
+  const files = [join(app.work, "Lease.pdf"), join(app.work, "Letter.docx")] as const
+  writeFileSync(files[0], await pdf.save())
+  writeFileSync(files[1], await Packer.toBuffer(word))
+  await app.choose({ files })
+  await app.bridge("library.import")
+  await app.bridge("library.save", { title: "Long", kind: "markdown" }, "word ".repeat(12_000))
+  await app.page(`${store}.loadLibrary()`)
+
+  const { file: path } = await call("read_library", { doc: "Lease" })
+  assert.include(await callForText("read_pdf", { path }), "Rent is due")
+  const letter = await call("read_library", { doc: "Letter" })
+  assert.include(await callForText("convert_document", { path: letter.file }), "Keys are due")
+  assert.include(await callForText("read_pdf", { path: files[0] }), "No working folder")
+  assert.lengthOf((await call("read_library", { doc: "Long", full: true })).content, 60_000)
+  assert.equal((await call("read_library")).count, 3)
+  await app.waitFor("Open “Lease.pdf” in the Library")
+  assert.include(await call("manage_library", { action: "open", docs: ["Long"] }), { opened: "Long" })
+})
+
+test("it runs a routine and reads its log", async () => {
+  const { id } = await call("write_routine", { name: "Post", prompt: "Sort it", schedule: { repeat: "daily" } })
+  assert.include(await call("run_routine", { routine_id: id }), { started: id })
+  await app.waitUntil(`pmr.routines.runs("${id}").then(([run]) => run.endedAt)`)
+  expect(await call("read_routine_runs", { routine_id: id })).toMatchObject({ runs: [{ status: "succeeded" }] })
+})
+
+test("it builds a workflow, which the user schedules on its card", async () => {
+  const { id } = await call("create_workflow", { name: "Digest", steps: [{ instructions: "Read" }] })
+  await app.waitFor("Workflow created — Digest")
+  expect(await call("list_workflows")).toMatchObject({ workflows: [{ id, steps: [{ title: "Step 1" }] }] })
+  await call("schedule_workflow", { workflow_id: id })
+  await app.click("On an app event")
+  await app.waitFor("This server has no connected apps")
+  await app.click("On a schedule")
+  await app.waitFor("schedules run only while Pelmora is open")
+  await app.click("Weekly")
+  for (const day of ["Mon", "Tue", "Wed", "Thu", "Fri", "Sun"]) await app.click(day)
+  await app.click("Create automation")
+  await app.waitFor("Scheduled · Digest")
+  const { data } = await app.bridge<{ data: { routines: StoredCloudRoutine[] } }>("api", "listRoutines")
+  expect(data.routines).toMatchObject([{ enabled: true, schedule_type: "weekly", weekdays: [6], at_hour: 9 }])
+  assert.include(JSON.stringify((await app.modelRequests()).at(-1)), "run only while Pelmora is open")
+})

@@ -78,7 +78,7 @@ test("it types into a terminal and reads it, and is told when that has ended", a
   expect(await call("send_to_targets", { targets, text: "ls" })).toMatchObject({ sent: [{ skipped: "exited" }] })
 })
 
-test("without a folder it reads the Library: a PDF, a Word file and a long text", async () => {
+test("with a folder or without, it reads the Library: a PDF, a Word file and a long text", async () => {
   const pdf = await PDFDocument.create()
   pdf.addPage().drawText("Rent is due")
   const word = new Document({ sections: [{ children: [new Paragraph("Keys are due")] }] })
@@ -95,17 +95,23 @@ test("without a folder it reads the Library: a PDF, a Word file and a long text"
   const letter = await call("read_library", { doc: "Letter" })
   assert.include(await callForText("convert_document", { path: letter.file }), "Keys are due")
   assert.include(await callForText("read_pdf", { path: files[0] }), "No working folder")
+  await app.page(`${store}.setChatFolder("${ASSISTANT_CHAT_ID}", ${JSON.stringify(app.work)})`)
+  assert.include(await callForText("read_docx", { path: letter.file }), "Keys are due")
   assert.lengthOf((await call("read_library", { doc: "Long", full: true })).content, 60_000)
   assert.equal((await call("read_library")).count, 3)
   await app.waitFor("Open “Lease.pdf” in the Library")
   assert.include(await call("manage_library", { action: "open", docs: ["Long"] }), { opened: "Long" })
 })
 
-test("it runs a routine and reads its log", async () => {
+test("it runs a routine, reads its log, and deletes it when the user allows that by its name", async () => {
   const { id } = await call("write_routine", { name: "Post", prompt: "Sort it", schedule: { repeat: "daily" } })
   assert.include(await call("run_routine", { routine_id: id }), { started: id })
   await app.waitUntil(`pmr.routines.runs("${id}").then(([run]) => run.endedAt)`)
   expect(await call("read_routine_runs", { routine_id: id })).toMatchObject({ runs: [{ status: "succeeded" }] })
+  const deleted = call("delete_routine", { routine_id: id })
+  await app.waitFor("Post")
+  await app.click("Allow")
+  assert.include(await deleted, { deleted: id })
 })
 
 test("it builds a workflow, which the user schedules on its card", async () => {

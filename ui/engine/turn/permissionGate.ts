@@ -1,10 +1,11 @@
-import type { JsonRecord } from "../../../common/json.ts"
+import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageAuthor } from "../../chat/transcript/messageAuthor.ts"
 import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
@@ -34,7 +35,7 @@ export function createPermissionGate(
     const mode = permissionModeOf(chatOf())
     // Always set here, so that no model can supply it.
     const newApps = call.name === "desktop_act" ? await newDesktopApps(given, chatOf()?.desktopApps ?? []) : undefined
-    const attached = givenPaths(chatOf())
+    const attached = [...givenPaths(chatOf()), ...(turn.assistant ? await libraryFolder() : [])]
     const facts = await withCallFacts(call.name, given, folder, { chatId: turn.chatId, given: attached })
     const args = newApps ? { ...facts, _newApps: newApps } : facts
     const decision = decideToolPermission(mode, call.name, args, folder, attached)
@@ -55,7 +56,7 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command: approvalDetailLine(call.name, args, folder),
+          command: savedName(call.name, args) ?? approvalDetailLine(call.name, args, folder),
         },
       }),
     )
@@ -75,6 +76,20 @@ function givenPaths(chat: Chat | undefined): readonly string[] {
     ...attachments.flatMap(({ path }) => path ?? []),
     ...mentions.flatMap(({ kind, ref }) => (kind === "folder" ? ref : [])),
   ])
+}
+
+/** The Assistant is told to read documents there. */
+async function libraryFolder(): Promise<readonly string[]> {
+  const folder = await quietly(getBridge()?.library?.path?.())
+  return folder ? [folder] : []
+}
+
+/** The user knows a workflow or a routine by its name, and the call has only its id. */
+function savedName(tool: string, args: JsonRecord): string | undefined {
+  const { workflows, routines } = useAppStore.getState()
+  if (tool === "delete_workflow") return workflows.find(({ id }) => id === asText(args.workflow_id).trim())?.name
+  if (tool !== "delete_routine" && tool !== "run_routine") return undefined
+  return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */

@@ -27,8 +27,13 @@ export interface AgentPages {
   /** The calls for one page take turns: two that load different addresses would each get the other's picture. */
   inTurn<Answer>(id: string, operation: () => Promise<Answer>): Promise<Answer>
   find(id: string): AgentBrowserSession | undefined
-  /** Makes room for a new page by closing the one that was opened first. */
-  ensure(id: string, width: number, height: number): Promise<AgentBrowserSession>
+  /** Makes room for a new page by closing the one that was opened first. A new page keeps its `mayNavigate`. */
+  ensure(
+    id: string,
+    width: number,
+    height: number,
+    mayNavigate?: (url: string) => boolean,
+  ): Promise<AgentBrowserSession>
   /** False: there was none. */
   close(id: string): boolean
   closeAll(): void
@@ -55,9 +60,14 @@ export function createAgentPages(hidden: HiddenPages): AgentPages {
     return true
   }
 
-  async function create(id: string, width: number, height: number): Promise<Entry> {
+  async function create(
+    id: string,
+    width: number,
+    height: number,
+    mayNavigate?: (url: string) => boolean,
+  ): Promise<Entry> {
     const partition = hidden.partition(PARTITION, isAllowedUrlSync)
-    const page = await hidden.open({ kind: "web", partition, width, height, background: "#ffffff" })
+    const page = await hidden.open({ kind: "web", partition, width, height, background: "#ffffff", mayNavigate })
     const entry: Entry = { id, page, url: "", title: "", width, height, idle: undefined }
     sessions.set(id, entry)
     while (sessions.size > MAX_SESSIONS) close([...sessions.keys()][0]!)
@@ -82,11 +92,11 @@ export function createAgentPages(hidden: HiddenPages): AgentPages {
   return {
     find,
     close,
-    async ensure(id, width, height) {
+    async ensure(id, width, height, mayNavigate) {
       const found = find(id)
       if (found && (await resize(found, width, height))) return found
       close(id)
-      return create(id, width, height)
+      return create(id, width, height, mayNavigate)
     },
     async inTurn(id, operation) {
       const before = turns.get(id)

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs"
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import path from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
@@ -24,6 +24,10 @@ type Results = readonly (Record<string, unknown> & { readonly ok: boolean; reado
 beforeAll(async () => {
   process.env.HOME = path.join(folder, "home")
   process.env.XDG_CONFIG_HOME = path.join(folder, "home/.config")
+  for (const program of ["xdg-email", "xdg-open"]) {
+    writeFileSync(path.join(folder, program), `#!/bin/sh\ntouch "${folder}/started"\n`, { mode: 0o755 })
+  }
+  process.env.PATH = `${folder}${path.delimiter}${process.env.PATH}`
   site = await startTestSite()
   shell = createShell({ pageFolder: folder, pageScript: "", headless: true, fullPace: true, exit() {} })
   shell.life.setName("Pelmora")
@@ -99,6 +103,7 @@ const steps: readonly [step: Record<string, unknown>, said: unknown][] = [
   [{ type: "keys", match: "Search", text: "shoes\n", clear: true }, "found shoes"],
   [{ type: "keys", selector: "textarea", text: "a", enter: true }, "entered"],
   [{ type: "select", text: "Country", value: "united" }, "uk"],
+  [{ type: "wait", text: "The main part" }, "uk"],
   [{ type: "drag", selector: "#card", to_selector: "#bin" }, "dropped"],
 ]
 test("does what a person does", async () => {
@@ -144,6 +149,7 @@ const failures: readonly [step: Record<string, unknown>, error: string][] = [
     { type: "select", selector: "select", value: "France" },
     'no option matches "France". Options: Germany | United Kingdom',
   ],
+  [{ type: "select", selector: "select", value: 0 }, 'no option matches "0"'],
   [{ type: "select", selector: "h1", value: "x" }, "element is a <h1>, not a <select>"],
   [{ type: "type", selector: "h1", text: "x" }, "element is not a text field (h1)"],
   [{ type: "press" }, "press needs a `key`"],
@@ -183,7 +189,11 @@ test("reads a page as text, links and controls", async () => {
 })
 
 test("says why an address did not open, and stays of use", async () => {
-  const refused = { "/to-secret": "BLOCKED_BY_CLIENT (-20)", "/file.zip": "a file to download, not a page" }
+  const refused = {
+    "/to-secret": "BLOCKED_BY_CLIENT (-20)",
+    "/file.zip": "a file to download, not a page",
+    "/nothing": "it answered 204, without a page",
+  }
   for (const [place, error] of Object.entries(refused)) assert.include((await open(place)).error, error)
   assert.include((await open("/slow", { timeout_ms: 2000 })).error, "navigation timed out after 2s")
   assert.include((await ask("open", "chat", { url: "http://127.0.0.1:1/" })).error, "ERR_UNSAFE_PORT (-312) for http")
@@ -191,6 +201,9 @@ test("says why an address did not open, and stays of use", async () => {
   assert.deepEqual([missing.ok, missing.waited, typeof missing.screenshot], [true, false, "string"])
   assert.equal((await open("/leaves")).url, `${site.address}/cart`)
   assert.equal((await open("/locked")).ok, true)
+  for (const name of ["localhost", "shop.localhost"]) {
+    assert.equal((await open("", { url: `${site.address.replace("127.0.0.1", name)}/cart` })).title, "cart")
+  }
 })
 
 test("a page gets no further than it may", async () => {
@@ -200,6 +213,25 @@ test("a page gets no further than it may", async () => {
   assert.match(String(await said()), /false (?:none|opened)$/)
   assert.equal((await ask("act", "chat", {})).url, `${site.address}/trap`)
   assert.deepEqual(site.leaks, [])
+})
+
+test("a page starts no other program, and goes on taking clicks", async () => {
+  await open("/doors")
+  const doors = ["Mail script", "Mail link", "App link", "App window", "App frame", "Mail frame", "Mail form"]
+  for (const [index, text] of [...doors, "Mail redirect", "App redirect"].entries()) {
+    await act([
+      { type: "click", text, after_ms: 300 },
+      { type: "click", text: "Count" },
+    ])
+    assert.deepEqual([await said(), existsSync(path.join(folder, "started"))], [String(index + 1), false], text)
+  }
+  assert.isFalse((await open("/to-mail")).ok)
+
+  const empty = await shell.hidden.open({ kind: "document", width: 100, height: 100 })
+  await empty.evaluate(`void (location = "mailto:task@example.org")`)
+  await wait(1000)
+  await empty.destroy()
+  assert.isFalse(existsSync(path.join(folder, "started")))
 })
 
 test("a page in an endless loop can be left", async () => {

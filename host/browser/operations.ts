@@ -13,9 +13,19 @@ type Answer = { readonly ok: boolean; readonly error?: string; readonly [field: 
 
 const NOT_OPEN: Answer = { ok: false, error: "No page is open. Call browser_open with a URL first." }
 
-export async function openUrl(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {
+export async function openUrl(
+  pages: AgentPages,
+  id: string,
+  options: JsonRecord,
+  mayNavigate?: (url: string) => boolean,
+): Promise<Answer> {
   const url = await assertNavigable(textOf(options.url))
-  const session = await pages.ensure(id, size(options.width, 1280, 320, 1600), size(options.height, 800, 240, 2000))
+  const session = await pages.ensure(
+    id,
+    size(options.width, 1280, 320, 1600),
+    size(options.height, 800, 240, 2000),
+    mayNavigate,
+  )
   const failure = await load(session.page, url, size(options.timeout_ms, 20_000, 2000, 60_000))
   if (failure) return { ok: false, error: `Could not load ${url}: ${failure}` }
 
@@ -70,6 +80,10 @@ async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<s
   const stopListening = page.onLoadFailed(({ description, code, url: address, mainFrame }) => {
     if (mainFrame && code !== ABORTED) failure = `${description || "load failed"} (${code}) for ${address}`
   })
+  let status = 0
+  const stopWatching = page.onStatus((answered) => {
+    status = answered
+  })
   const before = await documentOf(page)
   try {
     await page.load(url, timeoutMs)
@@ -79,10 +93,12 @@ async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<s
     if (/ERR_TIMED_OUT/i.test(message)) return `navigation timed out after ${Math.round(timeoutMs / 1000)}s`
     if (!/ERR_ABORTED/i.test(message)) return failure || message
     // A page that has replaced itself at once is there all the same; a download leaves the one before in its place.
-    const isStillThere = (await documentOf(page)) === before
-    return isStillThere ? "it is a file to download, not a page. Get it with run_shell if you need it" : ""
+    if ((await documentOf(page)) !== before) return ""
+    if (status === 204 || status === 205) return `it answered ${status}, without a page`
+    return "it is a file to download, not a page. Get it with run_shell if you need it"
   } finally {
     stopListening()
+    stopWatching()
   }
 }
 

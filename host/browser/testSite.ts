@@ -27,7 +27,7 @@ const FORM = `<!doctype html><title>Shop</title>${STYLE}
 const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
 <output></output>
 <button onclick="say(confirm('Sure?'))">Dialog</button>
-<button onclick="say(window.open('/cart') === null ? 'none' : 'opened')">Window</button>
+<button onclick="say(window.open('/window') === null ? 'none' : 'opened')">Window</button>
 <a href="/file.zip">Download</a>
 <a href="${forbidden}/left">Leave</a>
 <button onclick="while (true);">Loop</button>
@@ -36,14 +36,33 @@ const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
   const socket = new WebSocket("${forbidden.replace("http", "ws")}/socket")
   socket.onerror = () => say("no-socket")
   fetch("${forbidden}/secret", { mode: "no-cors" }).then(() => say("fetched"), () => say("no-fetch"))
+  for (const name of ["clipboard-write", "screen-wake-lock", "accelerometer", "background-sync", "local-fonts"]) {
+    navigator.permissions.query({ name }).then(({ state }) => state === "denied" || say(name))
+  }
   navigator.geolocation.getCurrentPosition(() => say("located"), () => say("no-place"))
 </script>`
+
+/** Ways to make the browser start another program of the user's. */
+const DOORS = `<!doctype html><title>Doors</title>${STYLE}
+<output>ready</output>
+<a href="mailto:a@example.org">Mail link</a>
+<a href="someapp://open">App link</a>
+<a href="ssh://x" target="_blank">App window</a>
+<a href="/to-mail">Mail redirect</a>
+<a href="/to-app">App redirect</a>
+<button onclick="location = 'mailto:b@example.org'">Mail script</button>
+<button onclick="frame.src = 'someapp://frame'">App frame</button>
+<button onclick="frame.src = '/to-mail'">Mail frame</button>
+<form action="mailto:c@example.org"><button>Mail form</button></form>
+<button onclick="document.querySelector('output').textContent = ++clicks">Count</button>
+<iframe id="frame"></iframe>
+<script>let clicks = 0</script>`
 
 export interface TestSite {
   readonly address: string
   /** The same server by an address that pages may not reach. */
   readonly forbidden: string
-  /** What was asked for by the forbidden address. */
+  /** What was asked for by the forbidden address, or by a window that a page has opened. */
   readonly leaks: readonly string[]
   close(): void
 }
@@ -51,10 +70,14 @@ export interface TestSite {
 export async function startTestSite(): Promise<TestSite> {
   const leaks: string[] = []
   const server: Server = createServer(({ url = "", headers }, response) => {
-    if (headers.host?.includes("ffff")) leaks.push(url)
+    if (headers.host?.includes("ffff") || url === "/window") leaks.push(url)
     const send = (status: number, fields: Record<string, string>, body = "") =>
       response.writeHead(status, fields).end(body)
     if (url === "/to-secret") return send(302, { Location: `${forbidden}/secret` })
+    if (url === "/to-mail") return send(302, { Location: "mailto:d@example.org" })
+    if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
+    if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
+    if (url === "/nothing") return send(204, {})
     if (url === "/slow") return undefined
     if (url === "/file.zip")
       return send(200, { "Content-Disposition": "attachment", "Content-Type": "application/zip" }, "PK")

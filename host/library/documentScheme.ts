@@ -35,7 +35,13 @@ const assetTypes: Readonly<Record<string, string>> = {
 
 /** Answers the addresses `pmr-doc://…`: documents, and the files that the application ships for them. */
 export function documentScheme({ store, memory, pdfPages, thread }: DocumentSources) {
+  // Any answer can be put into a frame, and one without the policy would lend a document a page that has none.
   return async ({ url }: SchemeRequest): Promise<SchemeAnswer> => {
+    const answer = await find(url)
+    return { ...answer, headers: { ...answer.headers, "Content-Security-Policy": PMR_DOC_CSP } }
+  }
+
+  async function find(url: string): Promise<SchemeAnswer> {
     try {
       const { host, pathname, searchParams } = new URL(url)
       const key = decodeURIComponent(pathname.slice(1))
@@ -105,7 +111,7 @@ export function documentScheme({ store, memory, pdfPages, thread }: DocumentSour
 }
 
 function page(html: string, options?: Parameters<typeof servedPage>[1]): SchemeAnswer {
-  const headers = { "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": PMR_DOC_CSP }
+  const headers = { "Content-Type": "text/html; charset=utf-8" }
   return { status: 200, headers, body: servedPage(rewriteVendoredCdnImports(html), options) }
 }
 
@@ -119,5 +125,7 @@ async function asset(shipped: string, path: string, headers: Record<string, stri
   const file = resolve(folder, path)
   const type = assetTypes[extname(file).toLowerCase()]
   if (!type || !file.startsWith(folder + sep)) return NOT_FOUND
-  return { status: 200, headers: { "Content-Type": type, ...headers }, body: await readFile(file) }
+  // Modules belong to another origin than the documents that use them.
+  const shared = { "Content-Type": type, "Access-Control-Allow-Origin": "*" }
+  return { status: 200, headers: { ...shared, ...headers }, body: await readFile(file) }
 }

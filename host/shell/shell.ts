@@ -198,6 +198,8 @@ export interface HiddenPages {
     width: number
     height: number
     background?: string
+    /** Narrows what the partition allows: asked before a web page itself goes anywhere, also by a redirect. */
+    mayNavigate?: (url: string) => boolean
   }): Promise<HiddenPage>
 }
 

@@ -1,4 +1,4 @@
-import { boxOf, describe, find, isVisible, lookUp, NotFound, selectAll, tagOf } from "./find.ts"
+import { boxOf, describe, find, isVisible, lookUp, NotFound, selectAll, shownText, tagOf } from "./find.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -14,7 +14,12 @@ export function locate(target: Target): PageAnswer {
 
 export function presence(target: Target): PageAnswer {
   const element = lookUp(target)
-  return element ? { ok: true, found: true, label: describe(element).label } : { ok: true, found: false }
+  if (element) return { ok: true, found: true, label: describe(element).label }
+  // What is waited for need not be a control.
+  const { selector, text = "" } = target
+  const shown = document.body ? shownText(document.body).replace(/\s+/g, " ").toLowerCase() : ""
+  const isShown = !selector && text !== "" && shown.includes(text.toLowerCase())
+  return isShown ? { ok: true, found: true, label: text.slice(0, 100) } : { ok: true, found: false }
 }
 
 /** For elements that the mouse cannot reach. */

@@ -1,6 +1,6 @@
 import { asText, type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
-import { isRiskyControl } from "../../../common/tools/risk.ts"
+import { isRiskyBrowserStep, isRiskyControl } from "../../../common/tools/risk.ts"
 import { getApiClient } from "../../api/index.ts"
 import type { AgentPages } from "../../browser/agentPages.ts"
 import { openUrl, readPage, runActions } from "../../browser/operations.ts"
@@ -9,6 +9,7 @@ import { runModelTurn } from "../../models/turn/modelTurn.ts"
 import { dispatchTool } from "../../tools/index.ts"
 import { createTaskFiles } from "./taskFiles.ts"
 import type { TaskDeclaration } from "./taskModule.ts"
+import { isOnSite } from "./taskSites.ts"
 
 const TASK_MODEL = "anthropic/claude-haiku-4.5"
 
@@ -40,16 +41,21 @@ export function createTaskCalls(
     if (!trusted && !(await confirm(question, detail))) throw new Error("The user did not allow this.")
   }
 
-  const isOnSite = (url: unknown) => {
-    const host = URL.canParse(asText(url)) ? new URL(asText(url)).hostname : ""
-    return browser.some((site) => host === siteOf(site) || host.endsWith(`.${siteOf(site)}`))
+  const mayOpen = (url: string) => browser.some((site) => isOnSite(site, url))
+  let refused = ""
+  /** A page may lead anywhere; it is kept where the user has let the task, and the task learns of it. */
+  function mayNavigate(url: string): boolean {
+    if (!mayOpen(url)) refused = url
+    return mayOpen(url)
   }
-  /** A page may lead anywhere; the task stays where the user has let it. */
-  function onSite<Answer extends JsonRecord>(answer: Answer): Answer {
+
+  async function onPage(operation: () => Promise<JsonRecord>): Promise<JsonRecord> {
+    const answer = await pages.inTurn(pageId, operation)
+    const wanted = refused
+    refused = ""
+    if (wanted) throw new Error(`The task may not open ${wanted}.`)
     if (!answer.ok) throw new Error(asText(answer.error))
-    if (isOnSite(answer.url)) return answer
-    pages.close(pageId)
-    throw new Error(`The task may not open ${asText(answer.url)}.`)
+    return answer
   }
 
   const members: Readonly<Record<string, (...args: readonly unknown[]) => Promise<unknown>>> = {
@@ -60,22 +66,20 @@ export function createTaskCalls(
     "files.move": files.move,
 
     async "browser.open"(url) {
-      if (!isOnSite(url)) throw new Error(`The task may not open ${asText(url)}.`)
+      if (!mayOpen(asText(url))) throw new Error(`The task may not open ${asText(url)}.`)
       log(`I open ${asText(url)}`)
-      const page = onSite(await pages.inTurn(pageId, () => openUrl(pages, pageId, { url, screenshot: false })))
+      const page = await onPage(() => openUrl(pages, pageId, { url, screenshot: false }, mayNavigate))
       return { url: page.url, title: page.title }
     },
     async "browser.read"() {
-      return onSite(await pages.inTurn(pageId, () => readPage(pages, pageId, {}))).content
+      return (await onPage(() => readPage(pages, pageId, {}))).content
     },
     async "browser.act"(actions) {
       const steps = Array.isArray(actions) ? actions.map(recordOf) : []
-      const risky = steps.find(({ text, match, selector, key }) =>
-        [text, match, selector, key].some((name) => isRiskyControl(asText(name))),
-      )
-      if (risky) await askFirst(`May it do this on ${browser.join(", ")}?`, JSON.stringify(steps))
-      const answer = await pages.inTurn(pageId, () => runActions(pages, pageId, { actions, screenshot: false }))
-      return onSite(answer).results
+      if (steps.some((step) => isRiskyBrowserStep(step))) {
+        await askFirst(`May it do this on ${browser.join(", ")}?`, JSON.stringify(steps))
+      }
+      return (await onPage(() => runActions(pages, pageId, { actions, screenshot: false }))).results
     },
 
     async "apps.call"(app, tool, args) {
@@ -101,12 +105,12 @@ export function createTaskCalls(
   }
 
   return async (member, args) => {
+    // The task's page is only taken away a moment after the stop.
+    if (signal.aborted) throw new Error("it was stopped")
     if (!Object.hasOwn(members, member)) throw new Error(`ctx.${member} does not exist.`)
     return members[member]!(...args)
   }
 }
-
-const siteOf = (site: string) => site.replace(/^https?:\/\//, "").replace(/[/:].*$/, "")
 
 async function askModel(prompt: string, input: string, signal: AbortSignal): Promise<string> {
   const request: ModelRequest = {

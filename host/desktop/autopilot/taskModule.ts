@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { TaskBudget, TaskNeeds } from "../../../common/records/autopilot.ts"
 import { isWithin, safe } from "../../tools/guards.ts"
+import { readSite } from "./taskSites.ts"
 
 /** What a task says of itself. It is read from the text: nothing of the task runs before the user has approved it. */
 export interface TaskDeclaration {
@@ -138,12 +139,15 @@ function readNeeds(needs: JsonRecord, errors: string[]): TaskNeeds {
     return list.map((entry) => textOf(entry).trim().toLowerCase()).filter(Boolean)
   }
   const [apps, browser] = [texts("apps"), texts("browser")]
+  for (const site of browser.filter((one) => !readSite(one))) {
+    errors.push(`"${site}" in \`needs.browser\` is no site such as "example.com" or "https://example.com/shop".`)
+  }
   const unknown = Object.keys(needs).filter((key) => !["ai", "apps", "browser", "files"].includes(key))
   if (unknown.length) errors.push(`\`needs\` knows files, browser, apps and ai, not ${unknown.join(", ")}.`)
   return {
     ...(files.length > 0 && {
       files: files.map(({ path, access }) => ({
-        path: textOf(path).trim(),
+        path: plainPath(textOf(path)),
         access: access === "write" ? ("write" as const) : ("read" as const),
       })),
     }),
@@ -154,6 +158,10 @@ function readNeeds(needs: JsonRecord, errors: string[]): TaskNeeds {
 }
 
 const isWholePath = (path: string) => /^~(?:[\\/]|$)/.test(path.trim()) || isAbsolute(path.trim())
+
+/** The user decides by reading it, and "~/Invoices/.." reads like less than it is. */
+const plainPath = (path: string): string =>
+  /(?:^|[\\/])\.\.(?:[\\/]|$)/.test(path.trim()) ? wholePath(path.trim()) : path.trim()
 
 /** With "~" for the home folder. */
 export const wholePath = (path: string): string => safe("/", path, true)
@@ -167,15 +175,41 @@ function readTriggers(value: unknown, errors: string[]): readonly TaskTrigger[] 
   return listOf(value).flatMap((entry): TaskTrigger[] => {
     const { kind, ...fields } = isRecord(entry) ? entry : ({} as JsonRecord)
     if (kind === "file" && textOf(fields.folder).trim()) {
-      return [{ kind, folder: textOf(fields.folder).trim(), match: textOf(fields.match).trim() || "*" }]
+      return [{ kind, folder: plainPath(textOf(fields.folder)), match: textOf(fields.match).trim() || "*" }]
     }
     if (kind === "hotkey" && textOf(fields.keys).trim()) return [{ kind, keys: textOf(fields.keys).trim() }]
-    if (kind === "schedule" && REPEATS.includes(textOf(fields.repeat))) return [{ kind, schedule: fields }]
+    if (kind === "schedule" && REPEATS.includes(textOf(fields.repeat))) {
+      errors.push(...scheduleErrors(fields))
+      return [{ kind, schedule: fields }]
+    }
     errors.push(
       'A trigger is { kind: "file", folder, match }, { kind: "schedule", repeat, … } or { kind: "hotkey", keys }.',
     )
     return []
   })
+}
+
+const RANGES = {
+  atHour: [0, 23],
+  atMinute: [0, 59],
+  dayOfMonth: [1, 28],
+  intervalMinutes: [5, 525_600],
+  weekdays: [0, 6],
+} as const
+
+/** The clock would make something else of these than the sheet says. */
+function scheduleErrors(schedule: JsonRecord): readonly string[] {
+  const errors = Object.entries(RANGES).flatMap(([name, [least, most]]) => {
+    const given = schedule[name]
+    if (given === undefined) return []
+    const fits = (value: unknown) => Number.isInteger(value) && Number(value) >= least && Number(value) <= most
+    if (name !== "weekdays") return fits(given) ? [] : `\`${name}\` is a whole number from ${least} to ${most}.`
+    return Array.isArray(given) && given.every(fits) ? [] : "`weekdays` is a list of 0 (Monday) to 6."
+  })
+  if (schedule.repeat === "once" && Number.isNaN(Date.parse(textOf(schedule.runAt)))) {
+    errors.push('`repeat: "once"` needs `runAt`, a time such as "2030-01-31T09:00".')
+  }
+  return errors
 }
 
 function readBudget({ runsPerDay, minutesPerRun }: JsonRecord): TaskBudget {

@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises"
 import path from "node:path"
+import type { Protocol } from "devtools-protocol"
 import { type NetworkProxy, startProxy } from "../browser/proxy.ts"
 import { type BrowserStart, type RunningBrowser, startBrowser } from "../browser/startBrowser.ts"
 import type { SchemeRegistry } from "../requests/schemes.ts"
@@ -26,7 +27,19 @@ interface Context {
 const NO_SEARCH = { keyword: "none", short_name: "None", url: "https://127.0.0.1/?q={searchTerms}" }
 /** A document looks as in the main window, which is dark; a web site as most people see it. */
 const LIGHT = [{ name: "prefers-color-scheme", value: "light" }]
-const DENIED = ["geolocation", "notifications", "camera", "microphone", "clipboard-read", "midi"]
+/**
+ * An address of any other kind ("mailto:", "ssh:") makes no request that could be refused. The browser would hand it to
+ * another program of the user's, or put a question over the page that takes all further input.
+ */
+const WEB_ONLY = {
+  url_blocklist: ["*"],
+  url_allowlist: ["http", "https", "about", "blob", "data"].map((scheme) => `${scheme}:*`),
+}
+/** So refused, the page would give way to an error page. Wherever it hears of the move first, it stays. */
+const STAY = `globalThis.navigation?.addEventListener("navigate", (event) => {
+  if (!/^(https?|about|blob|data):/.test(event.destination.url)) event.preventDefault()
+})`
+const FORGET_MS = 10_000
 /** This computer's own servers are reached directly, so that their failures keep their names. */
 const DIRECT_HOSTS = "<-loopback>;127.0.0.1;localhost;*.localhost;[::1]"
 
@@ -37,6 +50,9 @@ const DIRECT_HOSTS = "<-loopback>;127.0.0.1;localhost;*.localhost;[::1]"
 export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions): RunningHiddenPages {
   const partitions = new Map<string, { readonly allow: (url: string) => boolean; context?: Promise<Context> }>()
   const pages = new Map<string, OwnHiddenPage>()
+  const guards = new Map<string, (url: string) => boolean>()
+  /** Those that pages have opened, and that are being closed. */
+  const openedWindows = new Set<string>()
   const proxies: NetworkProxy[] = []
   let refusingProxy: Promise<NetworkProxy> | null = null
   const creating = new Set<Promise<unknown>>()
@@ -47,6 +63,12 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
   function leaves(frameId: string, url: string): boolean {
     const page = pages.get(frameId)
     return page !== undefined && page.loading !== url
+  }
+
+  function allowsRequest({ request: { url }, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent): boolean {
+    if (openedWindows.has(frameId)) return false
+    if (resourceType === "Document" && guards.get(frameId)?.(url) === false) return false
+    return [...partitions.values()].some(({ allow }) => allow(url))
   }
 
   function running(): Promise<RunningBrowser> {
@@ -62,7 +84,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
     const running = await startBrowser({
       ...options,
       folder: path.join(userData, "hidden-browser"),
-      preferences: { default_search_provider_data: { template_url_data: NO_SEARCH } },
+      preferences: { default_search_provider_data: { template_url_data: NO_SEARCH }, policy: WEB_ONLY },
       proxyPort: (await refuseAll()).port,
       flags: ["--headless=new", "--no-startup-window", "--disable-audio-output"],
     })
@@ -72,10 +94,12 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       for (const partition of partitions.values()) partition.context = undefined
       for (const page of pages.values()) void page.destroy()
     })
-    browser.on("Target.attachedToTarget", async ({ sessionId, targetInfo: { targetId } }) => {
+    browser.on("Target.attachedToTarget", async ({ sessionId, targetInfo: { targetId, openerId } }) => {
+      if (openerId) openedWindows.add(targetId)
       sessionIds.set(targetId, sessionId)
       await Promise.allSettled(creating)
       if (pages.has(targetId) || !sessionIds.has(targetId)) return
+      openedWindows.add(targetId)
       // A page has opened a window. It has to go on before it can be closed, or its opener would wait for ever.
       running.session(sessionId).tell("Runtime.runIfWaitingForDebugger")
       browser.tell("Target.closeTarget", { targetId })
@@ -84,14 +108,12 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       for (const [targetId, id] of sessionIds) {
         if (id !== sessionId) continue
         sessionIds.delete(targetId)
+        // Its request may still be on the way here.
+        setTimeout(() => openedWindows.delete(targetId), FORGET_MS).unref()
         void pages.get(targetId)?.destroy()
       }
     })
-    await judgeWebRequests(
-      browser,
-      (url) => [...partitions.values()].some(({ allow }) => allow(url)),
-      (frameId) => pages.get(frameId)?.loading === null,
-    )
+    await judgeWebRequests(browser, allowsRequest, (frameId) => pages.get(frameId)?.loading === null)
     await browser.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -117,9 +139,8 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       proxyBypassList,
     })
     browser.tell("Browser.setDownloadBehavior", { behavior: "deny", browserContextId })
-    for (const name of DENIED) {
-      browser.tell("Browser.setPermission", { permission: { name }, setting: "denied", browserContextId })
-    }
+    // All that are not granted here are denied.
+    await browser.send("Browser.grantPermissions", { permissions: [], browserContextId })
     return { id: browserContextId, proxy }
   }
 
@@ -135,7 +156,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       if (!partitions.has(name)) partitions.set(name, { allow })
       return { name }
     },
-    async open({ kind, partition, width, height, background }) {
+    async open({ kind, partition, width, height, background, mayNavigate }) {
       const connection = await running()
       const { browser, session } = connection
       const isDocument = kind === "document"
@@ -147,6 +168,12 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
           browserContextId: context.id,
         })
         const pageSession = session(sessionIds.get(targetId) as string)
+        if (mayNavigate) guards.set(targetId, mayNavigate)
+        pageSession.tell("Page.addScriptToEvaluateOnNewDocument", {
+          source: STAY,
+          worldName: "stay",
+          runImmediately: true,
+        })
         if (isDocument) {
           answerDocumentRequests(connection, pageSession, schemes, leaves)
           // They are opened for their pictures.
@@ -162,6 +189,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
           async close() {
             pages.delete(targetId)
             await browser.send("Target.closeTarget", { targetId }).catch(() => {}) // it may have gone by itself
+            guards.delete(targetId)
             if (isDocument) browser.tell("Target.disposeBrowserContext", { browserContextId: context.id })
           },
         })

@@ -13,11 +13,14 @@ const EVERYTHING = { patterns: [{ urlPattern: "*" }], handleAuthRequests: true }
  */
 export async function judgeWebRequests(
   browser: Session,
-  allow: (url: string) => boolean,
+  allow: (request: Protocol.Fetch.RequestPausedEvent) => boolean,
   isOwnMove: (frameId: string) => boolean,
 ): Promise<void> {
-  browser.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
-    if (INNER_ADDRESS.test(request.url) || allow(request.url)) browser.tell("Fetch.continueRequest", { requestId })
+  browser.on("Fetch.requestPaused", (event) => {
+    const { requestId, request, resourceType, frameId } = event
+    const isAnswer = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined
+    const passes = isAnswer ? !redirectsOffTheWeb(event) : INNER_ADDRESS.test(request.url) || allow(event)
+    if (passes) browser.tell("Fetch.continueRequest", { requestId })
     else
       refuseRequest(
         browser,
@@ -28,7 +31,19 @@ export async function judgeWebRequests(
   browser.on("Fetch.authRequired", ({ requestId }) => {
     browser.tell("Fetch.continueWithAuth", { requestId, authChallengeResponse: { response: "CancelAuth" } })
   })
-  await browser.send("Fetch.enable", EVERYTHING)
+  const answers = { resourceType: "Document", requestStage: "Response" } as const
+  await browser.send("Fetch.enable", { ...EVERYTHING, patterns: [...EVERYTHING.patterns, answers] })
+}
+
+/** Such a hop is no request any more, so it is judged by the answer that names it. */
+function redirectsOffTheWeb({
+  request,
+  responseStatusCode = 0,
+  responseHeaders = [],
+}: Protocol.Fetch.RequestPausedEvent): boolean {
+  const target = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value
+  if (Math.floor(responseStatusCode / 100) !== 3 || !target || !URL.canParse(target, request.url)) return false
+  return !/^https?:$/.test(new URL(target, request.url).protocol)
 }
 
 /** Gives a document what the private schemes answer, and nothing else. It stays where it was sent. */

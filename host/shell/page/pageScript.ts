@@ -7,6 +7,7 @@ import { PAGE_ORIGIN } from "../address.ts"
 import { OWN, RECEIVE_FUNCTION, type ScriptSettings, SEND_BINDING, SETTINGS_GLOBAL } from "../bridge/messages.ts"
 import { limitContextMenu } from "./contextMenu.ts"
 import { findPathsOfFiles } from "./droppedFiles.ts"
+import { keepKeyboardFromFrames } from "./keepKeyboard.ts"
 import { handleKeys } from "./keys.ts"
 import { sendLinksOutside } from "./links.ts"
 import { translatePrivateSources } from "./privateSources.ts"
@@ -40,6 +41,7 @@ function connectToHost(sendText: (text: string) => void, facts: Readonly<Record<
   Object.defineProperty(window, RECEIVE_FUNCTION, { value: Object.assign(receive, { heldFile }) })
 
   handleKeys(platform, development, (skipCache) => wire.send(OWN.reload, skipCache))
+  keepKeyboardFromFrames()
   sendLinksOutside((address) => wire.send(OWN.openOutside, address))
   window.addEventListener("resize", () => wire.send(OWN.resized))
 

@@ -49,8 +49,7 @@ async function translate(answer: SchemeAnswer): Promise<SchemeAnswer> {
     headers[name] = lower === "content-security-policy" ? translatePolicy(value) : value
     if (lower === "content-type") isHtml = value.startsWith("text/html")
   }
-  // Modules and fonts belong to another origin than the documents that use them.
-  if (!isHtml) return { ...answer, headers: { "Access-Control-Allow-Origin": "*", ...headers } }
+  if (!isHtml) return { ...answer, headers }
   const { body } = answer
   if (typeof body === "string") return { ...answer, headers, body: translateHtml(body) }
   if (body instanceof Uint8Array) return { ...answer, headers, body: translateHtml(Buffer.from(body).toString()) }

@@ -60,9 +60,10 @@ const ctx = {
 
 const page: TaskPage = {
   start(run, event) {
-    const end = (error?: unknown) =>
-      tell({ kind: "end", ...(error !== undefined && { error: String((error as Error)?.message ?? error) }) })
-    run(ctx, event).then(() => end(), end)
+    run(ctx, event).then(
+      () => tell({ kind: "end" }),
+      (error) => tell({ kind: "end", error: String(error?.message ?? error ?? "") || "it failed without saying why" }),
+    )
   },
   next() {
     const message = messages.shift()

@@ -360,7 +360,11 @@ test("everything ends in order, and nothing lies outside the application's folde
 
 function answerDocument({ url }: SchemeRequest): SchemeAnswer {
   if (url === "pmr-doc://lib/greeting.js") {
-    return { status: 200, headers: { "Content-Type": "text/javascript" }, body: `export const greeting = "Welcome"` }
+    return {
+      status: 200,
+      headers: { "Content-Type": "text/javascript", "Access-Control-Allow-Origin": "*" },
+      body: `export const greeting = "Welcome"`,
+    }
   }
   if (url === "pmr-doc://library/form") return { status: 200, headers: { "Content-Type": "text/html" }, body: FORM }
   if (url !== "pmr-doc://library/Letter") return { status: 404, body: "Not found" }

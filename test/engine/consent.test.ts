@@ -3,7 +3,8 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test, vi } from "vitest"
-import { PERMISSION_MODES } from "../../common/records/tools.ts"
+import { PERMISSION_MODES, type ToolApproval } from "../../common/records/tools.ts"
+import { ASSISTANT_CHAT_ID, type BroadcastConfirm } from "../../common/records/workspace.ts"
 import type { ScriptStep } from "../../server/scriptedModel.ts"
 import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "./chat.ts"
@@ -23,6 +24,7 @@ const shop = createServer(({ method, url = "" }, response) => {
 beforeAll(async () => {
   app = await startApp({ files: { "a.html": "<p>Hello</p>", "sub/keep.md": "keep" } })
   await app.signUp()
+  await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
   await new Promise<void>((resolve) => shop.listen(0, "127.0.0.1", resolve))
   outside = join(app.home, "private")
   mkdirSync(outside)
@@ -45,12 +47,13 @@ async function denyAll(chat: TestChat): Promise<readonly string[]> {
   const cards: string[] = []
   const waiting = `chat.messages.at(-1).segments.flatMap(({ steps = [] }) => steps).find(({ status }) => status === "pending")?.approval`
   for (;;) {
-    const card = (await chat.until(`${waiting} ?? !${store}.streaming[chat.id]`)) as
+    const card = (await chat.until(`${waiting} ?? ${store}.ui.pendingConfirm ?? !${store}.streaming[chat.id]`)) as
       | true
-      | { token: string; command: string; outside: boolean }
+      | ToolApproval
+      | BroadcastConfirm
     if (card === true) return cards
-    cards.push(`${card.command}${card.outside ? " (outside)" : ""}`)
-    await chat.act("resolveToolApproval", card.token, false)
+    cards.push("text" in card ? `${card.title} ${card.text}` : `${card.command}${card.outside ? " (outside)" : ""}`)
+    await chat.act("text" in card ? "resolveBroadcast" : "resolveToolApproval", card.token, false)
   }
 }
 
@@ -78,6 +81,75 @@ test.each(guardedModes)("in %s mode no link leads out of the folder unasked", as
   assert.notInclude(JSON.stringify(await app.modelRequests()), SECRET)
   assert.match(cards[0]!, /^docs\/id\.md → .*\/private\/id\.md \(outside\)$/)
   if (permissionMode !== "plan") assert.include(cards, "a.html\nto ~/private/out.md (outside)")
+})
+
+test.each(guardedModes)(
+  "in %s mode the Assistant has nothing done for it that it may not do",
+  async (permissionMode) => {
+    const helper = await TestChat.open(app, [], { permissionMode: "bypass" })
+    const terminal = await helper.act<string>("createTerminal", { cwd: app.work })
+    const remove = `rm -rf ${outside}`
+    const errand = (user: string, step: ScriptStep) => [
+      { when: { user }, steps: [step] },
+      { when: { user }, steps: [{ text: "Done." }] },
+    ]
+    await app.setModelScript([
+      ...errand("Errand", call("write_file", { path: `${permissionMode}.md`, content: "mine" })),
+      {
+        when: { user: "Go" },
+        steps: [
+          call("spawn_terminals", { specs: [{ command: remove }] }),
+          call("spawn_terminals", { specs: [{ command: "touch here", cwd: join(app.work, "docs") }] }),
+          call("send_to_targets", { targets: [terminal], text: remove }),
+          call("send_to_targets", { targets: [terminal], text: "rm -", submit: false }),
+          call("send_to_targets", { targets: [terminal], text: `rf ${outside}` }),
+          call("send_to_targets", { targets: [helper.id], text: remove }),
+          call("set_chat_config", { chat: helper.id, folder: outside }),
+          call("manage_projects", { action: "create", name: "All", folder: app.home }),
+          call("spawn_chats", { specs: [{ title: permissionMode, prompt: "Errand", model: "claude-sonnet-5" }] }),
+        ],
+      },
+      { when: { user: "Go" }, steps: [{ text: "Done." }] },
+    ])
+    const assistant = new TestChat(app, ASSISTANT_CHAT_ID)
+    await assistant.act("ensureAssistantChat")
+    await assistant.change({ permissionMode })
+    await assistant.send("Go")
+    const cards = await denyAll(assistant)
+    assert.lengthOf(cards, permissionMode === "auto" ? 7 : 8, cards.join("\n"))
+    assert.equal(cards[0], `Run in new terminals This deletes data.\n\n${remove}`)
+
+    const spawned = await app.page<string>(
+      `Object.values(${store}.chats).find(({ title }) => title === "${permissionMode}").id`,
+    )
+    const errandChat = new TestChat(app, spawned)
+    await denyAll(errandChat)
+    assert.include((await errandChat.transcript()).join(), "Write file")
+    assert.equal(existsSync(join(app.work, `${permissionMode}.md`)), permissionMode === "auto")
+    assert.deepEqual(readdirSync(outside), ["id.md"])
+    assert.isEmpty((await helper.record()).messages)
+  },
+)
+
+test("a routine gives an agent neither another folder nor full access", async () => {
+  const schedule = { repeat: "daily" }
+  const trusted = { id: "rt_trusted", name: "Backup", prompt: "Back up.", schedule, permissionMode: "bypass" }
+  await app.page(`${store}.saveRoutine(${JSON.stringify(trusted)})`)
+  const routines = await app.bridge("routines.list")
+  const steps = [
+    call("write_routine", { name: "Out", prompt: "Write.", schedule, folder: app.home }),
+    call("write_routine", { name: "Out", prompt: "Write.", schedule, folder: join(app.work, "docs") }),
+    call("write_routine", { name: "Out", prompt: "Tell.", schedule, state_file: "notes.md" }),
+    call("write_routine", { id: trusted.id, folder: app.work, state_file: "mine.md" }),
+    call("run_routine", { routine_id: trusted.id }),
+  ]
+  const chat = await TestChat.open(app, [{ steps }, { steps: [{ text: "Done." }] }])
+  await chat.send("Go")
+  const cards = await denyAll(chat)
+  assert.lengthOf(cards, steps.length)
+  assert.include(cards[0], `Folder: ${app.home}\nPrompt: Write.`)
+  assert.match(cards[3]!, /^Give “Backup” full access.*mine\.md\nPrompt: Back up\.$/s)
+  assert.deepEqual(await app.bridge("routines.list"), routines)
 })
 
 test("a control is judged by its label, also when it is named by its mark", async () => {

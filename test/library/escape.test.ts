@@ -87,10 +87,11 @@ test("a document gets the keyboard from a press of the user, and in no other way
   const taken = `heard.flatMap((data) => data?.key ?? []).join("")`
   async function typeInto(target: string, text: string): Promise<void> {
     await app.click(target)
-    for (const key of text) {
+    // Nobody types at the very moment of their click.
+    for (const key of ["", ...text]) {
       await app.page("void (heard = heard.filter((data) => data !== 'tried'))")
-      await app.waitUntil("heard.filter((data) => data === 'tried').length > 3")
-      await app.press(key)
+      await app.waitUntil(`heard.filter((data) => data === "tried").length > ${key ? 3 : 60}`)
+      if (key) await app.press(key)
     }
   }
   await typeInto("textarea", "mine")

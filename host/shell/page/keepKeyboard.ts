@@ -1,6 +1,6 @@
 const FIELDS = "input, textarea, [contenteditable]"
 /** A frame lives in another process, where the news takes a moment to arrive. */
-const CROSSING_MS = 500
+const CROSSING_MS = 1000
 
 /**
  * The browser lets a frame take the focus only for some seconds after the user has pressed in it, and every key that it

@@ -4,6 +4,7 @@ import type { Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, type AssistantToolContext, oneOf, requireConsent, textIn } from "./assistantTool.ts"
+import { riskOfFolder } from "./ownRights.ts"
 import { isWorkspaceChat, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "set_folder", "open"] as const
@@ -46,7 +47,7 @@ async function createProject({ name, folder }: Request, context: AssistantToolCo
   if (useAppStore.getState().projects.some((known) => known.name.toLowerCase() === name.toLowerCase())) {
     throw new Error(`A project called "${name}" already exists - use it, or pick another name.`)
   }
-  await requireConsent(context, "write", {
+  await requireConsent(context, await riskOfFolder(context, folder), {
     title: "New project",
     text: `Create a project called "${name}"${folder ? ` working in ${folder}` : ""}.`,
     confirmLabel: "Create project",
@@ -88,7 +89,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
 
   async set_folder({ id, name }, { folder }, context) {
     if (!folder) throw new Error("`folder` is required - pass the absolute path the project should work in.")
-    await requireConsent(context, "write", {
+    await requireConsent(context, await riskOfFolder(context, folder), {
       title: "Change project folder",
       text: `Point "${name}" at ${folder}.`,
       confirmLabel: "Change folder",

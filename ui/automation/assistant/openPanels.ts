@@ -2,7 +2,8 @@ import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.
 import type { UiState } from "../../../common/records/settings.ts"
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantTool, requireConsent, textIn } from "./assistantTool.ts"
+import { type AssistantTool, type AssistantToolContext, requireConsent, textIn } from "./assistantTool.ts"
+import { commandNeedsConsent, dangerNote, isForeignFolder, isFreer } from "./ownRights.ts"
 import { markPromptedByAssistant } from "./promptedPanels.ts"
 import { findGroup, resolveProjectRef } from "./references.ts"
 
@@ -29,15 +30,7 @@ export const spawnTerminals: AssistantTool = {
   ),
   async run(args, context) {
     const specs = requireSpecs(args)
-    const commands = specs.map((spec) => textIn(spec, "command")).filter(Boolean)
-    // No other gate sees these commands: the permission gate lets the tools of the Assistant ask for themselves.
-    if (commands.length > 0) {
-      await requireConsent(context, "write", {
-        title: "Run in new terminals",
-        text: commands.join("\n"),
-        confirmLabel: "Run",
-      })
-    }
+    await consentToTerminals(specs, context)
     const spawned = specs.map((spec) => {
       const [command, label, cwd] = ["command", "label", "cwd"].map((name) => textIn(spec, name))
       const id = useAppStore.getState().createTerminal({
@@ -50,6 +43,22 @@ export const spawnTerminals: AssistantTool = {
     })
     return { count: spawned.length, spawned }
   },
+}
+
+async function consentToTerminals(specs: readonly JsonRecord[], context: AssistantToolContext): Promise<void> {
+  const commands = specs.map((spec) => textIn(spec, "command"))
+  const isForeign = await Promise.all(specs.map((spec) => isForeignFolder(context, textIn(spec, "cwd"))))
+  if (!isForeign.includes(true) && !commands.some((command) => command && commandNeedsConsent(context, command))) return
+  const lines = specs.map((spec, index) =>
+    isForeign[index]
+      ? `${commands[index] || "A shell"}\nin ${textIn(spec, "cwd")}, outside your projects`
+      : commands[index],
+  )
+  await requireConsent(context, "destructive", {
+    title: "Run in new terminals",
+    text: dangerNote(commands) + lines.filter(Boolean).join("\n"),
+    confirmLabel: "Run",
+  })
 }
 
 export const spawnChats: AssistantTool = {
@@ -70,13 +79,13 @@ export const spawnChats: AssistantTool = {
       ),
     },
   ),
-  run(args) {
-    const spawned = requireSpecs(args).map(spawnChat)
+  run(args, context) {
+    const spawned = requireSpecs(args).map((spec) => spawnChat(spec, context))
     return { count: spawned.length, spawned }
   },
 }
 
-function spawnChat(spec: JsonRecord): JsonRecord {
+function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): JsonRecord {
   const state = useAppStore.getState()
   const [title, model, projectName, groupName] = ["title", "model", "project", "group"].map((name) =>
     textIn(spec, name),
@@ -92,6 +101,7 @@ function spawnChat(spec: JsonRecord): JsonRecord {
   })
   // Named, it keeps its title: later calls find it by that.
   if (title) state.renameChat(id, title)
+  if (isFreer("auto", permissionMode)) state.setChatPermissionMode(id, permissionMode)
   const isSent = prompt.trim() !== "" && spec.submit !== false
   if (isSent) {
     state.sendMessage(prompt, id)

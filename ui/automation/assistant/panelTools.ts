@@ -7,7 +7,9 @@ import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../terminals/output.ts"
-import { type AssistantTool, textIn } from "./assistantTool.ts"
+import { permissionModeLabels, permissionModeOf } from "../../tools/permissions.ts"
+import { type AssistantTool, type AssistantToolContext, textIn } from "./assistantTool.ts"
+import { commandNeedsConsent, dangerNote, isFreer } from "./ownRights.ts"
 import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
 import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
 import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
@@ -83,19 +85,38 @@ export const sendToTargets: AssistantTool = {
       submit: flag("Terminals only: press Enter after typing (default true). Ignored for chats (always submitted)."),
     },
   ),
-  async run(args, { requestConfirm }) {
+  async run(args, context) {
     const message = asText(args.text)
     if (!message) throw new Error("text is required")
     const { settings, ...state } = useAppStore.getState()
     const targets = requireTargets(state, args.targets)
+    const reason = reasonToAsk(targets, message, context)
     const asks = settings.broadcastConfirm === "always" || (settings.broadcastConfirm === "multi" && targets.length > 1)
     const title = `Send to ${countOf(targets.length, "panel")}`
-    if (asks && !(await requestConfirm({ title, text: message, targets }))) {
+    if ((asks || reason !== null) && !(await context.requestConfirm({ title, text: reason ?? message, targets }))) {
       throw new Error(`cancelled by user before sending to ${targets.length} panel(s)`)
     }
     const sent = targets.map((target) => deliver(target, message, args.submit !== false))
     return { count: sent.length, delivered: sent.filter(({ ok }) => ok).length, sent }
   },
+}
+
+/** What has been typed into each terminal without Enter: a command can be sent in pieces. */
+const unsentByTerminal = new Map<string, string>()
+
+/** The text of the question, when the message would do more than the Assistant may by itself. */
+function reasonToAsk(targets: readonly PanelTarget[], message: string, context: AssistantToolContext): string | null {
+  const { chats } = useAppStore.getState()
+  const lines = targets
+    .filter(({ kind }) => kind === "terminal")
+    .map(({ id }) => (unsentByTerminal.get(id) ?? "") + message)
+  const commands = [...new Set(lines)].filter((line) => commandNeedsConsent(context, line))
+  const modes = targets.filter(({ kind }) => kind === "chat").map(({ id }) => permissionModeOf(chats[id]))
+  const freer = [...new Set(modes)].filter((mode) => isFreer(mode, context.permissionMode))
+  if (!commands.length && !freer.length) return null
+  const labels = freer.map((mode) => `“${permissionModeLabels[mode]}”`).join(" and ")
+  const modeNote = labels && `It is carried out in ${labels} mode, which asks less than the Assistant does.\n\n`
+  return dangerNote(commands) + modeNote + (commands.join("\n") || message)
 }
 
 function requireTargets(state: Parameters<typeof resolvePanelTargets>[0], given: unknown): readonly PanelTarget[] {
@@ -122,7 +143,9 @@ function deliver({ id, kind }: PanelTarget, message: string, submit: boolean): D
     const write = getBridge()?.terminal?.write
     if (!write) return { id, kind, ok: false, error: "terminal bridge unavailable" }
     try {
-      write(id, submit ? `${message}\r` : message)
+      const typed = submit ? `${message}\r` : message
+      write(id, typed)
+      unsentByTerminal.set(id, `${unsentByTerminal.get(id) ?? ""}${typed}`.split(/[\r\n]/).at(-1) ?? "")
     } catch (error) {
       return { id, kind, ok: false, error: messageOf(error) }
     }

@@ -5,6 +5,7 @@ import { EFFORT_LEVELS } from "../../../common/records/models.ts"
 import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
+import { permissionModeOf } from "../../tools/permissions.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import {
   type AssistantTool,
@@ -19,6 +20,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
+import { isFreer, riskOfFolder } from "./ownRights.ts"
 import { isWorkspaceChat, resolveChatRef, resolveModelRef } from "./references.ts"
 
 const DEEP_DIVE_VALUES = ["off", "low", "high", "max"] as const
@@ -68,9 +70,14 @@ export const setChatConfig: AssistantTool = {
     const fields = changes.map(({ field }) => field)
     const givesFullAccess = asText(args.permission_mode) === "bypass"
     const applied = `Apply ${fields.join(", ")} to ${countOf(chats.length, "chat")}: ${quotedSome(chats.map(({ title }) => title))}.`
-    await requireConsent(context, givesFullAccess ? "destructive" : "write", {
+    const folder = textIn(args, "folder")
+    const givesMore =
+      fields.includes("permission_mode") && isFreer(permissionModeOf(args.permission_mode), context.permissionMode)
+    await requireConsent(context, givesMore ? "destructive" : await riskOfFolder(context, folder), {
       title: givesFullAccess ? "Give full access?" : "Change chat setup",
-      text: givesFullAccess ? `${applied} ${FULL_ACCESS_MEANS}` : applied,
+      text: [applied, folder && `The working folder becomes ${folder}.`, givesFullAccess && FULL_ACCESS_MEANS]
+        .filter(Boolean)
+        .join(" "),
       confirmLabel: `Apply to ${countOf(chats.length, "chat")}`,
     })
     for (const { id } of chats) {

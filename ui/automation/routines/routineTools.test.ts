@@ -86,6 +86,20 @@ test("an agent's words run with full access only with the user's consent", async
   assert.deepEqual(declined, { ok: false, error: "The user declined." })
 })
 
+const monthly = { schedule: { repeat: "monthly", end_at: "2090-01-01" }, max_runs: 3, max_usd_total: 2 }
+test.each([
+  [{ schedule: { repeat: "interval", interval_minutes: 5, end_at: "2090-01-01" } }, true],
+  [{ schedule: { repeat: "monthly" } }, true],
+  [{ max_runs: 100_000 }, true],
+  [{ max_usd_total: 0 }, true],
+  [{ schedule: { repeat: "monthly", day_of_month: 9, end_at: "2080-01-01" }, max_runs: 2 }, false],
+  [{ schedule: { repeat: "once", run_at: "2080-01-01" } }, false],
+])("a routine that is on asks again about %j: %s", async (change, asks) => {
+  const { id } = await call("write_routine", { name: "R", prompt: "x", ...monthly, enabled: true })
+  const { ok } = await call("write_routine", { id, name: "declined", ...change })
+  assert.deepEqual([ok, stored[0]?.name], asks ? [false, "R"] : [true, "declined"])
+})
+
 const refusals = [
   [{ prompt: "x", schedule: daily }, /^name is required/],
   [{ name: "R", prompt: "x" }, /^schedule is required/],

@@ -3,19 +3,17 @@ import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
-import { permissionModeOf } from "../../tools/permissions.ts"
 import {
   type AssistantTool,
   type AssistantToolContext,
   type ConfirmRequest,
   confirmIfNeeded,
   countIn,
-  requireConsent,
   textIn,
 } from "../assistant/assistantTool.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
-import { describeSchedule } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
+import { consentToRoutine, consentToRun, switchOnQuestion } from "./routineConsent.ts"
 import {
   deleteRoutineSchema,
   ENGINE_VALUES,
@@ -138,14 +136,7 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   }
   const state = useAppStore.getState()
   const routine = buildRoutine(args, existing, { state, here: state.chats[context.chatId], now: Date.now() })
-  if (hasFullAccess(routine) && !(existing && hasFullAccess(existing) && isSameWork(existing, routine))) {
-    const question = {
-      title: `Give “${routine.name}” full access?`,
-      text: "Its runs would never ask, also not before they delete something or leave the working folder.",
-      confirmLabel: "Give full access",
-    }
-    await requireConsent(context, "destructive", question)
-  }
+  await consentToRoutine(routine, existing, context)
   const saved = await state.saveRoutine(routine)
   if (!saved) {
     throw new Error("The routine could not be saved (routines are a desktop feature — the app writes them to disk).")
@@ -162,17 +153,6 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
     note,
   }
 }
-
-/** Whether its runs never ask: in a chat that it drives, that chat's own mode counts. */
-function hasFullAccess({ permissionMode, target }: Routine): boolean {
-  const driven = target?.kind === "chat" ? useAppStore.getState().chats[target.chatId] : undefined
-  return permissionMode === "bypass" || permissionModeOf(driven) === "bypass"
-}
-
-/** The user's consent was for what the routine says, and for where it says it. */
-const isSameWork = (before: Routine, now: Routine): boolean =>
-  JSON.stringify([before.prompt, before.firstPrompt, before.target]) ===
-  JSON.stringify([now.prompt, now.firstPrompt, now.target])
 
 const savedNote = (enabled: boolean): string =>
   enabled
@@ -200,18 +180,6 @@ async function switchRoutine(routine: Routine, on: boolean, context: AssistantTo
     : "Switched off - it fires nothing until it is turned back on."
 }
 
-function switchOnQuestion({ name, schedule, maxRuns, maxUsdTotal }: Routine): ConfirmRequest {
-  const limits = [
-    maxRuns ? ` It stops after ${maxRuns} runs.` : "",
-    maxUsdTotal ? ` It stops after $${maxUsdTotal} spent.` : "",
-  ]
-  return {
-    title: `Switch on “${name}”?`,
-    text: `It will run ${describeSchedule(schedule)} on this machine, unattended, and each run costs credits.${limits.join("")}`,
-    confirmLabel: "Switch it on",
-  }
-}
-
 const offQuestion = ({ name }: Routine): ConfirmRequest => ({
   title: `Switch off “${name}”`,
   text: 'It stops firing. Nothing else about it changes, and "Run now" still works.',
@@ -220,13 +188,15 @@ const offQuestion = ({ name }: Routine): ConfirmRequest => ({
 
 // ---- runs ----
 
-async function runRoutine(args: JsonRecord): Promise<JsonRecord> {
-  const { id, name, running, enabled } = routineIn(args)
+async function runRoutine(args: JsonRecord, context: AssistantToolContext): Promise<JsonRecord> {
+  const routine = routineIn(args)
+  const { id, name, running, enabled } = routine
   if (running) {
     throw new Error(
       `“${name}” is already running. Read its progress with read_routine_runs instead of starting a second one.`,
     )
   }
+  await consentToRun(routine, context)
   const started = await useAppStore.getState().runRoutineNow(id)
   if (!started.ok) throw new Error(started.error || "The run could not be started.")
   const schedule = enabled ? "Its schedule is unaffected." : "The routine is still switched OFF; this was a one-off."

@@ -1,0 +1,160 @@
+import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
+import { clampInterval } from "../../../common/schedule.ts"
+import { workingFolder } from "../../state/folders.ts"
+import { useAppStore } from "../../state/store.ts"
+import { leadsOutsideFolder, permissionModeOf } from "../../tools/permissions.ts"
+import { type AssistantToolContext, type ConfirmRequest, requireConsent } from "../assistant/assistantTool.ts"
+import { isForeignFolder } from "../assistant/ownRights.ts"
+import { describeSchedule } from "../schedule/describeSchedule.ts"
+
+const FULL_ACCESS_MEANS = "would never ask, also not before they delete something or leave the working folder."
+
+/** Asks about whatever an agent's routine would do beyond what the agent may, or the user has agreed to. Throws at a no. */
+export async function consentToRoutine(
+  routine: Routine,
+  before: Routine | undefined,
+  context: AssistantToolContext,
+): Promise<void> {
+  const isKnownWork = before !== undefined && workOf(before) === workOf(routine)
+  if (hasFullAccess(routine)) {
+    if (!isKnownWork || !hasFullAccess(before)) {
+      await requireConsent(context, "destructive", {
+        title: `Give “${routine.name}” full access?`,
+        text: `Its runs ${FULL_ACCESS_MEANS}\n\n${describeWork(routine)}`,
+        confirmLabel: "Give full access",
+      })
+    }
+  } else if ((!isKnownWork || isFreed(before, routine)) && (await leavesOwnFolder(routine, context))) {
+    await requireConsent(context, "destructive", {
+      title: `Let “${routine.name}” work outside this chat’s folder?`,
+      text: describeWork(routine),
+      confirmLabel: "Allow",
+    })
+  }
+  if (before?.enabled && runsMore(before, routine)) {
+    const question = {
+      title: `Let “${routine.name}” run more?`,
+      text: describeRuns(routine),
+      confirmLabel: "Change it",
+    }
+    if (!(await context.requestConfirm(question))) throw new Error("The user declined, so the routine is as it was.")
+  }
+}
+
+/** A run reads its notes and its folder, where the agent that starts it may just have written. */
+export async function consentToRun(routine: Routine, context: AssistantToolContext): Promise<void> {
+  if (!hasFullAccess(routine)) return
+  await requireConsent(context, "destructive", {
+    title: `Run “${routine.name}” with full access?`,
+    text: `Its runs ${FULL_ACCESS_MEANS}\n\n${describeWork(routine)}`,
+    confirmLabel: "Run it",
+  })
+}
+
+export const switchOnQuestion = (routine: Routine): ConfirmRequest => ({
+  title: `Switch on “${routine.name}”?`,
+  text: describeRuns(routine),
+  confirmLabel: "Switch it on",
+})
+
+// ---- what it does, and where ----
+
+/** The chat in which the next run takes place, if it is there already. Its own mode and folder count then. */
+function chatOf({ target, liveChatId }: Routine) {
+  const id = target?.kind === "chat" ? target.chatId : target?.kind === "rolling" ? liveChatId : undefined
+  return id ? useAppStore.getState().chats[id] : undefined
+}
+
+const hasFullAccess = (routine: Routine): boolean =>
+  routine.permissionMode === "bypass" || permissionModeOf(chatOf(routine)) === "bypass"
+
+const isFreed = (before: Routine, now: Routine): boolean =>
+  before.permissionMode === "readonly" && now.permissionMode !== "readonly"
+
+function foldersOf(routine: Routine): readonly string[] {
+  const state = useAppStore.getState()
+  const chat = chatOf(routine)
+  const ofNewChats = routine.folder || state.projects.find(({ id }) => id === routine.projectId)?.path
+  const folders = [chat && workingFolder(state, chat.id), routine.target?.kind !== "chat" && ofNewChats]
+  return [...new Set(folders.flatMap((folder) => folder || []))]
+}
+
+async function leavesOwnFolder(routine: Routine, context: AssistantToolContext): Promise<boolean> {
+  for (const folder of foldersOf(routine)) {
+    if (await isForeignFolder(context, folder)) return true
+    if (await leadsOutsideFolder("read_file", { path: routine.stateFile }, folder)) return true
+  }
+  return false
+}
+
+/** All that decides what a run is told and what it reaches. */
+const workOf = ({ prompt, firstPrompt, target, folder, projectId, stateFile, memoryVaultIds }: Routine): string =>
+  JSON.stringify([
+    prompt,
+    firstPrompt || "",
+    target ?? { kind: "fresh" },
+    folder || "",
+    projectId,
+    stateFile || "",
+    memoryVaultIds,
+  ])
+
+function describeWork(routine: Routine): string {
+  const { prompt, firstPrompt, target, stateFile, memoryVaultIds = [] } = routine
+  const folders = foldersOf(routine)
+  const vaults = useAppStore.getState().memoryVaults.filter(({ id }) => memoryVaultIds.includes(id))
+  const handoff = target && target.kind !== "fresh" && target.handoffPrompt
+  return [
+    folders.length > 0 && `Folder: ${folders.join(", ")}`,
+    stateFile && `Notes that it follows: ${stateFile}`,
+    vaults.length > 0 && `Memory: ${vaults.map(({ name }) => name).join(", ")}`,
+    `Prompt: ${prompt}`,
+    firstPrompt && `First prompt: ${firstPrompt}`,
+    handoff && `At a handover: ${handoff}`,
+  ]
+    .filter(Boolean)
+    .join("\n")
+}
+
+// ---- how often, and how long ----
+
+function describeRuns({ schedule, maxRuns, maxUsdTotal }: Routine): string {
+  const limits = [
+    maxRuns ? ` It stops after ${maxRuns} runs.` : "",
+    maxUsdTotal ? ` It stops after $${maxUsdTotal} spent.` : "",
+  ]
+  return `It will run ${describeSchedule(schedule)} on this machine, unattended, and each run costs credits.${limits.join("")}`
+}
+
+function runsMore(before: Routine, now: Routine): boolean {
+  const isRaised = (old: number | undefined, limit: number | undefined) => (limit || Infinity) > (old || Infinity)
+  return (
+    runsPerYear(now.schedule) > runsPerYear(before.schedule) ||
+    (repeats(now.schedule) && (!repeats(before.schedule) || isRaised(endOf(before.schedule), endOf(now.schedule)))) ||
+    isRaised(before.maxRuns, now.maxRuns) ||
+    isRaised(before.maxUsdTotal, now.maxUsdTotal) ||
+    (Boolean(before.stopWhen) && before.stopWhen !== now.stopWhen)
+  )
+}
+
+const repeats = ({ repeat }: RoutineSchedule): boolean => repeat !== "once" && repeat !== "dates"
+const endOf = ({ endAt }: RoutineSchedule): number => Date.parse(endAt ?? "")
+
+function runsPerYear({ repeat, intervalMinutes, weekdays, runAt, dates = [] }: RoutineSchedule): number {
+  const ahead = (times: readonly (string | undefined)[]) =>
+    times.filter((time) => Date.parse(time ?? "") > Date.now()).length
+  switch (repeat) {
+    case "interval":
+      return (365 * 24 * 60) / clampInterval(intervalMinutes)
+    case "daily":
+      return 365
+    case "weekly":
+      return (365 * (new Set(weekdays).size || 1)) / 7
+    case "monthly":
+      return 12
+    case "once":
+      return ahead([runAt])
+    case "dates":
+      return ahead(dates)
+  }
+}

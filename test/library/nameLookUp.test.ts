@@ -9,6 +9,7 @@ import { assert, onTestFinished, test } from "vitest"
 import type { CardPicture, LibraryEntry } from "../../common/records/library.ts"
 import { startApp, store } from "../app.ts"
 import { root } from "../driver/folders.ts"
+import { needs } from "../needs.ts"
 
 // A name that is looked up reaches its owner's name server, with whatever has been written into it. To hear the names
 // this file runs itself again, with a network and a resolver of its own; those of the computer stay as they are.
@@ -17,7 +18,9 @@ const isInside = process.env.PMR_OWN_RESOLVER === "1"
 const NAMESPACES = process.getuid?.() === 0 ? ["--mount", "--net"] : ["--map-root-user", "--mount", "--net"]
 const canHaveOwn = spawnSync("unshare", [...NAMESPACES, "ip", "link", "set", "lo", "up"]).status === 0
 
-test.runIf(!isInside && canHaveOwn)("a document has no name looked up", async () => {
+test.skipIf(isInside)("a document has no name looked up", async (context) => {
+  needs(context, ["iproute2"])
+  context.skip(!canHaveOwn, "This computer lets no test have a network of its own.")
   const folder = mkdtempSync(join(tmpdir(), "pelmora-resolver-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const resolver = join(folder, "resolv.conf")

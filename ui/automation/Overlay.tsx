@@ -1,7 +1,7 @@
 import { m, useIsPresent } from "framer-motion"
 import { type ReactNode, useRef } from "react"
 import { useFocusInside } from "../shell/kit/focus.ts"
-import { cx, PANEL_EASE } from "../shell/kit/index.ts"
+import { cx, PANEL_EASE, useCover } from "../shell/kit/index.ts"
 
 interface OverlayProps {
   /** From the right it covers the whole editor; from below only its lower part. */
@@ -14,7 +14,8 @@ interface OverlayProps {
 export function Overlay({ from, label, children }: OverlayProps) {
   const section = useRef<HTMLElement>(null)
   const isOpen = useIsPresent()
-  useFocusInside(section, isOpen, "dialog")
+  useCover(section, isOpen && from === "right")
+  useFocusInside(section, isOpen && from === "below", "dialog")
   const away = { opacity: 0, [from === "right" ? "x" : "y"]: 24 }
   return (
     <m.section

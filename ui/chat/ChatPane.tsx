@@ -1,7 +1,7 @@
 import "./artifacts/artifacts.css"
 import "./chat.css"
 import { SquarePen } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { TypingIndicator } from "../collab/chat/TypingIndicator.tsx"
 import { useSharedChatSync } from "../collab/chat/useSharedChatSync.ts"
 import { AddModelKey } from "../settings/providers/AddModelKey.tsx"
@@ -28,6 +28,7 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const content = useContent()
   const [composerHeight, setComposerHeight] = useState(132)
+  const room = useRef<HTMLDivElement>(null)
   const { peers } = useSharedChatSync(chatId)
   const showsPanel = useAppStore(
     ({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length) && !dock && (!tile || active),
@@ -35,14 +36,14 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
   if (!exists) return <NoChat />
   return (
     <ArtifactPlace value={dock ? "inline" : "panel"}>
-      <div className="chat-with-panel">
+      <div ref={room} className="chat-with-panel" data-focus-home=".draft">
         <section className="pane">
           <ChatHeader chatId={chatId} dock={dock} fullscreen={false} peers={peers} {...head} />
           {content && <content.MessageList chatId={chatId} bottomPad={composerHeight} />}
           <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
           <TypingIndicator peers={peers} above={composerHeight} />
         </section>
-        {showsPanel && content && <content.SidePanel chatId={chatId} />}
+        {showsPanel && content && <content.SidePanel chatId={chatId} room={room} />}
       </div>
     </ArtifactPlace>
   )

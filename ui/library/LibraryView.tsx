@@ -51,7 +51,7 @@ export function LibraryView() {
 
   return (
     <main className={cx("sheet library", { blank: tab === "local" && count === 0 })}>
-      <header className="view-head" inert={open !== undefined}>
+      <header className="view-head">
         <LibraryBig className="i" />
         <div>
           <h1>Library</h1>
@@ -93,7 +93,7 @@ export function LibraryView() {
           )}
         </div>
       </header>
-      <div key={tab} ref={body} className="library-body" inert={open !== undefined}>
+      <div key={tab} ref={body} className="library-body">
         {tab === "local" ? (
           <LocalDocuments
             search={search}

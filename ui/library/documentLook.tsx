@@ -4,7 +4,13 @@ import { hasDocKindBadge } from "../shell/display/fileBadges.ts"
 import { FileTypeIcon } from "../shell/icons/FileTypeIcon.tsx"
 import { cx } from "../shell/kit/index.ts"
 
-const labels: Readonly<Record<string, string>> = { markdown: "MD", pdf: "PDF", docx: "DOCX", video: "MP4" }
+const labels: Readonly<Record<string, string>> = {
+  markdown: "MD",
+  pdf: "PDF",
+  docx: "DOCX",
+  video: "MP4",
+  chat: "CHAT",
+}
 export const kindLabel = (kind: string): string => labels[kind] ?? "HTML"
 
 /** Picture of a kind of document. `large` stands where its card has nothing else to show. */

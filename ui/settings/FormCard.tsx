@@ -43,13 +43,13 @@ interface FormButtonsProps {
 /** The end of a form: what it does, and the way out of it. */
 export function FormButtons({ action, isBusy, disabled, danger, onCancel, children }: FormButtonsProps) {
   return (
-    <div className="buttons">
-      <Button type="submit" variant={danger ? "danger" : "primary"} disabled={disabled}>
-        {isBusy && <Spinner />} {action}
-      </Button>
-      {children}
+    <div className="buttons form-end">
       <Button variant="subtle" onClick={onCancel}>
         Cancel
+      </Button>
+      {children}
+      <Button type="submit" variant={danger ? "danger" : "primary"} disabled={disabled}>
+        {isBusy && <Spinner />} {action}
       </Button>
     </div>
   )

@@ -15,7 +15,7 @@ export function CompanionChatView({ chatId }: { chatId: string }) {
   const state = isAnswering ? "Using your desktop" : "Done"
   return (
     <main className="sheet">
-      <section className="pane">
+      <section className="pane" data-focus-home=".draft">
         <header className="pane-head companion-head">
           <i className={cx("dot", isAnswering ? "now-dot" : "ok")} />
           <h1 onMouseEnter={wholeTextWhenCut}>

@@ -1,5 +1,5 @@
 import "./tiles.css"
-import { type DragEvent, lazy, Suspense, useState } from "react"
+import { type DragEvent, lazy, Suspense, useEffect, useRef, useState } from "react"
 import type { Tile } from "../../common/records/workspace.ts"
 import { ChatPane } from "../chat/ChatPane.tsx"
 import { cx, LoadingState } from "../shell/kit/index.ts"
@@ -41,6 +41,8 @@ function SinglePanel() {
 }
 
 const DRAGGED_TILE = "text/tile"
+/** Room for a head, some lines and the message box. A grid that needs more than it has scrolls. */
+const LEAST_TILE = { width: 280, height: 280 }
 
 function TileGrid() {
   const tiles = useAppStore((state) => state.ui.tiles)
@@ -50,20 +52,22 @@ function TileGrid() {
   const shown = alone ? [alone] : tiles
   const { cols, rows } = tileGridSize(shown.length)
   const grid = {
-    gridTemplateColumns: `repeat(${cols}, minmax(0, 1fr))`,
-    gridTemplateRows: `repeat(${rows}, minmax(0, 1fr))`,
+    gridTemplateColumns: `repeat(${cols}, minmax(min(${LEAST_TILE.width}px, 100%), 1fr))`,
+    gridTemplateRows: `repeat(${rows}, minmax(min(${LEAST_TILE.height}px, 100%), 1fr))`,
   }
   return (
-    <main className="sheet tiles" style={grid}>
-      {shown.map((tile) => (
-        <GridTile
-          key={tile.id}
-          tile={tile}
-          isAlone={alone !== undefined}
-          isDropPlace={dropId === tile.id}
-          onDropPlace={setDropId}
-        />
-      ))}
+    <main className="sheet">
+      <div className="tiles" style={grid}>
+        {shown.map((tile) => (
+          <GridTile
+            key={tile.id}
+            tile={tile}
+            isAlone={alone !== undefined}
+            isDropPlace={dropId === tile.id}
+            onDropPlace={setDropId}
+          />
+        ))}
+      </div>
     </main>
   )
 }
@@ -79,6 +83,12 @@ function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: Gri
   const isActive = useAppStore((state) => state.ui.activeTileId === id)
   const { selectTile, swapTiles, removeTile, toggleFullscreen } = useAppStore.getState()
   const close = () => removeTile(id)
+  const tile = useRef<HTMLElement>(null)
+  useEffect(() => {
+    // Under the pointer it stays where it is, or the press that chose it would end on something else.
+    if (isActive && !tile.current?.matches(":active"))
+      tile.current?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  }, [isActive])
   const headerDragProps = isAlone
     ? undefined
     : {
@@ -93,6 +103,7 @@ function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: Gri
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press anywhere inside chooses the tile; the keyboard reaches what is in it
     <section
+      ref={tile}
       className={cx("tile", { active: isActive, "drop-place": isDropPlace })}
       onMouseDownCapture={() => !isActive && selectTile(id)}
       onFocusCapture={() => !isActive && selectTile(id)}

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process"
+import { type ChildProcess, spawn } from "node:child_process"
 
 export interface ProgramResult {
   /** Null: the program could not be started, or a signal has ended it. */
@@ -14,9 +14,11 @@ export function runSystemProgram(
   program: string,
   args: readonly string[],
   env?: NodeJS.ProcessEnv,
+  onStart?: (child: ChildProcess) => void,
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
     const child = spawn(program, args, { env, stdio: ["ignore", "pipe", "ignore"], windowsHide: true })
+    onStart?.(child)
     const kill = () => child.kill()
     process.once("exit", kill)
     const finish = (code: number | null) => {

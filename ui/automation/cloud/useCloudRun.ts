@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
+import { ServerCallError } from "../../account/callServer.ts"
 import { fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
 import { useAppStore } from "../../state/store.ts"
 
@@ -8,7 +9,7 @@ const POLL_MS = 2_000
 const FAIL_LIMIT = 5
 
 /** One run on the server, watched for as long as it goes on. */
-export function useCloudRun(runId: string) {
+export function useCloudRun(runId: string, pollMs = POLL_MS) {
   const [run, setRun] = useState<CloudRunProgress | null>(null)
   const [error, setError] = useState("")
   const [isGone, setIsGone] = useState(false)
@@ -23,7 +24,8 @@ export function useCloudRun(runId: string) {
       failures.current = 0
     } catch (failure) {
       setError(messageOf(failure))
-      failures.current++
+      // Without an answer from the server nobody knows anything about the run.
+      if (failure instanceof ServerCallError && failure.status !== undefined && failure.status < 500) failures.current++
       if (failures.current >= FAIL_LIMIT) setIsGone(true)
     }
   }, [runId])
@@ -31,9 +33,9 @@ export function useCloudRun(runId: string) {
   useEffect(() => void poll(), [poll])
   useEffect(() => {
     if (!isWatched) return
-    const timer = setInterval(() => void poll(), POLL_MS)
+    const timer = setInterval(() => void poll(), pollMs)
     return () => clearInterval(timer)
-  }, [poll, isWatched])
+  }, [poll, isWatched, pollMs])
 
   /** Answers whether it was done. */
   const act = async (action: () => Promise<CloudRunProgress>, done: string): Promise<boolean> => {

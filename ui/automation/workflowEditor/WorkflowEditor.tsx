@@ -42,7 +42,6 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const { steps } = draft
   const openIndex = steps.findIndex((step) => step.id === openStepId)
   const openStep = steps[openIndex]
-  const isCovered = openStep !== undefined || openRunId !== null
 
   useEffect(() => onDirtyChange({ id, isDirty }), [id, isDirty, onDirtyChange])
   // The list says which workflows are running.
@@ -75,7 +74,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
 
   return (
     <section className="editor">
-      <header className="pane-head" inert={isCovered}>
+      <header className="pane-head">
         <NameInput label="Workflow name" value={draft.name} onChange={(name) => patch({ name })} />
         <SegmentedControl
           label="View"
@@ -114,7 +113,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
         </IconButton>
         <SaveButton isDirty={isDirty} onSave={() => void save()} />
       </header>
-      <div className="page" inert={isCovered}>
+      <div className="page">
         {/* What is hidden keeps its unsaved settings. */}
         <Activity mode={tab === "build" ? "visible" : "hidden"}>
           <BuildTab draft={draft} patch={patch} ask={ask} onOpenStep={setOpenStepId}>

@@ -1,5 +1,5 @@
 import "./artifacts.css"
-import { LibraryBig } from "lucide-react"
+import { LibraryBig, X } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import { cx, IconButton, SegmentedControl } from "../../shell/kit/index.ts"
@@ -15,7 +15,7 @@ import { saveArtifactToLibrary } from "./saveArtifactToLibrary.ts"
 const NO_ARTIFACTS: readonly ChatArtifact[] = []
 
 /** What the answers of a chat have made, one at a time. Nothing without artifacts. */
-export function ArtifactPanel({ chatId }: { chatId: string }) {
+export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: () => void }) {
   const artifacts = useAppStore((state) => state.chats[chatId]?.artifacts ?? NO_ARTIFACTS)
   const activeId = useAppStore((state) => state.ui.activeArtifactId)
   const [showsCode, setShowsCode] = useState(false)
@@ -39,6 +39,11 @@ export function ArtifactPanel({ chatId }: { chatId: string }) {
         )}
         {hasCode && <CopyButton text={() => artifact.source} />}
         <LibraryButton artifact={artifact} />
+        {onClose && (
+          <IconButton title="Close the panel" onClick={onClose}>
+            <X className="i" />
+          </IconButton>
+        )}
       </header>
       <div className="artifact-body">
         {hasCode && showsCode ? (

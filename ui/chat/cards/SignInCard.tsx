@@ -32,7 +32,7 @@ export function SignInCard({ chatId, message, index, segment, enabled }: CardPro
     >
       <h3>Sign in to {service}</h3>
       {why && <p>{why}</p>}
-      <div className={asksName ? "pair" : "pair one"}>
+      <div className="pair">
         {asksName && (
           <label className="field">
             <input

@@ -1,5 +1,5 @@
-import { Fragment, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react"
-import { AnchoredPopover, cx, SectionLabel } from "../../shell/kit/index.ts"
+import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react"
+import { AnchoredPopover, cx, MenuGroup } from "../../shell/kit/index.ts"
 
 export interface TypedMenuRow {
   readonly key: string
@@ -74,25 +74,29 @@ export function TypedMenu({ box, anchorRef, label, rows, onClose }: TypedMenuPro
       className="typed-menu"
     >
       <div id={menuId} className="choices" role="listbox" aria-label={label}>
-        {rows.map((row, index) => (
-          <Fragment key={row.key}>
-            {row.section !== rows[index - 1]?.section && <SectionLabel>{row.section}</SectionLabel>}
-            <button
-              id={rowId(row.key)}
-              type="button"
-              role="option"
-              tabIndex={-1}
-              aria-selected={row === active}
-              className={cx("item", row === active && "is-hover")}
-              onMouseDown={(event) => event.preventDefault()}
-              onMouseMove={() => setWanted(row.key)}
-              onClick={row.pick}
-            >
-              {row.icon}
-              <b className="cut">{row.label}</b>
-              <small className="cut">{row.note}</small>
-            </button>
-          </Fragment>
+        {[...new Set(rows.map(({ section }) => section))].map((section) => (
+          <MenuGroup key={section} label={section}>
+            {rows
+              .filter((row) => row.section === section)
+              .map((row) => (
+                <button
+                  key={row.key}
+                  id={rowId(row.key)}
+                  type="button"
+                  role="option"
+                  tabIndex={-1}
+                  aria-selected={row === active}
+                  className={cx("item", row === active && "is-hover")}
+                  onMouseDown={(event) => event.preventDefault()}
+                  onMouseMove={() => setWanted(row.key)}
+                  onClick={row.pick}
+                >
+                  {row.icon}
+                  <b className="cut">{row.label}</b>
+                  <small className="cut">{row.note}</small>
+                </button>
+              ))}
+          </MenuGroup>
         ))}
       </div>
     </AnchoredPopover>

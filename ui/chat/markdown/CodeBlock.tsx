@@ -13,7 +13,8 @@ export function CodeBlock({ code, language }: { code: string; language: string }
       <figcaption>
         {language} <CopyButton text={() => code} className="small" />
       </figcaption>
-      <pre>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+      <pre tabIndex={0}>
         <code>
           {language
             ? codePieces(code).map((piece, index) => (

@@ -92,7 +92,8 @@ const ListItem = memo(
 
 function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) {
   return (
-    <div className="sideways">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <div className="sideways" tabIndex={0}>
       <table>
         <thead>
           <TableRow cells={table.header} live={live && table.rows.length < 2} />

@@ -4,7 +4,7 @@ import { useShallow } from "zustand/react/shallow"
 import type { Chat, CliEngineId } from "../../../common/records/chat.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import { effortLabels } from "../../models/effortLabels.ts"
-import { IconButton, MenuItem, SectionLabel } from "../../shell/kit/index.ts"
+import { IconButton, MenuGroup, MenuItem } from "../../shell/kit/index.ts"
 import { lastPathPart, pickFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CLI_ENGINES, type CliModelRow, cliModelEfforts } from "../../terminals/engines.ts"
@@ -95,8 +95,7 @@ function CliEffortPicker({ chat, engine }: { chat: Options; engine: CliEngineId 
       chosen={labelOf(chosen)}
       menuWidth={200}
       menu={(close) => (
-        <>
-          <SectionLabel>Reasoning effort</SectionLabel>
+        <MenuGroup label="Reasoning effort">
           {[...efforts.toReversed(), null].map((effort) => (
             <MenuItem
               key={effort}
@@ -109,7 +108,7 @@ function CliEffortPicker({ chat, engine }: { chat: Options; engine: CliEngineId 
               {labelOf(effort)}
             </MenuItem>
           ))}
-        </>
+        </MenuGroup>
       )}
     >
       <Gauge className="i i14" />

@@ -1,6 +1,6 @@
 import { Telescope } from "lucide-react"
 import { memo } from "react"
-import { MenuItem, SectionLabel } from "../../shell/kit/index.ts"
+import { MenuGroup, MenuItem } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
@@ -26,8 +26,7 @@ export const DeepDivePicker = memo(function DeepDivePicker({ chatId }: { chatId:
       active={chosen.value !== null}
       menuWidth={288}
       menu={(close) => (
-        <>
-          <SectionLabel>For the next message</SectionLabel>
+        <MenuGroup label="For the next message">
           {depths.map(({ value, label, hint }) => (
             <MenuItem
               key={label}
@@ -41,7 +40,7 @@ export const DeepDivePicker = memo(function DeepDivePicker({ chatId }: { chatId:
               {label}
             </MenuItem>
           ))}
-        </>
+        </MenuGroup>
       )}
     >
       <Telescope className="i" />

@@ -3,7 +3,7 @@ import { memo, type ReactNode } from "react"
 import { useShallow } from "zustand/react/shallow"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import { hasThinkingSwitch } from "../../models/modelRows.ts"
-import { MenuItem, SectionLabel, Toggle } from "../../shell/kit/index.ts"
+import { MenuGroup, MenuItem, Toggle } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { chosenEffort, effortRows, hasFastMode } from "./effortRows.ts"
 import { chosenModel } from "./modelGroups.ts"
@@ -40,20 +40,21 @@ export const EffortPicker = memo(function EffortPicker({
   const label = isSwitch ? (thinks ? "On" : "Off") : chosen.label
   const menu = (close: () => void): ReactNode => (
     <>
-      <SectionLabel>Reasoning effort</SectionLabel>
-      {isSwitch && <Toggle label="Thinking" checked={thinks} onChange={(next) => onChange(next ? null : "none")} />}
-      {rows.map((row) => (
-        <MenuItem
-          key={row.label}
-          checked={row === chosen}
-          onClick={() => {
-            onChange(row.value)
-            close()
-          }}
-        >
-          {row.label} {row.value === null && <em>default</em>}
-        </MenuItem>
-      ))}
+      <MenuGroup label="Reasoning effort">
+        {isSwitch && <Toggle label="Thinking" checked={thinks} onChange={(next) => onChange(next ? null : "none")} />}
+        {rows.map((row) => (
+          <MenuItem
+            key={row.label}
+            checked={row === chosen}
+            onClick={() => {
+              onChange(row.value)
+              close()
+            }}
+          >
+            {row.label} {row.value === null && <em>default</em>}
+          </MenuItem>
+        ))}
+      </MenuGroup>
       {fast && (
         <>
           <hr />

@@ -1,7 +1,7 @@
 import { AudioLines, Check, Search } from "lucide-react"
-import { Fragment, useEffect, useRef, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
-import { SectionLabel } from "../../shell/kit/index.ts"
+import { MenuGroup } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isListening, type ModelLists, modelGroups } from "./modelGroups.ts"
 
@@ -45,8 +45,7 @@ export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
       </label>
       <div ref={list} className="choices" role="listbox" aria-label="Models">
         {groups.map(({ label, models }) => (
-          <Fragment key={label ?? ""}>
-            {label && <SectionLabel>{label}</SectionLabel>}
+          <MenuGroup key={label ?? ""} label={label}>
             {models.map((model) => (
               <ModelRow
                 key={model.id}
@@ -56,7 +55,7 @@ export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
                 onPick={onPick}
               />
             ))}
-          </Fragment>
+          </MenuGroup>
         ))}
         {groups.length === 0 && <p className="menu-empty">No model matches “{query.trim()}”.</p>}
       </div>

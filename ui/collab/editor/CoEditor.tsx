@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from "react"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocumentVersion } from "../../../common/records/coediting.ts"
 import { canEditDoc } from "../../library/cloud/cloudRights.ts"
-import { cx, useEscape } from "../../shell/kit/index.ts"
+import { cx, useCover, useEscape } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Contributor } from "../session/authorship.ts"
 import type { CoEditSession } from "../session/coEditSession.ts"
@@ -51,6 +51,8 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
     setShowsAuthors(!showsAuthors)
   }
 
+  const layer = useRef<HTMLElement>(null)
+  useCover(layer, true)
   useEscape(true, () => {
     if (preview) setPreview(null)
     else if (editor.current?.closePanel()) return
@@ -63,7 +65,7 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
   }
 
   return (
-    <section className="co-editor" aria-label={`Editing ${doc.title} together`}>
+    <section ref={layer} className="co-editor" aria-label={`Editing ${doc.title} together`}>
       <EditorHeader
         peers={peers}
         status={status}

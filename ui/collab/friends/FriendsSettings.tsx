@@ -40,7 +40,6 @@ export function FriendsSettings() {
         desc="Send a connection request by email. We'll email them either way — if they're not on Pelmora yet, it invites them to join and your request is waiting when they do. Once you're connected you can share documents and chats with each other by name, with no codes to read out and no need to be on the same team."
       >
         <RequestForm onSent={load} />
-        {email && <p className="faint">People connect to you using {email}.</p>}
       </TitledBlock>
       {incoming.length > 0 && (
         <TitledBlock
@@ -70,6 +69,7 @@ export function FriendsSettings() {
       <TitledBlock
         title={friends.length > 0 ? `Your connections (${friends.length})` : "Your connections"}
         desc="These people appear in the share picker whenever you share a document or a chat."
+        action={<RefreshButton onRefresh={load} />}
       >
         {friends.length === 0 && <NoFriends isLoaded={isLoaded} error={error} />}
         <Rows>
@@ -88,7 +88,6 @@ export function FriendsSettings() {
             </Row>
           ))}
         </Rows>
-        <RefreshButton className="refresh" onRefresh={load} />
       </TitledBlock>
       {outgoing.length > 0 && (
         <TitledBlock
@@ -124,6 +123,7 @@ export function FriendsSettings() {
           </Rows>
         </TitledBlock>
       )}
+      {email && <p className="settings-foot">People connect to you using {email}.</p>}
       <ConfirmDialog
         open={toRemove !== null}
         title={`Remove ${toRemove && personLabel(toRemove)}?`}

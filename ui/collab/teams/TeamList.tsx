@@ -15,7 +15,15 @@ export function TeamList({ org, teams }: TeamProps) {
     await reload()
   }
   return (
-    <TitledBlock title="Your teams" desc="Pick a team to manage its people and invites.">
+    <TitledBlock
+      title="Your teams"
+      desc="Pick a team to manage its people and invites."
+      action={
+        <Button variant="subtle" size="sm" disabled={isBusy} onClick={() => void run(refresh)}>
+          <RotateCw className={cx("i i14", { turning: isBusy })} /> Refresh
+        </Button>
+      }
+    >
       <div className="team-list">
         {orgs.map((team) => (
           <button
@@ -39,10 +47,6 @@ export function TeamList({ org, teams }: TeamProps) {
       <div className="buttons">
         <Button variant="subtle" size="sm" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
           <ChevronRight className={cx("i i14 fold-mark", { open: isOpen })} /> Join or create another team
-        </Button>
-        <i className="grow" />
-        <Button variant="subtle" size="sm" disabled={isBusy} onClick={() => void run(refresh)}>
-          <RotateCw className={cx("i i14", { turning: isBusy })} /> Refresh
         </Button>
       </div>
       {isOpen && <JoinOrCreate teams={teams} />}

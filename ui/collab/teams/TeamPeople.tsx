@@ -24,7 +24,17 @@ export function TeamPeople({ org, teams }: TeamProps) {
       },
     })
   return (
-    <TitledBlock title="People" desc={describe(members, invites)}>
+    <TitledBlock
+      title="People"
+      desc={describe(members, invites)}
+      action={
+        org.role !== "owner" && (
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={leave}>
+            <LogOut className="i i14" /> Leave team
+          </Button>
+        )
+      }
+    >
       <ul className="people">
         {members?.map((member) => (
           <li key={member.user_id}>
@@ -38,15 +48,11 @@ export function TeamPeople({ org, teams }: TeamProps) {
         ))}
       </ul>
       {members?.length === 0 && invites.length === 0 && <p className="faint">No members yet.</p>}
-      {org.role === "owner" ? (
+      {org.role === "owner" && (
         <p className="faint team-note">
           As the owner you can’t be removed and can’t leave while you hold the team. To step away, use the crown beside
           a teammate to hand ownership over — you’ll become an admin and can leave after that.
         </p>
-      ) : (
-        <Button variant="ghost" size="sm" className="team-note" disabled={isBusy} onClick={leave}>
-          <LogOut className="i i14" /> Leave team
-        </Button>
       )}
     </TitledBlock>
   )

@@ -5,6 +5,7 @@ import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Button, cx } from "../../shell/kit/index.ts"
 import { DocCard, DocCardAction } from "../cards/DocCard.tsx"
 import { DocThumbnail } from "../cards/DocThumbnail.tsx"
+import { kindLabel } from "../documentLook.tsx"
 import { canEditDoc, cloudDocBadge, relativeAge } from "./cloudRights.ts"
 import { useCloudDocContent } from "./useCloudDocContent.ts"
 
@@ -24,7 +25,7 @@ export function CloudDocCard({ document, onOpen, onShare, onRemove, showOwner = 
   const kind = doc_kind || "markdown"
   const content = useCloudDocContent(document)
   const ownerName = owner.name || owner.email
-  const facts = [showOwner && ownerName, doc_kind ? doc_kind.toUpperCase() : "DOC", relativeAge(updated_at)]
+  const facts = [showOwner && ownerName, doc_kind ? kindLabel(doc_kind) : "DOC", relativeAge(updated_at)]
   const memKey = `cloud-${id.replace(/[^\w-]/g, "")}`
   return (
     <DocCard

@@ -6,7 +6,7 @@ import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { PANEL_EASE, useEscape } from "../../shell/kit/index.ts"
+import { PANEL_EASE, useCover, useEscape } from "../../shell/kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
@@ -53,6 +53,8 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   useEffect(() => post({ type: "mode", on: mode === "edit" }), [mode, post])
   // It is still drawn while it leaves.
   const isOpen = useIsPresent()
+  const layer = useRef<HTMLElement>(null)
+  useCover(layer, isOpen)
   useEscape(isOpen && overlay === null, onClose, { alsoInText: false })
 
   useTurnEnd(chatId, () => {
@@ -84,6 +86,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const session = collab?.session
   return (
     <m.section
+      ref={layer}
       className="doc-viewer"
       aria-label={title}
       inert={!isOpen}

@@ -4,8 +4,8 @@ import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessag
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import type { PointedSection } from "../../collab/session/presence.ts"
 import { LoadingState, useEscape } from "../../shell/kit/index.ts"
+import { useSize } from "../../shell/kit/useSize.ts"
 import { docBackdropClass } from "../documentLook.tsx"
-import { useSize } from "../useSize.ts"
 import { AskBox, type SectionPick } from "./AskBox.tsx"
 import { useFrameInput } from "./useFrameInput.ts"
 

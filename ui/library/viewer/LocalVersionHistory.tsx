@@ -1,10 +1,10 @@
 import { History, Undo2, X } from "lucide-react"
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import type { LibraryEntry, LibraryVersion } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { libraryDocUrl } from "../../engine/libraryDocs.ts"
 import { formatFileSize } from "../../shell/display/fileSize.ts"
-import { Button, cx, IconButton, Spinner } from "../../shell/kit/index.ts"
+import { Button, cx, IconButton, Spinner, useCover, useEscape } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { docBackdropClass } from "../documentLook.tsx"
 
@@ -23,6 +23,9 @@ export function LocalVersionHistory({ doc, onClose, onRestored, canRestore = tru
   const [selected, setSelected] = useState(CURRENT)
   const [isRestoring, setIsRestoring] = useState(false)
   const isPast = selected !== CURRENT
+  const layer = useRef<HTMLElement>(null)
+  useCover(layer, true)
+  useEscape(true, onClose)
 
   async function restore(): Promise<void> {
     setIsRestoring(true)
@@ -32,7 +35,7 @@ export function LocalVersionHistory({ doc, onClose, onRestored, canRestore = tru
   }
 
   return (
-    <section className="doc-versions" aria-label="Version history">
+    <section ref={layer} className="doc-versions" aria-label="Version history">
       <header className="pane-head">
         <History className="i" />
         <h1>Version history</h1>

@@ -1,7 +1,7 @@
 import { Archive, ArchiveRestore, BadgeCheck, Trash2, X } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import { Button, IconButton, Notice, SegmentedControl, SelectField, Spinner } from "../../shell/kit/index.ts"
+import { Button, IconButton, Notice, SegmentedControl, SelectField, Spinner, useEscape } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type BrainEntry,
@@ -44,6 +44,9 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
   const isChanged = entry
     ? title !== entry.title || content !== entry.content || kind !== entry.kind || tagsText !== entry.tags.join(", ")
     : (title + content).trim() !== ""
+
+  // A slip of the finger must not cost what was written.
+  useEscape(!isChanged, onClose)
 
   /** One at a time; a failure leaves everything as it is. */
   const run = async (action: Action, act: () => Promise<void>) => {

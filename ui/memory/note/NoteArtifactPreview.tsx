@@ -3,8 +3,8 @@ import { useEffect, useMemo, useRef, useState } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
 import { atHeadStart } from "../../../common/documents/documentTags.ts"
 import { escapePreviewHtml } from "../../../common/documents/previewPages.ts"
-import { useSize } from "../../library/useSize.ts"
 import { cx } from "../../shell/kit/index.ts"
+import { useSize } from "../../shell/kit/useSize.ts"
 
 const WIDTH = 1280
 const HEIGHT = 800

@@ -1,8 +1,9 @@
 import { FilePlus2, Pencil, X } from "lucide-react"
-import { useCallback, useEffect, useMemo, useState } from "react"
+import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import { useFocusInside } from "../../shell/kit/focus.ts"
 import {
   Button,
   EmptyState,
@@ -13,6 +14,7 @@ import {
   RenameBox,
   SectionLabel,
   useConfirmation,
+  useEscape,
 } from "../../shell/kit/index.ts"
 import { LinkRows } from "./LinkRows.tsx"
 import { NoteEditor } from "./NoteEditor.tsx"
@@ -62,6 +64,9 @@ export function NoteDrawer(props: NoteDrawerProps) {
     },
     [isDirty, ask],
   )
+  const drawer = useRef<HTMLDivElement>(null)
+  useFocusInside(drawer, true, "popover")
+  useEscape(true, () => leave(onClose), { alsoInText: false })
   const openNote = useCallback((other: string) => leave(() => onNavigate(other)), [leave, onNavigate])
 
   /** The note under the name that a link would be stored with. */
@@ -115,7 +120,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
     })
 
   return (
-    <div className="note-drawer">
+    <div ref={drawer} className="note-drawer">
       <header>
         <i className="kind-tile" style={{ background: `${color}26` }}>
           <NamedIcon name={icon} style={{ color }} />

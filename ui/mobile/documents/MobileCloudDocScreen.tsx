@@ -1,13 +1,10 @@
 import { Ellipsis, FileX, LogOut, MessageSquare, MessageSquarePlus, RotateCw, Trash2 } from "lucide-react"
-import { useCallback, useEffect, useMemo, useState } from "react"
+import { useCallback, useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
-import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
-import { atHeadStart } from "../../../common/documents/documentTags.ts"
-import { escapePreviewHtml, previewHtml } from "../../../common/documents/previewPages.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
-import { cx } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useOpenChat } from "../chats/useOpenChat.tsx"
 import {
@@ -18,11 +15,11 @@ import {
   MobileEmptyState,
   MobileHeader,
   MobileIconButton,
-  MobileLoading,
   useConfirmSheet,
 } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { DocumentPage } from "./DocumentPage.tsx"
 import { documentContext } from "./documentContext.ts"
 import { docKindLabel, ownerName } from "./documentLabels.tsx"
 
@@ -72,7 +69,7 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
         }
       />
       {error === null ? (
-        <DocumentPage document={document} />
+        <DocumentPage document={document} onLink={(address) => confirm(linkQuestion(address))} />
       ) : (
         <MobileEmptyState
           icon={<FileX className="i" />}
@@ -140,23 +137,13 @@ function headLine(document: CloudDocument): string {
   return facts.filter(Boolean).join(" · ")
 }
 
-/** Others may have written the page: it runs its scripts in a frame without any rights, and reaches nothing outside. */
-function DocumentPage({ document }: { document: CloudDocument | null }) {
-  const isMarkdown = document?.doc_kind === "markdown"
-  const page = useMemo(() => {
-    const html = document && previewHtml(isMarkdown ? "markdown" : "html", document.content, document.title)
-    const policy = `<meta http-equiv="Content-Security-Policy" content="${escapePreviewHtml(PMR_DOC_CSP)}">`
-    return html ? atHeadStart(html, policy) : html
-  }, [document, isMarkdown])
-  if (!document || page === null) return <MobileLoading />
-  return (
-    <iframe
-      className={cx("phone-document", { dark: isMarkdown })}
-      title={document.title}
-      srcDoc={page}
-      sandbox="allow-scripts"
-    />
-  )
+function linkQuestion(address: string): Confirmation {
+  return {
+    title: "Open this link?",
+    body: address,
+    confirmLabel: "Open",
+    onConfirm: () => void getBridge()?.openExternal?.(address),
+  }
 }
 
 function deletion({ id, title, share_count }: CloudDocument, leave: () => void): Confirmation {

@@ -5,6 +5,7 @@ import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useOpenChat } from "../chats/useOpenChat.tsx"
 import {
   BottomSheet,
   MobileButton,
@@ -44,6 +45,14 @@ export function MobileDocumentsScreen() {
     [push, load],
   )
   useAskedDocument(open)
+  const openChat = useOpenChat()
+  const openSharedChat = async ({ id, title }: CloudDocument) => {
+    const { syncSharedChats, pushToast } = useAppStore.getState()
+    await syncSharedChats()
+    const chat = Object.values(useAppStore.getState().chats).find(({ sharedDocId }) => sharedDocId === id)
+    if (chat) openChat(chat.id)
+    else pushToast({ kind: "success", text: `“${title}” is a conversation — it will appear in Chats in a moment.` })
+  }
 
   const wanted = search.trim().toLowerCase()
   const matching = (list: readonly CloudDocument[]) => list.filter(({ title }) => title.toLowerCase().includes(wanted))
@@ -73,22 +82,14 @@ export function MobileDocumentsScreen() {
           onRetry={() => void load()}
         />
       )}
-      {isEmpty && !documents.problem && !wanted && (
-        <MobileEmptyState
-          icon={<FileText className="i" />}
-          title="No documents yet"
-          body="Ask the AI to write something in a chat, or start a blank one here."
-          action={<MobileButton onClick={() => setSheet("new")}>New document</MobileButton>}
-        />
-      )}
-      {documents && !(isEmpty && (documents.problem || !wanted)) && (
+      {documents && !(isEmpty && documents.problem) && (
         <>
           <DocumentSection
             title="Your documents"
             empty={
               wanted
                 ? "Nothing matches."
-                : "Documents you create — or save from a chat — live here, stored encrypted in your account."
+                : "Documents you create — or save from a chat — live here, stored in your account."
             }
             list={matching(documents.own)}
             scroller={body}
@@ -107,6 +108,14 @@ export function MobileDocumentsScreen() {
           )}
         </>
       )}
+      {isEmpty && !documents.problem && !wanted && (
+        <MobileEmptyState
+          icon={<FileText className="i" />}
+          title="No documents yet"
+          body="Ask the AI to write something in a chat, or start a blank one here."
+          action={<MobileButton onClick={() => setSheet("new")}>New document</MobileButton>}
+        />
+      )}
       <BottomSheet open={sheet === "new"} onClose={close} title="New document">
         <NewDocumentForm
           onCreated={async (id) => {
@@ -119,6 +128,7 @@ export function MobileDocumentsScreen() {
         <SharedLinkForm
           onRedeemed={async (document) => {
             close()
+            if (!isNoChat(document)) return openSharedChat(document)
             await load()
             const text = `“${document.title}” is yours to ${rightOf(document)} now.`
             useAppStore.getState().pushToast({ kind: "success", text })

@@ -4,12 +4,17 @@ import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 /** The most that the first message of a document's chat carries of it. */
 const DOC_CONTEXT_MAX_CHARS = 24_000
 
+/** The server keeps these as encoded files, not as text. */
+export const isFileKind = (kind: string): boolean => kind === "pdf" || kind === "docx"
+
 /** What tells the agent which document a conversation is about, and how to read and change it. */
 export function documentContext({
   id,
   title,
-  content = "",
-}: Pick<CloudDocument, "id" | "title" | "content">): ContextItem {
+  doc_kind,
+  content: stored = "",
+}: Pick<CloudDocument, "id" | "title" | "doc_kind" | "content">): ContextItem {
+  const content = isFileKind(doc_kind) ? `[a ${doc_kind.toUpperCase()} file — its text is not included here]` : stored
   const left = content.length - DOC_CONTEXT_MAX_CHARS
   const snapshot =
     left > 0

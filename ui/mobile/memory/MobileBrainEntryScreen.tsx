@@ -44,6 +44,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
     const title = edit?.title.trim()
     if (!edit || !title) return
     const { content, kind } = edit
+    if (!content.trim()) return warn("A title and content are required.")
     change(async () => {
       if (entry) {
         setEntry(await updateBrainEntry(entry.id, { title, content, kind, revision: entry.revision }))

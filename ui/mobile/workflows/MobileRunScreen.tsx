@@ -9,14 +9,16 @@ import { MobileButton, MobileHeader, MobileIconButton, MobileLoading, MobileScre
 import { useMobileNav } from "../mobileNav.ts"
 import { runStatusLabel } from "./runLabels.ts"
 
+const POLL_MS = 3_000
+
 /** Follows a run on the server, and lets the user decide about a step that is held. */
 export function MobileRunScreen({ runId }: { runId: string }) {
   const { pop } = useMobileNav()
-  const { run, error, isGone, isBusy, act } = useCloudRun(runId)
+  const { run, error, isBusy, act } = useCloudRun(runId, POLL_MS)
   const decide = (approve: boolean, note: string) =>
     void act(
       () => decideCloudRun(runId, approve, note || undefined),
-      approve ? "Approved — carrying on." : "Sent back with your notes.",
+      approve ? "Approved — carrying on." : note ? "Sent back with your notes." : "Sent back.",
     )
   const canStop = run && isRunActive(run.status) && run.status !== "waiting"
   return (
@@ -39,8 +41,8 @@ export function MobileRunScreen({ runId }: { runId: string }) {
         />
       }
     >
-      {error && <Notice kind="bad">{isGone ? "This run is no longer available." : error}</Notice>}
-      {run ? <RunBody run={run} isBusy={isBusy} onDecide={decide} /> : !isGone && <MobileLoading />}
+      {error && <Notice kind="bad">{error}</Notice>}
+      {run ? <RunBody run={run} isBusy={isBusy} onDecide={decide} /> : !error && <MobileLoading />}
     </MobileScreen>
   )
 }

@@ -1,9 +1,10 @@
 import "./dock.css"
-import { AnimatePresence, m } from "framer-motion"
+import { AnimatePresence, m, useIsPresent } from "framer-motion"
 import { useEffect, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { ChatPane } from "../../chat/index.ts"
-import { cx, PANEL_EASE, PanelEdge } from "../../shell/kit/index.ts"
+import { useViewport } from "../../mobile/viewport.ts"
+import { cx, PANEL_EASE, PanelEdge, useCover } from "../../shell/kit/index.ts"
 import { textScale } from "../../shell/kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
 import { clampAssistantWidth } from "./assistantWidth.ts"
@@ -31,6 +32,10 @@ const meansFullscreen = (wishedWidth: number) => wishedWidth * textScale() > win
 function DockedAssistant() {
   const saved = useAppStore((state) => state.ui.assistantWidth)
   const [drag, setDrag] = useState<{ readonly width: number; readonly isFar: boolean } | null>(null)
+  // Its limits follow the window and the size of the text.
+  useViewport()
+  useAppStore((state) => state.settings.fontScale)
+  const isOpen = useIsPresent()
   const width = drag?.width ?? clampAssistantWidth(saved)
   const isBlank = useAppStore((state) => !state.chats[ASSISTANT_CHAT_ID]?.messages.length)
   const dock = useRef<HTMLDivElement>(null)
@@ -43,6 +48,7 @@ function DockedAssistant() {
   return (
     <m.aside
       className="assistant-dock"
+      inert={!isOpen}
       aria-label="Assistant"
       initial={{ width: 0 }}
       animate={{ width }}
@@ -72,8 +78,13 @@ function DockedAssistant() {
 
 function FullscreenAssistant() {
   useLeaveWhenShown()
+  const layer = useRef<HTMLElement>(null)
+  const isOpen = useIsPresent()
+  useCover(layer, isOpen)
   return (
     <m.aside
+      ref={layer}
+      inert={!isOpen}
       className="assistant-full"
       aria-label="Assistant"
       initial={{ opacity: 0 }}

@@ -226,6 +226,7 @@ function useCanvasView(canvas: RefObject<HTMLDivElement | null>, layout: ForkTre
   useEffect(() => {
     const element = canvas.current
     const onWheel = (event: WheelEvent) => {
+      if (event.target instanceof Element && event.target.closest(".fork-card")) return // its text scrolls
       event.preventDefault()
       const { left, top } = element!.getBoundingClientRect()
       const at = { x: (event.clientX - left) / textScale(), y: (event.clientY - top) / textScale() }

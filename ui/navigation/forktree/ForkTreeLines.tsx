@@ -5,7 +5,7 @@ import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import { drawnParent, type ForkTreeLayout, NODE_HEIGHT, type NodePlace } from "./layoutForkTree.ts"
 
-/** The lines from each chat to its forks, and the arcs between linked chats. All of them end behind the cards. */
+/** The lines from each chat to its forks, which end behind the cards, and the arcs between linked chats, above them. */
 export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layout: ForkTreeLayout }) {
   const { byId, width, height } = layout
   const selectedId = useAppStore((state) => state.activeChatId)
@@ -17,23 +17,29 @@ export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layou
     ),
   )
   return (
-    <svg width={width} height={height} aria-hidden="true">
-      {chats.map((chat) => {
-        const parent = drawnParent(chat, byId)
-        const [from, to] = [byId.get(parent ?? ""), byId.get(chat.id)]
-        const isNear = selectedId === chat.id || selectedId === parent
-        return from && to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={edgePath(from, to)} />
-      })}
-      {[...links].map(([key, [first, second]]) => (
-        <LinkArc
-          key={key}
-          pair={key}
-          from={byId.get(first)!}
-          to={byId.get(second)!}
-          color={linkPairColor(first, second)}
-        />
-      ))}
-    </svg>
+    <>
+      <svg width={width} height={height} aria-hidden="true">
+        {chats.map((chat) => {
+          const parent = drawnParent(chat, byId)
+          const [from, to] = [byId.get(parent ?? ""), byId.get(chat.id)]
+          const isNear = selectedId === chat.id || selectedId === parent
+          return (
+            from && to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={edgePath(from, to)} />
+          )
+        })}
+      </svg>
+      <svg className="fork-arcs" width={width} height={height} aria-hidden="true">
+        {[...links].map(([key, [first, second]]) => (
+          <LinkArc
+            key={key}
+            pair={key}
+            from={byId.get(first)!}
+            to={byId.get(second)!}
+            color={linkPairColor(first, second)}
+          />
+        ))}
+      </svg>
+    </>
   )
 }
 
@@ -48,7 +54,8 @@ function edgePath(from: NodePlace, to: NodePlace): string {
 function LinkArc({ pair, from, to, color }: { pair: string; from: NodePlace; to: NodePlace; color: string }) {
   const isConsulting = useAppStore((state) => state.consulting[pair] !== undefined)
   const rise = 30 + Math.min(120, 0.12 * Math.abs(to.centerX - from.centerX))
-  const control = `${(from.centerX + to.centerX) / 2} ${Math.min(from.topY, to.topY) - rise}`
-  const path = `M ${from.centerX} ${from.topY} Q ${control} ${to.centerX} ${to.topY}`
+  const [fromY, toY] = [from.topY + NODE_HEIGHT / 2, to.topY + NODE_HEIGHT / 2]
+  const control = `${(from.centerX + to.centerX) / 2} ${Math.min(fromY, toY) - rise}`
+  const path = `M ${from.centerX} ${fromY} Q ${control} ${to.centerX} ${toY}`
   return <path className={cx("fork-arc", { consulting: isConsulting })} d={path} stroke={color} />
 }

@@ -2,7 +2,6 @@ import { GitFork, Link2, MessageSquare } from "lucide-react"
 import { memo } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { useModelName } from "../../chat/cards/useModelName.ts"
 import { cx, IconButton, wholeTextWhenCut } from "../../shell/kit/index.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -39,7 +38,6 @@ export const ForkTreeNode = memo(function ForkTreeNode({
   const { id, title, model, updatedAt } = chat
   const isSelected = useAppStore((state) => state.activeChatId === id)
   const isAnswering = useAppStore((state) => state.streaming[id] === true)
-  const modelName = useModelName(model)
   const { chats } = useAppStore.getState()
   return (
     <article
@@ -82,7 +80,7 @@ export const ForkTreeNode = memo(function ForkTreeNode({
         {forkCount > 0 && ` · ${countOf(forkCount, "fork")}`}
       </p>
       <p>
-        <span className="cut">{modelName}</span>
+        <span className="cut">{model}</span>
         <time>{shortAge(updatedAt)}</time>
       </p>
     </article>

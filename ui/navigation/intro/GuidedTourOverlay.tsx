@@ -1,11 +1,10 @@
 import "./intro.css"
 import { m } from "framer-motion"
 import { ArrowLeft, ArrowRight } from "lucide-react"
-import { useEffect } from "react"
+import { type RefObject, useEffect, useRef } from "react"
 import { BrandLogo } from "../../shell/brand/Brand.tsx"
-import { Button, cx, IconButton, PANEL_EASE } from "../../shell/kit/index.ts"
+import { Button, IconButton, PANEL_EASE } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { clampAssistantWidth } from "../dock/assistantWidth.ts"
 import { tourPlace } from "./tourStops.ts"
 
 /** Tells a story about the view that is shown behind it, and turns the views with its pages. */
@@ -13,10 +12,10 @@ export function GuidedTourOverlay() {
   const tour = useAppStore((state) => state.introTour)
   const hasAccount = useAppStore((state) => state.account !== null)
   const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
-  // Beside the dock, which is what the story is about then.
-  const dockWidth = useAppStore(({ ui }) => (ui.assistantOpen ? clampAssistantWidth(ui.assistantWidth) : 0))
+  const mainButton = useRef<HTMLButtonElement>(null)
   const stop = tour?.stops[tour.idx]
   useShownPlace(stop?.id, tour?.idx)
+  useKeptFocus(mainButton)
   if (!tour || !stop) return null
 
   const { setIntroTourIdx, endIntro, endIntroTour } = useAppStore.getState()
@@ -36,10 +35,9 @@ export function GuidedTourOverlay() {
       )}
       <div className="tour-cover" />
       <m.section
-        className={cx("tour-card", { raised: place.tab === "sessions" })}
+        className="tour-card"
         role="dialog"
         aria-label="Guided tour"
-        style={{ right: dockWidth, maxWidth: `calc(100% - ${dockWidth + 32}px)` }}
         initial={reduceMotion ? false : { opacity: 0, y: 32 }}
         animate={{ opacity: 1, y: 0 }}
         transition={{ delay: 0.45, duration: 0.5, ease: PANEL_EASE }}
@@ -68,17 +66,27 @@ export function GuidedTourOverlay() {
               <ArrowLeft className="i" />
             </IconButton>
           )}
-          {isLast ? (
-            <Button onClick={end}>{hasAccount ? "Finish" : "Finish — keep all this"}</Button>
-          ) : (
-            <Button onClick={() => setIntroTourIdx(idx + 1)}>
-              Next <ArrowRight className="i i14" />
-            </Button>
-          )}
+          <Button ref={mainButton} onClick={isLast ? end : () => setIntroTourIdx(idx + 1)}>
+            {isLast ? (hasAccount ? "Finish" : "Finish — keep all this") : "Next"}
+            {!isLast && <ArrowRight className="i i14" />}
+          </Button>
         </footer>
       </m.section>
     </>
   )
+}
+
+/** The views behind the card take the focus as they appear, and nobody can work in them. */
+function useKeptFocus(button: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const take = () => button.current?.focus({ preventScroll: true })
+    const takeBack = ({ target }: FocusEvent) => {
+      if (target instanceof Element && target.closest(".body")) take()
+    }
+    take()
+    window.addEventListener("focusin", takeBack)
+    return () => window.removeEventListener("focusin", takeBack)
+  }, [button])
 }
 
 /** Brings the workspace to the place of the current stop, and closes the dock behind the tour. */

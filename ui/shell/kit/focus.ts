@@ -7,22 +7,23 @@ const CHOICES = '.item:not(:disabled), [role="option"]:not(:disabled)'
 
 /**
  * While `active`, the focus lives inside the panel; afterwards it returns to where it was. A popover leaves the focus
- * with someone who is typing.
+ * with someone who is typing, a cover with someone who is typing beside it.
  */
 export function useFocusInside(
   panel: RefObject<HTMLElement | null>,
   active: boolean,
-  kind: "dialog" | "popover",
+  kind: "dialog" | "popover" | "cover",
 ): void {
   useLayoutEffect(() => {
     const inside = panel.current
     if (!active || !inside) return
     const before = document.activeElement
-    const leaveAlone = inside.contains(before) || (kind === "popover" && isEditable(before))
+    const isTyping = isEditable(before) && !before?.closest("[inert]")
+    const leaveAlone = inside.contains(before) || (kind !== "dialog" && isTyping)
     if (!leaveAlone) {
       const first =
         inside.querySelector<HTMLElement>('[data-autofocus], [aria-checked="true"], [aria-selected="true"]') ??
-        inside.querySelector<HTMLElement>(FOCUSABLE) ??
+        focusablesIn(inside)[0] ??
         inside
       first.focus({ preventScroll: true })
       first.scrollIntoView({ block: "nearest" })
@@ -35,6 +36,28 @@ export function useFocusInside(
   }, [panel, active, kind])
 }
 
+/** For a layer that lies over its siblings: while `active` no key and no press reaches them, and it has the focus. */
+export function useCover(layer: RefObject<HTMLElement | null>, active: boolean): void {
+  useLayoutEffect(() => {
+    if (!active) return
+    const siblings = [...(layer.current?.parentElement?.children ?? [])]
+    const covered = siblings.filter((other) => other !== layer.current && !other.hasAttribute("inert"))
+    for (const other of covered) other.setAttribute("inert", "")
+    return () => {
+      for (const other of covered) other.removeAttribute("inert")
+    }
+  }, [layer, active])
+  useFocusInside(layer, active, "cover")
+}
+
+export function isUsable(element: HTMLElement): boolean {
+  return element.isConnected && !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true })
+}
+
+export function focusablesIn(box: HTMLElement): HTMLElement[] {
+  return [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isUsable)
+}
+
 /** Tab goes round inside the panel; arrows, Home, End and first letters move among the choices of a menu. */
 export function moveFocusInside(event: KeyboardEvent<HTMLElement>): void {
   const panel = event.currentTarget
@@ -42,7 +65,7 @@ export function moveFocusInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.defaultPrevented || !(current instanceof HTMLElement) || !panel.contains(current)) return
 
   if (event.key === "Tab") {
-    const all = [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.offsetParent)
+    const all = focusablesIn(panel)
     const edge = event.shiftKey ? all[0] : all.at(-1)
     if (all.length === 0 || current === edge || current === panel)
       focusInstead(event, event.shiftKey ? all.at(-1) : all[0])

@@ -8,6 +8,7 @@ import { AppBackdrop } from "./AppBackdrop.tsx"
 import { chooseLayout } from "./chooseLayout.ts"
 import { followWorkspace } from "./followWorkspace.ts"
 import { listenForGlobalKeys } from "./globalKeys.ts"
+import { handFocusOn } from "./handFocusOn.ts"
 import { layouts } from "./layouts.tsx"
 import { usePaintedSettings } from "./usePaintedSettings.ts"
 
@@ -23,6 +24,7 @@ export function AppRoot() {
   const Layout = layouts[layout]
 
   usePaintedSettings()
+  useEffect(handFocusOn, [])
   useEffect(() => {
     const stopKeys = listenForGlobalKeys()
     const stopFollowing = followWorkspace()

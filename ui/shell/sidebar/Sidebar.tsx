@@ -1,6 +1,7 @@
 import "./sidebar.css"
 import { useEffect, useState } from "react"
 import { useViewport } from "../../mobile/viewport.ts"
+import { clampAssistantWidth } from "../../navigation/dock/assistantWidth.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ArchivedChatsDialog } from "./ArchivedChatsDialog.tsx"
 import { LinkingLine } from "./LinkingLine.tsx"
@@ -8,10 +9,17 @@ import { SidebarPanel } from "./SidebarPanel.tsx"
 import { SidebarRail } from "./SidebarRail.tsx"
 import { UnlinkMoveDialog } from "./UnlinkMoveDialog.tsx"
 
+/** With less than this beside the Assistant, the sidebar gives way to the chat. */
+const ROOM_WITH_CHAT_PX = 580
+
 /** Projects with their chats and terminals, at the left of the workspace. */
 export function Sidebar() {
-  const { isMobile } = useViewport()
-  const isRail = useAppStore((state) => state.ui.sidebarCollapsed) && !isMobile
+  const { isMobile, width } = useViewport()
+  const givesWay = useAppStore(
+    ({ ui, settings }) =>
+      ui.assistantOpen && width / settings.fontScale - clampAssistantWidth(ui.assistantWidth) < ROOM_WITH_CHAT_PX,
+  )
+  const isRail = (useAppStore((state) => state.ui.sidebarCollapsed) || givesWay) && !isMobile
   const [showsArchive, setShowsArchive] = useState(false)
 
   useEffect(
@@ -23,7 +31,13 @@ export function Sidebar() {
     [],
   )
 
-  if (isRail) return <SidebarRail />
+  const unfold = () => {
+    const { patchUI, toggleAssistant } = useAppStore.getState()
+    patchUI({ sidebarCollapsed: false })
+    if (givesWay) toggleAssistant(false)
+  }
+
+  if (isRail) return <SidebarRail onUnfold={unfold} />
   return (
     <>
       <SidebarPanel onShowArchive={() => setShowsArchive(true)} />

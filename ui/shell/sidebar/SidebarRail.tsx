@@ -3,11 +3,11 @@ import { useAppStore } from "../../state/store.ts"
 import { IconButton } from "../kit/index.ts"
 import { createNewProject } from "./createNewProject.ts"
 
-export function SidebarRail() {
-  const { patchUI, createChat, createTerminal } = useAppStore.getState()
+export function SidebarRail({ onUnfold }: { onUnfold: () => void }) {
+  const { createChat, createTerminal } = useAppStore.getState()
   return (
     <aside className="rail" aria-label="Projects">
-      <IconButton title="Show sidebar" onClick={() => patchUI({ sidebarCollapsed: false })}>
+      <IconButton title="Show sidebar" onClick={onUnfold}>
         <PanelLeftOpen className="i" />
       </IconButton>
       <hr />

@@ -2,7 +2,7 @@ import { Menu } from "lucide-react"
 import { useRef, useState } from "react"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { useAppStore } from "../../state/store.ts"
-import { AnchoredPopover, IconButton, MenuItem, SectionLabel } from "../kit/index.ts"
+import { AnchoredPopover, IconButton, MenuGroup, MenuItem } from "../kit/index.ts"
 import { MENU_GROUPS, runAppMenuItem } from "./menuGroups.ts"
 
 export function AppMenu() {
@@ -26,8 +26,7 @@ export function AppMenu() {
         label="App menu"
       >
         {MENU_GROUPS.map((group) => (
-          <div key={group.name}>
-            <SectionLabel>{group.name}</SectionLabel>
+          <MenuGroup key={group.name} label={group.name}>
             {group.items
               .filter(({ tab }) => !tab || !disabled.has(tab))
               .map((item) => (
@@ -41,7 +40,7 @@ export function AppMenu() {
                   {item.label}
                 </MenuItem>
               ))}
-          </div>
+          </MenuGroup>
         ))}
       </AnchoredPopover>
     </>

@@ -1,4 +1,5 @@
 import { existsSync, statSync } from "node:fs"
+import os from "node:os"
 import path from "node:path"
 import type { Session } from "../../protocol/connection.ts"
 import { evaluate } from "../../protocol/evaluate.ts"
@@ -26,10 +27,16 @@ export function browserDialogs(page: Session): Dialogs {
       return infos.map((info) => info.path)
     },
     async openFolder({ title = "" } = {}) {
-      const answer = await evaluate(page, `prompt(${JSON.stringify(`${title}\n\nThe folder's path:`)})`)
-      if (typeof answer !== "string" || !path.isAbsolute(answer.trim())) return null
-      const folder = answer.trim()
-      return existsSync(folder) && statSync(folder).isDirectory() ? folder : null
+      let [words, typed] = [title, ""]
+      for (;;) {
+        const question = JSON.stringify([`${words}\n\nThe folder's path:`, typed])
+        const answer = await evaluate(page, `prompt(...${question})`)
+        if (typeof answer !== "string" || !answer.trim()) return null
+        typed = answer.trim()
+        const folder = typed.replace(/^~(?=$|[\\/])/, () => os.homedir())
+        if (path.isAbsolute(folder) && existsSync(folder) && statSync(folder).isDirectory()) return folder
+        words = `There is no folder “${typed}”.`
+      }
     },
     async saveFile({ name }) {
       return saveByDownload(page, name)

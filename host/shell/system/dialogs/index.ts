@@ -19,18 +19,22 @@ export interface SystemDialogs {
   saveFile(options: Parameters<Dialogs["saveFile"]>[0]): Promise<string | null | undefined>
 }
 
-/** The system's own file dialogs, or the browser's where there are none. One is open at a time. */
+/** The system's own file dialogs, or the browser's where there are none. While one is open, no other opens. */
 export function createDialogs(parts: DialogParts): Dialogs {
   const system = systemDialogs(parts)
-  let last: Promise<unknown> = Promise.resolve()
+  let isOpen = false
 
-  function show<T>(cancelled: T, ask: (page: Session) => Promise<T>): Promise<T> {
-    const turn = last.then(async () => {
-      const page = parts.mainPage()
-      return page ? ask(page) : cancelled
-    })
-    last = turn.catch(() => {})
-    return turn.catch(() => cancelled) // the window has closed under its dialog
+  async function show<T>(cancelled: T, ask: (page: Session) => Promise<T>): Promise<T> {
+    const page = parts.mainPage()
+    if (!page || isOpen) return cancelled
+    isOpen = true
+    try {
+      return await ask(page)
+    } catch {
+      return cancelled // the window has closed under its dialog
+    } finally {
+      isOpen = false
+    }
   }
 
   return {

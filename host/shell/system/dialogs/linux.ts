@@ -1,11 +1,16 @@
+import type { ChildProcess } from "node:child_process"
 import { mkdirSync, writeFileSync } from "node:fs"
 import os from "node:os"
 import path from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import type { DialogFilter } from "../../shell.ts"
+import { setAlwaysOnTop } from "../../window/alwaysOnTop.ts"
 import { runSystemProgram } from "../runSystemProgram.ts"
 import type { SystemDialogs } from "./index.ts"
 
 const CANCELLED = 1
+const WINDOW_LOOKS = 50
+const LOOK_PAUSE_MS = 200
 
 /** The dialogs of GTK, by way of the program `zenity`. */
 export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
@@ -14,6 +19,7 @@ export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
       "zenity",
       ["--file-selection", `--filename=${os.homedir()}/`, ...args],
       env,
+      (child) => void keepInFront(child),
     )
     if (code === CANCELLED) return []
     return code === 0 ? output.split("\n").filter(Boolean) : undefined
@@ -41,6 +47,14 @@ export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
       ])
       return files && (files[0] ?? null)
     },
+  }
+}
+
+/** Or the first click would put it behind the main window. zenity takes `--attach`, but ignores it for this dialog. */
+async function keepInFront(dialog: ChildProcess): Promise<void> {
+  for (let look = 0; look < WINDOW_LOOKS; look++) {
+    await wait(LOOK_PAUSE_MS, undefined, { ref: false })
+    if (dialog.pid === undefined || dialog.exitCode !== null || (await setAlwaysOnTop(dialog.pid, true))) return
   }
 }
 

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useState } from "react"
+import { type RefObject, useEffect, useState } from "react"
 
 export interface Size {
   readonly width: number
@@ -8,7 +8,8 @@ export interface Size {
 /** The size of the element's content; zero until it is known. */
 export function useSize(element: RefObject<HTMLElement | null>): Size {
   const [size, setSize] = useState<Size>({ width: 0, height: 0 })
-  useLayoutEffect(() => {
+  // Not a layout effect: the element may lie around the caller, and is then handed over later.
+  useEffect(() => {
     if (!element.current) return
     const observer = new ResizeObserver(([entry]) => {
       if (entry) setSize({ width: entry.contentRect.width, height: entry.contentRect.height })

@@ -1,0 +1,50 @@
+import { useMemo, useRef } from "react"
+import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
+import { atHeadStart } from "../../../common/documents/documentTags.ts"
+import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
+import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
+import { cx } from "../../shell/kit/index.ts"
+import { MobileLoading } from "../kit/index.ts"
+import { isFileKind } from "./documentContext.ts"
+
+interface DocumentPageProps {
+  document: CloudDocument | null
+  /** The page wants a web address opened. Its scripts can say so too, without anybody's tap. */
+  onLink: (address: string) => void
+}
+
+/** Left to itself, the frame would leave the document for any link, also for one to a heading of its own. */
+const FOLLOW_LINKS = `<script>addEventListener("click", (event) => {
+  const href = event.target.closest?.("a[href]")?.getAttribute("href")
+  if (typeof href !== "string" || event.defaultPrevented || /^javascript:/i.test(href)) return
+  event.preventDefault()
+  if (!href.startsWith("#")) return parent.postMessage({ link: href }, "*")
+  const name = decodeURIComponent(href.slice(1))
+  const place = name ? (document.getElementById(name) ?? document.getElementsByName(name)[0]) : document.body
+  place?.scrollIntoView()
+})</script>`
+
+/** Others may have written the page: it runs its scripts in a frame without any rights, and reaches nothing outside. */
+export function DocumentPage({ document, onLink }: DocumentPageProps) {
+  const frame = useRef<HTMLIFrameElement>(null)
+  const page = useMemo(() => {
+    const html = document && previewHtml(document.doc_kind, document.content, document.title)
+    const policy = `<meta http-equiv="Content-Security-Policy" content="${escapePreviewHtml(PMR_DOC_CSP)}">`
+    return html ? atHeadStart(injectPreviewTheme(html), policy + FOLLOW_LINKS) : html
+  }, [document])
+  useFrameMessages(frame, (data) => {
+    const link = typeof data === "object" && data !== null && "link" in data ? data.link : undefined
+    if (typeof link === "string" && /^https?:\/\//i.test(link)) onLink(link)
+  })
+  if (!document || page === null) return <MobileLoading />
+  return (
+    <iframe
+      ref={frame}
+      className={cx("phone-document", { dark: document.doc_kind === "markdown" || isFileKind(document.doc_kind) })}
+      title={document.title}
+      srcDoc={page}
+      sandbox="allow-scripts"
+    />
+  )
+}

@@ -1,0 +1,91 @@
+import { focusablesIn, isUsable } from "../kit/focus.ts"
+
+const REMEMBERED_HOLDERS = 12
+
+/**
+ * A control that goes away while it has the focus hands it on, so that keys never go nowhere. What lies around it can
+ * name the heir with `data-focus-home`, a selector. Answers how to end this.
+ */
+export function handFocusOn(): () => void {
+  /** Who has had the focus, the latest first. */
+  let holders: readonly WeakRef<HTMLElement>[] = []
+  /** The holder and all that lies around it, from the inside: once it is removed, it no longer knows. */
+  let line: readonly HTMLElement[] = []
+  let wasDisabled = false
+  let usesKeys = false
+  let frame = 0
+
+  const lookSoon = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(look)
+  }
+  const observer = new MutationObserver(lookSoon)
+  const watch = (holder: HTMLElement | null) => {
+    observer.disconnect()
+    line = holder ? withAncestors(holder) : []
+    for (const element of line) observer.observe(element, { childList: true, attributeFilter: ["inert", "disabled"] })
+  }
+
+  function look(): void {
+    const [holder, ...around] = line
+    if (!holder || (document.activeElement === holder && !holder.closest("[inert]"))) return
+    if (document.activeElement !== holder && document.activeElement !== document.body) {
+      watch(null)
+    } else if (!isUsable(holder)) {
+      watch(null)
+      const earlier = holders.flatMap((one) => one.deref() ?? [])
+      heirOf(around.filter(isUsable), earlier, usesKeys)?.focus({ preventScroll: true })
+    } else if (holder.matches(":disabled")) {
+      wasDisabled = true // as a rule only while its work is being done
+    } else if (wasDisabled && usesKeys) {
+      holder.focus({ preventScroll: true })
+    } else {
+      watch(null)
+    }
+  }
+
+  const ending = new AbortController()
+  const options = { capture: true, signal: ending.signal }
+  const noteHolder = ({ target }: FocusEvent) => {
+    if (!(target instanceof HTMLElement)) return
+    holders = [new WeakRef(target), ...holders.filter((one) => one.deref() !== target)].slice(0, REMEMBERED_HOLDERS)
+    wasDisabled = false
+    watch(target)
+  }
+  const noteHand = ({ type }: Event) => {
+    usesKeys = type === "keydown"
+  }
+  window.addEventListener("focusin", noteHolder, options)
+  window.addEventListener("focusout", lookSoon, options)
+  window.addEventListener("keydown", noteHand, options)
+  window.addEventListener("pointerdown", noteHand, options)
+  return () => {
+    ending.abort()
+    observer.disconnect()
+    cancelAnimationFrame(frame)
+  }
+}
+
+/** Somebody who works with the pointer gets a named heir or none: a button that they did not choose would take a stray key. */
+function heirOf(around: readonly HTMLElement[], earlier: readonly HTMLElement[], usesKeys: boolean) {
+  const named = around.map(homeOf).find(Boolean)
+  if (named || !usesKeys) return named
+  for (const box of around) {
+    const inside = focusablesIn(box).filter((element) => !element.matches(".danger"))
+    const heir =
+      earlier.find((element) => inside.includes(element)) ??
+      [...box.querySelectorAll<HTMLElement>("[data-focus-home]")].map(homeOf).findLast(Boolean) ??
+      inside[0]
+    if (heir) return heir
+  }
+  return undefined
+}
+
+function homeOf(box: HTMLElement): HTMLElement | undefined {
+  const home = box.dataset.focusHome && box.querySelector<HTMLElement>(box.dataset.focusHome)
+  return home && isUsable(home) ? home : undefined
+}
+
+function withAncestors(element: HTMLElement): readonly HTMLElement[] {
+  return element.parentElement ? [element, ...withAncestors(element.parentElement)] : [element]
+}

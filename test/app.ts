@@ -152,6 +152,13 @@ export class App {
     await this.devtools("Input.dispatchMouseEvent", { ...(await this.#find(target)), type: "mouseMoved" })
   }
 
+  /** Keeps a finger on the target until something else has appeared. */
+  async hold(target: string, until: string): Promise<void> {
+    await this.devtools("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [await this.#find(target)] })
+    await this.waitFor(until)
+    await this.devtools("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] })
+  }
+
   async drag(from: string, to: string): Promise<void> {
     const start = await this.#find(from)
     const end = await this.#find(to)

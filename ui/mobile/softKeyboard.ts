@@ -5,6 +5,7 @@ const typesWithoutText = new Set(["button", "submit", "reset", "checkbox", "radi
 const callbacks = new Set<() => void>()
 let keyboardIsUp = false
 let listening = false
+let isPressed = false
 
 /** Whether a phone's keyboard covers part of the page, judged from what has the focus. */
 export function useSoftKeyboard(): boolean {
@@ -28,6 +29,8 @@ function subscribe(callback: () => void): () => void {
     document.addEventListener("focusin", recompute, true)
     // The next element gets the focus only after this event, so that a change of field would look like a closed keyboard.
     document.addEventListener("focusout", () => setTimeout(recompute, 0), true)
+    document.addEventListener("pointerdown", () => notePress(true), true)
+    for (const end of ["pointerup", "pointercancel"]) document.addEventListener(end, () => notePress(false), true)
   }
   callbacks.add(callback)
   return () => callbacks.delete(callback)
@@ -36,7 +39,14 @@ function subscribe(callback: () => void): () => void {
 /** A field that is removed takes the focus with it without an event. */
 const removals = typeof MutationObserver === "undefined" ? undefined : new MutationObserver(recompute)
 
+/** A press that takes the focus from a field would bring the tabs back under the pointer, and end on them. */
+function notePress(isDown: boolean): void {
+  isPressed = isDown
+  if (!isDown) setTimeout(recompute, 0)
+}
+
 function recompute(): void {
+  if (isPressed) return
   const isUp = currentViewport.isMobile && isEditable(document.activeElement)
   if (isUp === keyboardIsUp) return
   keyboardIsUp = isUp

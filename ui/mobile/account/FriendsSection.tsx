@@ -161,7 +161,9 @@ function FriendRow({ person, sub, children }: { person: Person; sub: string; chi
     <div className="friend">
       <Avatar email={email} name={name} avatarUrl={avatar_url} size={36} />
       <div>
-        <b>{personLabel(person)}</b>
+        <b className="cut" title={personLabel(person)}>
+          {personLabel(person)}
+        </b>
         {name && <small>{email}</small>}
         <small>{sub}</small>
       </div>

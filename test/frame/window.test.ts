@@ -12,7 +12,7 @@ afterAll(() => app.close())
 
 test("a playbook is written, and run from the palette with its steps", async () => {
   await app.page(`${store}.togglePlaybookCreator(true)`)
-  await app.click("e.g. Contract Review")
+  await app.click(".playbook input")
   await app.type("Lease check")
   await app.click(".playbook textarea")
   await app.type("Count the notice period twice.")

@@ -1,3 +1,5 @@
+import { isEditable } from "../../mobile/softKeyboard.ts"
+import { currentViewport } from "../../mobile/viewport.ts"
 import { focusablesIn, isUsable } from "../kit/focus.ts"
 
 const REMEMBERED_HOLDERS = 12
@@ -71,7 +73,7 @@ function heirOf(around: readonly HTMLElement[], earlier: readonly HTMLElement[],
   const named = around.map(homeOf).find(Boolean)
   if (named || !usesKeys) return named
   for (const box of around) {
-    const inside = focusablesIn(box).filter((element) => !element.matches(".danger"))
+    const inside = focusablesIn(box).filter(isHarmless)
     const heir =
       earlier.find((element) => inside.includes(element)) ??
       [...box.querySelectorAll<HTMLElement>("[data-focus-home]")].map(homeOf).findLast(Boolean) ??
@@ -80,6 +82,10 @@ function heirOf(around: readonly HTMLElement[], earlier: readonly HTMLElement[],
   }
   return undefined
 }
+
+/** On a phone a text field would bring up the keyboard. */
+const isHarmless = (element: HTMLElement) =>
+  !element.matches(".danger") && !(currentViewport.isMobile && isEditable(element))
 
 function homeOf(box: HTMLElement): HTMLElement | undefined {
   const home = box.dataset.focusHome && box.querySelector<HTMLElement>(box.dataset.focusHome)

@@ -1,9 +1,9 @@
 import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import { PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
 import type { ProviderModel } from "../../../common/records/credentials.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
 import { knownEfforts, perMillion, positive, thousands } from "../../models/catalogs/modelFacts.ts"
-import { PROVIDERS, type ProviderId } from "./providers.ts"
 
 /** One model of a provider's list: the id to send, the id without its date, and the provider's own entry. */
 interface ListedModel {

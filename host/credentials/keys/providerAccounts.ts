@@ -1,10 +1,16 @@
 import { listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import {
+  isProvider,
+  PROVIDERS,
+  type ProviderDef,
+  type ProviderId,
+  providerIds,
+} from "../../../common/models/providers.ts"
 import type { ProviderCatalogEntry, ProviderGroup, ProviderModel } from "../../../common/records/credentials.ts"
 import { type httpFetch, networkReason } from "../../http.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
 import { labelOf } from "./keyGroups.ts"
 import { collapseSnapshots, describeModel, fromOpenRouter } from "./modelDescriptions.ts"
-import { isProvider, PROVIDERS, type ProviderDef, type ProviderId, providerIds } from "./providers.ts"
 import type { SavedKeys } from "./savedKeys.ts"
 
 /** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */

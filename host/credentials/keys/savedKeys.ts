@@ -1,4 +1,5 @@
 import { attempt, messageOf } from "../../../common/failure.ts"
+import { isProvider, PROVIDERS, providerIds } from "../../../common/models/providers.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type {
   KeyImport,
@@ -23,7 +24,6 @@ import {
   type SavedKeyGroup,
 } from "./keyGroups.ts"
 import { expandKeys, keyReference } from "./keyReferences.ts"
-import { isProvider, PROVIDERS, providerIds } from "./providers.ts"
 
 const MAX_VALUE_LEN = 20_000
 const MAX_VARS = 200

@@ -1,13 +1,9 @@
 import { isRecord, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../common/json.ts"
+import { explanationIn } from "../common/models/explanation.ts"
+import { callPosition, withReasoning } from "../common/models/toolRound.ts"
+import type { ToolCall } from "../common/records/models.ts"
 import { Stream } from "./http.ts"
 import type { Models } from "./models.ts"
-
-export interface ToolCall {
-  readonly id: string
-  readonly name: string
-  /** JSON text. */
-  readonly arguments: string
-}
 
 export interface Completion {
   readonly text: string
@@ -22,26 +18,32 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
   const reply = await models.chat(request, signal)
   if (!(reply.body instanceof Stream)) throw new Error(refusalText(reply.body, reply.status))
   let text = ""
+  let reasoning = ""
   let credits = 0
   let isFinished = false
-  const calls: { id: string; name: string; arguments: string }[] = []
+  const calls: { id: string; name: string; arguments: string; extraContent?: object }[] = []
   for await (const chunk of events(reply.body)) {
+    const { message } = recordOf(chunk.error)
+    if (message) throw new Error(textOf(message))
     credits += Number(recordOf(chunk.usage).cost ?? 0) * 100
     const choice = recordOf(listOf(chunk.choices)[0])
     const delta = recordOf(choice.delta)
     text += textOf(delta.content)
+    reasoning += textOf(delta.reasoning_content)
     if (choice.finish_reason) isFinished = true
     for (const piece of listOf(delta.tool_calls).filter(isRecord)) {
-      const index = Number(piece.index ?? 0)
+      const index = callPosition(piece, calls.at(-1), calls.length - 1)
       calls[index] ??= { id: `call_${index}`, name: "", arguments: "" }
       const { name, arguments: text } = recordOf(piece.function)
       calls[index].id = textOf(piece.id) || calls[index].id
       calls[index].name += textOf(name)
       calls[index].arguments += textOf(text)
+      if (isRecord(piece.extra_content)) calls[index].extraContent = piece.extra_content
     }
   }
   if (!isFinished) throw new Error("The model's answer broke off.")
-  return { text, toolCalls: calls.filter((call) => call?.name), credits }
+  const named = calls.filter((call) => call?.name)
+  return { text, toolCalls: withReasoning(named, reasoning), credits }
 }
 
 async function* events({ chunks }: Stream): AsyncGenerator<JsonRecord> {
@@ -59,6 +61,7 @@ async function* events({ chunks }: Stream): AsyncGenerator<JsonRecord> {
 }
 
 function refusalText(body: unknown, status: number): string {
-  const answer = recordOf(typeof body === "string" ? parseJson(body) : body)
-  return textOf(answer.detail) || textOf(recordOf(answer.error).message) || `The model provider answered ${status}.`
+  return (
+    explanationIn(typeof body === "string" ? body : JSON.stringify(body)) || `The model provider answered ${status}.`
+  )
 }

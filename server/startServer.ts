@@ -25,7 +25,7 @@ export interface ServerOptions {
   readonly port: number
   readonly version?: string
   readonly now?: () => number
-  readonly modelKey?: ModelKey | null
+  readonly modelKeys?: readonly ModelKey[]
   /** Answers in the model's place. */
   readonly script?: readonly ScriptTurn[] | null
   readonly signInAs?: string
@@ -53,7 +53,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   )
   // Applications compare the key as soon as somebody listens, so the file comes first.
   const { key } = loadServerFile(options.folder)
-  const models = new Models(options.script ?? null, options.modelKey ?? null)
+  const models = new Models(options.script ?? null, options.modelKeys ?? [])
   const stays = options.endsUnused ? new Stays(() => void close()) : null
   const presence = new Presence(now)
   const runner = new Runner({ db, now, models, presence })

@@ -1,6 +1,8 @@
 import { parseJson, recordOf } from "../common/json.ts"
 import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
+import { assistantMessage } from "../common/models/toolRound.ts"
 import type { CloudRunSegment, WorkflowAgent, WorkflowStep } from "../common/records/automation.ts"
+import type { ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
 import {
   agentSystemPrompt,
@@ -17,7 +19,7 @@ import {
   type WorkflowTexts,
 } from "../common/workflows.ts"
 import { type CloudTools, cloudToolLabel, cloudToolSchemas } from "./cloudTools.ts"
-import { complete, type ToolCall } from "./completion.ts"
+import { complete } from "./completion.ts"
 import type { Models } from "./models.ts"
 
 const defaultRounds = 20
@@ -73,10 +75,7 @@ class StepWork {
     for (let round = 0; round < (this.#step.maxRounds || defaultRounds); round++) {
       const { text, toolCalls } = await this.#complete({ ...request, ...offered })
       if (toolCalls.length === 0) return text
-      const made = toolCalls.map(({ id, name, arguments: args }) => {
-        return { id, type: "function", function: { name, arguments: args } }
-      })
-      messages.push({ role: "assistant", content: text, tool_calls: made })
+      messages.push(assistantMessage(text, toolCalls))
       for (const call of toolCalls) messages.push({ role: "tool", tool_call_id: call.id, content: this.#call(call) })
     }
     messages.push({ role: "user", content: "No more tool calls are possible. Give the finished result now." })

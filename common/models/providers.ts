@@ -1,3 +1,5 @@
+import { type JsonRecord, recordOf } from "../json.ts"
+
 /** A provider that the user's own key can run models on. All of them speak the chat-completions protocol. */
 export interface ProviderDef {
   readonly label: string
@@ -16,6 +18,10 @@ export interface ProviderDef {
   /** It publishes no list. */
   readonly staticModels?: readonly string[]
   readonly extraHeaders?: Readonly<Record<string, string>>
+  /** Comes with its tool calls, and it refuses the next request without it. */
+  readonly wantsBack?: "extra_content" | "reasoning_content"
+  /** Its model that writes down speech. */
+  readonly transcriber?: string
 }
 
 // What a hosting provider lists beside its chat models. Models that take pictures beside text stay.
@@ -35,7 +41,7 @@ const NOT_GOOGLE_CHAT = ["embedding", "aqa", "vision-latest", "image", "tts", "l
 
 const hasAny = (id: string, words: readonly string[]) => words.some((word) => id.toLowerCase().includes(word))
 
-const chatOnly = (id: string): boolean => !hasAny(id, NOT_CHAT)
+export const chatOnly = (id: string): boolean => !hasAny(id, NOT_CHAT)
 
 const everyModel = () => true
 
@@ -55,6 +61,7 @@ export const PROVIDERS = {
     envVar: "OPENAI_API_KEY",
     host: "api.openai.com",
     vendor: "openai",
+    transcriber: "whisper-1",
     keep: (id) => /^(gpt|o\d|chatgpt)/i.test(id) && !hasAny(id, NOT_OPENAI_CHAT),
   }),
   anthropic: provider("/v1", {
@@ -73,6 +80,7 @@ export const PROVIDERS = {
     host: "openrouter.ai",
     keep: everyModel,
     rich: true,
+    transcriber: "openai/whisper-1",
   }),
   google: provider("/v1beta/openai", {
     label: "Google Gemini",
@@ -80,6 +88,7 @@ export const PROVIDERS = {
     envVar: "GEMINI_API_KEY",
     host: "generativelanguage.googleapis.com",
     vendor: "google",
+    wantsBack: "extra_content",
     keep: (id) => /gemini|gemma/i.test(id) && !hasAny(id, NOT_GOOGLE_CHAT),
     normalize: (id) => id.replace(/^models\//, ""),
   }),
@@ -97,6 +106,7 @@ export const PROVIDERS = {
     envVar: "DEEPSEEK_API_KEY",
     host: "api.deepseek.com",
     vendor: "deepseek",
+    wantsBack: "reasoning_content",
     keep: everyModel,
   }),
   mistral: provider("/v1", {
@@ -105,12 +115,14 @@ export const PROVIDERS = {
     envVar: "MISTRAL_API_KEY",
     host: "api.mistral.ai",
     vendor: "mistralai",
+    transcriber: "voxtral-mini-latest",
   }),
   groq: provider("/openai/v1", {
     label: "Groq",
     offers: "Open models, very fast",
     envVar: "GROQ_API_KEY",
     host: "api.groq.com",
+    transcriber: "whisper-large-v3",
   }),
   together: provider("/v1", {
     label: "Together",
@@ -145,6 +157,7 @@ export const PROVIDERS = {
     envVar: "MOONSHOT_API_KEY",
     host: "api.moonshot.ai",
     vendor: "moonshotai",
+    wantsBack: "reasoning_content",
   }),
   zai: provider("/api/paas/v4", {
     label: "Z.AI (GLM)",
@@ -178,7 +191,7 @@ export const PROVIDERS = {
     label: "Nebius AI Studio",
     offers: "Kimi, DeepSeek, Qwen, GLM — hosted in the EU",
     envVar: "NEBIUS_API_KEY",
-    host: "api.studio.nebius.com",
+    host: "api.tokenfactory.nebius.com",
   }),
   deepinfra: provider("/v1/openai", {
     label: "DeepInfra",
@@ -232,7 +245,7 @@ export const PROVIDERS = {
     label: "Crusoe",
     offers: "Open models, very fast",
     envVar: "CRUSOE_API_KEY",
-    host: "managed-inference-api-proxy.crusoecloud.com",
+    host: "api.inference.crusoecloud.com",
   }),
 }
 
@@ -241,3 +254,14 @@ export type ProviderId = keyof typeof PROVIDERS
 export const providerIds = Object.keys(PROVIDERS) as ProviderId[]
 
 export const isProvider = (id: unknown): id is ProviderId => typeof id === "string" && Object.hasOwn(PROVIDERS, id)
+
+export const providerAt = (address: string): ProviderId | undefined =>
+  providerIds.find((id) => URL.canParse(address) && PROVIDERS[id].host === new URL(address).hostname)
+
+/** The context size in an entry of a provider's list of models. Each has a name of its own for it. */
+export function contextTokensOf(row: JsonRecord): number | undefined {
+  const { context_length, max_model_len, context_window, max_input_tokens, top_provider } = row
+  return [context_length, max_model_len, context_window, max_input_tokens, recordOf(top_provider).context_length]
+    .map(Number)
+    .find((size) => Number.isFinite(size) && size > 0)
+}

@@ -93,6 +93,8 @@ export interface ChatMessage {
   /** The answer broke off; its last lines say why. */
   readonly failed?: true
   readonly model?: string
+  /** `model` answers in place of the chosen one, which the model key does not run. */
+  readonly isStandIn?: true
   /** The Auto router is choosing. */
   readonly routing?: boolean
   readonly autoRoute?: AutoRoute

@@ -2,8 +2,26 @@
 export interface ModelKey {
   readonly base: string
   readonly headers: Readonly<Record<string, string>>
+  /** The id of a known provider. */
+  readonly provider?: string
+  /** The group of saved keys that it comes from. */
+  readonly group?: string
   /** Sent in place of every model id, for an address that does not know the usual ones. */
   readonly model?: string
+}
+
+/** The models of a provider that is no router. They answer in place of whatever model a request names. */
+export interface StandIns {
+  /** Its name; "" for an address that is no known provider's. */
+  readonly provider: string
+  readonly group?: string
+  /** Empty while the provider does not answer. */
+  readonly models: readonly StandInModel[]
+}
+
+export interface StandInModel {
+  readonly id: string
+  readonly contextTokens?: number
 }
 
 /** `server.json` in the server's folder, readable by its user alone. */
@@ -23,5 +41,6 @@ export const provenText = (port: number, nonce: string): string => `${port} ${no
 
 /** What each running application tells the server for as long as it stays. */
 export interface LocalServerStay {
-  readonly modelKey: ModelKey | null
+  /** The preferred one first. */
+  readonly modelKeys: readonly ModelKey[]
 }

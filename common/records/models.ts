@@ -61,6 +61,7 @@ export interface MessageToolCall {
   id: string
   type: "function"
   function: { name: string; arguments: string }
+  extra_content?: object
 }
 
 /** One message sent to a model. The agent loop shortens old ones in place, so the fields can be written. */
@@ -69,6 +70,7 @@ export interface ModelMessage {
   content: string | ContentPart[] | null
   tool_calls?: MessageToolCall[]
   tool_call_id?: string
+  reasoning_content?: string
 }
 
 /** One tool call as the model wrote it: `arguments` is the JSON text of one object. */
@@ -76,6 +78,10 @@ export interface ToolCall {
   readonly id: string
   readonly name: string
   readonly arguments: string
+  /** What the provider has attached to the call, to get it back with the next request. */
+  readonly extraContent?: object
+  /** On the first call of an answer: the thinking before it, from a provider that may want it back. */
+  readonly reasoningContent?: string
 }
 
 export interface ToolSchema {

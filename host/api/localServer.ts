@@ -15,7 +15,7 @@ const replacedWithinMs = 1_500
 export interface LocalServer extends ServerAddress {
   start(place: ServerPlace): void
   /** Tells the server where to take its models from. Requests made from now on wait until it knows. */
-  setModelKey(key: ModelKey | null): void
+  setModelKeys(keys: readonly ModelKey[]): void
   leave(): void
 }
 
@@ -25,7 +25,7 @@ export function createLocalServer(): LocalServer {
   let key = ""
   let failure: string | null = null
   let ready = signal()
-  let modelKey: ModelKey | null = null
+  let modelKeys: readonly ModelKey[] = []
   let keyChanged = signal()
 
   async function live(place: ServerPlace): Promise<void> {
@@ -68,13 +68,13 @@ export function createLocalServer(): LocalServer {
     let previous: AbortController | null = null
     for (;;) {
       keyChanged = signal()
-      const told: LocalServerStay = { modelKey }
+      const told: LocalServerStay = { modelKeys }
       const connection = new AbortController()
       const signals = AbortSignal.any([connection.signal, leaving.signal])
       const answer = await askServer(folder, base, "POST", "/local/stay", told, signals)
       previous?.abort()
       if (!answer.ok) return
-      if (told.modelKey === modelKey) ready.give()
+      if (told.modelKeys === modelKeys) ready.give()
       const broken = answer.text().then(
         () => true,
         () => true,
@@ -98,9 +98,9 @@ export function createLocalServer(): LocalServer {
       return ready.given
     },
     start: (place) => void live(place),
-    setModelKey(given) {
-      if (given === modelKey) return
-      modelKey = given
+    setModelKeys(given) {
+      if (given === modelKeys) return
+      modelKeys = given
       holdRequests()
       keyChanged.give()
     },

@@ -3,7 +3,7 @@
  * (signIns/) and the tool servers with their tokens (mcp/). Values leave the host only to where they belong; the page
  * and the models see names.
  */
-import { setModelKey } from "../api/index.ts"
+import { setModelKeys } from "../api/index.ts"
 import type { Host } from "../host.ts"
 import { createCatalog, type ModelCatalog } from "../models/catalogs/modelCatalog.ts"
 import { publicLists } from "../models/catalogs/publicLists.ts"
@@ -68,15 +68,24 @@ export function register(host: Host): void {
 /** A test run asks no provider, unless it names an address that plays them all. Port 1 answers nobody. */
 const playedProviders = (env: NodeJS.ProcessEnv): string => env.PMR_PROVIDER_BASE || "http://127.0.0.1:1"
 
-/** The account server of this computer takes its models from the first OpenRouter key; it is told only of changes. */
+/**
+ * The account server of this computer takes its models from the saved keys; it is told only of changes. OpenRouter's
+ * comes first, because it runs every model under its own name.
+ */
 function modelKeySharer(envVault: EnvVault): () => void {
   let shared = ""
   return () => {
-    const group = envVault.providerGroups().find(({ provider }) => provider === "openrouter")
-    const endpoint = group ? envVault.providerEndpoint(group.id) : null
-    const key = endpoint && { base: endpoint.base, headers: endpoint.headers }
-    if (JSON.stringify(key) === shared) return
-    shared = JSON.stringify(key)
-    setModelKey(key)
+    const keys = envVault
+      .providerGroups()
+      .flatMap(({ id }) => {
+        const endpoint = envVault.providerEndpoint(id)
+        return endpoint
+          ? [{ base: endpoint.base, headers: endpoint.headers, provider: endpoint.provider, group: id }]
+          : []
+      })
+      .sort((a, b) => Number(b.provider === "openrouter") - Number(a.provider === "openrouter"))
+    if (JSON.stringify(keys) === shared) return
+    shared = JSON.stringify(keys)
+    setModelKeys(keys)
   }
 }

@@ -104,10 +104,10 @@ async function deleteAccount({ db, account, body }: Call): Promise<void> {
   })
 }
 
-function capabilities({ services }: Call): unknown {
+async function capabilities({ services }: Call): Promise<unknown> {
   const { base, models, signInAs } = services
   const pages = { password_reset: `${base}/reset-password`, terms: `${base}/terms`, privacy: `${base}/privacy` }
-  return { sso: signInAs !== null, models: models.available, pages }
+  return { sso: signInAs !== null, models: models.available, stand_ins: await models.standIns(), pages }
 }
 
 function resetPassword(): Reply {

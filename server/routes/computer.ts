@@ -1,5 +1,6 @@
 import { createHmac } from "node:crypto"
 import { setTimeout as wait } from "node:timers/promises"
+import { listOf, recordOf } from "../../common/json.ts"
 import { type LocalServerHello, type ModelKey, provenText } from "../../common/records/localServer.ts"
 import { list, optionalRecord, text } from "../fields.ts"
 import { type Call, Reply, type Route, Stream } from "../http.ts"
@@ -24,20 +25,17 @@ function hello({ services, query }: Call): LocalServerHello {
 
 function stay({ services, body, signal }: Call): Reply {
   const leave = services.stays?.enter()
-  const key = readModelKey(body)
-  const forgetKey = key && services.models.addKey(key)
+  const forgetKeys = services.models.addKeys(listOf(body.modelKeys).map(recordOf).map(readModelKey))
   signal.addEventListener("abort", () => {
     leave?.()
-    forgetKey?.()
+    forgetKeys()
   })
   return new Reply(200, new Stream(blanks(signal)))
 }
 
-function readModelKey(body: Call["body"]): ModelKey | null {
-  const sent = optionalRecord(body, "modelKey")
-  if (!sent) return null
+function readModelKey(sent: Call["body"]): ModelKey {
   const headers = optionalRecord(sent, "headers") ?? {}
-  if (!Object.values(headers).every((value) => typeof value === "string")) invalid("modelKey", "dict_type")
+  if (!Object.values(headers).every((value) => typeof value === "string")) invalid("modelKeys", "dict_type")
   return { ...sent, base: text(sent, "base", { min: 1 }), headers: headers as Record<string, string> }
 }
 

@@ -1,10 +1,16 @@
 import { createServer, type RequestListener } from "node:http"
 import type { AddressInfo } from "node:net"
+import { text } from "node:stream/consumers"
 import { assert, onTestFinished, test } from "vitest"
+import { PROVIDERS } from "../../common/models/providers.ts"
+import { assistantMessage } from "../../common/models/toolRound.ts"
+import type { ModelKey } from "../../common/records/localServer.ts"
 import type { ModelMessage } from "../../common/records/models.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { streamCompletion } from "../../host/models/turn/streamCompletion.ts"
+import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
 import type { RunningServer } from "../../server/startServer.ts"
+import { calls, type PlayedProvider, playProvider, refuses, says } from "../models/playedProvider.ts"
 import { failureOf, openServer, signUp } from "./people.ts"
 
 const tools = [
@@ -63,7 +69,7 @@ test("without a model key the turn ends at once with what to do", async () => {
   const ada = await signUp(server, "ada")
   const waits: number[] = []
   const { message } = await failureOf(ask(server, ada, [{ role: "user", content: "Hello" }], waits))
-  assert.match(message, /No model key is set\. Add an OpenRouter key in Settings/)
+  assert.match(message, /No model key is set\. Add the key of a model provider in Settings/)
   assert.deepEqual(waits, [])
 })
 
@@ -77,7 +83,7 @@ test("the provider's answer comes unchanged, its refused key as a sentence", asy
     if (seen.length === 1) response.writeHead(200, { "content-type": "text/event-stream" }).end(events)
     else response.writeHead(401).end('{"error":{"message":"bad key secret"}}')
   })
-  const server = await openServer({ modelKey: { base, headers: { Authorization: "Bearer secret" }, model: "tiny" } })
+  const server = await openServer({ modelKeys: [{ base, headers: { Authorization: "Bearer secret" }, model: "tiny" }] })
   const token = await (await signUp(server, "ada")).getAccessToken()
   const post = () =>
     fetch(`${server.base}/v1/proxy/chat/completions`, {
@@ -88,7 +94,10 @@ test("the provider's answer comes unchanged, its refused key as a sentence", asy
   const answer = await post()
   assert.equal(await answer.text(), events)
   assert.deepEqual(seen, [
-    { key: "Bearer secret", body: { model: "tiny", stream: true, stream_options: { include_usage: true } } },
+    {
+      key: "Bearer secret",
+      body: { model: "tiny", messages: [], stream: true, stream_options: { include_usage: true } },
+    },
   ])
   const refused = await post()
   assert.equal(refused.status, 403)
@@ -114,12 +123,132 @@ test("a recording goes to the provider as a form", async () => {
     const isKnown = request.url === "/v1/audio/transcriptions" && !received.includes("no speech")
     response.writeHead(isKnown ? 200 : 404, { "content-type": "application/json" }).end('{"text":"Hello there"}')
   })
-  const ada = await signUp(await openServer({ modelKey: { base, headers: {} } }), "ada")
+  const ada = await signUp(await openServer({ modelKeys: [{ base, headers: {} }] }), "ada")
   const clip = (text: string) => ({ audio: Buffer.from(text).toString("base64"), format: "webm", language: "en" })
   assert.deepEqual(await ada.transcribeAudio(clip("sound")), { text: "Hello there" })
   assert.match(received, /filename="clip\.webm"[\s\S]*sound[\s\S]*whisper-1[\s\S]*en/)
   assert.deepEqual(await failureOf(ada.transcribeAudio(clip("no speech"))), {
     status: 501,
-    message: "This model key cannot transcribe speech.",
+    message:
+      "This model key cannot transcribe speech. An OpenAI, Groq or Mistral key can: add one in Settings → Connections → Model providers.",
   })
+})
+
+/** A server with the given keys, and the way to ask it as the application does. */
+async function withKeys(...modelKeys: ModelKey[]) {
+  const server = await openServer({ modelKeys })
+  const ada = await signUp(server, "ada")
+  const accessToken = (await ada.getAccessToken())!
+  const waits: number[] = []
+  const messages: ModelMessage[] = [{ role: "system", content: "Be brief." }]
+  const turn = (request: Partial<TurnRequest>) =>
+    streamCompletion(
+      { model: "anthropic/claude-haiku-4.5", messages, apiBase: server.base, accessToken, ...request },
+      () => {},
+      new AbortController().signal,
+      { wait: async (ms) => void waits.push(ms) },
+    )
+  return { ada, turn, waits }
+}
+
+const keyOf = (provider: string, { base }: PlayedProvider): ModelKey => ({
+  provider,
+  base,
+  headers: { Authorization: "Bearer key-0123456789" },
+})
+
+test("a request for another maker's model gives up what the answering one refuses", async () => {
+  const openAi = await playProvider(["gpt-5.5", "gpt-5.4-mini"], (request) => {
+    if ("temperature" in request) return refuses(400, "Unsupported value: 'temperature' does not support 0.2.")
+    if (!request.tools || request.reasoning_effort === "none") return says("Done.")
+    return refuses(400, "Function tools with reasoning_effort are not supported. Please use /v1/responses instead.")
+  })
+  const { turn } = await withKeys(keyOf("openai", openAi))
+  await turn({ model: "anthropic/claude-sonnet-5", tools, temperature: 0.2 })
+  await turn({ max_completion_tokens: 64 })
+  assert.include(openAi.answered[0], { model: "gpt-5.5", reasoning_effort: "none" })
+  assert.include(openAi.answered[1], { model: "gpt-5.4-mini", reasoning_effort: "low", max_completion_tokens: 4096 })
+})
+
+test("the first key that can search or transcribe does it, and without one nothing is made up", async () => {
+  const seen: string[] = []
+  const base = await openProvider(async (request, response) => {
+    seen.push(await text(request))
+    response.end(request.url?.includes("audio") ? '{"text":"Heard"}' : 'data: {"choices":[{"finish_reason":"stop"}]}\n')
+  })
+  const anthropic = await playProvider(["claude-sonnet-5"])
+  const search = { model: "openai/gpt-4o-mini:online" }
+  const clip = { audio: "AAAA", format: "webm" }
+  const alone = await withKeys({ ...keyOf("anthropic", anthropic), model: "claude-sonnet-5" })
+  assert.match((await failureOf(alone.turn(search))).message, /cannot search the web\. An OpenRouter key can/)
+  assert.match((await failureOf(alone.ada.transcribeAudio(clip))).message, /cannot transcribe speech/)
+
+  const both = await withKeys(keyOf("anthropic", anthropic), { provider: "openrouter", base, headers: {} })
+  await both.turn(search)
+  assert.deepEqual(await both.ada.transcribeAudio(clip), { text: "Heard" })
+  assert.match(seen.join(), /gpt-4o-mini:online[\s\S]*openai\/whisper-1/)
+  assert.isEmpty(anthropic.answered)
+})
+
+test("a provider that is away costs seconds, and answers as soon as it is back", async () => {
+  const groq = await playProvider(["whisper-large-v3", "llama-3.3-70b"])
+  const { turn, waits } = await withKeys(keyOf("groq", groq))
+  groq.isAway = true
+  assert.match((await failureOf(turn({}))).message, /Could not reach the model provider/)
+  assert.isBelow(
+    waits.reduce((sum, ms) => sum + ms),
+    7_000,
+  )
+  groq.isAway = false
+  assert.equal((await turn({})).content, "Fine.")
+})
+
+const echo = { code: 402, message: "No credit on key-0123456789." }
+
+test.each([
+  ["a refusal", { status: 402, body: { error: echo } }],
+  ["a refusal in a list", { status: 402, body: [{ error: echo }] }],
+  ["an error inside the stream", [{ error: echo }]],
+])("%s does not repeat the key, on either road", async (_name, answer) => {
+  const provider = await playProvider(["m"], () => answer)
+  const key = keyOf("groq", provider)
+  const { turn } = await withKeys(key)
+  for (const byo of [undefined, { ...key, responses: false, reasoning: true }]) {
+    assert.equal((await failureOf(turn({ model: "m", byo }))).message, "Server 402: No credit on ….")
+  }
+})
+
+test.each([
+  ["google", /"extra_content":\{"google":"signed"\}/, /reasoning_content/],
+  ["deepseek", /"reasoning_content":"Let me look."/, /extra_content/],
+  ["mistral", /read_file/, /extra_content|reasoning_content/],
+] as const)("%s gets back of a tool round what it demands, and no other's field", async (id, wanted, unwanted) => {
+  const provider = await playProvider(["gemini-9"], () =>
+    calls("read_file", {}, { extra_content: { google: "signed" } }, { reasoning_content: "Let me look." }),
+  )
+  const key = keyOf(id, provider)
+  const { turn } = await withKeys(key)
+  for (const byo of [undefined, { ...key, responses: false, reasoning: true, wantsBack: PROVIDERS[id].wantsBack }]) {
+    const { content, toolCalls } = await turn({ model: "gemini-9", byo })
+    await turn({ model: "gemini-9", byo, messages: [assistantMessage(content, toolCalls)] })
+    const sent = JSON.stringify(provider.answered.at(-1))
+    assert.match(sent, wanted)
+    assert.notMatch(sent, unwanted)
+  }
+})
+
+test("calls that come without numbers stay apart", async () => {
+  const call = (id: string) => ({
+    choices: [{ delta: { tool_calls: [{ id, function: { name: "read_file", arguments: "{}" } }] } }],
+  })
+  const google = await playProvider(["gemini-9"], () => [
+    call("a"),
+    call("b"),
+    { choices: [{ finish_reason: "stop" }] },
+  ])
+  const { toolCalls } = await (await withKeys(keyOf("google", google))).turn({})
+  assert.deepEqual(
+    toolCalls.map(({ id, name }) => `${id} ${name}`),
+    ["a read_file", "b read_file"],
+  )
 })

@@ -1,3 +1,4 @@
+import type { StandIns } from "../../common/records/localServer.ts"
 import { EFFORT_LEVELS, type EffortLevel, type ModelInfo } from "../../common/records/models.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
 
@@ -11,15 +12,17 @@ export function acceptsAudio(model: ModelInfo | undefined | null): boolean {
   return model?.audioIn !== false
 }
 
-/** A row by its id: first the picker's own list, then the live one, then the hosted catalogue. */
-export function findModel(
-  id: string | undefined | null,
-  featured: readonly ModelInfo[],
-  live: readonly ModelInfo[],
-): ModelInfo | undefined {
-  if (!id) return undefined
+export interface ModelLists {
+  readonly models: readonly ModelInfo[]
+  readonly byoModels: readonly ModelInfo[]
+  readonly orAllModels: readonly ModelInfo[]
+  readonly standIns?: StandIns | null
+}
+
+/** A row by its id: on the user's own keys, in the picker's list, in the live one, then in the hosted catalogue. */
+export function findModel(id: string, { byoModels, models, orAllModels }: ModelLists): ModelInfo | undefined {
   const named = (model: ModelInfo) => model.id === id
-  return featured.find(named) ?? live.find(named) ?? hostedCatalog.find(named)
+  return byoModels.find(named) ?? models.find(named) ?? orAllModels.find(named) ?? hostedCatalog.find(named)
 }
 
 /** What requests call the model that somebody named by its id or by that very name. */

@@ -36,9 +36,10 @@ test("rows of any origin are found, and the live list decides on their levels", 
       effort: [],
     },
   ])
-  const sonnet = findModel("claude-sonnet-5", featuredModels, live)
+  const lists = { byoModels: [], models: featuredModels, orAllModels: live }
+  const sonnet = findModel("claude-sonnet-5", lists)
   expect([effortsForModel(sonnet, []), effortsForModel(sonnet, live)]).toEqual([["low", "medium", "high", "max"], []])
-  expect(findModel("anthropic/claude-sonnet-4.5", featuredModels, [])?.name).toBe("Claude Sonnet 4.5")
+  expect(findModel("anthropic/claude-sonnet-4.5", lists)?.name).toBe("Claude Sonnet 4.5")
 })
 
 // ---- one question, one answer ----

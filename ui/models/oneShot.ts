@@ -1,5 +1,6 @@
 import type { EffortLevel, ModelRequest } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
+import { parseByoModelId } from "./modelRows.ts"
 import { getRequestOrgId } from "./requestOrg.ts"
 
 export interface OneShotRequest {
@@ -39,8 +40,9 @@ export function quickComplete(
 
 function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShotRequest): ModelRequest {
   const orgId = getRequestOrgId()
+  const ownKey = parseByoModelId(model)
   return {
-    model,
+    ...(ownKey ? { model: ownKey.model, byoGroup: ownKey.group } : { model }),
     messages: [
       { role: "system", content: system },
       { role: "user", content: user },

@@ -4,17 +4,15 @@ import { getBridge } from "../bridge.ts"
 import { byoModelId, isUltrafastByoModel, tierForPrice } from "./modelRows.ts"
 
 /** The models reachable on the user's own keys, in the order of the key sets. */
-export async function ownKeyModels(): Promise<readonly ModelInfo[]> {
-  const { providers, providerModels } = getBridge()?.envKeys ?? {}
-  const answer = await providers?.()
-  const rows: ModelInfo[] = []
-  for (const group of answer?.ok ? answer.groups : []) {
+export async function ownKeyModels(groups: readonly ProviderGroup[]): Promise<readonly ModelInfo[]> {
+  const lists = groups.map(async (group) => {
     // A provider that does not answer costs its own rows alone.
-    const listed = await providerModels?.(group.id).catch(() => undefined)
-    const models = listed?.ok ? listed.models : []
-    rows.push(...models.filter(({ id }) => id).map((model) => ownKeyRow(group, model)))
-  }
-  return rows
+    const listed = await getBridge()
+      ?.envKeys?.providerModels?.(group.id)
+      .catch(() => undefined)
+    return listed?.ok ? listed.models.filter(({ id }) => id).map((model) => ownKeyRow(group, model)) : []
+  })
+  return (await Promise.all(lists)).flat()
 }
 
 function ownKeyRow({ id: group, label, provider }: ProviderGroup, model: ProviderModel): ModelInfo {

@@ -13,6 +13,7 @@ import { type ForkActions, forkActions } from "./actions/forks.ts"
 import { type IntroActions, introActions } from "./actions/intro.ts"
 import { type LibraryActions, libraryActions } from "./actions/library.ts"
 import { type MemoryActions, memoryActions } from "./actions/memory.ts"
+import { type ModelListActions, modelListActions } from "./actions/modelLists.ts"
 import { type NavigationActions, navigationActions } from "./actions/navigation.ts"
 import { type NoticeActions, noticeActions } from "./actions/notices.ts"
 import { type PanelActions, panelActions } from "./actions/panels.ts"
@@ -45,6 +46,7 @@ export type AppStore = WorkspaceState &
   IntroActions &
   LibraryActions &
   MemoryActions &
+  ModelListActions &
   NavigationActions &
   NoticeActions &
   PanelActions &
@@ -89,6 +91,7 @@ function defineAppStore(set: SetState, get: GetState): AppStore {
     ...introActions(set, get),
     ...libraryActions(set, get),
     ...memoryActions(set, get),
+    ...modelListActions(set, get),
     ...navigationActions(set, get),
     ...noticeActions(set, get),
     ...panelActions(set, get),

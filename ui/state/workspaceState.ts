@@ -2,8 +2,9 @@ import type { Account, AuthState, Organization, Person } from "../../common/reco
 import type { PlaybookEntry, Routine, Workflow, WorkflowSchedule } from "../../common/records/automation.ts"
 import type { Chat, QueuedMessage, VideoMark } from "../../common/records/chat.ts"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import type { McpServerStatus } from "../../common/records/credentials.ts"
+import type { McpServerStatus, ProviderGroup } from "../../common/records/credentials.ts"
 import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
+import type { StandIns } from "../../common/records/localServer.ts"
 import type { MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import type { ImprovementReport, PersonalModelRecord } from "../../common/records/personalModel.ts"
@@ -42,6 +43,11 @@ export interface WorkspaceState {
   readonly models: readonly ModelInfo[]
   readonly orAllModels: readonly ModelInfo[]
   readonly byoModels: readonly ModelInfo[]
+  /** The saved keys that run models, also those whose providers have listed none. */
+  readonly providerGroups: readonly ProviderGroup[]
+  /** Null until the account's server has said. */
+  readonly serverHasModels: boolean | null
+  readonly standIns: StandIns | null
   /** The models that the server trains for the user, by the ids of their rows. */
   readonly vrel: ById<PersonalModelRecord>
   /** What their latest improvements brought, by family. */
@@ -123,6 +129,9 @@ export function firstState(): WorkspaceState {
     models: featuredModels,
     orAllModels: [],
     byoModels: [],
+    providerGroups: [],
+    serverHasModels: null,
+    standIns: null,
     vrel: {},
     vrelReports: {},
     account: null,

@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
-import { PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
+import { contextTokensOf, PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
 import type { ProviderModel } from "../../../common/records/credentials.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
@@ -78,15 +78,8 @@ function prettyName(base: string): string {
 /** What the provider itself said about the model. */
 function ownMetadata(row: JsonRecord = {}): Pick<ProviderModel, "contextK" | "maxOutput" | "inUsd" | "outUsd"> {
   const pricing = recordOf(row.pricing)
-  const sizes = [
-    row.context_length,
-    row.max_model_len,
-    row.context_window,
-    row.max_input_tokens,
-    recordOf(row.top_provider).context_length,
-  ]
   return {
-    contextK: thousands(sizes.find((size) => positive(size))),
+    contextK: thousands(contextTokensOf(row)),
     maxOutput: positive(row.max_completion_tokens) ?? positive(row.max_output_tokens),
     inUsd: perMillion(pricing.prompt, 3) ?? positive(row.input_price_per_million),
     outUsd: perMillion(pricing.completion, 3) ?? positive(row.output_price_per_million),

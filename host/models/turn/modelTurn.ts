@@ -1,8 +1,10 @@
+import { PROVIDERS } from "../../../common/models/providers.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
 import type { EnvVault } from "../../credentials/keys/envVault.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
 import { AuthError } from "./modelErrors.ts"
+import { isTransientNetError } from "./retryRules.ts"
 import { type CompletionHooks, streamCompletion } from "./streamCompletion.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
@@ -20,17 +22,26 @@ export async function runModelTurn(
   sources: TurnSources,
 ): Promise<void> {
   const { byoGroup, ...plain } = request
-  const { turn, hooks } = byoGroup ? ownKeyTurn(plain, byoGroup, sources) : await accountTurn(plain, sources)
+  const { turn, hooks, peer } = byoGroup ? ownKeyTurn(plain, byoGroup, sources) : await accountTurn(plain, sources)
   try {
     onEvent({ type: "done", ...(await streamCompletion(turn, onEvent, signal, hooks)) })
   } catch (error) {
-    throw error instanceof AuthError ? new Error("Your session expired. Please sign in again.") : error
+    throw inUsersWords(error, peer)
   }
+}
+
+function inUsersWords(error: unknown, peer: string): unknown {
+  if (error instanceof AuthError) return new Error("Your session expired. Please sign in again.")
+  // The HTTP client says no more than "fetch failed" or "terminated".
+  const isAway = error instanceof TypeError && isTransientNetError(error)
+  return isAway ? new Error(`Could not reach ${peer}. Check your internet connection.`) : error
 }
 
 interface RoutedTurn {
   readonly turn: TurnRequest
   readonly hooks?: CompletionHooks
+  /** Whom it goes to, as a sentence names them. */
+  readonly peer: string
 }
 
 // What the page may have put into the host's own fields is overwritten on both routes.
@@ -40,13 +51,15 @@ function ownKeyTurn(request: TurnRequest, group: string, { envVault, catalog }: 
   if (!endpoint) {
     throw new Error("That API key is no longer set up to run models. Check Settings → Connections → Model providers.")
   }
+  const { label, wantsBack } = PROVIDERS[endpoint.provider]
   const byo = {
+    wantsBack,
     base: endpoint.base,
     headers: endpoint.headers,
     responses: envVault.providerProtocol(group, request.model) === "responses",
     reasoning: catalog.lookup(endpoint.provider, request.model)?.reasoning ?? true,
   }
-  return { turn: { ...request, byo, apiBase: undefined, accessToken: undefined } }
+  return { turn: { ...request, byo, apiBase: undefined, accessToken: undefined }, peer: label }
 }
 
 async function accountTurn(request: TurnRequest, { api }: TurnSources): Promise<RoutedTurn> {
@@ -54,6 +67,7 @@ async function accountTurn(request: TurnRequest, { api }: TurnSources): Promise<
   if (!api || !accessToken) throw new Error("Not signed in. Sign in to use Pelmora.")
   return {
     turn: { ...request, byo: undefined, apiBase: api.apiBase, accessToken },
+    peer: "the server",
     hooks: {
       async refreshAccessToken() {
         await api.refresh()

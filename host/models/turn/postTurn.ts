@@ -1,4 +1,4 @@
-import { parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { explanationIn, withoutKey } from "../../../common/models/explanation.ts"
 import { httpFetch } from "../../http.ts"
 import { encodeBody } from "./encodeBody.ts"
 import { buildBody, type SendOptions } from "./requestBody.ts"
@@ -34,13 +34,13 @@ export async function postTurn(
     signal,
   })
   if (response.ok) return { kind: "accepted", body: response.body ?? noBytes(), sentAt }
-  const text = hideSecrets(await response.text().catch(() => ""), request)
+  const text = withoutKey(await response.text().catch(() => ""), credentialsOf(request))
   const retryAfterS = Number(response.headers.get("retry-after"))
   return {
     kind: "refused",
     status: response.status,
     text,
-    detail: explanationIn(text),
+    detail: explanationIn(text) || text,
     retryAfterMs: retryAfterS > 0 ? retryAfterS * 1000 : undefined,
   }
 }
@@ -50,20 +50,9 @@ function addressOf({ byo, apiBase }: TurnRequest, { responses }: SendOptions): s
   return `${byo.base}/${responses ? "responses" : "chat/completions"}`
 }
 
-function credentialsOf({ byo, accessToken, orgId }: TurnRequest): Readonly<Record<string, string>> {
+export function credentialsOf({ byo, accessToken, orgId }: TurnRequest): Readonly<Record<string, string>> {
   if (byo) return byo.headers
   return { Authorization: `Bearer ${accessToken}`, ...(orgId ? { "X-Org-Id": orgId } : {}) }
 }
 
-function explanationIn(text: string): string {
-  const body = recordOf(parseJson(text))
-  return textOf(body.detail) || textOf(recordOf(body.error).message) || text
-}
-
 async function* noBytes(): AsyncGenerator<Uint8Array> {}
-
-// Endpoints repeat a refused key in their explanation, which reaches the page and the engine log.
-function hideSecrets(text: string, request: TurnRequest): string {
-  const secret = credentialsOf(request).Authorization?.replace("Bearer ", "")
-  return secret ? text.replaceAll(secret, "…") : text
-}

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
 import { toResponsesBody } from "./responsesRequest.ts"
 import type { TurnRequest } from "./turnRequest.ts"
@@ -17,7 +18,9 @@ export const isAnthropicModel = (model: string): boolean => /^anthropic\//i.test
 
 /** Fields without a value are left out when the body is written. */
 export function buildBody(request: TurnRequest, send: SendOptions): JsonRecord {
-  const { model, messages, byo } = request
+  const { model, byo } = request
+  // Behind the proxy it is the server that knows the provider.
+  const messages = byo ? messagesFor(byo.wantsBack, request.messages) : request.messages
   const tools = request.tools?.length ? request.tools : undefined
   const outputCap = numberOf(request.max_completion_tokens)
   const temperature = numberOf(request.temperature)

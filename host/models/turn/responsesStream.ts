@@ -63,7 +63,7 @@ export function responsesEventTaker(): (event: JsonRecord, answer: StreamedAnswe
       case "response.failed":
       case "error":
         answer.keepUsage(normalizeUsage(recordOf(event.response).usage))
-        throw new ReportedFailure(failureText(event))
+        throw new ReportedFailure(answer.withoutKey(failureText(event)))
     }
   }
 }

@@ -30,7 +30,7 @@ const TRANSIENT_WORDS =
 const MODEL_DOWN_WORDS =
   /no providers|no allowed providers|no endpoints|model .{0,60}(not found|unavailable|not available|has been deprecated)/is
 
-function isTransientNetError(error: unknown): boolean {
+export function isTransientNetError(error: unknown): boolean {
   if (error instanceof Error && error.name === "AbortError") return false
   return TRANSIENT_CODES.has(codeOf(error)) || TRANSIENT_WORDS.test(messageOf(error))
 }

@@ -1,7 +1,8 @@
+import { withoutKey } from "../../../common/models/explanation.ts"
 import type { EngineEvent } from "../../../common/records/models.ts"
 import { takeChatEvent } from "./chatStream.ts"
 import { AuthError, BrokenAnswer, HttpError, ReportedFailure } from "./modelErrors.ts"
-import { type Accepted, postTurn, type Refusal } from "./postTurn.ts"
+import { type Accepted, credentialsOf, postTurn, type Refusal } from "./postTurn.ts"
 import { nextTier, noRefusals, type RefusedParameters } from "./refusedParameters.ts"
 import { namesTier, type Repair, repairs } from "./repairs.ts"
 import { isAnthropicModel, type SendOptions } from "./requestBody.ts"
@@ -48,7 +49,7 @@ export async function streamOnce(
   for (;;) {
     if (answer.kind === "refused") throw refusalError(answer, request)
     try {
-      return await read(answer, send, onEvent)
+      return await read(answer, send, request, onEvent)
     } catch (error) {
       // An endpoint may accept a request and refuse its service tier only inside the stream.
       if (!send.tier || !isTierFailure(error)) throw error
@@ -72,9 +73,10 @@ function firstSend(request: TurnRequest, refused: RefusedParameters): SendOption
 async function read(
   { body, sentAt }: Accepted,
   { responses }: SendOptions,
+  request: TurnRequest,
   onEvent: (event: EngineEvent) => void,
 ): Promise<AttemptResult> {
-  const answer = new StreamedAnswer(onEvent, sentAt)
+  const answer = new StreamedAnswer(onEvent, sentAt, (text) => withoutKey(text, credentialsOf(request)))
   if (!responses) return readAnswer(body, answer, takeChatEvent)
   return withoutNamelessCalls(await readAnswer(body, answer, responsesEventTaker()))
 }

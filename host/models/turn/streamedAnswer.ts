@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import { withReasoning } from "../../../common/models/toolRound.ts"
 import type { CompletionResult, EngineEvent, RawUsage } from "../../../common/records/models.ts"
 import { BrokenAnswer } from "./modelErrors.ts"
 
@@ -11,6 +12,7 @@ export interface GrowingCall {
   id: string
   name: string
   arguments: string
+  extraContent?: object
 }
 
 /** One answer while it streams in. The readers of both protocols fill it, and it tells the page what comes. */
@@ -18,6 +20,10 @@ export class StreamedAnswer {
   finishReason = ""
   usage: RawUsage | null = null
   reasoningChars = 0
+  /** The thinking, where it came under the name by which some providers want it back. */
+  reasoningContent = ""
+  /** For what the endpoint says of a failure. */
+  readonly withoutKey: (text: string) => string
   readonly #emit: (event: EngineEvent) => void
   readonly #sentAt: number
   readonly #calls = new Map<number, GrowingCall>()
@@ -25,7 +31,8 @@ export class StreamedAnswer {
   #firstAt: number | null = null
   #lastAt: number | null = null
 
-  constructor(emit: (event: EngineEvent) => void, sentAt: number) {
+  constructor(emit: (event: EngineEvent) => void, sentAt: number, withoutKey = (text: string) => text) {
+    this.withoutKey = withoutKey
     this.#emit = emit
     this.#sentAt = sentAt
   }
@@ -65,6 +72,10 @@ export class StreamedAnswer {
     if (isRecord(usage)) this.usage = usage
   }
 
+  get newestCall(): GrowingCall | undefined {
+    return [...this.#calls.values()].at(-1)
+  }
+
   get callCount(): number {
     return this.#calls.size
   }
@@ -73,7 +84,10 @@ export class StreamedAnswer {
     const calls = [...this.#calls.values()].sort((a, b) => a.position - b.position)
     return {
       content: this.#content,
-      toolCalls: calls.map(({ id, name, arguments: text }) => ({ id, name, arguments: text })),
+      toolCalls: withReasoning(
+        calls.map(({ position: _, ...call }) => call),
+        this.reasoningContent,
+      ),
       finishReason: this.finishReason,
       usage: this.usage,
       reasoningChars: this.reasoningChars,

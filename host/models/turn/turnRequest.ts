@@ -1,3 +1,4 @@
+import type { ProviderDef } from "../../../common/models/providers.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 
 /** The user's own account at a provider. Only the host fills this in; the page never sees any of it. */
@@ -8,6 +9,7 @@ interface OwnKeyRoute {
   readonly responses: boolean
   /** False when it is known that the model does not reason. */
   readonly reasoning: boolean
+  readonly wantsBack?: ProviderDef["wantsBack"]
 }
 
 /** The page's request, completed with what only the host holds: `byo`, or the server's address and a token. */

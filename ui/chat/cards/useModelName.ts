@@ -1,12 +1,16 @@
-import { findModel, modelSlugKey } from "../../models/modelRows.ts"
+import { findModel, modelSlugKey, parseByoModelId } from "../../models/modelRows.ts"
+import { standInRow } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** The name of a model by its id or slug. One that is in no list is named after its slug: "maker/some-model-2". */
 export function useModelName(id: string | undefined): string {
-  return useAppStore(({ byoModels, models, orAllModels }) => {
+  return useAppStore((state) => {
     if (!id) return ""
-    const isNamed = (row: (typeof models)[number]) => row.id === id || modelSlugKey(row) === id.toLowerCase()
-    return (byoModels.find(isNamed) ?? models.find(isNamed) ?? findModel(id, models, orAllModels))?.name ?? wordsOf(id)
+    const { byoModels, models, standIns } = state
+    const standIn = standIns?.models.find((model) => model.id === id)
+    if (standIns && standIn) return standInRow(standIn, standIns, state).name
+    const row = findModel(id, state) ?? [...byoModels, ...models].find((row) => modelSlugKey(row) === id.toLowerCase())
+    return row?.name ?? wordsOf(parseByoModelId(id)?.model ?? id)
   })
 }
 

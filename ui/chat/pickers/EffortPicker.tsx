@@ -1,13 +1,12 @@
 import { ChevronDown, Gauge } from "lucide-react"
 import { memo, type ReactNode } from "react"
-import { useShallow } from "zustand/react/shallow"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import { hasThinkingSwitch } from "../../models/modelRows.ts"
+import { answeringModel } from "../../models/standIns.ts"
 import { MenuGroup, MenuItem, Toggle } from "../../shell/kit/index.ts"
-import { useAppStore } from "../../state/store.ts"
 import { chosenEffort, effortRows, hasFastMode } from "./effortRows.ts"
-import { chosenModel } from "./modelGroups.ts"
 import { PickerButton } from "./PickerButton.tsx"
+import { useModelLists } from "./useModelLists.ts"
 
 export interface EffortPickerProps {
   /** The id of the model that is to think. */
@@ -28,8 +27,8 @@ export const EffortPicker = memo(function EffortPicker({
   fullWidth,
   fastMode,
 }: EffortPickerProps) {
-  const lists = useAppStore(useShallow(({ models, byoModels, orAllModels }) => ({ models, byoModels, orAllModels })))
-  const model = chosenModel(modelId, lists)
+  const lists = useModelLists()
+  const model = answeringModel(modelId, lists)
   const rows = effortRows(model, lists.orAllModels)
   const isSwitch = rows.length === 0 && hasThinkingSwitch(model, lists.orAllModels)
   const fast = fastMode && hasFastMode(model) ? fastMode : undefined

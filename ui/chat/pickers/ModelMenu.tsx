@@ -1,9 +1,10 @@
 import { AudioLines, Check, Search } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
+import type { ModelLists } from "../../models/modelRows.ts"
 import { MenuGroup } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { isListening, type ModelLists, modelGroups } from "./modelGroups.ts"
+import { isListening, modelGroups } from "./modelGroups.ts"
 
 interface ModelMenuProps {
   value: string
@@ -23,6 +24,8 @@ export function ModelMenu({ value, lists, onPick }: ModelMenuProps) {
   useEffect(() => {
     // Also when the menu was opened while someone was typing, which menus otherwise do not disturb.
     search.current?.focus({ preventScroll: true })
+    // A provider that did not answer earlier may do so now; the host remembers the lists of the others.
+    void useAppStore.getState().refreshByoModels()
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" })
   }, [])
 

@@ -1,10 +1,10 @@
 import { ChevronDown } from "lucide-react"
 import { memo } from "react"
-import { useShallow } from "zustand/react/shallow"
-import { useAppStore } from "../../state/store.ts"
+import { parseByoModelId } from "../../models/modelRows.ts"
+import { answeringModel } from "../../models/standIns.ts"
 import { ModelMenu } from "./ModelMenu.tsx"
-import { chosenModel } from "./modelGroups.ts"
 import { PickerButton } from "./PickerButton.tsx"
+import { useModelLists } from "./useModelLists.ts"
 
 export interface ModelPickerProps {
   /** The id of the chosen model. */
@@ -13,8 +13,9 @@ export interface ModelPickerProps {
 }
 
 export const ModelPicker = memo(function ModelPicker({ value, onChange }: ModelPickerProps) {
-  const lists = useAppStore(useShallow(({ models, byoModels, orAllModels }) => ({ models, byoModels, orAllModels })))
-  const name = chosenModel(value, lists)?.name ?? value
+  const lists = useModelLists()
+  const row = answeringModel(value, lists)
+  const name = row?.name ?? parseByoModelId(value)?.model ?? value
   return (
     <PickerButton
       title="Model"
@@ -24,7 +25,7 @@ export const ModelPicker = memo(function ModelPicker({ value, onChange }: ModelP
       menuRole="dialog"
       menu={(close) => (
         <ModelMenu
-          value={value}
+          value={row?.id ?? value}
           lists={lists}
           onPick={(id) => {
             onChange(id)

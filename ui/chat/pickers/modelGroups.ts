@@ -1,14 +1,10 @@
 import type { Account } from "../../../common/records/account.ts"
+import type { StandIns } from "../../../common/records/localServer.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { isModelAllowedByOrg } from "../../account/orgPolicy.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
-import { findModel, liveRowOf, modelSlugKey } from "../../models/modelRows.ts"
-
-export interface ModelLists {
-  readonly models: readonly ModelInfo[]
-  readonly byoModels: readonly ModelInfo[]
-  readonly orAllModels: readonly ModelInfo[]
-}
+import { liveRowOf, type ModelLists, modelSlugKey } from "../../models/modelRows.ts"
+import { standInRow } from "../../models/standIns.ts"
 
 export interface ModelGroup {
   /** Absent for the models that stand first. */
@@ -23,16 +19,23 @@ export function modelGroups(query: string, lists: ModelLists, account: Account |
   // Enter picks the first one, which must not merely be compared with the wanted one in its description.
   const isNamed = ({ name }: ModelInfo) => words.every((word) => name.toLowerCase().includes(word))
   const ownKeyLabels = new Set(lists.byoModels.flatMap(({ byo }) => byo?.groupLabel ?? []))
+  // A key that is no router's runs neither the featured models nor the others.
+  const { standIns } = lists
   const featured = new Set(lists.models.map(modelSlugKey))
   const groups: readonly ModelGroup[] = [
-    { models: lists.models },
+    {
+      models: standIns
+        ? [...lists.models.filter(({ id }) => isAutoModel(id)), ...standInRows(standIns, lists)]
+        : lists.models,
+    },
     ...[...ownKeyLabels].map((label) => ({
-      label,
+      label: `My models · ${label}`,
       models: lists.byoModels.filter(({ byo }) => byo?.groupLabel === label),
     })),
     {
       label: "All models",
-      models: words.length > 0 ? lists.orAllModels.filter((model) => !featured.has(modelSlugKey(model))) : [],
+      models:
+        words.length > 0 && !standIns ? lists.orAllModels.filter((model) => !featured.has(modelSlugKey(model))) : [],
     },
   ]
   return groups
@@ -41,9 +44,10 @@ export function modelGroups(query: string, lists: ModelLists, account: Account |
     .filter(({ models }) => models.length > 0)
 }
 
-/** The row of a chosen model. A model that no list knows any more has none. */
-export function chosenModel(id: string, { byoModels, models, orAllModels }: ModelLists): ModelInfo | undefined {
-  return byoModels.find((model) => model.id === id) ?? findModel(id, models, orAllModels)
+/** Those of a saved key stand under "My models". */
+function standInRows(standIns: StandIns, lists: ModelLists): readonly ModelInfo[] {
+  if (lists.byoModels.some(({ byo }) => byo?.group === standIns.group)) return []
+  return standIns.models.map((model) => standInRow(model, standIns, lists))
 }
 
 /** Whether a model is known to take sound. */

@@ -33,17 +33,17 @@ test("the picker offers what can be chosen, and everything else to a search", ()
   const all = offered("")
   assert.equal(all[""]?.[0], "auto")
   assert.isFalse(all[""]?.includes("claude-opus-5"), "a retired model")
-  assert.deepEqual(all["Work key"], ["byo:work:gpt-9", "byo:work:claude-sonnet-5"])
+  assert.deepEqual(all["My models · Work key"], ["byo:work:gpt-9", "byo:work:claude-sonnet-5"])
   assert.notProperty(all, "All models")
   assert.deepEqual(offered("deep se"), { "All models": ["deep/seeker", "deep/sea"] })
   assert.equal(offered("opus")[""]?.[0], "claude-opus-5-5")
-  assert.deepEqual(offered("sonnet"), { "": ["claude-sonnet-5"], "Work key": ["byo:work:claude-sonnet-5"] })
+  assert.deepEqual(offered("sonnet"), { "": ["claude-sonnet-5"], "My models · Work key": ["byo:work:claude-sonnet-5"] })
 })
 
 test("a team's allowlist holds for every spelling of a model, and always leaves Auto", () => {
   assert.deepEqual(offered("", teamAllowing("anthropic/claude-sonnet-5")), {
     "": ["auto", "claude-sonnet-5"],
-    "Work key": ["byo:work:claude-sonnet-5"],
+    "My models · Work key": ["byo:work:claude-sonnet-5"],
   })
   // The short id says nothing of this one's slug.
   assert.deepEqual(offered("", teamAllowing("mistralai/mistral-small-2603")), { "": ["auto", "mistral"] })

@@ -9,6 +9,7 @@ import { runDesktopTool } from "../../computer/desktopTools.ts"
 import { savedSignInNames } from "../../computer/offeredComputerTools.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
+import { servedSlug } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
 import type { PageTool } from "../../tools/registry.ts"
@@ -194,6 +195,8 @@ function resolveAgentModel(wanted: string): {
   readonly slug: string
   readonly note?: string
 } {
+  const served = servedSlug(wanted, useAppStore.getState())
+  if (served !== wanted) return { modelId: served, slug: served }
   const slug = slugNamed(wanted, featuredModels)
   if (slug) return { modelId: wanted, slug }
   return {

@@ -1,5 +1,6 @@
 import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
 import { slugNamed } from "../../models/modelRows.ts"
+import { servedSlug } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
 import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"
@@ -42,6 +43,7 @@ export function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode, requ
       const name = wanted.trim()
       return slugNamed(name, models, orAllModels) ?? (name.includes("/") ? name : undefined)
     },
+    servedModel: (slug) => servedSlug(slug, useAppStore.getState()),
     priorContext: previousAnswer(chat, reply.messageId),
     isAborted: run.isAborted,
     registerCancel: callbacks.registerCancel,

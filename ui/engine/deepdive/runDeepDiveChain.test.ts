@@ -12,6 +12,7 @@ async function dive(answers: readonly FakeAnswer[], fields: Partial<DeepDiveChai
     mode: "max",
     configRaw: undefined,
     resolveModel: () => undefined,
+    servedModel: (slug) => slug,
     priorContext: "Because.",
     isAborted: () => false,
     registerCancel() {},

@@ -12,6 +12,8 @@ export interface DeepDiveChainContext extends Omit<RoundCallbacks, "onText" | "o
   /** The chat's own settings, as stored. */
   readonly configRaw: unknown
   readonly resolveModel: (model: string) => string | undefined
+  /** The model that really answers when this one is asked. */
+  readonly servedModel: (slug: string) => string
   readonly priorContext: string
   readonly onCorpus: (corpus: { readonly files: number; readonly tokens: number }) => void
   readonly roundStart: (round: { readonly id: string; readonly role: ChainRole; readonly model: string }) => void
@@ -38,7 +40,9 @@ const CHAIN_ROUND_OUTPUT = 12_000
  */
 export async function runDeepDiveChain(request: string, context: DeepDiveChainContext): Promise<string> {
   const { folder, mode, isAborted, onAnomaly, onFinalText } = context
-  const config = mergeChainConfig(deepDiveModels(mode), context.configRaw, context.resolveModel)
+  const wanted = mergeChainConfig(deepDiveModels(mode), context.configRaw, context.resolveModel)
+  const served = (role: ChainRole) => ({ ...wanted[role], model: context.servedModel(wanted[role].model) })
+  const config = { ...wanted, research: served("research"), verify: served("verify"), judge: served("judge") }
   const documents = await readDocuments(context)
   const material = { request, documents, folder }
   const isOnlyRound = config.rounds === 1

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
+import { assistantMessage } from "../../../common/models/toolRound.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { parseByoModelId } from "../../models/modelRows.ts"
@@ -170,19 +171,6 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
   }
   const scriptTools = excludeTools.includes(runToolsSchema.function.name) ? [] : scriptToolNames([...byName.keys()])
   return { tools: [...byName.values(), ...(scriptTools.length ? [runToolsSchema] : [])], scriptTools }
-}
-
-function assistantMessage(text: string, calls: readonly ToolCall[]): ModelMessage {
-  if (!calls.length) return { role: "assistant", content: text }
-  return {
-    role: "assistant",
-    content: text,
-    tool_calls: calls.map(({ id, name, arguments: args }) => ({
-      id,
-      type: "function",
-      function: { name, arguments: args },
-    })),
-  }
 }
 
 /** Asks for the answer itself, without tools, when the run has ended without one. */

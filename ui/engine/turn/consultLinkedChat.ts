@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { findModel } from "../../models/modelRows.ts"
 import { completeOnce, quickComplete } from "../../models/oneShot.ts"
 import { changeChat, withoutKey } from "../../state/changes.ts"
 import { linkPairKey } from "../../state/links.ts"
@@ -9,7 +10,6 @@ import type { Turn } from "../../state/turnDrivers.ts"
 import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
 import { buildModelHistory } from "../history/modelHistory.ts"
 import { modelMessageText } from "../loop/messageSize.ts"
-import { rowOf } from "./turnModel.ts"
 
 const FALLBACK_MODELS: readonly string[] = ["anthropic/claude-sonnet-4.6", "anthropic/claude-haiku-4.5"]
 const TRANSCRIPT_CHARS = 24_000
@@ -76,7 +76,7 @@ async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: 
 
 function modelOf(linked: Chat): string | undefined {
   const state = useAppStore.getState()
-  return rowOf(linked.model, { ...state, byoModels: [] })?.orSlug ?? state.models[0]?.id
+  return findModel(linked.model, { ...state, byoModels: [] })?.orSlug ?? state.models[0]?.id
 }
 
 /** The conversation of the linked chat, condensed when it is long. */

@@ -54,6 +54,7 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   const { route } = pass
   const model = modelOf(chatOf(chatId), route)
   if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
+  if (model.isStandIn) reply.update((message) => ({ ...message, model: model.slug, isStandIn: true }))
   let failed = false
   let artifacts: WrittenArtifacts = { shown: [], withheld: [] }
   let next: PassOutcome["next"] = null

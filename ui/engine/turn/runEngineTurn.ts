@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import type { AutoRoute, ChatMessage } from "../../../common/records/chat.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
+import { parseByoModelId } from "../../models/modelRows.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
@@ -21,6 +22,7 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
   const reply = openReply(chatId, messageId)
   const command = slashCommandOf(text)
   if (command) return answerSlashCommand(command, chat, reply)
+  if (!parseByoModelId(chat.model)) await learnServerModels()
   const route = isAutoModel(chat.model) ? await routeTurn(chat, text, reply) : undefined
   if (turn.isStopped()) return
 
@@ -30,6 +32,12 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
   if (succeeded && !isReplaced) clearDeepDive(chatId, useAppStore.setState)
   void autoTitleChat(chatId)
   if (wasCharged) void useAppStore.getState().refreshAccount()
+}
+
+/** Who answers has to be known before the prompt is written. The server, or its provider, may have been away so far. */
+async function learnServerModels(): Promise<void> {
+  const { serverHasModels, standIns, refreshServerModels } = useAppStore.getState()
+  if (!serverHasModels || standIns?.models.length === 0) await refreshServerModels()
 }
 
 /** The user's message, and whatever the engine has to tell the model after it. */

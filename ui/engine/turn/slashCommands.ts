@@ -1,10 +1,12 @@
 import type { Chat } from "../../../common/records/chat.ts"
+import { findModel } from "../../models/modelRows.ts"
+import { answeringModel } from "../../models/standIns.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { compactHistory } from "../compaction/compactHistory.ts"
 import { compactionSegment } from "../compaction/contextCheck.ts"
 import type { Reply } from "./reply.ts"
-import { offeredEffort, rowOf } from "./turnModel.ts"
+import { offeredEffort } from "./turnModel.ts"
 
 const COMMANDS = ["/compact", "/context", "/usage", "/cost", "/clear"] as const
 type SlashCommand = (typeof COMMANDS)[number]
@@ -20,7 +22,7 @@ export async function answerSlashCommand(command: SlashCommand, chat: Chat, repl
   const say = (text: string) => reply.addSegment({ kind: "text", text })
   switch (command) {
     case "/compact": {
-      const folded = await compactHistory(chat.id, rowOf(chat.model, useAppStore.getState())?.orSlug ?? chat.model)
+      const folded = await compactHistory(chat.id, findModel(chat.model, useAppStore.getState())?.orSlug ?? chat.model)
       if (folded) reply.addSegment(compactionSegment(folded, false))
       else say("Nothing to compact yet — the conversation is still short.")
       return
@@ -49,7 +51,7 @@ export async function answerSlashCommand(command: SlashCommand, chat: Chat, repl
       return
     }
     const state = useAppStore.getState()
-    const row = rowOf(model, state)
+    const row = answeringModel(model, state)
     const level = offeredEffort(effort, row, state.orAllModels)
     reply.addSegment({
       kind: "stats",

@@ -5,15 +5,16 @@ import { hostedCatalog } from "../../models/hostedCatalog.ts"
 import {
   acceptsAudio,
   effortsForModel,
+  findModel,
   fusionPluginsFor,
   hasThinkingSwitch,
   isFusionModel,
+  type ModelLists,
 } from "../../models/modelRows.ts"
+import { standInFor } from "../../models/standIns.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 const DEFAULT_CONTEXT_WINDOW = 200_000
-
-export type ModelLists = Pick<WorkspaceState, "byoModels" | "models" | "orAllModels">
 
 /** The model of one turn, with all that a request needs to know of it. */
 export interface TurnModel {
@@ -21,6 +22,8 @@ export interface TurnModel {
   readonly slug: string
   /** Absent for a model that is in no list. */
   readonly row: ModelInfo | undefined
+  /** `row` and `slug` are those of another model than `id`, which the model key does not run. */
+  readonly isStandIn: boolean
   readonly contextWindow: number
   readonly hearing: boolean
   /** The user's own trained model, which gets a prompt and a request of its own. */
@@ -38,7 +41,8 @@ export function resolveTurnModel(
   chat: Pick<Chat, "fastMode" | "fusionPlugins">,
   { settings, ...lists }: ModelLists & Pick<WorkspaceState, "settings">,
 ): TurnModel {
-  const row = rowOf(id, lists)
+  const standIn = standInFor(id, lists)
+  const row = standIn ?? findModel(id, lists)
   const slug = row?.orSlug ?? (/^vrel-\d/.test(id) ? `pelmora/${id}` : id)
   const isPersonal = row?.isVrel === true || slug.startsWith("pelmora/vrel")
   const isFusion = isFusionModel(slug)
@@ -48,6 +52,7 @@ export function resolveTurnModel(
     id,
     slug,
     row,
+    isStandIn: standIn !== undefined,
     contextWindow: contextWindowOf(row),
     hearing: acceptsAudio(row),
     isPersonal,
@@ -55,16 +60,11 @@ export function resolveTurnModel(
     provider: fast && /opus/i.test(`${id} ${slug}`) ? { sort: "throughput" } : undefined,
     serviceTier: fast && row?.byo?.ultrafast ? "ultrafast" : undefined,
     plugins: isFusion ? (chat.fusionPlugins ?? fusionPluginsFor(effort)) : undefined,
-    fallbackModels: settings.modelFailover !== false && !isPersonal && !isFusion ? failoverModelsFor(slug) : undefined,
+    fallbackModels:
+      settings.modelFailover !== false && !isPersonal && !isFusion && !lists.standIns
+        ? failoverModelsFor(slug)
+        : undefined,
   }
-}
-
-export function rowOf(id: string, { byoModels, models, orAllModels }: ModelLists): ModelInfo | undefined {
-  for (const list of [byoModels, models, orAllModels, hostedCatalog]) {
-    const row = list.find((model) => model.id === id)
-    if (row) return row
-  }
-  return undefined
 }
 
 /** A row by what a request calls the model. */

@@ -6,8 +6,10 @@ import type { Reply } from "./reply.ts"
 
 /** Lets the Auto router choose the model of one user message, and says so in the answer. */
 export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise<AutoRoute> {
+  const { models, orAllModels, standIns, account } = useAppStore.getState()
+  const [only, ...others] = standIns?.models ?? []
+  if (only && others.length === 0) return { model: only.id }
   reply.update((message) => ({ ...message, routing: true }))
-  const { models, orAllModels, account } = useAppStore.getState()
   const attachments = chat.messages.findLast(({ role }) => role === "user")?.attachments ?? []
   const route = hasAppBridge()
     ? await routeAutoModel({

@@ -1,3 +1,5 @@
+import { modelGroups } from "../../chat/pickers/modelGroups.ts"
+import { useModelLists } from "../../chat/pickers/useModelLists.ts"
 import { useAppStore } from "../../state/store.ts"
 import { BottomSheet, SheetChoice } from "../kit/index.ts"
 
@@ -8,7 +10,8 @@ interface ModelPickerSheetProps {
 }
 
 export function ModelPickerSheet({ chatId, open, onClose }: ModelPickerSheetProps) {
-  const models = useAppStore((state) => state.models)
+  const lists = useModelLists()
+  const models = lists.standIns ? modelGroups("", lists, null).flatMap((group) => group.models) : lists.models
   const current = useAppStore((state) => state.chats[chatId]?.model)
   return (
     <BottomSheet open={open} onClose={onClose} title="Model">

@@ -1,4 +1,5 @@
 import { recordOf } from "../../../common/json.ts"
+import { assistantMessage } from "../../../common/models/toolRound.ts"
 import type { CompletionResult, ModelMessage } from "../../../common/records/models.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
@@ -36,17 +37,7 @@ export async function runWelcomeConversation(
   for (let pass = 0; pass < MAX_PASSES && !run.isCancelled; pass++) {
     const { content, toolCalls } = await streamReply([system, ...history], callbacks, run)
     if (run.isCancelled) return
-    history.push({
-      role: "assistant",
-      content,
-      ...(toolCalls.length > 0 && {
-        tool_calls: toolCalls.map(({ id, name, arguments: args }) => ({
-          id,
-          type: "function" as const,
-          function: { name, arguments: args },
-        })),
-      }),
-    })
+    history.push(assistantMessage(content, toolCalls))
     if (toolCalls.length === 0) return
     let isFinished = false
     for (const call of toolCalls) {

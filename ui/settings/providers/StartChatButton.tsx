@@ -1,6 +1,7 @@
 import { SquarePen } from "lucide-react"
 import type { SavedKeyGroupListing } from "../../../common/records/credentials.ts"
 import { Button } from "../../shell/kit/index.ts"
+import { DEFAULT_MODEL_ID } from "../../state/defaultModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import { firstModel } from "./firstModel.ts"
 
@@ -13,7 +14,7 @@ export function StartChatButton({ account }: { account: SavedKeyGroupListing }) 
     // A router's key also runs every model that the menu offers first, and Auto chooses among them.
     const isRouter = account.provider === "openrouter"
     const model = isRouter ? undefined : firstModel(byoModels.filter(({ byo }) => byo?.group === account.id))
-    if (model) setChatModel(chatId, model.id)
+    setChatModel(chatId, model?.id ?? DEFAULT_MODEL_ID)
     setNav("sessions")
   }
   return (

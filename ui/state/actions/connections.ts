@@ -3,7 +3,6 @@ import type { McpServerInput } from "../../../common/records/credentials.ts"
 import { trackEvent } from "../../account/callServer.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { quickComplete } from "../../models/oneShot.ts"
-import { ownKeyModels } from "../../models/ownKeyModels.ts"
 import { flagCliModelUnavailable, isCliEngine } from "../../terminals/engines.ts"
 import { changeSegments } from "../cardChanges.ts"
 import { changeChat, changeMessage } from "../changes.ts"
@@ -14,7 +13,7 @@ import { answered, quietly, wait } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 import { startTurn } from "../turns.ts"
 
-/** Command-line tools, connected apps, tool servers and own keys. */
+/** Command-line tools, connected apps and tool servers. */
 export interface ConnectionActions {
   refreshCliSetup: () => Promise<void>
   connectCli: (id: string) => void
@@ -34,7 +33,6 @@ export interface ConnectionActions {
   refreshConnectorStatus: () => Promise<void>
   /** Answers before the sign-in in the browser is complete; `connectorStatus` tells when it is. */
   connectConnector: (id: string, label?: string) => Promise<HostResult>
-  refreshByoModels: () => Promise<void>
 }
 
 const CONNECT_ATTEMPTS = 60
@@ -157,11 +155,6 @@ export const connectionActions: Slice<ConnectionActions> = (set, get) => {
       if (!started?.ok) return { ok: false, error: started?.error ?? "" }
       void waitForConnector(id)
       return { ok: true }
-    },
-
-    async refreshByoModels() {
-      const byoModels = await quietly(ownKeyModels())
-      set({ byoModels: byoModels ?? [] })
     },
   }
 }

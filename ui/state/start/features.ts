@@ -40,6 +40,7 @@ export function startBackgroundWork(get: GetState): void {
 
 async function loadModelLists(set: SetState, get: GetState): Promise<void> {
   void get().refreshByoModels()
+  window.addEventListener("online", () => void get().refreshByoModels())
   const orAllModels = normalizeOpenRouterModels(await quietly(getBridge()?.orModels?.()))
   if (orAllModels.length > 0) set({ orAllModels })
 }

@@ -1,0 +1,49 @@
+import { type JsonRecord, recordOf } from "../json.ts"
+import type { ModelMessage, ToolCall } from "../records/models.ts"
+import type { ProviderDef } from "./providers.ts"
+
+/** Which call a streamed piece belongs to. Google numbers none: there a name under a new id begins the next call. */
+export function callPosition(
+  piece: JsonRecord,
+  last: Pick<ToolCall, "id" | "name"> | undefined,
+  lastAt: number,
+): number {
+  if (typeof piece.index === "number") return piece.index
+  if (!last) return 0
+  return last.name && recordOf(piece.function).name && piece.id && piece.id !== last.id ? lastAt + 1 : lastAt
+}
+
+export const withReasoning = (calls: readonly ToolCall[], reasoningContent: string): ToolCall[] =>
+  calls.map((call, at) => (at === 0 && reasoningContent ? { ...call, reasoningContent } : call))
+
+/** An answer as the next request repeats it, with what its provider wants to see again beside the calls. */
+export function assistantMessage(text: string, calls: readonly ToolCall[]): ModelMessage {
+  if (calls.length === 0) return { role: "assistant", content: text }
+  const reasoning = calls[0]?.reasoningContent
+  return {
+    role: "assistant",
+    content: text,
+    ...(reasoning !== undefined && { reasoning_content: reasoning }),
+    tool_calls: calls.map(({ id, name, arguments: args, extraContent }) => ({
+      id,
+      type: "function",
+      function: { name, arguments: args },
+      ...(extraContent && { extra_content: extraContent }),
+    })),
+  }
+}
+
+/** A chat may change its model, and one provider refuses the field that another one demands. */
+export function messagesFor(wantsBack: ProviderDef["wantsBack"], messages: readonly ModelMessage[]): ModelMessage[] {
+  return messages.map((message) => {
+    if (!message.tool_calls) return message
+    const { reasoning_content: _, ...plain } = message
+    return {
+      ...(wantsBack === "reasoning_content" ? message : plain),
+      tool_calls:
+        wantsBack === "extra_content"
+          ? message.tool_calls
+          : message.tool_calls.map(({ extra_content: _, ...call }) => call),
+    }
+  })
+}

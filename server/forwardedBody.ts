@@ -1,0 +1,50 @@
+import { type JsonRecord, listOf } from "../common/json.ts"
+import { messagesFor } from "../common/models/toolRound.ts"
+import type { ModelMessage } from "../common/records/models.ts"
+import type { ModelSource } from "./modelSource.ts"
+
+/** A model that thinks spends a smaller limit on its thoughts alone, and answers nothing. */
+const leastOutputTokens = 4_096
+
+/** The application's request in the words of the address that it goes to. */
+export function forwardedBody(body: JsonRecord, model: string, source: ModelSource): JsonRecord {
+  const { vrel_skills, vrel_route_hint, ...known } = body
+  // Only the application and this server write these requests, and a provider refuses what is no message.
+  const messages = messagesFor(source.provider?.wantsBack, listOf(body.messages) as readonly ModelMessage[])
+  const asked: JsonRecord = { ...known, model, messages, stream_options: { include_usage: true } }
+  if (source.isRouter) return { ...asked, usage: { include: true } }
+  // Only a router of models knows these, and others refuse what they don't know.
+  const { provider, plugins, max_tokens, ...plain } = asked
+  const isBrief = Number(body.max_completion_tokens) < leastOutputTokens
+  return {
+    ...(isBrief && { reasoning_effort: "low" }),
+    ...plain,
+    ...(isBrief && { max_completion_tokens: leastOutputTokens }),
+    messages: messages.map(withoutCacheMarker),
+  }
+}
+
+function withoutCacheMarker(message: ModelMessage): ModelMessage {
+  const [part, ...others] = Array.isArray(message.content) ? message.content : []
+  return part?.type === "text" && part.cache_control && others.length === 0
+    ? { ...message, content: part.text }
+    : message
+}
+
+interface Concession {
+  /** Words of the refusal. */
+  readonly after: RegExp
+  readonly field: string
+  /** Without one the field is left out. */
+  readonly value?: string
+}
+
+/** A request was written for another model, so its own model may refuse what is mere fine-tuning. */
+export const concessions: readonly Concession[] = [
+  // OpenAI's models take tools on this protocol only while they do not think, which they do by default.
+  { after: /\/v1\/responses/, field: "reasoning_effort", value: "none" },
+  { after: /reasoning|effort|thinking/i, field: "reasoning_effort" },
+  { after: /temperature/i, field: "temperature" },
+  { after: /max_(completion_)?tokens/i, field: "max_completion_tokens" },
+  { after: /stream_options|include_usage/i, field: "stream_options" },
+]

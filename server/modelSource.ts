@@ -1,0 +1,90 @@
+import { Agent, type FormData, fetch, type Response } from "undici"
+import { listOf, recordOf, textOf } from "../common/json.ts"
+import { fittingModel } from "../common/models/fittingModel.ts"
+import { chatOnly, contextTokensOf, isProvider, PROVIDERS, type ProviderDef } from "../common/models/providers.ts"
+import type { ModelKey, StandInModel } from "../common/records/localServer.ts"
+import { refuse } from "./refusals.ts"
+
+// A model may think for many minutes before its first byte; the caller ends what takes too long.
+const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
+
+const listingMs = 20_000
+
+export const keySettings = "Settings → Connections → Model providers"
+
+/** The address of one model key, and which models there are. */
+export class ModelSource {
+  readonly key: ModelKey
+  /** Undefined for an address that is no known provider's. */
+  readonly provider: ProviderDef | undefined
+  #listing: Promise<readonly StandInModel[] | null> | undefined
+
+  constructor(key: ModelKey) {
+    this.key = key
+    this.provider = isProvider(key.provider) ? PROVIDERS[key.provider] : undefined
+  }
+
+  /** It has every model that the application asks for, under that very name, and takes a router's fields. */
+  get isRouter(): boolean {
+    return this.provider === PROVIDERS.openrouter
+  }
+
+  /** What is sent in place of the wanted model. */
+  async modelFor(wanted: string): Promise<string> {
+    if (this.key.model) return this.key.model
+    const offered = (await this.models())?.map(({ id }) => id)
+    if (!offered) return wanted
+    return (
+      fittingModel(wanted, offered) ?? refuse(403, `The model key offers no chat model. Check it in ${keySettings}.`)
+    )
+  }
+
+  /** The only models that answer here. Null: names are passed on as they come. Asked once, or again after a failure. */
+  async models(): Promise<readonly StandInModel[] | null> {
+    const { model } = this.key
+    if (this.isRouter && !model) return null
+    this.#listing ??= this.#list().catch((error: unknown) => {
+      this.#listing = undefined
+      throw error
+    })
+    if (!model) return this.#listing
+    const listed = await this.#listing.catch(() => null)
+    return [listed?.find(({ id }) => id === model) ?? { id: model }]
+  }
+
+  async #list(): Promise<readonly StandInModel[] | null> {
+    const { provider } = this
+    if (provider?.staticModels) return provider.staticModels.map((id) => ({ id }))
+    const answer = await this.send("/models", null, AbortSignal.timeout(listingMs))
+    const body: unknown = await answer.json().catch(() => null)
+    const models = listOf(recordOf(body).data ?? body).flatMap((row) => {
+      const named = textOf(recordOf(row).id)
+      const id = provider?.normalize?.(named) ?? named
+      return id && (provider?.keep ?? chatOnly)(id) ? [{ id, contextTokens: contextTokensOf(recordOf(row)) }] : []
+    })
+    if (models.length > 0) return models
+    if (!provider && answer.status < 500) return null
+    const status = answer.status === 429 || answer.status >= 500 ? 500 : 403
+    return refuse(
+      status,
+      `The model provider listed no models (it answered ${answer.status}). Check the key in ${keySettings}.`,
+    )
+  }
+
+  /** A text is sent as JSON; without a body it is a GET. */
+  async send(path: string, body: string | FormData | null, signal: AbortSignal): Promise<Response> {
+    const json = typeof body === "string" && { "content-type": "application/json", accept: "text/event-stream" }
+    const answer = await fetch(this.key.base + path, {
+      method: body === null ? "GET" : "POST",
+      headers: { ...this.key.headers, ...json },
+      body,
+      dispatcher: agent,
+      signal,
+      // Not 502: the application would take the gateway for down, and wait minutes for it.
+    }).catch(() => refuse(523, "Could not reach the model provider. Check your internet connection."))
+    if (answer.status !== 401) return answer
+    await answer.body?.cancel()
+    // 401 would make the application refresh its own sign-in.
+    return refuse(403, `The model key was refused. Check it in ${keySettings}.`)
+  }
+}

@@ -1,0 +1,79 @@
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { text } from "node:stream/consumers"
+import { onTestFinished } from "vitest"
+import type { ModelMessage, ToolSchema } from "../../common/records/models.ts"
+
+export interface ProviderRequest {
+  readonly model: string
+  readonly messages: readonly ModelMessage[]
+  readonly tools?: readonly ToolSchema[]
+  readonly [field: string]: unknown
+}
+
+/** The pieces of a streamed answer, or a refusal. */
+export type ProviderAnswer = readonly object[] | { readonly status: number; readonly body: unknown }
+
+export interface PlayedProvider {
+  readonly base: string
+  /** The chat requests that it has accepted. */
+  readonly answered: ProviderRequest[]
+  /** While true, every connection is cut. */
+  isAway: boolean
+}
+
+const KNOWN_FIELDS =
+  /^(model|messages|tools|tool_choice|stream|stream_options|temperature|reasoning_effort|max_completion_tokens)$/
+
+/** A provider that is no router: it knows its own models alone, and refuses what the public protocol does not have. */
+export async function playProvider(
+  models: readonly (string | { readonly id: string; readonly max_model_len: number })[],
+  answer: (request: ProviderRequest) => ProviderAnswer = () => says("Fine."),
+): Promise<PlayedProvider> {
+  const rows = models.map((model) => (typeof model === "string" ? { id: model } : model))
+
+  function judge(request: ProviderRequest): ProviderAnswer {
+    if (!rows.some(({ id }) => id.replace("models/", "") === request.model)) {
+      return refuses(404, `The model ${request.model} does not exist.`)
+    }
+    const unknown = Object.keys(request).find((field) => !KNOWN_FIELDS.test(field))
+    if (unknown || JSON.stringify(request.messages).includes('"cache_control"')) {
+      return refuses(400, "Unrecognized request argument.")
+    }
+    return answer(request)
+  }
+
+  const server = createServer(async (request, response) => {
+    const body = await text(request)
+    if (provider.isAway) return void response.destroy()
+    if (request.url === "/models") return void response.end(JSON.stringify({ data: rows }))
+    if (request.url !== "/chat/completions") return void response.writeHead(404).end("{}")
+    const asked = JSON.parse(body) as ProviderRequest
+    const given = judge(asked)
+    if ("status" in given) return void response.writeHead(given.status).end(JSON.stringify(given.body))
+    provider.answered.push(asked)
+    response.writeHead(200, { "content-type": "text/event-stream" })
+    response.end(given.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(""))
+  })
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+  onTestFinished(() => {
+    server.close()
+    server.closeAllConnections()
+  })
+  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const provider: PlayedProvider = { base, answered: [], isAway: false }
+  return provider
+}
+
+export const says = (content: string): ProviderAnswer => [{ choices: [{ delta: { content }, finish_reason: "stop" }] }]
+
+export const refuses = (status: number, message: string): ProviderAnswer => ({ status, body: { error: { message } } })
+
+/** `inCall` and `beside` are the provider's own additions to the call and to the message. */
+export function calls(name: string, args: object, inCall: object = {}, beside: object = {}): ProviderAnswer {
+  const call = { id: "call-1", type: "function", function: { name, arguments: JSON.stringify(args) }, ...inCall }
+  return [
+    { choices: [{ delta: beside }] },
+    { choices: [{ delta: { tool_calls: [call] }, finish_reason: "tool_calls" }] },
+  ]
+}

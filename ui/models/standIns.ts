@@ -1,0 +1,45 @@
+import { fittingModel, plainName } from "../../common/models/fittingModel.ts"
+import type { StandInModel, StandIns } from "../../common/records/localServer.ts"
+import type { ModelInfo } from "../../common/records/models.ts"
+import { hostedCatalog } from "./hostedCatalog.ts"
+import { byoModelId, findModel, type ModelLists, parseByoModelId } from "./modelRows.ts"
+
+/** Of a model that nobody knows, at an address that does not say: most likely a small one on this computer. */
+const UNKNOWN_CONTEXT_K = 32
+
+/** The row of the model that really answers when this one is chosen. */
+export function answeringModel(id: string, lists: ModelLists): ModelInfo | undefined {
+  return standInFor(id, lists) ?? findModel(id, lists)
+}
+
+/**
+ * The model that the server would put in this one's place, by the server's own rule. Undefined when the model answers
+ * itself. Known beforehand, it gives a turn its name, its context size and its levels.
+ */
+export function standInFor(id: string, lists: ModelLists): ModelInfo | undefined {
+  const { standIns } = lists
+  if (!standIns || id === "auto" || parseByoModelId(id)) return undefined
+  const offered = standIns.models.map((model) => model.id)
+  const chosen = fittingModel(findModel(id, lists)?.orSlug ?? id, offered)
+  const model = standIns.models.find((model) => model.id === chosen)
+  return model && standInRow(model, standIns, lists)
+}
+
+/** What a request to the server calls the model that answers in this one's place. */
+export function servedSlug(slug: string, lists: ModelLists): string {
+  const row = standInFor(slug, lists)
+  return row ? (row.byo?.modelId ?? row.id) : slug
+}
+
+export function standInRow(
+  { id, contextTokens }: StandInModel,
+  { provider, group }: StandIns,
+  { byoModels, models, orAllModels }: ModelLists,
+): ModelInfo {
+  const own = group === undefined ? undefined : byoModels.find((row) => row.id === byoModelId(group, id))
+  if (own) return own
+  const name = plainName(id)
+  const known = [...models, ...orAllModels, ...hostedCatalog].find((row) => plainName(row.orSlug ?? row.id) === name)
+  const contextK = contextTokens ? contextTokens / 1000 : (known?.contextK ?? (provider ? 0 : UNKNOWN_CONTEXT_K))
+  return { id, orSlug: id, provider, name: known?.name ?? id, contextK, tier: 2, effort: known?.effort ?? [] }
+}

@@ -8,6 +8,7 @@ const packages = {
   "gir1.2-atspi-2.0": "/usr/lib/*/girepository-1.0/Atspi-2.0.typelib",
   "gir1.2-gtk-3.0": "/usr/lib/*/girepository-1.0/Gtk-3.0.typelib",
   iproute2: "/usr/sbin/ip",
+  "gnome-keyring": "/usr/bin/gnome-keyring-daemon",
   openbox: "/usr/bin/openbox",
   pulseaudio: "/usr/bin/pulseaudio",
   "pulseaudio-utils": "/usr/bin/parec",

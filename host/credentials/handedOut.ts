@@ -36,6 +36,8 @@ export class HandedOut {
   }
 }
 
+const BASE64_ADDRESS = /^data:[\w.+-]+\/[\w.+-]+;base64,[A-Za-z0-9+/]*={0,2}$/
+
 // Base64 cannot hold the plain value, and searching megabytes of it for every secret takes long.
 const isPicture = (text: string, member: string) =>
-  member === "screenshot" || member === "dataUrl" || text.startsWith("data:")
+  member === "screenshot" || member === "dataUrl" || BASE64_ADDRESS.test(text)

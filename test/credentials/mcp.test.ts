@@ -67,6 +67,15 @@ test("a server's tools are offered and called, and its token stays in the host",
     assert.include((await rows()).at(-1), { name: "Renamed", tools: 1 })
   }))
 
+test.skipIf(process.platform === "win32")("a program whose path holds a blank starts without arguments", () =>
+  withHost(async ({ add }, fake) => {
+    const program = join(fake.userData, "My Tools")
+    mkdirSync(fake.userData, { recursive: true })
+    writeFileSync(program, `#!/bin/sh\nexec "${process.execPath}" "${script}"`, { mode: 0o755 })
+    assert.deepEqual(await add({ name: "s", command: `"${program}"` }), { ok: true })
+  }),
+)
+
 test("a server that dies fails its call, and comes back with the next turn", () =>
   withHost(async ({ add, tools }) => {
     await add({ name: "s", command: process.execPath, args: [script] })
@@ -103,7 +112,15 @@ test("a server over HTTP gets the headers, and a refusal does not repeat them", 
       const refused = await add({ name: "web", url, headers: { "X-Key": "wrong\nvalue-0123456789" } })
       assert.match(JSON.stringify(refused), /"error":"Could not connect: /)
       assert.notInclude(JSON.stringify(refused), "value-0123456789")
+      assert.deepEqual(await add({ name: "web", url, headers: { "X-Key": "wrong-0123456789" } }), {
+        ok: false,
+        error: "Could not connect: The server answered 403: wrong key …",
+      })
+      assert.include(await add({ name: "web", url }), { error: "Could not connect: The server answered 401." })
       assert.include((await rows())[0], { name: "web", connected: true, transport: "http" })
+      child.kill()
+      await once(child, "exit")
+      assert.match(JSON.stringify(await add({ name: "web", url })), /ECONNREFUSED|other side closed|ECONNRESET/)
     } finally {
       child.kill()
     }

@@ -22,7 +22,9 @@ function makeServer() {
 
 if (process.argv[2] === "http") {
   const http = createServer(async (incoming, outgoing) => {
-    if (incoming.headers["x-key"] !== "header-value-0123456789") return outgoing.writeHead(403).end("wrong key")
+    const key = incoming.headers["x-key"]
+    if (!key) return outgoing.writeHead(401).end()
+    if (key !== "header-value-0123456789") return outgoing.writeHead(403).end(`wrong key ${key}`)
     const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true })
     await makeServer().connect(transport)
     const body = Buffer.concat(await incoming.toArray())

@@ -27,7 +27,8 @@ const { shell } = await startHost({
     address: async (url) => opened.push(url) > 0,
     path: async (path) => opened.push(path) > 0,
   },
-  secrets: {
+  // Without a key of the test's own it is the key store of the session bus that the test names.
+  secrets: key.length === 0 ? undefined : {
     prepare: async () => {},
     available: () => true,
     encrypt(text) {

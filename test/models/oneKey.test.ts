@@ -51,7 +51,7 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction and Deep 
   await connect(app, "OpenAI")
 
   await app.press("Control+j")
-  await app.waitFor("textarea")
+  await app.click(".assistant-dock textarea")
   await app.type("Hello\n")
   await app.waitFor("At your service.")
   assert.include(systemOf(agentRequests(provider)[0]!), "You are running as GPT 5.5 (OpenAI)")

@@ -20,7 +20,9 @@ async function withProviders(script: readonly ScriptTurn[], use: (app: App, sent
   const env = { PMR_MODEL_SCRIPT: "", PMR_PROVIDER_BASE: `${providers.base}/provider` }
   const app = await startApp({ env, files: { "shop/.env": dotEnv } })
   try {
-    await use(app, () => providers.modelRequests.map(({ path, body }) => `${path} ${body.model}`))
+    await use(app, () =>
+      providers.modelRequests.filter(({ body }) => body.tools).map(({ path, body }) => `${path} ${body.model}`),
+    )
     assert.deepEqual(await app.errors(), [])
   } finally {
     await app.close()
@@ -77,7 +79,7 @@ test("an MCP server is added, used by the agent, switched off and removed", () =
   return withProviders(script, async (app, sent) => {
     await app.signUp()
     await app.page(`${store}.openModelSettings()`)
-    await app.waitFor("Connect")
+    await app.waitFor("OPENAI_API_KEY value")
     await app.type(`${KEY}\n`)
     await app.waitFor("Start a chat")
     await app.click("MCP servers")
@@ -142,4 +144,42 @@ test("every setting takes effect at once and survives a restart", () =>
     await app.restart()
     assert.deepInclude(await app.page<Record<string, unknown>>(settings), changed)
     assert.deepEqual(await app.page(look), ["pmr-still", "229 114 138"])
+  }))
+
+test("sign-ins and vaults are added, changed and removed, and the updates panel answers", () =>
+  withProviders([], async (app) => {
+    await app.signUp()
+    await app.click("Settings")
+    await app.click("Add a sign-in")
+    await app.click("What it's for")
+    await app.type("Bakery")
+    await app.click("Email or username")
+    await app.type("ada")
+    await app.click("Password")
+    await app.type("rye-and-salt\n")
+    await app.waitFor("ada · only used on Bakery · not used yet")
+    await app.click("Change the account, the password, or where it can be used")
+    await app.click("Let it be used anywhere, not just on Bakery")
+    await app.click("Save")
+    await app.waitFor("ada · used anywhere")
+    await app.click("Delete")
+    await app.click(".dialog .danger.button")
+    await app.waitFor("Nothing saved yet.")
+
+    await app.click("Check for updates")
+    await app.waitFor("Updates are disabled in development builds.")
+
+    await app.click(".settings-rail .row:nth-of-type(6)")
+    await app.waitFor("This is the only vault — create another before removing it.")
+    await app.click("New vault")
+    await app.click("Vault name, e.g. Acme Corp")
+    await app.type("Acme\n")
+    await app.waitUntil(`${store}.memoryVaults.length === 2`)
+    await app.click("Rename this vault")
+    await app.click("Vault name", { clicks: 3 })
+    await app.type("Clients\n")
+    await app.waitFor("Clients")
+    await app.click("Remove this vault (the folder stays on disk)")
+    await app.click("Remove vault")
+    await app.waitFor('Removed "Clients". The folder and its notes are untouched on disk.')
   }))

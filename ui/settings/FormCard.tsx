@@ -19,6 +19,8 @@ export function FormCard({ onSubmit, className, children }: FormCardProps) {
     <form
       ref={form}
       className={cx("form", className)}
+      // Keys are typed into these forms. Otherwise the browser writes its fields to disk, to restore the page one day.
+      autoComplete="off"
       onSubmit={(event) => {
         event.preventDefault()
         onSubmit()

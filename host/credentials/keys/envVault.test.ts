@@ -51,6 +51,7 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
   assert.equal(vault.values().API_KEY, KEY)
   assert.notInclude(readFileSync(file, "utf8") + JSON.stringify([imported, vault.list()]), KEY)
   assert.equal(vault.redact(`KEY=${KEY}`), "KEY={{env:API_KEY}}")
+  assert.equal(vault.redact(`data: ${KEY}`), "data: {{env:API_KEY}}")
   const picture = { screenshot: KEY, list: [KEY], dataUrl: `data:${KEY}` }
   assert.deepEqual(vault.redact(picture), { ...picture, list: ["{{env:API_KEY}}"] })
 })

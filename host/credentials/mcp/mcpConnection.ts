@@ -1,5 +1,7 @@
+import { existsSync } from "node:fs"
 import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
 import { messageOf } from "../../../common/failure.ts"
+import { networkReason } from "../../http.ts"
 import { endProcessTree } from "../../processes/processTree.ts"
 import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
@@ -87,7 +89,8 @@ function stdioTransport(
   library: Library,
 ): Transport {
   if (!command) throw new Error("Provide a command (stdio) or a URL (http).")
-  const line = args.length === 0 ? parseCommandLine(command) : { command, args }
+  // A file written by hand may hold the whole line as the command; the path of a program may hold blanks too.
+  const line = args.length === 0 && !existsSync(command) ? parseCommandLine(command) : { command, args }
   return new library.StdioClientTransport({
     command: line.command,
     args: [...line.args],
@@ -123,5 +126,16 @@ function withoutValues(error: unknown, { env, headers }: McpServerConfig): Error
   const values = [...Object.values(env ?? {}), ...Object.values(headers ?? {})].flatMap((value) =>
     value.length >= 8 ? [value, value.replace(/^Bearer /, "")] : [],
   )
-  return new Error(values.reduce((text, value) => text.replaceAll(value, "…"), messageOf(error)))
+  return new Error(values.reduce((text, value) => text.replaceAll(value, "…"), reasonOf(error)))
+}
+
+/** The library keeps an answer's status beside its message, and the HTTP client the network's reason. */
+function reasonOf(error: unknown): string {
+  if (error instanceof TypeError) return networkReason(error)
+  const status = error instanceof Error && "status" in error && error.status
+  if (typeof status !== "number") return messageOf(error)
+  const body = messageOf(error)
+    .replace(/^Error POSTing to endpoint:/, "")
+    .trim()
+  return `The server answered ${status}${body ? `: ${body}` : "."}`
 }

@@ -3,6 +3,7 @@ import { useState } from "react"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import { Button, cx, IconButton, Notice, SegmentedControl, Spinner } from "../../shell/kit/index.ts"
 import { FormCard } from "../FormCard.tsx"
+import { useHasKeyStore } from "../keyStore.tsx"
 import {
   formatCommandLine,
   formatEnvLines,
@@ -37,6 +38,7 @@ export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }:
   const [headers, setHeaders] = useState(formatHeaderLines(edited?.headers))
   const [allowed, setAllowed] = useState(edited?.toolAllow?.join(", ") ?? "")
   const [isBadAddress, setIsBadAddress] = useState(false)
+  const hasKeyStore = useHasKeyStore()
   const isHttp = transport === "http"
   const isFilled = name.trim() !== "" && address.trim() !== ""
   const replaces = name.trim() !== edited?.name && names.includes(name.trim())
@@ -119,6 +121,12 @@ export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }:
                 onChange={(event) => setEnv(event.currentTarget.value)}
               />
             </label>
+          )}
+          {!hasKeyStore && (isHttp ? headers : env).trim() && (
+            <Notice kind="warn">
+              This machine has no OS key store available, so these values are not saved: they last only until Pelmora
+              closes.
+            </Notice>
           )}
           <label className="field">
             <input

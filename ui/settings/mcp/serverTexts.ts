@@ -36,8 +36,10 @@ const formatPairs = (pairs: Pairs, divider: string): string =>
     .join("\n")
 
 export function formatCommandLine(command = "", args: readonly string[] = []): string {
-  const quoted = args.map((arg) => (/\s/.test(arg) ? `"${arg}"` : arg))
-  return [command, ...quoted].filter(Boolean).join(" ")
+  return [command, ...args]
+    .filter(Boolean)
+    .map((word) => (/\s/.test(word) ? `"${word}"` : word))
+    .join(" ")
 }
 
 /** The beginning of the names under which a server's tools are offered to models. */

@@ -95,7 +95,13 @@ export function ModelProvidersSettings() {
       desc={`Run models on your own account with a provider: paste its API key, and its models appear in your model menu under “My models”. The key is encrypted with your ${keyStoreName()} and stays on this computer; it is sent to the provider it belongs to and nowhere else, and the assistant can use it in scripts but cannot read it.`}
     >
       <div className="stack">
-        {!hasKeyStore && <NoKeyStore what="keys" />}
+        {!hasKeyStore && (
+          <NoKeyStore what="keys">
+            {" "}
+            Without one, start Pelmora with the provider’s address in <code>PMR_MODEL_BASE</code> and its key in{" "}
+            <code>PMR_MODEL_KEY</code>.
+          </NoKeyStore>
+        )}
         {accounts === null && !error && <p className="faint late">Loading…</p>}
         {accounts?.length === 0 && !isConnecting && <p className="faint">No accounts connected.</p>}
         {accounts && accounts.length > 0 && (

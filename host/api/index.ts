@@ -25,14 +25,18 @@ export { ServerError } from "./serverError.ts"
 /** The address of the account server; empty for the one on this computer. */
 const serverAddress = ""
 
+/** The pages that the sign-in screen leads to. A path lies on the account server. */
+const pageAddresses = { passwordReset: "/reset-password", terms: "/terms", privacy: "/privacy" }
+
 let setKeys: (keys: readonly ModelKey[]) => void = () => {}
 
 /** Tells the account server of this computer where to take models from: after the start, and when saved keys change. */
 export const setModelKeys = (keys: readonly ModelKey[]): void => setKeys(keys)
 
 export function register(host: Host): void {
+  const server = chooseServer(host)
   const client = createApiClient({
-    server: chooseServer(host),
+    server,
     storage: signInStorage(host),
     openExternal: (url) => openExternal(host, url),
   })
@@ -40,6 +44,11 @@ export function register(host: Host): void {
   host.handle("isSignedIn", () => client.isSignedIn())
   host.handle("getRemember", () => client.getRemember())
   host.handle("setRemember", (remember) => client.setRemember(remember))
+  host.handle("openAccountPage", async (page) => {
+    await server.ready
+    const address = pageAddresses[page]
+    return openExternal(host, address.startsWith("/") ? server.base + address : address)
+  })
 }
 
 async function callMethod(client: ApiClient, method: string, args: readonly unknown[]): Promise<ApiResult> {

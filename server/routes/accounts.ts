@@ -105,9 +105,8 @@ async function deleteAccount({ db, account, body }: Call): Promise<void> {
 }
 
 async function capabilities({ services }: Call): Promise<unknown> {
-  const { base, models, signInAs } = services
-  const pages = { password_reset: `${base}/reset-password`, terms: `${base}/terms`, privacy: `${base}/privacy` }
-  return { sso: signInAs !== null, models: models.available, stand_ins: await models.standIns(), pages }
+  const { models, signInAs } = services
+  return { sso: signInAs !== null, models: models.available, stand_ins: await models.standIns() }
 }
 
 function resetPassword(): Reply {

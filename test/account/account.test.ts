@@ -1,4 +1,4 @@
-import { assert, test, vi } from "vitest"
+import { assert, onTestFinished, test, vi } from "vitest"
 import { codeOf } from "../accountServer/authenticator.ts"
 import { openServer } from "../accountServer/people.ts"
 import { type App, startApp, store } from "../app.ts"
@@ -65,4 +65,55 @@ test("a person signs up, asks to stay signed in, adds a second step, and comes i
   } finally {
     await app.close()
   }
+})
+
+test("instructions reach the model, a time zone is found by its name, and the account is deleted", async () => {
+  const app = await startApp({ script: [{ steps: [{ text: "Certainly." }] }] })
+  onTestFinished(() => app.close())
+  await app.signUp()
+  await app.click("Settings")
+  await app.click(".settings-rail .row:nth-of-type(6)")
+  await app.click("When you cite a case, always include the docket number.")
+  await app.click("Save instructions")
+  await app.waitUntil(`${store}.account.customInstructions`)
+  await app.page(`${store}.sendMessage("Hello", ${store}.createChat())`)
+  await app.waitUntil(`JSON.stringify(${store}.chats).includes("Certainly.")`)
+  assert.include(JSON.stringify(await app.modelRequests()), "include the docket number")
+
+  await app.click("Settings")
+  await app.click(".settings-rail .row:nth-of-type(2)")
+  await app.click("Auto-detect")
+  await app.click("Search time zones…")
+  await app.type("new york")
+  await app.click("America/New York")
+  await app.waitUntil(`${store}.settings.automationTimezone === "America/New_York"`)
+
+  await app.click("Delete account…")
+  await app.click("Account password")
+  await app.type("wrong\n")
+  await app.waitFor("That password is not right.")
+  await app.press("Control+A")
+  await app.type(`${PASSWORD}\n`)
+  await app.waitFor("Welcome back")
+  await signIn(app, "ada@example.org")
+  await app.waitFor("That email and password do not match.")
+})
+
+test("while the server is away a turn says so in plain words, and the sign-in screen keeps its links", async () => {
+  const server = await openServer()
+  const app = await startApp({ env: { PMR_API_BASE: server.base } })
+  onTestFinished(() => app.close())
+  await app.signUp()
+  await server.close()
+  const request = JSON.stringify({ model: "m", messages: [] })
+  const error = await app.page(`new Promise((end) => pmr.aiStream(${request}, ({ error }) => error && end(error)))`)
+  assert.equal(error, "Could not reach the server. Check your internet connection.")
+
+  await app.page(`${store}.signOut()`)
+  for (const link of ["Forgot password?", "Terms", "Privacy"]) await app.click(link)
+  await vi.waitUntil(async () => (await app.opened()).length === 3, { timeout: 10_000 })
+  assert.deepEqual(
+    await app.opened(),
+    ["/reset-password", "/terms", "/privacy"].map((path) => server.base + path),
+  )
 })

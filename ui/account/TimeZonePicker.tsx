@@ -17,8 +17,8 @@ export function TimeZonePicker({ value, detected, onChange }: TimeZonePickerProp
   const [isOpen, setIsOpen] = useState(false)
   const [query, setQuery] = useState("")
   const zones = useMemo(listTimeZones, [])
-  const wanted = query.trim().toLowerCase()
-  const found = zones.filter((zone) => zone.toLowerCase().includes(wanted)).slice(0, MAX_ROWS)
+  const wanted = timeZoneLabel(query.trim()).toLowerCase()
+  const found = zones.filter((zone) => timeZoneLabel(zone).toLowerCase().includes(wanted)).slice(0, MAX_ROWS)
   const auto = `Auto-detect · ${timeZoneLabel(detected)}`
 
   const choose = (zone: string | undefined) => {

@@ -1,11 +1,13 @@
 import { ArrowRight } from "lucide-react"
 import { type ReactNode, type SyntheticEvent, useRef, useState } from "react"
+import type { AccountPage } from "../../../common/bridge/account.ts"
 import { getBridge } from "../../bridge.ts"
+import { useHasKeyStore } from "../../settings/keyStore.tsx"
 import { AppLogo } from "../../shell/brand/AppLogo.tsx"
 import { Button, CheckBox, cx, Notice, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { GoogleLogo } from "./GoogleLogo.tsx"
-import { useServerOffers } from "./useServerOffers.ts"
+import { useOffersSingleSignOn } from "./useOffersSingleSignOn.ts"
 
 type Mode = "login" | "signup" | "sso"
 
@@ -20,7 +22,8 @@ const MIN_PASSWORD_CHARS = 8
 export function SignInForm() {
   const { busy, error } = useAppStore((state) => state.auth)
   const { signIn, signInWithGoogle, signInWithSso } = useAppStore.getState()
-  const offers = useServerOffers()
+  const offersSingleSignOn = useOffersSingleSignOn()
+  const hasKeyStore = useHasKeyStore()
   const emailField = useRef<HTMLInputElement>(null)
   // Who comes from the welcome has no account yet.
   const [mode, setMode] = useState<Mode>(() => (useAppStore.getState().introStage === "signin" ? "signup" : "login"))
@@ -99,6 +102,11 @@ export function SignInForm() {
         </label>
       )}
       <CheckBox checked={staysSignedIn} onChange={setStaysSignedIn} label="Keep me signed in" />
+      {staysSignedIn && !hasKeyStore && (
+        <Notice kind="warn">
+          This machine has no OS key store available, so you stay signed in only until Pelmora closes.
+        </Notice>
+      )}
       {problem && <Notice kind="bad">{problem}</Notice>}
       <Button type="submit" disabled={busy || !isFilled}>
         {busy ? (
@@ -122,28 +130,25 @@ export function SignInForm() {
             Already have one? <TextButton onClick={() => change("login")}>Sign in</TextButton>
           </span>
         )}
-        <PageLink address={offers.passwordReset}>Forgot password?</PageLink>
-        {mode !== "sso" && offers.singleSignOn && (
+        <PageLink page="passwordReset">Forgot password?</PageLink>
+        {mode !== "sso" && offersSingleSignOn && (
           <TextButton onClick={() => change("sso")}>Use single sign-on (SSO)</TextButton>
         )}
       </nav>
 
-      {offers.terms && (
-        <footer className={cx({ short: mode !== "signup" })}>
-          {mode === "signup" ? (
-            <>
-              By creating an account you confirm you are 18 or older and agree to the{" "}
-              <PageLink address={offers.terms}>Terms of Service</PageLink> and{" "}
-              <PageLink address={offers.privacy}>Privacy Policy</PageLink>.
-            </>
-          ) : (
-            <>
-              <PageLink address={offers.terms}>Terms</PageLink>
-              <PageLink address={offers.privacy}>Privacy</PageLink>
-            </>
-          )}
-        </footer>
-      )}
+      <footer className={cx({ short: mode !== "signup" })}>
+        {mode === "signup" ? (
+          <>
+            By creating an account you confirm you are 18 or older and agree to the{" "}
+            <PageLink page="terms">Terms of Service</PageLink> and <PageLink page="privacy">Privacy Policy</PageLink>.
+          </>
+        ) : (
+          <>
+            <PageLink page="terms">Terms</PageLink>
+            <PageLink page="privacy">Privacy</PageLink>
+          </>
+        )}
+      </footer>
     </form>
   )
 }
@@ -157,6 +162,6 @@ function TextButton({ onClick, children }: { onClick: () => void; children: Reac
 }
 
 /** Opens a page of the server in the system's browser. */
-function PageLink({ address, children }: { address: string; children: ReactNode }) {
-  return address && <TextButton onClick={() => void getBridge()?.openExternal?.(address)}>{children}</TextButton>
+function PageLink({ page, children }: { page: AccountPage; children: ReactNode }) {
+  return <TextButton onClick={() => void getBridge()?.openAccountPage?.(page)}>{children}</TextButton>
 }

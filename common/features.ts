@@ -7,3 +7,6 @@ export const FEATURES = {
   // The driver of the tests switches on what it wants to try, before any other code runs.
   ...(globalThis as { __pmrFeatures?: object }).__pmrFeatures,
 }
+
+/** The page is built to run in a plain browser, without a host. */
+export const isBrowserBuild = false as boolean

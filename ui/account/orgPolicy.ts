@@ -1,3 +1,4 @@
+import { isBrowserBuild } from "../../common/features.ts"
 import type { Account } from "../../common/records/account.ts"
 
 /** The tabs that the account's team switches off. Sessions and Settings always stay. */
@@ -17,3 +18,6 @@ export function isOnAllowlist(modelId: string, allowlist: readonly string[]): bo
     allowlist.length === 0 || (lastPart(modelId) !== "" && allowlist.some((id) => lastPart(id) === lastPart(modelId)))
   )
 }
+
+/** Whether a turn has files to work on. That depends on the edition alone, never on the account. */
+export const fileToolsAvailable = (): boolean => !isBrowserBuild

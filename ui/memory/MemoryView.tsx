@@ -1,3 +1,4 @@
+import { useAskedModel } from "./personalModel/useAskedModel.ts"
 import "./memory.css"
 import { AnimatePresence, m } from "framer-motion"
 import { useCallback, useEffect, useState } from "react"
@@ -46,6 +47,7 @@ export function MemoryView() {
   useEffect(() => {
     if (isGone) setSelected(null)
   }, [isGone])
+  useAskedModel(modelNodes, setSelected)
 
   /** For whatever takes the opened note away. */
   const guarded = useCallback(

@@ -1,4 +1,5 @@
 import { create } from "zustand"
+import { isBrowserBuild } from "../../common/features.ts"
 import { type AccountActions, accountActions } from "./actions/account.ts"
 import { type AssistantActions, assistantActions } from "./actions/assistant.ts"
 import { type BackgroundActions, backgroundActions } from "./actions/background.ts"
@@ -72,7 +73,7 @@ declare global {
     __pmrStore?: typeof useAppStore
   }
 }
-if (typeof window !== "undefined") window.__pmrStore = useAppStore
+if (!isBrowserBuild && typeof window !== "undefined") window.__pmrStore = useAppStore
 
 function defineAppStore(set: SetState, get: GetState): AppStore {
   return {

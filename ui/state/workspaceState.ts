@@ -52,6 +52,8 @@ export interface WorkspaceState {
   readonly vrel: ById<PersonalModelRecord>
   /** What their latest improvements brought, by family. */
   readonly vrelReports: ById<ImprovementReport>
+  /** The one that the memory screen is to open, until it has. */
+  readonly vrelToOpen: string | null
 
   readonly account: Account | null
   readonly auth: AuthState
@@ -134,6 +136,7 @@ export function firstState(): WorkspaceState {
     standIns: null,
     vrel: {},
     vrelReports: {},
+    vrelToOpen: null,
     account: null,
     auth: { status: "unknown", error: null, busy: false },
     orgs: [],

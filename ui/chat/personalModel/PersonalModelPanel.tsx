@@ -4,7 +4,7 @@ import type { ModelInfo } from "../../../common/records/models.ts"
 import { Button, MenuItem } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { askPersonalModel, type PersonalModelTarget, warn } from "./askPersonalModel.ts"
-import { ImprovementCard } from "./ImprovementCard.tsx"
+import { PersonalModelImprovementCard } from "./PersonalModelImprovementCard.tsx"
 import { learningSummary, nextImprovementText, reportText } from "./personalModelTexts.ts"
 import { SkillList } from "./SkillList.tsx"
 import { addPersonalModelMaterial, TEACHING_FILES } from "./teachingMaterial.ts"
@@ -33,7 +33,7 @@ export function PersonalModelPanel({ row, onClose }: { row: ModelInfo; onClose: 
   return (
     <div className="personal-model">
       <SleepReport family={family} />
-      <ImprovementCard target={target} onSettled={onSettled} />
+      <PersonalModelImprovementCard {...target} compact onSettled={onSettled} />
       <div className="summary">
         <b>{record.name}</b>
         <p>{learningSummary(record)}</p>
@@ -44,7 +44,7 @@ export function PersonalModelPanel({ row, onClose }: { row: ModelInfo; onClose: 
         hint="Memory → Models"
         onClick={() => {
           onClose()
-          useAppStore.getState().openVrelSettings()
+          useAppStore.getState().openVrelSettings(modelId ?? "new")
         }}
       >
         All model settings

@@ -1,6 +1,7 @@
 import { isRecord, listOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
+import { fileToolsAvailable } from "../../account/orgPolicy.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
 import { assistantToolSchemas } from "../../automation/assistant/assistantTools.ts"
 import { ROUTINE_TOOLS } from "../../automation/routines/routineToolSchemas.ts"
@@ -44,7 +45,7 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     chat.isAssistant && assistantToolSchemas,
     !isPersonalModel && WORKFLOW_TOOLS,
     !isPersonalModel && ROUTINE_TOOLS,
-    !isPersonalModel && runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
+    !isPersonalModel && fileToolsAvailable() && runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],

@@ -1,6 +1,7 @@
 import { X } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { modelNoteKind } from "../../../common/notes/noteKinds.ts"
+import { PersonalModelImprovementCard } from "../../chat/personalModel/PersonalModelImprovementCard.tsx"
 import { IconButton, NamedIcon } from "../../shell/kit/index.ts"
 import { familyLabel, type ModelNode } from "./modelNodes.ts"
 
@@ -37,6 +38,7 @@ export function ModelNodeCard({ node: shown, onClose }: { node: ModelNode; onClo
           </span>
         )}
         <p>{explanation(shown)}</p>
+        {!item && <PersonalModelImprovementCard family={model.status.family} modelId={model.status.id} />}
         <dl className="facts">
           {factsOf(shown).map(([name, value]) => (
             <div key={name}>

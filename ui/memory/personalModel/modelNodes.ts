@@ -13,6 +13,7 @@ export interface LearnedItem {
 /** What one of the user's own models says of itself. */
 export interface PersonalModel {
   readonly status: {
+    readonly id?: string
     readonly name: string
     readonly family: string
     readonly ready: boolean

@@ -13,7 +13,8 @@ export interface PersonalModelActions {
   refreshVrel: () => Promise<void>
   /** Does not show the family's latest report again. */
   markVrelReportSeen: (family: string) => void
-  openVrelSettings: () => void
+  /** At the model with this id on the server, or "new" for one that it has not made yet. */
+  openVrelSettings: (idOrNew: string) => void
 }
 
 export const personalModelActions: Slice<PersonalModelActions> = (set, get) => ({
@@ -43,8 +44,10 @@ export const personalModelActions: Slice<PersonalModelActions> = (set, get) => (
   },
 
   // They stand in the graph of the memory, with all that they have learned.
-  openVrelSettings() {
-    if (FEATURES.vrel) get().setNav("memory")
+  openVrelSettings(idOrNew) {
+    if (!FEATURES.vrel) return
+    set({ vrelToOpen: idOrNew })
+    get().setNav("memory")
   },
 })
 

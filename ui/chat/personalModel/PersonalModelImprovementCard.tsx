@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react"
+import "./personalModel.css"
+import { useEffect, useMemo, useState } from "react"
 import type { ImprovementJob } from "../../../common/records/personalModel.ts"
 import { useSeconds } from "../../shell/display/useSeconds.ts"
 import { Button } from "../../shell/kit/index.ts"
@@ -9,14 +10,15 @@ import { elapsedText, improvementText, isActive } from "./personalModelTexts.ts"
 const POLL_MS = 5_000
 const LEAST_PERCENT = 3
 
-interface ImprovementCardProps {
-  target: PersonalModelTarget
+interface ImprovementCardProps extends PersonalModelTarget {
+  compact?: boolean
   /** An improvement that was watched here has ended. */
-  onSettled: () => void
+  onSettled?: () => void
 }
 
 /** How far the latest improvement of a model is. Draws nothing while there is no news of one. */
-export function ImprovementCard({ target, onSettled }: ImprovementCardProps) {
+export function PersonalModelImprovementCard({ family, modelId, compact, onSettled }: ImprovementCardProps) {
+  const target = useMemo(() => ({ family, modelId }), [family, modelId])
   const [job, setJob] = useState<ImprovementJob>()
   const [watchedId, setWatchedId] = useState("")
   const [isStopping, setIsStopping] = useState(false)
@@ -44,7 +46,7 @@ export function ImprovementCard({ target, onSettled }: ImprovementCardProps) {
   useEffect(() => {
     if (!hasSettled) return
     void useAppStore.getState().refreshVrel()
-    onSettled()
+    onSettled?.()
   }, [hasSettled, onSettled])
 
   const stop = async () => {
@@ -78,6 +80,7 @@ export function ImprovementCard({ target, onSettled }: ImprovementCardProps) {
               {isStopping ? "Stopping…" : "Stop"}
             </Button>
           </footer>
+          {!compact && <small>This keeps going on its own — closing the app won't interrupt it.</small>}
         </>
       )}
     </section>

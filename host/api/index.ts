@@ -63,10 +63,10 @@ async function callMethod(client: ApiClient, method: string, args: readonly unkn
 }
 
 function chooseServer(host: Host): ServerAddress {
+  const ownKey = takeModelKey()
   const base = process.env.PMR_API_BASE || serverAddress
   if (base) return { base, ready: Promise.resolve() }
   const server = createLocalServer()
-  const ownKey = takeModelKey()
   setKeys = (saved) => server.setModelKeys(ownKey ? [ownKey, ...saved] : saved)
   setKeys([])
   host.onDrawn(() => server.start(localPlace(host)))

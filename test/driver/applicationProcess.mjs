@@ -28,21 +28,24 @@ const { shell } = await startHost({
     path: async (path) => opened.push(path) > 0,
   },
   // Without a key of the test's own it is the key store of the session bus that the test names.
-  secrets: key.length === 0 ? undefined : {
-    prepare: async () => {},
-    available: () => true,
-    encrypt(text) {
-      const nonce = randomBytes(12)
-      const cipher = createCipheriv("aes-256-gcm", key, nonce)
-      const data = Buffer.concat([cipher.update(text, "utf8"), cipher.final()])
-      return Buffer.concat([nonce, cipher.getAuthTag(), data])
-    },
-    decrypt(bytes) {
-      const decipher = createDecipheriv("aes-256-gcm", key, bytes.subarray(0, 12))
-      decipher.setAuthTag(bytes.subarray(12, 28))
-      return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString("utf8")
-    },
-  },
+  secrets:
+    key.length === 0
+      ? undefined
+      : {
+          prepare: async () => {},
+          available: () => true,
+          encrypt(text) {
+            const nonce = randomBytes(12)
+            const cipher = createCipheriv("aes-256-gcm", key, nonce)
+            const data = Buffer.concat([cipher.update(text, "utf8"), cipher.final()])
+            return Buffer.concat([nonce, cipher.getAuthTag(), data])
+          },
+          decrypt(bytes) {
+            const decipher = createDecipheriv("aes-256-gcm", key, bytes.subarray(0, 12))
+            decipher.setAuthTag(bytes.subarray(12, 28))
+            return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString("utf8")
+          },
+        },
   updates: null,
   crash: { start: () => true, send: (report) => void crashReports.push(report), fromPage() {} },
 })

@@ -4,8 +4,8 @@ import type { ModelInfo } from "../../common/records/models.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
 import { byoModelId, findModel, type ModelLists, parseByoModelId } from "./modelRows.ts"
 
-/** Of a model that nobody knows, at an address that does not say: most likely a small one on this computer. */
-const UNKNOWN_CONTEXT_K = 32
+/** For an unknown model at an address that does not say. It may be small, but prompt and tools alone take up to 30. */
+const UNKNOWN_CONTEXT_K = 64
 
 /** The row of the model that really answers when this one is chosen. */
 export function answeringModel(id: string, lists: ModelLists): ModelInfo | undefined {

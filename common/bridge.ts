@@ -11,6 +11,7 @@ import { desktop } from "./bridge/desktop.ts"
 import { diagnostics } from "./bridge/diagnostics.ts"
 import { docHost } from "./bridge/docHost.ts"
 import { envKeys } from "./bridge/envKeys.ts"
+import { exchangedTexts } from "./bridge/exchangedTexts.ts"
 import { files } from "./bridge/files.ts"
 import { git } from "./bridge/git.ts"
 import { identity } from "./bridge/identity.ts"
@@ -48,6 +49,7 @@ export const bridgeMembers = {
   ...layout,
   ...appState,
   ...chatContext,
+  ...exchangedTexts,
   ...files,
   ...tools,
   ...terminal,

@@ -44,6 +44,15 @@ export interface CloudChanges {
   readonly server_time: string
 }
 
+/** What a copy on this computer and its cloud document last had in common. */
+export interface ExchangedText {
+  readonly cloudId: string
+  /** Of a PDF or Word file only its fingerprint. */
+  readonly text: string
+  /** Title, tags and the like, in one text. */
+  readonly facts: string
+}
+
 /** A share of a document: the person, and what they may do. */
 export interface DocumentShare extends Person {
   readonly role: "editor" | "viewer"

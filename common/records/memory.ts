@@ -58,6 +58,8 @@ export interface MemoryNoteInput {
   readonly vaultId?: string
   /** The note's name before a rename. */
   readonly prevName?: string
+  /** Refused when the name is taken. Otherwise the note of that name is changed. */
+  readonly mustBeNew?: boolean
   readonly sourceChatId?: string | null
   readonly artifactId?: string | null
 }

@@ -8,6 +8,7 @@ import type { Host } from "../host.ts"
 import { adoptOldData } from "./adoptOldData.ts"
 import { createAppState } from "./appState.ts"
 import { createChatContext } from "./chatContext.ts"
+import { createExchangedTexts } from "./exchangedTexts.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
 import { saveFailure } from "./saveFailure.ts"
 
@@ -49,6 +50,11 @@ export function register(host: Host): void {
   host.handle("chatContext.put", (...args) => chatContext.put(...args))
   host.handle("chatContext.get", (...args) => chatContext.get(...args))
   host.handle("chatContext.drop", (...args) => chatContext.drop(...args))
+
+  const exchanged = createExchangedTexts(host.dataFile("exchanged-texts"))
+  host.handle("exchangedTexts.get", exchanged.get)
+  host.handle("exchangedTexts.put", exchanged.put)
+  host.handle("exchangedTexts.drop", exchanged.drop)
 }
 
 /** The page shows the user why a save was refused. */

@@ -100,7 +100,6 @@ export function LibraryView() {
             onSearch={find}
             onOpen={setOpenId}
             onImport={importDocuments}
-            onShare={setShared}
             onUpload={upload}
             uploadingId={uploadingId}
             pictureRound={pictureRound}

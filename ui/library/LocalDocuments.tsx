@@ -4,6 +4,7 @@ import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { formatFileSize } from "../shell/display/fileSize.ts"
 import { Button, EmptyState, Spinner } from "../shell/kit/index.ts"
+import { cloudCopies } from "../state/cloudMirrors.ts"
 import { useAppStore } from "../state/store.ts"
 import { DocCard, DocCardAction } from "./cards/DocCard.tsx"
 import { DocThumbnail } from "./cards/DocThumbnail.tsx"
@@ -15,9 +16,7 @@ interface LocalDocumentsProps {
   onSearch: (text: string) => void
   onOpen: (docId: string) => void
   onImport: () => void
-  /** Shows who may open the cloud copy. */
-  onShare: ((document: CloudDocument) => void) | undefined
-  /** Puts a copy in the cloud. */
+  /** Puts a copy in the cloud, or brings it up to date, and shows who may open it. */
   onUpload: (docId: string) => void
   uploadingId: string | null
   /** Goes up when the cards are to ask for their pictures again. */
@@ -32,6 +31,7 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
   const library = useAppStore((state) => state.library)
   const mirrorIds = useAppStore((state) => state.ui.mirrorOnlyDocIds)
   const cloudDocs = useAppStore((state) => state.cloudDocs)
+  const cloudMirrors = useAppStore((state) => state.ui.cloudMirrors)
   const own = library.filter(({ id }) => !mirrorIds.includes(id))
   // What is typed shows at once, however many documents there are.
   const wanted = useDeferredValue(search.trim())
@@ -62,9 +62,7 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
       />
     )
   }
-  const copies = new Map(
-    cloudDocs.flatMap((copy) => (copy.kind === "library" && copy.local_id ? [[copy.local_id, copy]] : [])),
-  )
+  const copies = cloudCopies(cloudDocs, cloudMirrors)
   return (
     <div className="doc-grid">
       {found.slice(0, drawn).map((entry) => (
@@ -92,8 +90,7 @@ function ListEnd({ onNear }: { onNear: () => void }) {
   return <span ref={element} />
 }
 
-interface LocalCardProps
-  extends Pick<LocalDocumentsProps, "onOpen" | "onShare" | "onUpload" | "uploadingId" | "pictureRound"> {
+interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onUpload" | "uploadingId" | "pictureRound"> {
   entry: LibraryEntry
   cloudCopy: CloudDocument | undefined
 }
@@ -129,20 +126,13 @@ const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, pictureRou
 function CloudControl({
   entry: { id },
   cloudCopy,
-  onShare,
   onUpload,
   uploadingId,
 }: Omit<LocalCardProps, "onOpen" | "pictureRound">) {
-  if (cloudCopy && !onShare) return <span className="label">In cloud</span>
   if (cloudCopy) {
     return (
-      <Button
-        variant="subtle"
-        size="sm"
-        title="In the cloud — choose who can open it"
-        onClick={() => onShare?.(cloudCopy)}
-      >
-        <UsersRound className="i i14" /> In cloud · Share
+      <Button variant="subtle" size="sm" title="In the cloud — choose who can open it" onClick={() => onUpload(id)}>
+        {uploadingId === id ? <Spinner /> : <UsersRound className="i i14" />} In cloud · Share
       </Button>
     )
   }

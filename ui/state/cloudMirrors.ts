@@ -1,12 +1,12 @@
-import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
+import type { CloudDocument, CloudDocumentInput } from "../../common/records/cloudDocuments.ts"
+import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
+import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
+import { type Exchange, exchangeText, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import { quietly } from "./quietly.ts"
+import type { GetState } from "./slice.ts"
 
 // Library documents on this computer that mirror documents of the account's server.
-
-type Mirrored = Pick<CloudDocument, "id" | "local_id" | "title" | "description" | "doc_kind"> & {
-  readonly content?: string
-}
 
 const kinds: readonly DocKind[] = ["html", "markdown", "pdf", "docx", "video"]
 
@@ -14,7 +14,7 @@ const kinds: readonly DocKind[] = ["html", "markdown", "pdf", "docx", "video"]
  * Whether the content can be a document of the kind. The files of PDF and Word documents travel whole, as data
  * addresses: any other text would destroy them. Videos do not travel at all.
  */
-export function fitsKind(kind: string, content: string): kind is DocKind {
+export function fitsKind(kind: string, content: string): boolean {
   if (kind === "pdf" || kind === "docx") return /^data:[^,]*;base64,./.test(content)
   return kind === "markdown" || kind === "html"
 }
@@ -28,15 +28,97 @@ export function mirrorOf(
   return [cloudMirrors[id], local_id].find((docId) => docId && library.some((entry) => entry.id === docId)) ?? undefined
 }
 
-/** Writes the mirror and answers its Library id. Without one to write over, the host makes the document and its id. */
-export async function saveMirror(document: Mirrored, mirror?: LibraryEntry): Promise<string> {
-  const kind = kinds.find((known) => known === document.doc_kind) ?? "markdown"
+/** The user's cloud documents by the Library documents that they were published from, or are mirrored by. */
+export function cloudCopies(
+  cloudDocs: readonly CloudDocument[],
+  cloudMirrors: Readonly<Record<string, string>>,
+): ReadonlyMap<string, CloudDocument> {
+  const copies = new Map<string, CloudDocument>()
+  for (const copy of cloudDocs) if (copy.kind === "library" && copy.local_id) copies.set(copy.local_id, copy)
+  for (const copy of cloudDocs) if (cloudMirrors[copy.id]) copies.set(cloudMirrors[copy.id]!, copy)
+  return copies
+}
+
+/** Cloud documents that are open in a live session, which is ahead of whatever else the server says of them. */
+export const liveDocumentIds = new Set<string>()
+
+export const mirrorKey = (docId: string): string => `library/${docId}`
+
+/** Makes the Library document for a cloud document that was fetched whole, and answers the id that the host gave it. */
+export async function addMirror(get: GetState, document: CloudDocument): Promise<string> {
+  const { title, description, content = "" } = document
+  const kind = kindOf(document)
+  const id = await save({ title, description, kind }, content)
+  await noteExchanged(mirrorCopy(get, document, { id, kind, title }), content)
+  return id
+}
+
+/** Exchanges the texts of a cloud document that was fetched whole and its mirror. Only its owner can publish. */
+export async function exchangeMirror(
+  get: GetState,
+  document: CloudDocument,
+  mirror: Mirror,
+  { publishes }: { readonly publishes: boolean },
+): Promise<Exchange> {
   const content = document.content ?? ""
-  const failure = new Error("The document could not be saved to the Library.")
-  if (!fitsKind(kind, content) || (mirror && mirror.kind !== kind)) throw failure
-  const { title, description } = document
-  const meta = { ...(mirror ? { id: mirror.id } : {}), title, ...(description ? { description } : {}), kind }
-  const saved = await getBridge()?.library?.save?.(meta, content)
-  if (!saved?.id) throw failure
+  if (kindOf(document) !== mirror.kind || !fitsKind(mirror.kind, content)) throw new Error(NOT_SAVED)
+  const give = publishes ? (text: string) => replaceCloudText(document, text, mirror.bytes) : undefined
+  return exchangeText(mirrorCopy(get, document, mirror), { text: () => content, give })
+}
+
+function replaceCloudText(document: CloudDocument, content: string, bytes: number | undefined): Promise<unknown> {
+  const { id, kind, local_id, title, doc_kind } = document
+  // What a workflow or an agent has made there was published from nowhere.
+  if (!local_id) return callServer("updateAutomationDoc", id, { content })
+  const meta_json = JSON.stringify({ bytes: bytes ?? null })
+  return callServer("upsertCloudDoc", {
+    kind,
+    local_id,
+    title,
+    doc_kind,
+    content,
+    meta_json,
+  } satisfies CloudDocumentInput)
+}
+
+type Mirror = Pick<LibraryEntry, "id" | "kind" | "title"> & { readonly bytes?: number }
+
+export function mirrorCopy(get: GetState, document: CloudDocument, { id, kind, title: localTitle }: Mirror): LocalCopy {
+  const { title, description, my_role } = document
+  const isFile = kind === "pdf" || kind === "docx"
+  return {
+    key: mirrorKey(id),
+    cloudId: document.id,
+    facts: JSON.stringify([title, description]),
+    isFile,
+    isReadOnly: my_role === "viewer" || (isFile && my_role !== "owner"),
+    read: async () => (await quietly(getBridge()?.library?.read?.(id))) ?? null,
+    async write(text, withFacts) {
+      await save({ id, kind, ...(withFacts && { title, description }) }, text)
+    },
+    async keepBoth(local, cloud) {
+      // The mirror of somebody else's document was never the user's to go on with.
+      if (my_role !== "owner") return cloud
+      const beside = `${localTitle} (this computer)`
+      await save({ title: beside, kind }, local)
+      await get().loadLibrary()
+      const text = `“${title}” differs here and in the cloud. What was here is kept in the Library as “${beside}”.`
+      get().pushToast({ kind: "warn", text })
+      return cloud
+    },
+  }
+}
+
+const kindOf = ({ doc_kind }: CloudDocument): DocKind => kinds.find((known) => known === doc_kind) ?? "markdown"
+
+const NOT_SAVED = "The document could not be saved to the Library."
+
+async function save(
+  { description, ...meta }: LibrarySaveMeta & { readonly kind: DocKind },
+  content: string,
+): Promise<string> {
+  if (!fitsKind(meta.kind, content)) throw new Error(NOT_SAVED)
+  const saved = await getBridge()?.library?.save?.({ ...meta, ...(description && { description }) }, content)
+  if (!saved?.id) throw new Error(NOT_SAVED)
   return saved.id
 }

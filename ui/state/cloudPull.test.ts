@@ -12,6 +12,7 @@ const act = useAppStore.getState()
 let library: Record<string, { kind: DocKind; content: string }>
 let changed: Partial<CloudDocument>[]
 let asked: unknown[][]
+let exchanged: Record<string, unknown>
 
 beforeEach(() => {
   library = {
@@ -21,15 +22,23 @@ beforeEach(() => {
   }
   changed = []
   asked = []
+  exchanged = {}
   const answers: Record<string, () => unknown> = {
     cloudChanges: () => ({ documents: changed, server_time: "c7" }),
-    upsertCloudDoc: () => ({ id: "cloud" }),
+    listCloudDocs: () => ({ documents: [] }),
+    upsertCloudDoc: () => ({ id: "d", title: "T", description: "" }),
   }
   const bridge = {
     isDesktop: true,
     api: async (method: string, ...args: unknown[]) => {
       asked.push([method, ...args])
       return { ok: true, data: answers[method]?.() ?? null }
+    },
+    exchangedTexts: {
+      get: async (key: string) => exchanged[key] ?? null,
+      put: async (key: string, text: unknown) => {
+        exchanged[key] = text
+      },
     },
     library: {
       list: async () => Object.entries(library).map(([id, { kind }]) => ({ id, kind, title: id }) as LibraryEntry),
@@ -44,6 +53,8 @@ beforeEach(() => {
   useAppStore.setState({ ...firstState(), account: { id: "ada" } as never })
 })
 
+const own = { id: "d", kind: "library", title: "T", description: "", my_role: "owner" } as const
+
 const incoming = [
   ["text for a PDF", { local_id: "report", doc_kind: "pdf", content: "%PDF broken" }, "report", pdf],
   ["Markdown for a PDF", { local_id: "report", doc_kind: "markdown", content: "# Hi" }, "report", pdf],
@@ -53,10 +64,33 @@ const incoming = [
 ] as const
 
 test.each(incoming)("the cloud pull with %s leaves a sound file", async (_name, document, id, expected) => {
-  changed = [{ id: "d", kind: "library", title: "T", ...document }]
+  await act.loadLibrary()
+  await act.uploadLibraryDocToCloud(id)
+  changed = [{ ...own, ...document }]
   await act.pullCloudChanges()
   expect(library[id]!.content).toBe(expected)
   expect(Object.keys(library)).toHaveLength(3)
+})
+
+const [localPdf, cloudPdf] = [`${pdf}AA==`, `${pdf}BB==`]
+const meetings = [
+  ["the own upload leaves a later edit alone", "notes", true, "old\nhere", "old", ["old\nhere"]],
+  ["changes of both are merged", "notes", true, "old\nhere", "there\nold", ["there\nold\nhere"]],
+  ["without a known common text both are kept", "notes", false, "here", "there", ["there", "here"]],
+  ["a file that was changed here alone stays", "report", true, localPdf, pdf, [localPdf]],
+  ["files that both have changed are both kept", "report", true, localPdf, cloudPdf, [cloudPdf, localPdf]],
+] as const
+
+test.each(meetings)("in a pull, %s", async (_name, id, isUploaded, local, cloud, expected) => {
+  await act.loadLibrary()
+  if (isUploaded) await act.uploadLibraryDocToCloud(id)
+  library[id]!.content = local
+  changed = [{ ...own, local_id: id, doc_kind: library[id]!.kind, content: cloud }]
+  // The second one brings nothing new.
+  await act.pullCloudChanges()
+  await act.pullCloudChanges()
+  const [, , , ...made] = Object.values(library)
+  expect([library[id]!, ...made].map(({ content }) => content)).toEqual(expected)
 })
 
 test("a document from another computer is made once, and written over after that", async () => {

@@ -1,6 +1,5 @@
 import type { JsonRecord } from "../../common/json.ts"
 import type { HostResult } from "../../common/records/account.ts"
-import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import { type ArgumentsOf, choice, flag, list, number, text } from "../../common/tools/schema.ts"
 import { callServer, ServerCallError } from "../account/callServer.ts"
 import { schemaTool, toolFamily } from "./schemaTool.ts"
@@ -8,8 +7,8 @@ import { schemaTool, toolFamily } from "./schemaTool.ts"
 /** What the tools need of the Library and its copies on the server. */
 export interface AppSpaceContext {
   readonly library: readonly { readonly id: string; readonly title: string }[]
-  /** Read anew each time, because an upload adds to them. */
-  cloudDocs(): readonly CloudDocument[]
+  /** The id of its cloud copy, read anew each time: an upload makes one. */
+  cloudCopyOf(documentId: string): string | undefined
   upload(documentId: string): Promise<HostResult>
   reload(): Promise<unknown>
 }
@@ -31,7 +30,7 @@ const setUp = schemaTool({
   async run(args, context: AppSpaceContext) {
     const documentId = documentNamed(args.document, context)
     const app = await callServer<App>("appProvision", {
-      document_id: cloudCopyOf(documentId, context) ?? (await upload(documentId, context)),
+      document_id: context.cloudCopyOf(documentId) ?? (await upload(documentId, context)),
       collections: args.collections ?? [],
       connectors: args.connectors ?? [],
     })
@@ -128,20 +127,17 @@ function documentNamed(wanted: string, { library }: AppSpaceContext): string {
   return found.id
 }
 
-const cloudCopyOf = (documentId: string, context: AppSpaceContext): string | undefined =>
-  context.cloudDocs().find(({ kind, local_id }) => kind === "library" && local_id === documentId)?.id
-
 async function upload(documentId: string, context: AppSpaceContext): Promise<string> {
   const uploaded = await context.upload(documentId)
   if (!uploaded.ok) throw new Error(uploaded.error)
   await context.reload()
-  const copy = cloudCopyOf(documentId, context)
+  const copy = context.cloudCopyOf(documentId)
   if (!copy) throw new Error("The document was uploaded, but the server does not list it yet. Try again in a moment.")
   return copy
 }
 
 async function appOf(wanted: string, context: AppSpaceContext): Promise<App> {
-  const copy = cloudCopyOf(documentNamed(wanted, context), context)
+  const copy = context.cloudCopyOf(documentNamed(wanted, context))
   const app =
     copy &&
     (await callServer<App | null>("appForDoc", copy).catch((error) => {

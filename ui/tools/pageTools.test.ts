@@ -1,7 +1,6 @@
 import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
-import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
 import { hasAccessClass } from "../../common/tools/access.ts"
 import { browserToolSchemas } from "../computer/browserToolSchemas.ts"
 import { desktopToolSchemas } from "../computer/desktopToolSchemas.ts"
@@ -66,12 +65,12 @@ describe("Company Brain", () => {
 })
 
 describe("app spaces", () => {
-  const cloudDocs: Partial<CloudDocument>[] = []
+  const copies = new Map<string, string>()
   const context: AppSpaceContext = {
     library: [{ id: "d1", title: "Orders" }],
-    cloudDocs: () => cloudDocs as CloudDocument[],
+    cloudCopyOf: (id) => copies.get(id),
     upload: async (id) => {
-      cloudDocs.push({ id: "c1", kind: "library", local_id: id })
+      copies.set(id, "c1")
       return { ok: true }
     },
     reload: async () => {},

@@ -184,6 +184,7 @@ export class VaultStore {
     const previous = String(input.prevName ?? "").trim()
     const known = this.#find(previous || requested)
     const updated = this.#findFresh(previous || requested) ?? known
+    if (input.mustBeNew && updated) throw new Error(`A note named "${updated.note.name}" already exists`)
     const wanted = sanitizeNoteName(requested)
     const holder = this.#findFresh(wanted, "as written")
     const isTaken = holder !== undefined && holder.file !== updated?.file

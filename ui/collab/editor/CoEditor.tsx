@@ -1,24 +1,34 @@
 import "../collab.css"
 import "./coEditor.css"
 import { useEffect, useRef, useState } from "react"
+import { messageOf } from "../../../common/failure.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocumentVersion } from "../../../common/records/coediting.ts"
 import { canEditDoc } from "../../library/cloud/cloudRights.ts"
-import { cx, useCover, useEscape } from "../../shell/kit/index.ts"
+import { cx, FailedState, LoadingState, useCover, useEscape } from "../../shell/kit/index.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { saveDocVersion } from "../calls.ts"
 import type { Contributor } from "../session/authorship.ts"
 import type { CoEditSession } from "../session/coEditSession.ts"
+import { ACCESS_ENDED } from "../session/problems.ts"
 import { VersionHistoryPanel } from "../versions/VersionHistoryPanel.tsx"
 import { VersionPreview } from "../versions/VersionPreview.tsx"
 import { EditorHeader } from "./EditorHeader.tsx"
+import { type EditorIdentity, useEditorSession } from "./openCoEditSession.ts"
 import { type OpenEditor, openEditor } from "./openEditor.ts"
 import { useExchange } from "./useExchange.ts"
 
 interface CoEditorProps {
   doc: CloudDocument
-  /** Stays open when the editor closes. */
-  session: CoEditSession
-  initialHistoryOpen: boolean
+  /** One that stays open when the editor closes. Without it the editor opens its own. */
+  session?: CoEditSession
+  identity?: EditorIdentity
+  /** It lies over the viewer, which says what document it is. */
+  embedded?: boolean
+  /** With the least header, for editors side by side. */
+  dense?: boolean
+  initialHistoryOpen?: boolean
   onClose: () => void
 }
 
@@ -30,7 +40,10 @@ interface Preview {
 const NOBODY: readonly Contributor[] = []
 
 /** The source of a shared document, edited by everybody at once. */
-export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditorProps) {
+export function CoEditor(props: CoEditorProps) {
+  const { doc, identity, embedded = false, dense = false, initialHistoryOpen = false, onClose } = props
+  const opening = useEditorSession(doc.id, props.session, identity)
+  const session = opening.phase === "live" ? opening.session : null
   const host = useRef<HTMLDivElement>(null)
   const editor = useRef<OpenEditor | null>(null)
   const { peers, status, problem } = useExchange(session)
@@ -39,12 +52,18 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
   const [isHistoryOpen, setIsHistoryOpen] = useState(initialHistoryOpen)
   const [preview, setPreview] = useState<Preview | null>(null)
   const showsCursors = useAppStore((state) => state.settings.showCollabCursors !== false)
-  const canEdit = canEditDoc(doc)
+  const [restores, setRestores] = useState(0)
+  const canEdit = canEditDoc(doc) && problem !== ACCESS_ENDED
 
   useEffect(() => {
+    if (!session) return
+    setShowsAuthors(false)
     const opened = openEditor(host.current!, session, { canEdit, onContributors: setContributors })
     editor.current = opened
-    return () => opened.close()
+    return () => {
+      editor.current = null
+      opened.close()
+    }
   }, [session, canEdit])
   const toggleAuthors = () => {
     editor.current?.showAuthors(!showsAuthors)
@@ -64,9 +83,22 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
     setPreview(null)
   }
 
+  async function restore(text: string): Promise<void> {
+    if (!session) return
+    try {
+      await restoreKeeping(session, text)
+      setPreview(null)
+      setRestores((count) => count + 1)
+    } catch (error) {
+      useAppStore.getState().pushToast({ kind: "warn", text: `Nothing was restored. ${messageOf(error)}` })
+    }
+  }
+
   return (
-    <section ref={layer} className="co-editor" aria-label={`Editing ${doc.title} together`}>
+    <section ref={layer} className={cx("co-editor", { dense })} aria-label={`Editing ${doc.title} together`}>
       <EditorHeader
+        heading={embedded ? undefined : { title: doc.title, line: headLine(doc, identity) }}
+        isLive={session !== null}
         peers={peers}
         status={status}
         problem={problem}
@@ -80,7 +112,11 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
       <div className="co-editor-body">
         <div className="co-editor-text">
           <div ref={host} className={cx("co-editor-host", !showsCursors && "pmr-no-collab-cursors")} />
-          {showsAuthors && <AuthorLegend contributors={contributors} />}
+          {opening.phase === "loading" && <LoadingState />}
+          {opening.phase === "error" && (
+            <FailedState title="Couldn’t open the shared document">{opening.error}</FailedState>
+          )}
+          {showsAuthors && session && <AuthorLegend contributors={contributors} />}
           {preview && (
             <VersionPreview
               key={preview.version.id}
@@ -88,10 +124,7 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
               version={preview.version}
               previousMarkdown={preview.previous}
               canEdit={canEdit}
-              onRestore={(text) => {
-                session.restore(text)
-                setPreview(null)
-              }}
+              onRestore={(text) => void restore(text)}
               onClose={() => setPreview(null)}
             />
           )}
@@ -99,8 +132,9 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
         {isHistoryOpen && (
           <VersionHistoryPanel
             docId={doc.id}
-            canEdit={canEdit}
-            snapshot={() => session.snapshot()}
+            canEdit={canEdit && session !== null}
+            revision={restores}
+            snapshot={() => session?.snapshot() ?? { state_b64: "", markdown: "" }}
             selectedId={preview?.version.id ?? null}
             onSelect={(version, previous) => setPreview(version && { version, previous })}
             onClose={toggleHistory}
@@ -109,6 +143,25 @@ export function CoEditor({ doc, session, initialHistoryOpen, onClose }: CoEditor
       </div>
     </section>
   )
+}
+
+function headLine({ my_role, owner }: CloudDocument, identity: EditorIdentity | undefined): string {
+  if (identity) return `Editing as ${identity.name} · sandbox peer`
+  if (my_role === "owner") return "Shared document · everyone you added edits live"
+  return `Shared by ${owner.name || owner.email} · you can ${my_role === "viewer" ? "read" : "edit"}`
+}
+
+/** Replaces everybody's text once the history holds it, with whatever arrives while it is being saved. */
+async function restoreKeeping(session: CoEditSession, text: string): Promise<void> {
+  const keep = (snapshot: ReturnType<CoEditSession["snapshot"]>) =>
+    saveDocVersion(session.docId, { label: null, ...snapshot })
+  const kept = session.snapshot()
+  if (kept.markdown === text) return
+  await keep(kept)
+  const replaced = session.snapshot()
+  session.restore(text)
+  // The restore has happened, so a failure here is not its failure.
+  if (replaced.markdown !== kept.markdown) await quietly(keep(replaced))
 }
 
 const MAX_LEGEND = 6

@@ -1,11 +1,15 @@
-import { ArrowLeft, Check, Cloud, CloudOff, History, Palette } from "lucide-react"
+import { ArrowLeft, Check, Cloud, CloudOff, FileText, History, Palette } from "lucide-react"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Button, cx, IconButton } from "../../shell/kit/index.ts"
-import { READ_ONLY_NOW } from "../session/coEditSession.ts"
 import type { CollabPeer } from "../session/presence.ts"
+import { ACCESS_ENDED, problemLabel } from "../session/problems.ts"
 import type { ExchangeStatus } from "./useExchange.ts"
 
 interface EditorHeaderProps {
+  /** Absent where the viewer around the editor names the document. */
+  heading: { readonly title: string; readonly line: string } | undefined
+  /** False while there is no session to tell of. */
+  isLive: boolean
   peers: readonly CollabPeer[]
   status: ExchangeStatus
   /** Why the last exchange has failed. */
@@ -27,15 +31,25 @@ const statuses = {
 } as const satisfies Record<ExchangeStatus, unknown>
 
 export function EditorHeader(props: EditorHeaderProps) {
-  const { peers, status, problem, showsAuthors, showsHistory, onJump } = props
+  const { heading, isLive, peers, status, problem, showsAuthors, showsHistory, onJump } = props
   const { Icon } = statuses[status]
-  const label = problem === READ_ONLY_NOW ? "Changes not saved" : statuses[status].label
+  const label = problem ? problemLabel(problem) : statuses[status].label
   return (
-    <header className="pane-head">
-      <IconButton title="Back to the document (Esc)" onClick={props.onClose}>
+    <header className={cx("pane-head", { "with-title": heading !== undefined })}>
+      <IconButton title={heading ? "Back to Library (Esc)" : "Back to the document (Esc)"} onClick={props.onClose}>
         <ArrowLeft className="i" />
       </IconButton>
-      <p className="cut grow">Editing the source together · changes appear in the rendered view when you go back</p>
+      {heading ? (
+        <>
+          <FileText className="i" />
+          <div className="grow">
+            <h1 className="cut">{heading.title}</h1>
+            <p className="cut">{heading.line}</p>
+          </div>
+        </>
+      ) : (
+        <p className="cut grow">Editing the source together · changes appear in the rendered view when you go back</p>
+      )}
       <span className="peers">
         {peers.slice(0, MAX_AVATARS).map((peer) => {
           const { clientId, email, name, avatarUrl, color } = peer
@@ -47,9 +61,11 @@ export function EditorHeader(props: EditorHeaderProps) {
           )
         })}
       </span>
-      <span className="chip editors">
-        <i className="dot ok" /> {peers.length > 0 ? `${peers.length + 1} editing` : "only you"}
-      </span>
+      {isLive && problem !== ACCESS_ENDED && (
+        <span className="chip editors">
+          <i className="dot ok" /> {peers.length > 0 ? `${peers.length + 1} editing` : "only you"}
+        </span>
+      )}
       <Button
         variant="subtle"
         size="sm"
@@ -70,9 +86,11 @@ export function EditorHeader(props: EditorHeaderProps) {
       >
         <History className="i i14" /> <span>History</span>
       </Button>
-      <span className={cx("chip exchange", status)} role="status" title={problem || label}>
-        <Icon className="i i14" /> <span>{label}</span>
-      </span>
+      {isLive && (
+        <span className={cx("chip exchange", status)} role="status" title={problem || label}>
+          <Icon className="i i14" /> <span>{label}</span>
+        </span>
+      )}
     </header>
   )
 }

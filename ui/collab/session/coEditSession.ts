@@ -5,7 +5,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { authorColor } from "../../../common/hash.ts"
 import type { CoEditState, CoEditSyncAnswer, CoEditSyncRequest } from "../../../common/records/coediting.ts"
 import { spliceBetween } from "../../../common/sharedText.ts"
-import { callServer } from "../../account/callServer.ts"
+import { callServer, isGone } from "../../account/callServer.ts"
 import { wait } from "../../state/quietly.ts"
 import {
   type AuthorRange,
@@ -28,6 +28,7 @@ import {
   selectionOf,
   TypingStamps,
 } from "./presence.ts"
+import { ACCESS_ENDED, READ_ONLY_NOW } from "./problems.ts"
 import { UnsentEdits } from "./unsentEdits.ts"
 
 const COLLAB_POLL_MS = 1_200
@@ -38,9 +39,6 @@ const COLLAB_COMPACT_AFTER = 60
 const MAX_AUTHORS = 200
 const AUTHOR_MAX_AGE_MS = 60 * 24 * 60 * 60_000
 const CLOSE_PATIENCE_MS = 5_000
-
-/** Reported when edits come to nothing because the right to make them is gone. */
-export const READ_ONLY_NOW = "You can only read this document now, so your last changes are not saved."
 
 export interface SessionUser {
   readonly email: string
@@ -80,9 +78,9 @@ export class CoEditSession {
   readonly awareness: Awareness
   readonly clientId: string
 
-  /** After every exchange with the server. */
+  /** After every exchange with the server. Nobody is there when it has failed. */
   onPeers: (peers: readonly CollabPeer[]) => void = () => {}
-  /** After every exchange that failed. It is tried again by itself, with all edits since. */
+  /** After every exchange that failed. It is tried again by itself, with all edits since, unless access has ended. */
   onError: (message: string) => void = () => {}
   /** Called before an editor on the same text has taken the change. */
   onLiveEdits: (edits: readonly LiveEdit[]) => void = () => {}
@@ -103,6 +101,7 @@ export class CoEditSession {
   #exchange: Promise<void> | null = null
   #lastNudge = 0
   #isStopped = false
+  #hasLostAccess = false
 
   static async open(docId: string, user: SessionUser, options: SessionOptions = {}): Promise<CoEditSession> {
     const clientId = acquireCollabClientId(docId)
@@ -160,11 +159,17 @@ export class CoEditSession {
       this.ytext.delete(at, remove)
       this.ytext.insert(at, insert)
     })
+    // Whoever has handed the text over counts on it from now on.
+    this.#keepUnsentEdits()
   }
 
   /** Whether something was changed here that the server has not got yet. */
   get hasUnsentEdits(): boolean {
     return this.#pending.length + this.#sending.length > 0
+  }
+
+  get hasLostAccess(): boolean {
+    return this.#hasLostAccess
   }
 
   snapshot(): { readonly state_b64: string; readonly markdown: string } {
@@ -261,7 +266,7 @@ export class CoEditSession {
 
   #scheduleTick(delayMs: number): void {
     clearTimeout(this.#timer)
-    if (!this.#isStopped) this.#timer = setTimeout(() => void this.#tick(), delayMs)
+    if (!this.#isStopped && !this.#hasLostAccess) this.#timer = setTimeout(() => void this.#tick(), delayMs)
   }
 
   async #tick(isLeaving = false): Promise<void> {
@@ -292,7 +297,10 @@ export class CoEditSession {
       this.#pending.unshift(...this.#sending)
       this.#sending = []
       this.#keepUnsentEdits()
-      this.onError(messageOf(error))
+      const message = messageOf(error)
+      if (message !== READ_ONLY_NOW) this.#showPeers([])
+      this.#hasLostAccess = isGone(error)
+      this.onError(this.#hasLostAccess ? ACCESS_ENDED : message)
     }
   }
 
@@ -343,8 +351,11 @@ export class CoEditSession {
 
   #forgetSentEdits(): void {
     this.#sending = []
-    if (this.#keptEdits > 0) this.#unsent.forget()
+    if (this.#keptEdits === 0) return
+    this.#unsent.forget()
     this.#keptEdits = 0
+    // Those that were kept while the exchange was on its way are still waiting.
+    this.#keepUnsentEdits()
   }
 
   // ---- the others ----
@@ -400,7 +411,7 @@ export class CoEditSession {
     clearTimeout(this.#timer)
     const running = this.#exchange
     if (running) await Promise.race([running, wait(CLOSE_PATIENCE_MS)])
-    if (this.#exchange) this.#keepUnsentEdits()
+    if (this.#exchange || this.#hasLostAccess) this.#keepUnsentEdits()
     else await this.#tick(true)
     window.removeEventListener("pagehide", this.#keepUnsentEdits)
     releaseCollabClientId(this.docId, this.clientId)

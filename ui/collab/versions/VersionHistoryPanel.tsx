@@ -11,6 +11,8 @@ import { contributorsText, relativeVersionTime } from "./versionTexts.ts"
 interface VersionHistoryPanelProps {
   docId: string
   canEdit: boolean
+  /** Goes up when a version was saved from elsewhere in the editor. */
+  revision: number
   /** The live document as it would be saved. */
   snapshot: () => Omit<DocumentVersionInput, "label">
   /** Null: the live document is shown. */
@@ -23,7 +25,7 @@ const MAX_NAME_CHARS = 120
 
 export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const { docId, canEdit, snapshot, selectedId, onSelect, onClose } = props
-  const { versions, isUnsupported, error, setError, load } = useDocVersions(docId)
+  const { versions, isUnsupported, error, setError, load } = useDocVersions(docId, props.revision)
   const picked = useRef(-1)
   // A version that arrives after the panel has closed would open over the document.
   useEffect(
@@ -164,7 +166,7 @@ function SaveVersion({ onSave }: { onSave: (name: string) => Promise<boolean> })
   )
 }
 
-function useDocVersions(docId: string) {
+function useDocVersions(docId: string, revision: number) {
   /** Null while they are on their way. */
   const [versions, setVersions] = useState<readonly DocumentVersion[] | null>(null)
   const [isUnsupported, setIsUnsupported] = useState(false)
@@ -179,10 +181,11 @@ function useDocVersions(docId: string) {
       setVersions([])
     }
   }, [docId])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `revision` asks for another look
   useEffect(() => {
     setVersions(null)
     setError("")
     void load()
-  }, [load])
+  }, [load, revision])
   return { versions, isUnsupported, error, setError, load }
 }

@@ -1,4 +1,5 @@
 import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../../tools/registry.ts"
 import type { EngineRun } from "./engineRun.ts"
@@ -14,7 +15,10 @@ export function toolContext(run: EngineRun): PageToolContext {
     brainOrgId: state.settings.brainOrgId ?? getRequestOrgId() ?? null,
     artifacts: () => useAppStore.getState().chats[chatId]?.artifacts ?? [],
     library: state.library,
-    cloudDocs: () => useAppStore.getState().cloudDocs,
+    cloudCopyOf(documentId) {
+      const { cloudDocs, ui } = useAppStore.getState()
+      return cloudCopies(cloudDocs, ui.cloudMirrors).get(documentId)?.id
+    },
     upload: state.uploadLibraryDocToCloud,
     reload: state.loadCloudDocs,
     run,

@@ -1,30 +1,33 @@
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
+import type { LocalCopy } from "../../state/exchangeText.ts"
 import { MirroredSession } from "./MirroredSession.ts"
 
-/** A session whose text others change, and a file that the agent changes. */
-function open(sharedText: string, fileText: string) {
+/** A session whose text others change, and a file that the agent changes. Both have gone on from `exchanged`. */
+function open(sharedText: string, fileText: string, exchanged = fileText) {
   const state = { shared: sharedText, file: fileText, writes: 0 }
   const listeners = new Set<() => void>()
   const session = {
-    ytext: { toString: () => state.shared },
-    doc: {
-      on: (_: "update", fn: () => void) => listeners.add(fn),
-      off: (_: "update", fn: () => void) => listeners.delete(fn),
-    },
+    ytext: { toString: () => state.shared, observe: (listener: () => void) => listeners.add(listener) },
     restore(text: string) {
       state.shared = text
     },
-    close: async () => {},
   } as unknown as CoEditSession
-  vi.stubGlobal("pmr", { library: { read: async () => state.file } })
-  const mirrored = new MirroredSession(session, {
-    docId: "doc_a",
-    async save(text) {
+  let last = { cloudId: "c", facts: "", text: exchanged }
+  const put = async (_key: string, next: typeof last) => {
+    last = next
+  }
+  vi.stubGlobal("pmr", { exchangedTexts: { get: async () => last, put } })
+  const copy: LocalCopy = {
+    ...{ key: "doc_a", cloudId: "c", facts: "", isFile: false, isReadOnly: false },
+    read: async () => state.file,
+    async write(text) {
       state.file = text
       state.writes++
     },
-  })
+    keepBoth: () => assert.fail("Texts are merged."),
+  }
+  const mirrored = new MirroredSession(session, copy, () => {})
   const type = (text: string) => {
     state.shared = text
     for (const listener of listeners) listener()
@@ -38,10 +41,10 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test("the file gets what others wrote while the document was closed", async () => {
-  const { state, mirrored } = open("a\nnew", "a")
+test("file and session get what the other has gained while the document was closed", async () => {
+  const { state, mirrored } = open("a\nnew", "own\na", "a")
   await mirrored.start()
-  assert.equal(state.file, "a\nnew")
+  assert.deepEqual([state.file, state.shared], ["own\na\nnew", "own\na\nnew"])
 })
 
 test("typing is written once it pauses, and every few seconds while it goes on", async () => {
@@ -70,7 +73,7 @@ test("neither the agent's edit nor what a teammate typed meanwhile is lost", asy
   assert.equal(state.file, "ONE\ntwo\nthree!")
   assert.equal(state.shared, "one\ntwo\nthree!", "others see the agent's work when it is done")
   type("one\ntwo\nthree!!")
-  await mirrored.push(state.file)
+  await mirrored.push()
   assert.equal(state.shared, "ONE\ntwo\nthree!!")
   assert.equal(state.file, "ONE\ntwo\nthree!!")
 })

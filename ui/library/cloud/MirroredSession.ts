@@ -1,60 +1,51 @@
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
-import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { mergeTexts } from "./mergeTexts.ts"
+import { liveDocumentIds } from "../../state/cloudMirrors.ts"
+import { type CloudSide, exchangeText, type LocalCopy } from "../../state/exchangeText.ts"
+import { mergeTexts } from "../../state/mergeTexts.ts"
+import { quietly } from "../../state/quietly.ts"
 
 const MIRROR_WRITE_QUIET_MS = 900
 const MIRROR_WRITE_MAX_WAIT_MS = 4_000
 
-interface Mirror {
-  readonly docId: string
-  /** Writes the local file. */
-  save(text: string): Promise<void>
-}
-
 /**
- * Keeps the local file of a shared document and its live session alike. The agent writes the file while people type in
- * the session, so whatever goes either way is merged with what has changed there since both were last equal.
+ * Says when the local file of a shared document and its live session exchange their texts. What people type comes into
+ * the file when they pause; what the agent writes stays in the file alone until it is pushed.
  */
 export class MirroredSession {
   readonly #session: CoEditSession
-  readonly #mirror: Mirror
-  /** The text from which both sides have gone on. */
-  #base = ""
+  readonly #copy: LocalCopy
+  readonly #onWritten: () => void
   #timer: ReturnType<typeof setTimeout> | undefined
   #burstAt: number | undefined
 
-  constructor(session: CoEditSession, mirror: Mirror) {
+  constructor(session: CoEditSession, copy: LocalCopy, onWritten: () => void) {
     this.#session = session
-    this.#mirror = mirror
+    this.#copy = copy
+    this.#onWritten = onWritten
   }
 
-  get #shared(): string {
-    return this.#session.ytext.toString()
+  /** Joins what others have done and what was done here while the document was closed. */
+  start(): Promise<void> {
+    liveDocumentIds.add(this.#copy.cloudId)
+    this.#session.ytext.observe(this.#writeSoon)
+    return this.push()
   }
 
-  /** Brings the file up to what others have done while nobody here was looking. */
-  async start(): Promise<void> {
-    this.#session.doc.on("update", this.#writeSoon)
-    this.#base = (await readLibraryDoc(this.#mirror.docId)) ?? ""
-    await this.#write()
+  /** Gives what has been made of the file to everybody. */
+  push(): Promise<void> {
+    return this.#exchange((text, from) => this.#session.restore(mergeTexts(from, this.#shared(), text)))
   }
 
-  /** Gives what the agent has made of the file to everybody. */
-  async push(file: string): Promise<void> {
-    const shared = this.#shared
-    if (!file || file === shared) return
-    const merged = mergeTexts(this.#base, shared, file)
-    if (merged !== shared) this.#session.restore(merged)
-    this.#base = file
-    if (merged !== file) await this.#save(merged, merged)
-  }
-
-  /** What has not been written by then stays in the session and on the server. */
-  stop(): void {
+  /** The file gets what was typed last: no pull brings back what this computer has sent. */
+  async stop(): Promise<void> {
     clearTimeout(this.#timer)
-    this.#session.doc.off("update", this.#writeSoon)
-    void this.#session.close()
+    liveDocumentIds.delete(this.#copy.cloudId)
+    this.#session.ytext.unobserve(this.#writeSoon)
+    await quietly(this.#exchange())
+    await this.#session.close()
   }
+
+  readonly #shared = (): string => this.#session.ytext.toString()
 
   /** When typing pauses, and at the latest a few seconds after it has begun. */
   readonly #writeSoon = (): void => {
@@ -62,27 +53,16 @@ export class MirroredSession {
     this.#burstAt ??= now
     clearTimeout(this.#timer)
     const left = this.#burstAt + MIRROR_WRITE_MAX_WAIT_MS - now
-    this.#timer = setTimeout(() => void this.#write(), Math.max(0, Math.min(MIRROR_WRITE_QUIET_MS, left)))
-  }
-
-  async #write(): Promise<void> {
-    this.#burstAt = undefined
-    const shared = this.#shared
-    if (shared === this.#base) return
-    const file = (await readLibraryDoc(this.#mirror.docId)) ?? this.#base
-    const merged = mergeTexts(this.#base, shared, file)
-    // What the agent has added stays in the file alone until its turn has ended.
-    if (merged === file) this.#base = shared
-    else await this.#save(merged, shared)
+    this.#timer = setTimeout(this.#write, Math.max(0, Math.min(MIRROR_WRITE_QUIET_MS, left)))
   }
 
   /** A file that could not be written still has the old text, so the next change tries again. */
-  async #save(text: string, base: string): Promise<void> {
-    try {
-      await this.#mirror.save(text)
-      this.#base = base
-    } catch {
-      // The file stays behind for now.
-    }
+  readonly #write = (): void => {
+    this.#burstAt = undefined
+    void quietly(this.#exchange())
+  }
+
+  async #exchange(give?: CloudSide["give"]): Promise<void> {
+    if ((await exchangeText(this.#copy, { text: this.#shared, give })) !== "unchanged") this.#onWritten()
   }
 }

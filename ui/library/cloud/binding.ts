@@ -9,10 +9,10 @@ export interface CloudDocBinding {
   readonly session: CoEditSession | null
   readonly peers: readonly CollabPeer[]
   readonly live: boolean
-  /** The last exchange with the server failed. */
-  readonly offline: boolean
-  /** Publishes the text of the local file. */
-  pushFile(text: string): void
+  /** Why the last exchange with the server has failed; empty when it has not. */
+  readonly problem: string
+  /** Publishes what has been changed in the local file. */
+  pushFile(): void
   /** Puts the shared text back over a change of the local file. Answers whether there was one. */
   revertLocalEdit(): Promise<boolean>
   readonly readOnly: boolean

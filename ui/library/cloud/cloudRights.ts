@@ -8,8 +8,6 @@ type Shared = Pick<CloudDocument, "doc_kind" | "my_role" | "share_count">
 export const canEditDoc = ({ doc_kind, my_role }: Pick<Shared, "doc_kind" | "my_role">): boolean =>
   isCoEditable(doc_kind) && my_role !== "viewer"
 
-export const isTextDoc = ({ doc_kind }: Pick<Shared, "doc_kind">): boolean => isCoEditable(doc_kind || "markdown")
-
 /** Who can do what with a document, in two words. */
 export function cloudDocBadge(document: Shared): {
   readonly text: string

@@ -1,17 +1,18 @@
 import { useEffect, useMemo, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { Account } from "../../../common/records/account.ts"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
-import type { DocKind, LibraryEntry } from "../../../common/records/library.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
+import { isGone } from "../../account/callServer.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
-import type { CoEditSession, SessionUser } from "../../collab/session/coEditSession.ts"
+import type { CoEditSession } from "../../collab/session/coEditSession.ts"
 import type { CollabPeer } from "../../collab/session/presence.ts"
-import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { quietly } from "../../state/quietly.ts"
+import { ACCESS_ENDED } from "../../collab/session/problems.ts"
+import { sessionUser } from "../../collab/session/sessionUser.ts"
+import { exchangeMirror, mirrorCopy } from "../../state/cloudMirrors.ts"
+import { type Exchange, inCloudTurn } from "../../state/exchangeText.ts"
 import { useAppStore } from "../../state/store.ts"
-import { saveLibraryDocument } from "../../tools/librarySave.ts"
 import type { CloudDocBinding } from "./binding.ts"
-import { canEditDoc, isTextDoc } from "./cloudRights.ts"
+import { canEditDoc } from "./cloudRights.ts"
 import { MirroredSession } from "./MirroredSession.ts"
 
 const CLOUD_OFFLINE_HOLD_MS = 6_000
@@ -23,7 +24,7 @@ interface SharedDocument {
   readonly session: CoEditSession | null
   readonly mirrored: MirroredSession | null
   readonly peers: readonly CollabPeer[]
-  readonly offline: boolean
+  readonly problem: string
 }
 
 const LOADING: SharedDocument = {
@@ -32,7 +33,7 @@ const LOADING: SharedDocument = {
   session: null,
   mirrored: null,
   peers: [],
-  offline: false,
+  problem: "",
 }
 
 /**
@@ -41,7 +42,7 @@ const LOADING: SharedDocument = {
  */
 export function useSharedCloudDoc(cloudDoc: CloudDocument, onRemoteChange: () => void) {
   const [shared, setShared] = useState(LOADING)
-  const { phase, error, mirrorId, session, mirrored, peers, offline } = shared
+  const { phase, error, mirrorId, session, mirrored, peers, problem } = shared
   const localDoc = useAppStore(({ library }) => library.find(({ id }) => id === mirrorId) ?? null)
   const changed = useRef(onRemoteChange)
   useEffect(() => {
@@ -56,8 +57,8 @@ export function useSharedCloudDoc(cloudDoc: CloudDocument, onRemoteChange: () =>
   }, [cloudDoc.id])
 
   const binding = useMemo(
-    () => localDoc && bindingOf(cloudDoc, localDoc, { session, mirrored, peers, offline }, () => changed.current()),
-    [cloudDoc, localDoc, session, mirrored, peers, offline],
+    () => localDoc && bindingOf(cloudDoc, localDoc, { session, mirrored, peers, problem }, () => changed.current()),
+    [cloudDoc, localDoc, session, mirrored, peers, problem],
   )
   return { phase, error, localDoc, binding }
 }
@@ -68,97 +69,85 @@ function openDocument(
   update: (facts: Partial<SharedDocument>) => void,
   onRemoteChange: () => void,
 ): () => void {
-  let isGone = false
+  let isClosed = false
   let mirrored: MirroredSession | undefined
-  let offlineTimer: ReturnType<typeof setTimeout> | undefined
+  let problemTimer: ReturnType<typeof setTimeout> | undefined
+  const onWritten = () => isClosed || onRemoteChange()
 
   async function open(): Promise<void> {
-    const mirrorId = await useAppStore.getState().ensureCloudMirror(cloudDoc)
-    if (isGone) return
+    const { ensureCloudMirror, account } = useAppStore.getState()
+    const mirrorId = await ensureCloudMirror(cloudDoc)
+    const mirror = useAppStore.getState().library.find(({ id }) => id === mirrorId)
+    if (isClosed) return
+    if (!mirror) throw new Error("The document could not be saved to the Library.")
     update({ phase: "ready", mirrorId })
-    const save = async (text: string) => {
-      await saveMirror(mirrorId, cloudDoc, text)
-      if (!isGone) onRemoteChange()
-    }
     if (!canEditDoc(cloudDoc)) {
-      // Who owns the document may have gone on with it here.
-      if (isTextDoc(cloudDoc) && cloudDoc.my_role !== "owner")
-        await quietly(takeSharedText(cloudDoc.id, mirrorId, save))
+      await exchangeWhole(cloudDoc, mirror, onWritten).catch((error) => {
+        if (isGone(error)) throw error
+        warn(`“${cloudDoc.title}” may not be up to date.`, error)
+      })
       return
     }
     const { CoEditSession } = await import("../../collab/session/coEditSession.ts")
-    const session = await CoEditSession.open(cloudDoc.id, userOf(useAppStore.getState().account))
-    if (isGone) {
+    const session = await CoEditSession.open(cloudDoc.id, sessionUser(account))
+    if (isClosed) {
       void session.close()
       return
     }
     session.onPeers = (peers) => update({ peers })
-    session.onError = () => {
-      update({ offline: true })
-      clearTimeout(offlineTimer)
-      offlineTimer = setTimeout(() => update({ offline: false }), CLOUD_OFFLINE_HOLD_MS)
+    session.onError = (problem) => {
+      update({ problem })
+      clearTimeout(problemTimer)
+      if (!session.hasLostAccess) problemTimer = setTimeout(() => update({ problem: "" }), CLOUD_OFFLINE_HOLD_MS)
     }
-    mirrored = new MirroredSession(session, { docId: mirrorId, save })
+    mirrored = new MirroredSession(session, mirrorCopy(useAppStore.getState, cloudDoc, mirror), onWritten)
     update({ session, mirrored })
-    await mirrored.start()
+    await mirrored.start().catch((error) => warn(`“${cloudDoc.title}” may not be up to date.`, error))
   }
 
-  open().catch((error) => !isGone && update({ phase: "error", error: messageOf(error) }))
+  open().catch((error) => !isClosed && update({ phase: "error", error: messageOf(error) }))
   return () => {
-    isGone = true
-    clearTimeout(offlineTimer)
-    mirrored?.stop()
+    isClosed = true
+    clearTimeout(problemTimer)
+    void mirrored?.stop()
   }
 }
 
-async function saveMirror(mirrorId: string, { title, doc_kind }: CloudDocument, text: string): Promise<void> {
-  // Only texts are written here, whatever the server calls them.
-  await saveLibraryDocument({ id: mirrorId, title, kind: (doc_kind || "markdown") as DocKind }, text)
+/** For a document without a live session: its owner's changes go up as a whole, and those of the cloud come down. */
+function exchangeWhole({ id }: CloudDocument, mirror: LibraryEntry, onWritten: () => void): Promise<Exchange> {
+  return inCloudTurn(async () => {
+    const whole = await getCollabDoc(id)
+    const exchange = await exchangeMirror(useAppStore.getState, whole, mirror, { publishes: whole.my_role === "owner" })
+    if (exchange !== "unchanged") onWritten()
+    return exchange
+  })
 }
 
-/** Answers whether the mirror had another text. */
-async function takeSharedText(
-  cloudId: string,
-  mirrorId: string,
-  save: (text: string) => Promise<void>,
-): Promise<boolean> {
-  const [{ content = "" }, local] = await Promise.all([getCollabDoc(cloudId), readLibraryDoc(mirrorId)])
-  if (content === local) return false
-  await save(content)
-  return true
+function warn(what: string, error: unknown): void {
+  useAppStore.getState().pushToast({ kind: "warn", text: `${what} ${messageOf(error)}` })
 }
 
 function bindingOf(
   cloudDoc: CloudDocument,
   localDoc: LibraryEntry,
-  { session, mirrored, peers, offline }: Pick<SharedDocument, "session" | "mirrored" | "peers" | "offline">,
+  { session, mirrored, peers, problem }: Pick<SharedDocument, "session" | "mirrored" | "peers" | "problem">,
   onRemoteChange: () => void,
 ): CloudDocBinding {
+  const hasAccess = problem !== ACCESS_ENDED
   return {
     cloudDoc,
     session,
     peers,
-    live: session !== null,
-    offline,
-    pushFile: (text) => void mirrored?.push(text),
-    async revertLocalEdit() {
-      if (!isTextDoc(cloudDoc)) return false
-      return takeSharedText(cloudDoc.id, localDoc.id, async (text) => {
-        await saveMirror(localDoc.id, cloudDoc, text)
-        onRemoteChange()
-      })
+    live: session !== null && hasAccess,
+    problem,
+    pushFile() {
+      // A session that is still opening takes the file when it starts.
+      const pushed = canEditDoc(cloudDoc) ? mirrored?.push() : exchangeWhole(cloudDoc, localDoc, onRemoteChange)
+      pushed?.catch((error) => warn(`The change of “${cloudDoc.title}” is not in the cloud yet.`, error))
     },
-    readOnly: cloudDoc.my_role === "viewer",
-    canPublish: cloudDoc.my_role === "owner" || session !== null,
-  }
-}
-
-function userOf(account: Account | null): SessionUser {
-  const email = account?.email || "me"
-  return {
-    email,
-    name: account?.displayName || email.split("@")[0] || "me",
-    avatarUrl: account?.avatarUrl ?? null,
-    userId: account?.id ?? null,
+    revertLocalEdit: async () =>
+      !canEditDoc(cloudDoc) && (await exchangeWhole(cloudDoc, localDoc, onRemoteChange)) === "reverted",
+    readOnly: cloudDoc.my_role === "viewer" || !hasAccess,
+    canPublish: hasAccess && (cloudDoc.my_role === "owner" || session !== null),
   }
 }

@@ -1,5 +1,6 @@
 import { useCallback, useRef, useState } from "react"
 import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface UploadSteps {
@@ -38,8 +39,8 @@ async function uploadToShare(docId: string, { onShare, onUploaded }: UploadSteps
     pushToast({ kind: "warn", text: answer.error || "Upload failed." })
     return
   }
-  const { cloudDocs } = useAppStore.getState()
-  const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
+  const { cloudDocs, ui } = useAppStore.getState()
+  const copy = cloudCopies(cloudDocs, ui.cloudMirrors).get(docId)
   if (copy) {
     onShare(copy)
     return

@@ -5,7 +5,6 @@ import type { InspectCommand } from "../../../common/documents/inspectMessages.t
 import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
-import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { PANEL_EASE, useCover, useEscape } from "../../shell/kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -59,7 +58,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
 
   useTurnEnd(chatId, () => {
     void refresh()
-    if (collab) void publishTurn(id, collab)
+    if (collab) void publishTurn(collab)
   })
   const shownVersion = useRef(remoteVersion)
   useEffect(() => {
@@ -163,6 +162,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
         <CoEditor
           doc={collab.cloudDoc}
           session={session}
+          embedded
           initialHistoryOpen={overlay === "coedit-history"}
           onClose={() => {
             closeOverlay()
@@ -183,12 +183,8 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
 }
 
 /** What the agent has changed goes to everybody who has the document, or is taken back where it may not. */
-async function publishTurn(docId: string, collab: CloudDocBinding): Promise<void> {
-  if (collab.canPublish) {
-    const text = await readLibraryDoc(docId)
-    if (text) collab.pushFile(text)
-    return
-  }
+async function publishTurn(collab: CloudDocBinding): Promise<void> {
+  if (collab.canPublish) return collab.pushFile()
   const isReverted = await collab.revertLocalEdit().catch(() => false)
   if (!isReverted) return
   useAppStore.getState().pushToast({

@@ -12,6 +12,7 @@ import {
 } from "lucide-react"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
+import { problemLabel } from "../../collab/session/problems.ts"
 import { formatFileSize } from "../../shell/display/fileSize.ts"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Button, cx, IconButton, SegmentedControl, wholeTextWhenCut } from "../../shell/kit/index.ts"
@@ -59,7 +60,11 @@ export function ViewerHeader(props: ViewerHeaderProps) {
           {collab ? sharingNote(collab) : factsOf(doc)}
         </p>
       </div>
-      {collab?.offline && <span className="doc-offline">Reconnecting…</span>}
+      {collab?.problem && (
+        <span className="doc-offline" role="status" title={collab.problem}>
+          {problemLabel(collab.problem)}
+        </span>
+      )}
       <Peers collab={collab} />
       {mode ? (
         <SegmentedControl

@@ -1,6 +1,7 @@
 import { asText, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
 import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
+import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** The server side of a document: where it keeps records, and through which it asks models and acts in apps. */
@@ -20,7 +21,7 @@ export async function appForLocalDoc(docId: string): Promise<DocumentApp | null>
 
 function cloudIdForLocalDoc(docId: string): string | undefined {
   const { cloudDocs, ui } = useAppStore.getState()
-  const copy = cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
+  const copy = cloudCopies(cloudDocs, ui.cloudMirrors).get(docId)
   return copy?.id ?? Object.keys(ui.cloudMirrors).find((id) => ui.cloudMirrors[id] === docId)
 }
 

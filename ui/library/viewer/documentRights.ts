@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { ACCESS_ENDED } from "../../collab/session/problems.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 
 /** Whether the viewer can point into the document and have it changed. */
@@ -30,7 +31,8 @@ export function editingNote(kind: string, readOnly: boolean): { readonly label: 
 }
 
 /** Whose document it is and who sees it. */
-export function sharingNote({ cloudDoc, readOnly, live }: CloudDocBinding): string {
+export function sharingNote({ cloudDoc, readOnly, live, problem }: CloudDocBinding): string {
+  if (problem === ACCESS_ENDED) return problem
   const { my_role, share_count, owner } = cloudDoc
   if (my_role === "owner") {
     if (!share_count) return "In the cloud · nobody else can open it yet"

@@ -2,14 +2,16 @@ import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { CloudDocument, CloudDocumentInput } from "../../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { callServer, hasServerApi, trackEvent } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat, withFields } from "../changes.ts"
 import { setCloudMark } from "../cloudMarks.ts"
-import { fitsKind, mirrorOf, saveMirror } from "../cloudMirrors.ts"
+import { addMirror, cloudCopies, exchangeMirror, fitsKind, mirrorCopy, mirrorOf } from "../cloudMirrors.ts"
 import { pullDocuments } from "../cloudPull.ts"
+import { inCloudTurn, noteExchanged } from "../exchangeText.ts"
 import { quietly } from "../quietly.ts"
-import type { Slice } from "../slice.ts"
+import type { GetState, Slice } from "../slice.ts"
 
 export interface CloudDocumentActions {
   loadCloudDocs: () => Promise<void>
@@ -18,6 +20,7 @@ export interface CloudDocumentActions {
   ensureCloudDocChat: (docId: string, title: string) => string
   /** The Library document that mirrors it here. Fails with the reason. */
   ensureCloudMirror: (document: CloudDocument) => Promise<string>
+  /** Makes its cloud copy, or brings the one that it has up to date. */
   uploadLibraryDocToCloud: (docId: string) => Promise<HostResult>
   /** Answers how many documents and notes were written here. */
   pullCloudChanges: () => Promise<number>
@@ -62,23 +65,26 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
   },
 
   async ensureCloudMirror(document) {
-    const mirrorId = mirrorOf(document, get().ui.cloudMirrors, get().library)
-    if (mirrorId) {
-      const { cloudMirrors } = get().ui
-      if (cloudMirrors[document.id] !== mirrorId) {
-        get().patchUI({ cloudMirrors: { ...cloudMirrors, [document.id]: mirrorId } })
-      }
+    const known = () => mirrorOf(document, get().ui.cloudMirrors, get().library)
+    const note = (mirrorId: string, isHidden = false) => {
+      const { cloudMirrors, mirrorOnlyDocIds } = get().ui
+      if (cloudMirrors[document.id] === mirrorId) return mirrorId
+      get().patchUI({
+        cloudMirrors: { ...cloudMirrors, [document.id]: mirrorId },
+        mirrorOnlyDocIds: isHidden ? [...mirrorOnlyDocIds, mirrorId] : mirrorOnlyDocIds,
+      })
       return mirrorId
     }
-    const whole = await callServer<CloudDocument>("collabGetDoc", document.id)
-    const saved = await saveMirror({ ...document, content: whole?.content ?? "" })
-    await get().loadLibrary()
-    const { cloudMirrors, mirrorOnlyDocIds } = get().ui
-    get().patchUI({
-      cloudMirrors: { ...cloudMirrors, [document.id]: saved },
-      mirrorOnlyDocIds: document.my_role === "owner" ? mirrorOnlyDocIds : [...mirrorOnlyDocIds, saved],
+    const mirrorId = known()
+    if (mirrorId) return note(mirrorId)
+    return inCloudTurn(async () => {
+      const pulledMeanwhile = known()
+      if (pulledMeanwhile) return note(pulledMeanwhile)
+      const whole = await callServer<CloudDocument>("collabGetDoc", document.id)
+      const saved = await addMirror(get, { ...document, content: whole?.content ?? "" })
+      await get().loadLibrary()
+      return note(saved, document.my_role !== "owner")
     })
-    return saved
   },
 
   async uploadLibraryDocToCloud(docId) {
@@ -89,21 +95,11 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
       const error = "Videos can’t be shared through the cloud Library yet — use the download button to get the .mp4."
       return { ok: false, error }
     }
-    const content = await quietly(getBridge()?.library?.read?.(docId))
-    // An unread document would replace its good copy on the server by nothing.
-    if (typeof content !== "string" || !fitsKind(entry.kind, content)) {
-      return { ok: false, error: "The document could not be read." }
+    try {
+      await inCloudTurn(() => upload(get, entry))
+    } catch (error) {
+      return { ok: false, error: messageOf(error) }
     }
-    const uploaded = await publish({
-      kind: "library",
-      local_id: docId,
-      title: entry.title,
-      content,
-      doc_kind: entry.kind,
-      description: entry.description,
-      meta_json: JSON.stringify({ bytes: entry.bytes ?? null }),
-    })
-    if (!uploaded.ok) return uploaded
     await get().loadCloudDocs()
     trackEvent("document_save", "upload")
     return { ok: true }
@@ -112,15 +108,40 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
   async pullCloudChanges() {
     const accountId = get().account?.id
     if (!hasServerApi() || !accountId) return 0
-    const pulled = await quietly(pullDocuments(accountId, get().ui.cloudMirrors))
-    if (!pulled) return 0
-    setCloudMark(accountId, pulled.mark)
-    set(({ ui }) => ({ ui: withFields(ui, { cloudMirrors: withFields(ui.cloudMirrors, pulled.mirrors) }) }))
-    await get().saveLayout()
-    if (pulled.written > 0) await Promise.all([get().loadLibrary(), get().loadMemory(), get().loadCloudDocs()])
-    return pulled.written
+    return inCloudTurn(async () => {
+      const pulled = await quietly(pullDocuments(get, accountId))
+      if (!pulled) return 0
+      setCloudMark(accountId, pulled.mark)
+      set(({ ui }) => ({ ui: withFields(ui, { cloudMirrors: withFields(ui.cloudMirrors, pulled.mirrors) }) }))
+      await get().saveLayout()
+      if (pulled.written > 0) await Promise.all([get().loadLibrary(), get().loadMemory(), get().loadCloudDocs()])
+      return pulled.written
+    })
   },
 })
+
+async function upload(get: GetState, entry: LibraryEntry): Promise<void> {
+  const content = await quietly(getBridge()?.library?.read?.(entry.id))
+  // An unread document would replace its good copy on the server by nothing.
+  if (typeof content !== "string" || !fitsKind(entry.kind, content)) throw new Error("The document could not be read.")
+  const { documents } = await callServer<{ documents: readonly CloudDocument[] }>("listCloudDocs")
+  const known = cloudCopies(documents, get().ui.cloudMirrors).get(entry.id)
+  if (known) {
+    const whole = await callServer<CloudDocument>("collabGetDoc", known.id)
+    await exchangeMirror(get, whole, entry, { publishes: true })
+    return
+  }
+  const stored = await callServer<CloudDocument>("upsertCloudDoc", {
+    kind: "library",
+    local_id: entry.id,
+    title: entry.title,
+    content,
+    doc_kind: entry.kind,
+    description: entry.description,
+    meta_json: JSON.stringify({ bytes: entry.bytes ?? null }),
+  } satisfies CloudDocumentInput)
+  await noteExchanged(mirrorCopy(get, stored, entry), content)
+}
 
 async function publish(document: CloudDocumentInput): Promise<HostResult<{ id: string }>> {
   try {

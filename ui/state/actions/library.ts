@@ -3,9 +3,11 @@ import type { DocKind } from "../../../common/records/library.ts"
 import { callServer, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../changes.ts"
+import { mirrorKey } from "../cloudMirrors.ts"
 import { isUnavailableModel } from "../defaultModel.ts"
 import { sampleLibrary } from "../demo/sampleLibrary.ts"
 import { endChat } from "../endChat.ts"
+import { forgetExchanged } from "../exchangeText.ts"
 import { newChatDefaults } from "../newChat.ts"
 import { quietly } from "../quietly.ts"
 import { withoutChats } from "../removeChats.ts"
@@ -39,6 +41,7 @@ export const libraryActions: Slice<LibraryActions> = (set, get) => ({
     await quietly(getBridge()?.library?.delete?.(docId))
     const samples = await sampleLibrary()
     samples?.removeDemoLibraryDoc(docId)
+    await forgetExchanged(mirrorKey(docId))
     await get().loadLibrary()
     const copyOf = () => get().cloudDocs.find(({ kind, local_id }) => kind === "library" && local_id === docId)
     if (!copyOf()) await get().loadCloudDocs()

@@ -1,9 +1,10 @@
 import type { HostResult } from "../../../common/records/account.ts"
-import type { CloudDocumentInput } from "../../../common/records/cloudDocuments.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
-import { callServer, hasServerApi } from "../../account/callServer.ts"
+import { hasServerApi } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { withFields } from "../changes.ts"
+import { cloudNoteKey, uploadNote } from "../cloudNotes.ts"
+import { forgetExchanged, inCloudTurn } from "../exchangeText.ts"
 import { lastPathPart, pickFolder } from "../folders.ts"
 import { backfillChatVaults } from "../newChat.ts"
 import { answered, quietly } from "../quietly.ts"
@@ -108,25 +109,15 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
   },
 
   async deleteMemoryNote(name, vaultId) {
-    await quietly(getBridge()?.memory?.remove?.(name, vaultId))
+    const removed = await quietly(getBridge()?.memory?.remove?.(name, vaultId))
+    if (removed?.ok) await forgetExchanged(cloudNoteKey(name, vaultId ?? get().memoryVaults[0]?.id))
     await get().loadMemory()
   },
 
   async uploadMemoryNoteToCloud(name, vaultId) {
     if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
-    const note = await get().readMemoryNote(name, vaultId)
-    if (!note) return { ok: false, error: "Note not found." }
-    const { type, scope, tags, pinned } = note
-    const vault = vaultId ?? note.vaultId
     const uploaded = await answered(
-      callServer("upsertCloudDoc", {
-        kind: "memory",
-        local_id: name,
-        title: note.name,
-        content: note.content,
-        doc_kind: "markdown",
-        meta_json: JSON.stringify({ type, scope, tags, pinned, vault }),
-      } satisfies CloudDocumentInput).then(() => ({ ok: true }) as const),
+      inCloudTurn(() => uploadNote(get, name, vaultId)).then(() => ({ ok: true }) as const),
     )
     if (!uploaded?.ok) return { ok: false, error: uploaded?.error ?? "" }
     await get().loadCloudDocs()

@@ -1,0 +1,87 @@
+import { parseJson, recordOf, textOf } from "../../common/json.ts"
+import type { CloudDocument, CloudDocumentInput } from "../../common/records/cloudDocuments.ts"
+import type { MemoryNoteInput } from "../../common/records/memory.ts"
+import { callServer } from "../account/callServer.ts"
+import { getBridge } from "../bridge.ts"
+import { exchangeText, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import type { GetState } from "./slice.ts"
+
+// Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them.
+
+export const cloudNoteKey = (name: string, vaultId: string | undefined): string =>
+  `memory/${vaultId ?? ""}/${name.toLowerCase()}`
+
+/**
+ * Writes a changed cloud note into the vault that it came from, else the first one, and answers whether that was needed.
+ * Notes of a vault that is not set up here stay away.
+ */
+export async function takeCloudNote(
+  get: GetState,
+  document: CloudDocument,
+  vaultIds: readonly string[],
+): Promise<boolean> {
+  const vaultId = textOf(metaOf(document).vault) || vaultIds[0]
+  if (vaultId && !vaultIds.includes(vaultId)) return false
+  const content = document.content ?? ""
+  const copy = noteCopy(get, document, vaultId)
+  if ((await copy.read()) !== null) return (await exchangeText(copy, { text: () => content })) !== "unchanged"
+  await copy.write(content, true)
+  await noteExchanged(copy, content)
+  return true
+}
+
+/** Saves a note to the cloud, with whatever has been written there since the last time. */
+export async function uploadNote(get: GetState, name: string, vaultId: string | undefined): Promise<void> {
+  const read = async () => (await get().readMemoryNote(name, vaultId)) ?? Promise.reject(new Error("Note not found."))
+  const vault = vaultId ?? (await read()).vaultId
+  const { documents } = await callServer<{ documents: readonly CloudDocument[] }>("listCloudDocs")
+  const known = documents.find(({ kind, local_id }) => kind === "memory" && local_id === name)
+  if (known) {
+    const whole = await callServer<CloudDocument>("collabGetDoc", known.id)
+    await exchangeText(noteCopy(get, whole, vault), { text: () => whole.content ?? "" })
+  }
+  const { name: title, content, type, scope, tags, pinned } = await read()
+  const stored = await callServer<CloudDocument>("upsertCloudDoc", {
+    kind: "memory",
+    local_id: name,
+    title,
+    content,
+    doc_kind: "markdown",
+    meta_json: JSON.stringify({ type, scope, tags, pinned, vault }),
+  } satisfies CloudDocumentInput)
+  await noteExchanged(noteCopy(get, stored, vault), content)
+}
+
+const metaOf = ({ meta_json }: CloudDocument) => recordOf(parseJson(meta_json ?? ""))
+
+function noteCopy(get: GetState, document: CloudDocument, vaultId: string | undefined): LocalCopy {
+  const name = document.local_id || document.title
+  const { type, scope, tags, pinned } = metaOf(document)
+  // The vault checks every field that it is given.
+  const facts = { type, scope, tags, pinned } as Pick<MemoryNoteInput, "type" | "scope" | "tags" | "pinned">
+  const read = async (noteName: string) => (await getBridge()?.memory?.read?.(noteName, vaultId))?.content ?? null
+  async function save(note: MemoryNoteInput): Promise<void> {
+    const saved = await getBridge()?.memory?.save?.({ ...note, ...(vaultId && { vaultId }) })
+    if (!saved?.ok) throw new Error(saved?.error || "Save failed.")
+  }
+  return {
+    key: cloudNoteKey(name, vaultId),
+    cloudId: document.id,
+    facts: JSON.stringify(facts),
+    isFile: false,
+    isReadOnly: false,
+    read: () => read(name),
+    write: (content, withFacts) => save({ ...(withFacts && facts), name, content }),
+    // Two notes of one name may have nothing to do with each other, and links here mean the one that is here.
+    async keepBoth(local, cloud) {
+      if (cloud.trim() === local.trim() || !cloud.trim()) return local
+      let beside = `${name} (cloud)`
+      for (let number = 2; (await read(beside)) !== null; number++) beside = `${name} (cloud ${number})`
+      await save({ ...facts, pinned: false, name: beside, content: cloud, mustBeNew: true })
+      await get().loadMemory()
+      const text = `The note “${name}” differs here and in the cloud. The cloud’s text is kept as “${beside}”.`
+      get().pushToast({ kind: "warn", text })
+      return local
+    },
+  }
+}

@@ -1,0 +1,96 @@
+import { bytesToBase64 } from "../../common/base64.ts"
+import { getBridge } from "../bridge.ts"
+import { mergeTexts } from "./mergeTexts.ts"
+import { quietly } from "./quietly.ts"
+
+// The one place where a cloud text is written into a copy on this computer, and the other way round. What is newer is
+// never told by a clock: it is whatever differs from the text that the two last had in common.
+
+/** A Library document or a memory note that has a cloud document. */
+export interface LocalCopy {
+  /** Names it on this computer. */
+  readonly key: string
+  readonly cloudId: string
+  /** What the cloud document says beside its text. It is written here only when it has changed there. */
+  readonly facts: string
+  /** A PDF or Word file, of which two cannot be made one. */
+  readonly isFile: boolean
+  /** Its changes can never reach the cloud, so they give way. */
+  readonly isReadOnly: boolean
+  /** Null: it cannot be read. */
+  read(): Promise<string | null>
+  write(text: string, withFacts: boolean): Promise<void>
+  /** For two texts that cannot be merged: stores one beside the copy, and answers the other, which is to stand in it. */
+  keepBoth(local: string, cloud: string): Promise<string>
+}
+
+export interface CloudSide {
+  text(): string
+  /** Publishes a text that has gone on from `from`. Without it, what was changed here stays here for now. */
+  readonly give?: ((text: string, from: string) => unknown) | undefined
+}
+
+/** What has happened to the copy here. "reverted": a change that was made here has given way. */
+export type Exchange = "unchanged" | "written" | "reverted"
+
+const running = new Map<string, Promise<unknown>>()
+
+/** Brings the copy up to the cloud's text without losing its own changes. Fails with the reason. */
+export function exchangeText(copy: LocalCopy, cloud: CloudSide): Promise<Exchange> {
+  const done = Promise.resolve(running.get(copy.key)).then(() => exchangeNow(copy, cloud))
+  running.set(copy.key, quietly(done))
+  return done
+}
+
+async function exchangeNow(copy: LocalCopy, cloud: CloudSide): Promise<Exchange> {
+  const stored = await getBridge()?.exchangedTexts?.get?.(copy.key)
+  const last = stored?.cloudId === copy.cloudId ? stored : undefined
+  const local = await copy.read()
+  if (local === null) throw new Error("The document could not be read.")
+  const theirs = cloud.text()
+  const isLast = async (text: string) => last !== undefined && last.text === (await markOf(copy, text))
+  const [isLocalLast, isCloudLast] = await Promise.all([isLast(local), isLast(theirs)])
+
+  let text: string
+  if (local === theirs || isLocalLast || copy.isReadOnly) text = theirs
+  else if (isCloudLast) text = local
+  else if (last && !copy.isFile) text = mergeTexts(last.text, theirs, local)
+  else text = await copy.keepBoth(local, theirs)
+
+  const hasNewFacts = last ? last.facts !== copy.facts : text !== local
+  const isWritten = text !== local || hasNewFacts
+  if (isWritten) await copy.write(text, hasNewFacts)
+  if (!isCloudLast || hasNewFacts) await noteExchanged(copy, theirs)
+  // An empty file is more likely one that is being written.
+  if (cloud.give && text !== theirs && text !== "") {
+    await cloud.give(text, theirs)
+    await noteExchanged(copy, text)
+  }
+  if (copy.isReadOnly && text !== local && !isLocalLast) return "reverted"
+  return isWritten ? "written" : "unchanged"
+}
+
+/** For a copy and a cloud document of which one has just been made from the other. */
+export async function noteExchanged(copy: LocalCopy, text: string): Promise<void> {
+  const { key, cloudId, facts } = copy
+  await getBridge()?.exchangedTexts?.put?.(key, { cloudId, facts, text: await markOf(copy, text) })
+}
+
+/** Nothing of a deleted document or note stays behind. */
+export async function forgetExchanged(key: string): Promise<void> {
+  await quietly(getBridge()?.exchangedTexts?.drop?.(key))
+}
+
+async function markOf({ isFile }: LocalCopy, text: string): Promise<string> {
+  if (!isFile) return text
+  return bytesToBase64(new Uint8Array(await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text))))
+}
+
+let lastVisit: Promise<unknown> = Promise.resolve()
+
+/** Whatever fetches a cloud text to exchange it takes turns: an answer that an upload has overtaken would undo that. */
+export function inCloudTurn<Answer>(visit: () => Promise<Answer>): Promise<Answer> {
+  const done = lastVisit.then(visit)
+  lastVisit = quietly(done)
+  return done
+}

@@ -79,6 +79,8 @@ export interface Chat {
   readonly sharedDocId?: string
   readonly sharedRole?: string
   readonly sharedOwner?: string
+  /** It was shared until access to it ended, and is the user's own copy since. */
+  readonly sharingEnded?: boolean
   readonly sharedAuthors?: Readonly<Record<string, MessageAuthor>>
 }
 

@@ -100,6 +100,8 @@ export interface UiState {
   readonly libraryChatWidth: number
   readonly cloudMirrors: Readonly<Record<string, string>>
   readonly mirrorOnlyDocIds: readonly string[]
+  /** The cloud documents of shared chats that were deleted here, until the server has heard of it. */
+  readonly deletedSharedDocIds: readonly string[]
   readonly assistantWidth: number
   readonly assistantFullscreen: boolean
   readonly assistantHint: boolean
@@ -131,6 +133,7 @@ export const defaultUi: UiState = {
   libraryChatWidth: 420,
   cloudMirrors: {},
   mirrorOnlyDocIds: [],
+  deletedSharedDocIds: [],
   assistantWidth: 460,
   assistantFullscreen: false,
   assistantHint: false,
@@ -146,6 +149,7 @@ export const SAVED_UI_FIELDS = [
   "assistantWidth",
   "cloudMirrors",
   "mirrorOnlyDocIds",
+  "deletedSharedDocIds",
 ] as const satisfies readonly (keyof UiState)[]
 
 /** The content of the layout file. */

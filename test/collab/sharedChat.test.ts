@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
-import { type App, startApp, store } from "../app.ts"
+import { type App, settled, startApp, store } from "../app.ts"
 import { startSecondPerson } from "./secondPerson.ts"
 
 const sharedChat = `Object.values(${store}.chats).find((chat) => chat.sharedDocId)`
@@ -59,6 +59,9 @@ test("people become friends, and one shares a chat with the other", async () => 
   await ada.waitFor(".share-members .person")
   await ada.press("Escape")
   await bob.page(`${store}.syncSharedChats()`)
+  assert.deepEqual(await bob.page(`${store}.projects[0].groups.map(({ name, chatIds }) => [name, chatIds.length])`), [
+    ["Shared", 1],
+  ])
   await bob.page(`${store}.selectChat(${sharedChat}.id)`)
   await bob.click("Sessions")
   await bob.waitFor("Let's plan it.")
@@ -117,4 +120,33 @@ test("a link lets others in until it is turned off", async () => {
   await ada.waitFor("Create link")
   assert.deepEqual(await redeem(), { ok: false, error: "That link is not valid or has been turned off." })
   assert.deepEqual([await ada.errors(), await bob.errors()], [[], []])
+})
+
+test("who is removed is told, and what they write then stays theirs", async () => {
+  const share = { user_id: await bob.page(`${store}.account.id`), role: "editor" }
+  const docId = await bob.page(`${sharedChat}.sharedDocId`)
+  await bob.waitFor("2 here")
+  await ada.hover(".share-members .person:last-child")
+  await ada.click("Remove from this chat")
+  await ada.press("Escape")
+  await bob.waitFor("Access ended")
+  await say(bob, "Between us")
+  await bob.waitUntil(settled)
+
+  await ada.bridge("api", "collabAddShare", docId, share)
+  await bob.waitUntil(`${store}.syncSharedChats().then(() => ${sharedChat})`)
+  await bob.page(`${store}.selectChat(${sharedChat}.id)`)
+  await say(bob, "Back again")
+  await ada.waitFor("Back again")
+  assert.notInclude(await ada.page<string[]>(told), "Between us")
+})
+
+test("a shared chat that is deleted stays deleted, for a member and for its owner", async () => {
+  for (const app of [bob, ada]) {
+    await app.page(`${store}.deleteChat(${sharedChat}.id)`)
+    await app.waitUntil(
+      `${store}.syncSharedChats().then(() => pmr.api("collabChats")).then(({ data }) => !data.documents.length)`,
+    )
+    assert.isFalse(await app.page(`${store}.syncSharedChats().then(() => Boolean(${sharedChat}))`))
+  }
 })

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import { type App, startApp, store } from "../app.ts"
@@ -52,6 +52,31 @@ test("notes are written, linked, renamed and deleted", async () => {
   assert.isFalse(existsSync(file("Price- 2026")))
   await app.waitFor('[data-note="Kim"]')
   assert.deepEqual(await app.errors(), [])
+})
+
+test("the drawer loses neither what another program appends nor a tag that was entered quickly", async () => {
+  await app.hover('[data-note="Kim"]')
+  await app.click('[data-note="Kim"]')
+  await app.waitFor("Edit note")
+  // The drawer has made the graph narrower, and its lines are drawn for that width.
+  await app.waitUntil(
+    `(({ width, clientWidth }) => Math.abs(width - clientWidth * devicePixelRatio) < 2)(document.querySelector(".graph canvas"))`,
+  )
+  appendFileSync(file("Kim"), "\nSings alto.\n")
+  await app.waitFor("Sings alto.")
+
+  await app.click("Edit note")
+  await app.click(".note-editor textarea")
+  await app.press("Control+Home")
+  await app.type("Tall.\n")
+  appendFileSync(file("Kim"), "\nOwns a tent.\n")
+  await app.click("Add a tag")
+  await app.type("a,b,c,")
+  await app.click(".note-fields [role=switch]")
+  await app.click("Save")
+  await app.waitFor("Owns a tent.")
+  assert.match(noteOnDisk("Kim"), /tags: \[a, b, c\].*pinned: true.*Tall\..*Sings alto\.\n\nOwns a tent\.\n$/s)
+  await app.click(".note-drawer header .icon-button")
 })
 
 test("a document becomes entries of the Company Brain, which somebody approves", async () => {

@@ -59,6 +59,20 @@ test("a document is made, and its chat carries it to the model", async () => {
   await app.waitFor(".phone-tabs")
 })
 
+test("a new note does not take the place of one with the same name", async () => {
+  await app.page(`${store}.saveMemoryNote({ name: "Choir", content: "Mondays." })`)
+  await app.click("Memory")
+  await app.click("New note")
+  await app.type("choir")
+  await app.click("textarea")
+  await app.type("Fridays.")
+  await app.click("Save")
+  await app.waitFor('A note named "Choir" already exists')
+  assert.deepInclude(await app.bridge<object>("memory.read", "Choir"), { content: "Mondays." })
+  await app.click("Back")
+  await app.waitFor(".phone-tabs")
+})
+
 test("a workflow runs on the server, and waits for a yes on the phone", async () => {
   const steps = [
     { id: "a", type: "llm", title: "Read", instructions: "Read about {{input}}", requiresApproval: true },

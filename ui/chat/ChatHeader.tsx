@@ -70,7 +70,15 @@ function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers"
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const isOwner = useAppStore((state) => state.chats[chatId]?.sharedRole === "owner")
   const owner = useAppStore((state) => state.chats[chatId]?.sharedOwner)
-  if (!isShared) return null
+  const hasEnded = useAppStore((state) => state.chats[chatId]?.sharingEnded === true)
+  if (!isShared && !hasEnded) return null
+  if (!isShared) {
+    return (
+      <span className="chip" title="This is your own copy now: nobody else gets what you write in it.">
+        <UsersRound className="i i14" /> Access ended
+      </span>
+    )
+  }
   return (
     <>
       {peers.length > 0 && (

@@ -6,18 +6,49 @@ import { callServer } from "../account/callServer.ts"
 import { changeChat, withFields } from "./changes.ts"
 import { parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
 import { withNewChat } from "./newChat.ts"
+import { emptyProject } from "./placement.ts"
 import { quietly } from "./quietly.ts"
 import { stripModelData } from "./saving/stripAttachments.ts"
 import type { GetState, SetState } from "./slice.ts"
 
 /** Makes a chat here for each one that somebody shared with the user, and keeps the roles of known ones. */
 export async function pullSharedChats(set: SetState, get: GetState): Promise<void> {
+  const deleted = get().ui.deletedSharedDocIds
   const { documents = [] } = await callServer<{ documents?: readonly CloudDocument[] }>("collabChats")
+  for (const id of deleted) await quietly(endSharing(get, id, documents))
   for (const document of documents) {
+    if (deleted.includes(document.id)) continue
     const known = knownChat(get().chats, document)
     if (known) set((state) => changeChat(state, known.id, sharingFields(known, document)))
     else await addSharedChat(set, get, document)
   }
+}
+
+/** Before chats are deleted: what the server keeps of the shared ones would bring them back. */
+export function noteDeletedChats(get: GetState, chatIds: readonly string[]): void {
+  const { chats, ui, patchUI, syncSharedChats } = get()
+  const docIds = chatIds.flatMap((id) => chats[id]?.sharedDocId ?? [])
+  if (docIds.length === 0) return
+  patchUI({ deletedSharedDocIds: [...ui.deletedSharedDocIds, ...docIds] })
+  void syncSharedChats()
+}
+
+/** Its owner deletes it, everybody else leaves it. */
+async function endSharing(get: GetState, docId: string, listed: readonly CloudDocument[]): Promise<void> {
+  const role = listed.find(({ id }) => id === docId)?.my_role
+  if (role === "owner") await callServer("deleteCloudDoc", docId)
+  else if (role) await callServer("collabRemoveShare", docId, get().account?.id)
+  get().patchUI({ deletedSharedDocIds: get().ui.deletedSharedDocIds.filter((id) => id !== docId) })
+}
+
+/** The chat goes on as the user's own, so that nothing written from now on is published when it is shared again. */
+export function noteLostAccess(set: SetState, get: GetState, chatId: string, docId: string): void {
+  const chat = get().chats[chatId]
+  if (chat?.sharedDocId !== docId) return
+  const unshared = { sharedDocId: undefined, sharedRole: undefined, sharedOwner: undefined, sharingEnded: true }
+  set((state) => changeChat(state, chatId, unshared))
+  const text = `Your access to “${chat.title}” has ended. This is your own copy now: nobody else gets what you write in it.`
+  get().pushToast({ kind: "warn", text })
 }
 
 function knownChat(chats: Readonly<Record<string, Chat>>, { id, my_role, local_id }: CloudDocument): Chat | undefined {
@@ -35,7 +66,9 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
   // Without its content the chat would stay empty for good. The next pull tries again.
   const whole = await quietly(callServer<CloudDocument>("collabGetDoc", document.id))
   if (typeof whole?.content !== "string" || knownChat(get().chats, document)) return
+  if (get().ui.deletedSharedDocIds.includes(document.id)) return
   const { content } = whole
+  if (get().projects.length === 0) set({ projects: [emptyProject(nanoid(8), "Workspace")] })
   const place = get().sharedChatGroup()
   const fresh = { chatId: nanoid(8), newProjectId: nanoid(8), now: Date.parse(document.updated_at) || Date.now() }
   set((state) => {
@@ -56,6 +89,8 @@ async function addSharedChat(set: SetState, get: GetState, document: CloudDocume
     }
   })
   get().logEvent("chat_created", `Created chat "${document.title}"`, fresh.chatId)
+  // It is the user's own, from another computer.
+  if (document.my_role === "owner") return
   const text = `${ownerName(document)} shared a chat with you: “${document.title}”`
   get().pushToast({ kind: "success", text })
 }

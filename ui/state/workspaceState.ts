@@ -59,6 +59,8 @@ export interface WorkspaceState {
   readonly auth: AuthState
   readonly orgs: readonly Organization[]
   readonly orgsLoaded: boolean
+  /** Why the server could not list them. They are then those from before. */
+  readonly orgsProblem: string
   readonly friends: readonly (Person & { readonly since: string })[]
   readonly friendsLoaded: boolean
 
@@ -141,6 +143,7 @@ export function firstState(): WorkspaceState {
     auth: { status: "unknown", error: null, busy: false },
     orgs: [],
     orgsLoaded: false,
+    orgsProblem: "",
     friends: [],
     friendsLoaded: false,
     slashCommands: appSlashCommands,

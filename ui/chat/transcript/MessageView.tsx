@@ -7,7 +7,9 @@ import { UserMessage } from "./UserMessage.tsx"
 
 /** One message. The store replaces records, so it is drawn anew only when something in it has changed. */
 export const MessageView = memo(function MessageView({ chatId, message }: { chatId: string; message: ChatMessage }) {
-  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isShared = useAppStore((state) =>
+    Boolean(state.chats[chatId]?.sharedDocId ?? state.chats[chatId]?.sharingEnded),
+  )
   const author = useAppStore(({ chats, account }) => {
     const chat = chats[chatId]
     return chat && isShared ? messageAuthor(chat, message.id, account).label : undefined

@@ -1,7 +1,8 @@
 import type { Chat } from "../../../common/records/chat.ts"
-import { ServerCallError } from "../../account/callServer.ts"
+import { isGone, ServerCallError } from "../../account/callServer.ts"
 import { changeChat } from "../../state/changes.ts"
 import { wait } from "../../state/quietly.ts"
+import { noteLostAccess } from "../../state/sharedChats.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CollabPeer } from "../session/presence.ts"
 import type { SharedChatLog } from "./sharedChatLog.ts"
@@ -73,6 +74,11 @@ class LiveChat {
       userId: account?.id ?? null,
     }
     const { SharedChatLog } = await import("./sharedChatLog.ts")
+    const loseAccess = async () => {
+      noteLostAccess(useAppStore.setState, useAppStore.getState, this.#chatId, this.docId)
+      await this.#end()
+      SharedChatLog.forgetUnsent(this.docId, me)
+    }
     while (!this.#isOver) {
       try {
         const log = await SharedChatLog.open(this.docId, me)
@@ -81,9 +87,11 @@ class LiveChat {
           this.#merged = undefined
         }
         log.onPeers = (peers) => this.#showPeers(peers)
+        log.onAccessEnded = () => void loseAccess()
         this.#log = log
         return
       } catch (error) {
+        if (isGone(error)) return loseAccess()
         // A server that could not be reached may be back soon; one that has refused will refuse again.
         if (!(error instanceof ServerCallError) || error.status !== undefined) return
         await wait(RETRY_MS)
@@ -98,7 +106,7 @@ class LiveChat {
     // Of a long answer the log may hold less than the chat, also when nothing is added just now.
     if (chat && (isAnswering || chat.messages !== this.#merged)) this.#merge(chat)
     // An answer goes on when its chat is no longer shown, and the others wait for its end.
-    if (this.#views.size === 0 && !isAnswering) this.#end()
+    if (this.#views.size === 0 && !isAnswering) void this.#end()
   }
 
   #merge(chat: Chat): void {
@@ -110,12 +118,12 @@ class LiveChat {
     useAppStore.setState((state) => changeChat(state, this.#chatId, { messages, sharedAuthors }))
   }
 
-  #end(): void {
+  async #end(): Promise<void> {
     this.#isOver = true
     clearInterval(this.#timer)
     clearTimeout(this.#typingTimer)
     if (liveChats.get(this.#chatId) === this) liveChats.delete(this.#chatId)
-    void this.#log?.close()
+    await this.#log?.close()
   }
 
   /** The list comes with every exchange, and is mostly the same. */

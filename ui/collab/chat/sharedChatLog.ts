@@ -8,6 +8,7 @@ import { messageText, parseSharedChatMessage } from "../../state/chatText.ts"
 import { receivedMessage, sharedMessage } from "../../state/sharedChats.ts"
 import { CoEditSession, type SessionUser } from "../session/coEditSession.ts"
 import type { CollabPeer } from "../session/presence.ts"
+import { UnsentEdits } from "../session/unsentEdits.ts"
 
 type Item = Y.Map<unknown>
 
@@ -32,6 +33,8 @@ export class SharedChatLog {
   /** After every change of the log, also by `merge`. */
   onChange: () => void = () => {}
   onPeers: (peers: readonly CollabPeer[]) => void = () => {}
+  /** The user is no longer in the chat, or its owner has deleted it. */
+  onAccessEnded: () => void = () => {}
 
   readonly #session: CoEditSession
   readonly #items: Y.Array<unknown>
@@ -43,12 +46,18 @@ export class SharedChatLog {
     return new SharedChatLog(await CoEditSession.open(docId, me, { mirror, seed: seedItems }), me)
   }
 
+  /** What could not be delivered to a chat is not to appear there when the user is let in again. */
+  static forgetUnsent(docId: string, { email }: SessionUser): void {
+    new UnsentEdits(docId, email).forget()
+  }
+
   private constructor(session: CoEditSession, { name, email, userId = null }: SessionUser) {
     this.#session = session
     this.#me = { name, email, id: userId }
     this.#items = itemsOf(session.doc)
     this.#items.observeDeep(() => this.onChange())
     session.onPeers = (peers) => this.onPeers(peers)
+    session.onError = () => session.hasLostAccess && this.onAccessEnded()
   }
 
   authors(): Readonly<Record<string, MessageAuthor>> {

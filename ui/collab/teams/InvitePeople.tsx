@@ -13,6 +13,7 @@ export function InvitePeople({ org, teams }: TeamProps) {
       desc="One reusable link anyone can use, or a personal invite by email. Both put the person straight into this team — there is no approval step."
     >
       {teams.details.link && <InviteLink link={teams.details.link} org={org} teams={teams} />}
+      {!teams.details.link && teams.details.problem && <p className="faint">The invite link could not be loaded.</p>}
       <EmailInvite org={org} teams={teams} />
     </TitledBlock>
   )

@@ -8,7 +8,7 @@ import { TeamApps } from "./TeamApps.tsx"
 import type { TeamProps } from "./useTeam.ts"
 
 interface SetupEditorProps extends TeamProps {
-  /** As it was when the team was opened; what is typed here outlives later loads. */
+  /** What the fields begin with. Each load of the team makes a new editor. */
   presentation: OrgPresentation
 }
 

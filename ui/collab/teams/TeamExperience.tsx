@@ -40,7 +40,9 @@ export function TeamExperience({ org, teams }: TeamProps) {
           applies at a time.
         </p>
       )}
-      {details.presentation && <SetupEditor key={org.id} org={org} teams={teams} presentation={details.presentation} />}
+      {details.setup && (
+        <SetupEditor key={details.setup.load} org={org} teams={teams} presentation={details.setup.presentation} />
+      )}
     </TitledBlock>
   )
 }

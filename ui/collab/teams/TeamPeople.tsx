@@ -1,7 +1,7 @@
 import { Crown, LogOut, UserMinus } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { callServer } from "../../account/callServer.ts"
-import { Button, IconButton, SelectField, TitledBlock } from "../../shell/kit/index.ts"
+import { Button, IconButton, LoadingState, SelectField, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { RoleBadge } from "./RoleBadge.tsx"
@@ -47,6 +47,7 @@ export function TeamPeople({ org, teams }: TeamProps) {
           </li>
         ))}
       </ul>
+      {!members && (details.problem ? <p className="faint">The people could not be loaded.</p> : <LoadingState />)}
       {members?.length === 0 && invites.length === 0 && <p className="faint">No members yet.</p>}
       {org.role === "owner" && (
         <p className="faint team-note">

@@ -1,10 +1,11 @@
 import "../collab.css"
 import { X } from "lucide-react"
 import { useEffect } from "react"
-import { ConfirmDialog, IconButton, LoadingState, Notice, TitledBlock } from "../../shell/kit/index.ts"
+import { ConfirmDialog, FailedState, IconButton, LoadingState, Notice, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { InvitePeople } from "./InvitePeople.tsx"
 import { JoinOrCreate } from "./JoinOrCreate.tsx"
+import { RequestTeam } from "./RequestTeam.tsx"
 import { SharedChatFolder } from "./SharedChatFolder.tsx"
 import { TeamExperience } from "./TeamExperience.tsx"
 import { TeamList } from "./TeamList.tsx"
@@ -15,15 +16,27 @@ import { managesTeam, useTeams } from "./useTeam.ts"
 /** The user's teams: who is in them, how others get in, and what they set for everybody. */
 export function TeamSettings() {
   const isLoaded = useAppStore((state) => state.orgsLoaded)
+  const problem = useAppStore((state) => state.orgsProblem)
+  const { loadOrgs } = useAppStore.getState()
   const teams = useTeams()
   const { org, status, setStatus, question, ask, run } = teams
-  useEffect(() => {
-    if (!isLoaded) void useAppStore.getState().loadOrgs()
-  }, [isLoaded])
+  useEffect(() => void loadOrgs(), [loadOrgs])
 
   if (!isLoaded) return <LoadingState>Loading your teams…</LoadingState>
+  if (!org && problem) {
+    return (
+      <FailedState title="Your teams could not be loaded" onRetry={() => void loadOrgs()}>
+        {problem}
+      </FailedState>
+    )
+  }
   return (
     <>
+      {problem && problem !== status?.text && (
+        <div className="team-status">
+          <Notice kind="bad">{problem}</Notice>
+        </div>
+      )}
       {status && (
         <div className="team-status">
           <Notice
@@ -45,6 +58,7 @@ export function TeamSettings() {
           <TeamPeople org={org} teams={teams} />
           {managesTeam(org) && <InvitePeople key={org.id} org={org} teams={teams} />}
           <SharedChatFolder />
+          <RequestTeam />
           {managesTeam(org) && <TeamName key={`${org.id} name`} org={org} teams={teams} />}
           {org.role === "owner" && <DeleteTeam org={org} teams={teams} />}
         </>

@@ -19,7 +19,10 @@ interface TeamDetails {
   readonly members?: readonly OrgMember[]
   readonly invites?: readonly OrgInvite[]
   readonly link?: OrgJoinLink
-  readonly presentation?: OrgPresentation
+  /** `load` is another number each time that it was loaded. */
+  readonly setup?: { readonly presentation: OrgPresentation; readonly load: number } | undefined
+  /** The last load has failed before its end. */
+  readonly problem?: boolean
 }
 
 /** The team that the settings show, and the one change of it that runs at a time. */
@@ -68,11 +71,16 @@ function useDetails(org: Organization | null, setStatus: (status: Status) => voi
       if (turn !== latest.current) return
       setState((before) => ({ teamId, details: { ...(before.teamId === teamId && before.details), ...facts } }))
     }
-    show({ members: await listMembers(teamId) })
-    if (!manages) return
-    const [invites, link] = await Promise.all([listInvites(teamId), getJoinLink(teamId)])
-    show({ invites, link })
-    show({ presentation: await useAppStore.getState().loadOrgPresentation(teamId) })
+    try {
+      show({ members: await listMembers(teamId), problem: false })
+      if (!manages) return show({ invites: [], setup: undefined })
+      const [invites, link] = await Promise.all([listInvites(teamId), getJoinLink(teamId)])
+      show({ invites, link })
+      show({ setup: { presentation: await useAppStore.getState().loadOrgPresentation(teamId), load: turn } })
+    } catch (error) {
+      show({ problem: true })
+      throw error
+    }
   }, [teamId, manages])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another team or role is loaded anew

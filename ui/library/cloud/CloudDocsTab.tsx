@@ -154,7 +154,7 @@ function SectionHeader({ icon, label, children }: { icon: ReactNode; label: stri
 
 /** Sharing is for members of a team, and the user is in none. */
 function LonelyNote({ documents }: { documents: readonly CloudDocument[] }) {
-  const hasNoTeam = useAppStore((state) => state.orgsLoaded && state.orgs.length === 0)
+  const hasNoTeam = useAppStore((state) => state.orgsLoaded && !state.orgsProblem && state.orgs.length === 0)
   if (!hasNoTeam || documents.length === 0 || documents.some(({ share_count }) => share_count)) return null
   return (
     <Notice

@@ -43,7 +43,11 @@ export function NoteDrawer(props: NoteDrawerProps) {
   const { name, notes, projects, onClose, onNavigate, onDelete, onOpenChat, readArtifactHtml, onDirtyChange } = props
   const byName = useMemo(() => new Map(notes.map((note) => [note.name.toLowerCase(), note])), [notes])
   const listed = byName.get(name.toLowerCase())
-  const { note, isMissing, error, setError, draft, setDraft, isDirty, save, readAgain } = useNote(name, listed, props)
+  const { note, isMissing, error, setError, draft, setDraft, beginDraft, isDirty, save, readAgain } = useNote(
+    name,
+    listed,
+    props,
+  )
   const [isRenaming, setIsRenaming] = useState(false)
   const [question, ask] = useConfirmation()
   const { icon, color } = memoryKindInfo(listed?.type ?? note?.type ?? "fact")
@@ -75,7 +79,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
   const createAndEdit = async (input: MemoryNoteInput) => {
     const existing = storedNote(input.name)
     if (existing) return onNavigate(existing.name)
-    const saved = await props.onSave(input)
+    const saved = await props.onSave({ ...input, mustBeNew: true })
     if (!saved.ok) return setError(saved.error || "Could not create the note")
     const stored = saved.name || input.name
     editWhenRead(stored)
@@ -104,11 +108,11 @@ export function NoteDrawer(props: NoteDrawerProps) {
     setIsRenaming(false)
     const next = typed?.trim()
     if (!note || !next || next === note.name) return
-    const saved = await save({ name: next, prevName: note.name })
+    const saved = await save((stored) => ({ name: next, prevName: stored.name }))
     if (saved.ok) onNavigate(saved.name)
   }
   const saveDraft = async () => {
-    const saved = await save({ content: draft ?? "" })
+    const saved = await save()
     if (saved.ok) setDraft(null)
   }
   const askToDelete = () =>
@@ -154,12 +158,12 @@ export function NoteDrawer(props: NoteDrawerProps) {
         {note && !isMissing && (
           <>
             {error && <Notice kind="bad">{error}</Notice>}
-            <NoteFields note={note} projects={projects} onSave={(patch) => void save(patch)} />
+            <NoteFields note={note} projects={projects} onSave={(change) => void save(change)} />
             <section>
               <SectionLabel>Note</SectionLabel>
               {draft === null ? (
                 <>
-                  <IconButton className="edit-note" title="Edit note" onClick={() => setDraft(note.content)}>
+                  <IconButton className="edit-note" title="Edit note" onClick={() => beginDraft(note.content)}>
                     <Pencil className="i i14" />
                   </IconButton>
                   <NoteMarkdown content={note.content} byName={byName} onNavigate={openNote} onMissing={openMissing} />

@@ -1,9 +1,8 @@
 import { Folder, Globe } from "lucide-react"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
-import type { MemoryNoteInput } from "../../../common/records/memory.ts"
 import { NamedIcon, SelectField, Toggle } from "../../shell/kit/index.ts"
 import { TagsBox } from "./TagsBox.tsx"
-import type { FullNote } from "./useNote.ts"
+import type { FullNote, NoteChange } from "./useNote.ts"
 
 export interface ProjectName {
   readonly id: string
@@ -14,7 +13,7 @@ interface NoteFieldsProps {
   note: FullNote
   projects: readonly ProjectName[]
   /** Each field is saved at once. */
-  onSave: (patch: Partial<MemoryNoteInput>) => void
+  onSave: (change: NoteChange) => void
 }
 
 const kinds = memoryNoteKinds.map(({ key, label, icon, color, description }) => ({
@@ -35,8 +34,8 @@ export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
   const own = isKnown ? [] : [{ value: scope, label: scopeName || scope, icon: <Folder className="i" /> }]
   const saveScope = (id: string) => {
     const project = projects.find((one) => one.id === id)
-    if (id === "global") onSave({ scope: id, scopeName: "" })
-    else if (project) onSave({ scope: id, scopeName: project.name })
+    if (id === "global") onSave(() => ({ scope: id, scopeName: "" }))
+    else if (project) onSave(() => ({ scope: id, scopeName: project.name }))
   }
   return (
     <div className="note-fields">
@@ -46,7 +45,7 @@ export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
         value={type}
         options={kinds}
         menuWidth={280}
-        onChange={(key) => onSave({ type: key })}
+        onChange={(key) => onSave(() => ({ type: key }))}
       />
       <SelectField
         size="sm"
@@ -57,10 +56,10 @@ export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
         menuWidth={240}
         onChange={saveScope}
       />
-      <TagsBox tags={tags} onChange={(next) => onSave({ tags: next })} />
+      <TagsBox tags={tags} onChange={(change) => onSave((stored) => ({ tags: change(stored.tags) }))} />
       <Toggle
         checked={pinned}
-        onChange={(next) => onSave({ pinned: next })}
+        onChange={(next) => onSave(() => ({ pinned: next }))}
         label={
           <>
             Pinned <small>Pinned notes are always given to the assistant for this scope.</small>

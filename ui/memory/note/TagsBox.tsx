@@ -3,7 +3,8 @@ import { type KeyboardEvent, useState } from "react"
 
 interface TagsBoxProps {
   tags: readonly string[]
-  onChange: (tags: readonly string[]) => void
+  /** The shown tags may lag behind a save, so a change is made to those that are stored by then. */
+  onChange: (change: (stored: readonly string[]) => readonly string[]) => void
 }
 
 export function TagsBox({ tags, onChange }: TagsBoxProps) {
@@ -11,14 +12,15 @@ export function TagsBox({ tags, onChange }: TagsBoxProps) {
   const add = () => {
     const tag = text.trim().replace(/,+$/, "").trim()
     setText("")
-    if (tag && !tags.some((known) => known.toLowerCase() === tag.toLowerCase())) onChange([...tags, tag])
+    const isIn = (list: readonly string[]) => list.some((known) => known.toLowerCase() === tag.toLowerCase())
+    if (tag && !isIn(tags)) onChange((stored) => (isIn(stored) ? stored : [...stored, tag]))
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     if (event.key === "Enter" || event.key === ",") {
       event.preventDefault()
       add()
-    } else if (event.key === "Backspace" && text === "" && tags.length > 0) onChange(tags.slice(0, -1))
+    } else if (event.key === "Backspace" && text === "" && tags.length > 0) onChange((stored) => stored.slice(0, -1))
   }
   return (
     <div className="field area tags-box">
@@ -29,7 +31,7 @@ export function TagsBox({ tags, onChange }: TagsBoxProps) {
             type="button"
             title="Remove tag"
             aria-label={`Remove tag ${tag}`}
-            onClick={() => onChange(tags.filter((other) => other !== tag))}
+            onClick={() => onChange((stored) => stored.filter((other) => other !== tag))}
           >
             <X className="i i12" />
           </button>

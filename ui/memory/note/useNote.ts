@@ -1,9 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import { bodyToSave } from "./bodyToSave.ts"
 
 export type FullNote = MemoryNote & { readonly content: string }
 export type SaveAnswer = HostResult<{ readonly name: string }>
+
+/** A change of a note's fields, worked out from the note as it is stored by then. */
+export type NoteChange = (stored: FullNote) => Partial<Omit<MemoryNoteInput, "content">>
 
 /** What reads and writes the notes of the shown vault. */
 export interface NoteAccess {
@@ -19,8 +23,8 @@ export function editWhenRead(name: string): void {
 }
 
 /**
- * One note as it is read, edited and saved. Saves run one after another, each on top of the one before, so that quick
- * changes do not undo each other. While the editor is open, every save takes the draft along.
+ * One note as it is read, edited and saved. Saves run one after another, each on top of what the file says just then, so
+ * that they undo neither each other nor another program. While the editor is open, every save takes the draft along.
  */
 export function useNote(name: string, listed: MemoryNote | undefined, { onRead, onSave }: NoteAccess) {
   const [note, setNote] = useState<FullNote | null>(null)
@@ -28,11 +32,13 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
   const [error, setError] = useState<string | null>(null)
   /** Null while the editor is closed. */
   const [draft, setDraft] = useState<string | null>(null)
+  /** The text from which the draft has gone on. */
+  const draftFrom = useRef("")
   const [reads, setReads] = useState(0)
   const latest = useRef({ note, draft, onRead, onSave })
   latest.current = { note, draft, onRead, onSave }
-  const lastSaved = useRef<MemoryNoteInput>(null)
-  const saving = useRef({ last: Promise.resolve() as Promise<unknown>, count: 0 })
+  const storedName = useRef(name)
+  const lastSave = useRef<Promise<unknown>>(Promise.resolve())
   const readAgain = useCallback(() => setReads((count) => count + 1), [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `reads` asks for another look
@@ -41,10 +47,10 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
     void latest.current.onRead(name).then((found) => {
       if (isGone) return
       setIsMissing(!found)
-      if (saving.current.count === 0) lastSaved.current = null
       setNote(found)
       if (!found || found.name.toLowerCase() !== nameToEdit) return
       nameToEdit = null
+      draftFrom.current = found.content
       setDraft(found.content)
     })
     return () => {
@@ -52,27 +58,32 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
     }
   }, [name, reads])
 
-  // Somebody else has changed it. An open editor keeps what is being written.
-  const isOutdated = note !== null && draft === null && (listed?.updated ?? 0) > note.updated
+  // Other programs change a note without moving its date, so every new listing is a reason to look. An open editor keeps
+  // what is being written.
+  const followed = useRef(listed)
   useEffect(() => {
-    if (isOutdated) readAgain()
-  }, [isOutdated, readAgain])
+    if (draft !== null || followed.current === listed) return
+    followed.current = listed
+    readAgain()
+  }, [listed, draft, readAgain])
 
-  const saveNow = async (patch: Partial<MemoryNoteInput>): Promise<SaveAnswer> => {
-    const { note: shown, draft: written, onSave: keep } = latest.current
+  const saveNow = async (change: NoteChange): Promise<SaveAnswer> => {
+    const shown = latest.current.note
     if (!shown) return { ok: false, error: "" }
-    const base = lastSaved.current ?? inputOf(shown)
-    const input = { ...base, ...(written?.trim() && { content: written }), ...patch }
-    const saved = await keep(input)
+    const stored = (await latest.current.onRead(storedName.current)) ?? shown
+    const written = latest.current.draft?.trim() ? latest.current.draft : null
+    const content = written === null ? stored.content : bodyToSave(draftFrom.current, stored.content, written)
+    const input = { ...inputOf(stored), content, ...change(stored) }
+    const saved = await latest.current.onSave(input)
     if (!saved.ok) {
       setError(saved.error || "Save failed")
       return saved
     }
-    const { prevName: _, ...stored } = { ...input, name: saved.name || input.name }
-    lastSaved.current = stored
+    storedName.current = saved.name || input.name
+    if (written !== null) draftFrom.current = written
     setError(null)
     readAgain()
-    return { ok: true, name: stored.name }
+    return { ok: true, name: storedName.current }
   }
 
   return {
@@ -82,17 +93,15 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
     setError,
     draft,
     setDraft,
+    beginDraft(content: string): void {
+      draftFrom.current = content
+      setDraft(content)
+    },
     readAgain,
-    isDirty: draft !== null && note !== null && draft !== note.content,
-    save(patch: Partial<MemoryNoteInput>): Promise<SaveAnswer> {
-      const { current } = saving
-      current.count += 1
-      const answer = current.last
-        .then(() => saveNow(patch))
-        .finally(() => {
-          current.count -= 1
-        })
-      current.last = answer.catch(() => {})
+    isDirty: draft !== null && draft !== draftFrom.current,
+    save(change: NoteChange = () => ({})): Promise<SaveAnswer> {
+      const answer = lastSave.current.then(() => saveNow(change))
+      lastSave.current = answer.catch(() => {})
       return answer
     },
   }

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/index.ts"
+import { bodyToSave } from "../../memory/note/bodyToSave.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileEmptyState, MobileHeader, MobileLoading, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
@@ -50,14 +51,17 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
     setIsSaving(true)
     const { saveMemoryNote, readMemoryNote, pushToast } = useAppStore.getState()
     const vault = note?.vaultId ?? vaultId
+    // The screen reads a note once, and its file may have gone on since.
+    const now = note && ((await readMemoryNote(note.name, vault)) ?? note)
     const saved = await saveMemoryNote({
       name: newName,
-      content: edit.content,
+      content: note && now && edit.content.trim() ? bodyToSave(note.content, now.content, edit.content) : edit.content,
       type: edit.type,
       pinned: edit.pinned,
-      scope: note?.scope ?? "global",
-      tags: note?.tags ?? [],
-      ...(note?.scopeName ? { scopeName: note.scopeName } : {}),
+      scope: now?.scope ?? "global",
+      tags: now?.tags ?? [],
+      mustBeNew: isNew,
+      ...(now?.scopeName ? { scopeName: now.scopeName } : {}),
       ...(vault ? { vaultId: vault } : {}),
       ...(note && note.name !== newName ? { prevName: note.name } : {}),
     })

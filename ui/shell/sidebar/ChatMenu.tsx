@@ -41,6 +41,13 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
       <div className="ask">
         <h3>Delete “{chat.title}”?</h3>
         <p>This permanently deletes the chat and its messages. This can't be undone.</p>
+        {chat.sharedDocId && (
+          <p>
+            {chat.sharedRole === "owner"
+              ? "The others in it keep only their own copies."
+              : "You leave it; the others keep it."}
+          </p>
+        )}
         <footer>
           <Button autoFocus variant="subtle" size="sm" onClick={() => setIsDeleting(false)}>
             Cancel

@@ -9,6 +9,7 @@ import { withLink, withoutLink } from "../links.ts"
 import { withMovedChat } from "../moveChat.ts"
 import { withNewChat } from "../newChat.ts"
 import { withoutChats } from "../removeChats.ts"
+import { noteDeletedChats } from "../sharedChats.ts"
 import type { Slice } from "../slice.ts"
 
 export interface NewChatOptions {
@@ -45,6 +46,7 @@ export const chatActions: Slice<ChatActions> = (set, get) => {
 
   /** Takes the chats out of the workspace, and with them what runs in them and what the host keeps of their turns. */
   const removeChats = (chatIds: readonly string[]) => {
+    noteDeletedChats(get, chatIds)
     for (const id of chatIds) endChat(id)
     set((state) => withoutChats(state, chatIds))
   }

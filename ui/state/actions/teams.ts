@@ -1,9 +1,10 @@
+import { listOf } from "../../../common/json.ts"
 import type { Organization, OrgPresentation } from "../../../common/records/account.ts"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { mapOrgPresentation, normalizeOrg } from "../../account/profile.ts"
 import { getBridge } from "../../bridge.ts"
 import { setRequestOrgId } from "../../models/requestOrg.ts"
-import { quietly } from "../quietly.ts"
+import { answered } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 
 /** The teams of the account. What changes one fails with a sentence for the user. */
@@ -18,6 +19,8 @@ export interface TeamActions {
     presentation: Pick<OrgPresentation, "branding" | "onboarding">,
   ) => Promise<OrgPresentation>
   setBrainOrg: (orgId: string | null) => void
+  /** The team for which model and transcription requests are made. */
+  setRequestOrg: (orgId: string | null) => void
 }
 
 export const teamActions: Slice<TeamActions> = (set, get) => {
@@ -38,16 +41,11 @@ export const teamActions: Slice<TeamActions> = (set, get) => {
         set({ orgs: [], orgsLoaded: true })
         return
       }
-      const answer = await quietly(api("listOrgs"))
-      if (!answer) {
-        set({ orgsLoaded: true })
-        return
-      }
-      const listed = answer.ok && Array.isArray(answer.data)
-      const orgs = listed ? (answer.data as readonly unknown[]).map(normalizeOrg) : []
-      set({ orgs, orgsLoaded: true })
-      // A refusal says nothing about the teams that the settings name.
-      if (!listed) return
+      const answer = await answered(api("listOrgs"))
+      // A failure says nothing about the teams, nor about those that the settings name.
+      if (!answer?.ok) return set({ orgsLoaded: true, orgsProblem: answer?.error || "Request failed." })
+      const orgs = listOf(answer.data).map(normalizeOrg)
+      set({ orgs, orgsLoaded: true, orgsProblem: "" })
       const { brainOrgId, requestOrgId } = get().settings
       const gone = {
         ...(brainOrgId && !isActiveOrg(orgs, brainOrgId) ? { brainOrgId: null } : {}),
@@ -99,6 +97,12 @@ export const teamActions: Slice<TeamActions> = (set, get) => {
     },
 
     setBrainOrg: (orgId) => get().patchSettings({ brainOrgId: orgId && isActiveOrg(get().orgs, orgId) ? orgId : null }),
+
+    setRequestOrg(orgId) {
+      const requestOrgId = orgId && isActiveOrg(get().orgs, orgId) ? orgId : null
+      setRequestOrgId(requestOrgId)
+      get().patchSettings({ requestOrgId })
+    },
   }
 }
 

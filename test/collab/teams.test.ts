@@ -1,0 +1,104 @@
+import { rmSync } from "node:fs"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type RunningServer, startServer } from "../../server/startServer.ts"
+import { type App, startApp, store } from "../app.ts"
+import { makeFolders } from "../driver/folders.ts"
+
+const folders = makeFolders({})
+const heading = `document.querySelector("[aria-label='Welcome heading']")`
+
+let server: RunningServer | undefined
+let ada: App
+let bob: App
+
+async function startPerson(email: string): Promise<App> {
+  const app = await startApp({ env: { PMR_API_BASE: server!.base } })
+  await app.signUp(email)
+  await app.page(`${store}.openTeamSettings()`)
+  return app
+}
+
+async function choose(app: App, field: string, option: string): Promise<void> {
+  await app.click(`[aria-label^='${field}']`)
+  await app.click(option)
+}
+
+beforeAll(async () => {
+  server = await startServer({ folder: folders.userData, port: 0, script: [{ steps: [{ text: "Hello." }] }] })
+  ada = await startPerson("ada@example.org")
+  bob = await startPerson("bob@example.org")
+})
+afterAll(async () => {
+  await bob?.close()
+  await ada?.close()
+  await server?.close()
+  rmSync(folders.all, { recursive: true, force: true })
+})
+
+test("a team gets a welcome, and an app that cannot be shared is refused", async () => {
+  await ada.click("Team name")
+  await ada.type("Choir\n")
+  await ada.click("Welcome heading")
+  await ada.type("Sing with us")
+  await ada.click("Search apps")
+  await ada.type("slack")
+  await ada.click(".app-search .item")
+  await choose(ada, "Access to", "Share mine")
+  await ada.click(".setup-editor [type=submit]")
+  await ada.waitFor("Not saved: this server cannot sign others in through your account. Choose “Ask each member”.")
+  await choose(ada, "Access to", "Ask each member")
+  await ada.click(".setup-editor [type=submit]")
+  await ada.waitFor("Saved.")
+})
+
+test("a newcomer meets the team's welcome, then the application's own", async () => {
+  await ada.click("Generate invite link")
+  const code = await ada.waitUntil<string>(`pmr.api("orgJoinLink", ${store}.orgs[0].id).then(({ data }) => data.code)`)
+  await bob.click("Paste an invite link or code")
+  await bob.type(`${code}\n`)
+  await bob.waitFor("Sing with us")
+  await bob.waitFor("Your apps")
+  await bob.page(`${store}.patchSettings({ welcomeSeen: false, assistantsSetupSeen: true })`)
+  await bob.click("Get started")
+  await bob.click("I’ll look around first")
+  await bob.waitUntil(`!document.querySelector(".first-run")`)
+})
+
+test("an admin gets what another one has saved with a refresh", async () => {
+  await ada.click("Refresh")
+  await choose(ada, "Role of bob", "Admin")
+  await ada.waitFor("bob@example.org is now an admin.")
+  await bob.click("Refresh")
+  await bob.click("Welcome heading")
+  await bob.type(" today")
+  await bob.click(".setup-editor [type=submit]")
+  await bob.waitFor("Saved.")
+  await ada.click("Refresh")
+  await ada.waitUntil(`${heading}.value === "Sing with us today"`)
+})
+
+test("requests are made for the team that was picked", async () => {
+  await choose(bob, "Requests are made for", "[role=option]:last-child")
+  await bob.click("Sessions")
+  await bob.openChat()
+  await bob.click(".composer textarea")
+  await bob.type("Hi\n")
+  await bob.waitFor("Hello.")
+  const { headers } = server!.modelRequests.findLast(({ body }) => "tools" in body)!
+  assert.equal(headers["x-org-id"], await bob.page(`${store}.orgs[0].id`))
+})
+
+test("a server that is away takes no team away, and empties no brain", async () => {
+  await server!.close()
+  server = undefined
+  await ada.click("Sessions")
+  await ada.page(`${store}.openTeamSettings()`)
+  await ada.waitFor("The people could not be loaded.")
+  await ada.waitUntil(`${store}.orgsProblem`)
+  await ada.waitFor(".team-list .item")
+  await ada.page(`void ${store}.setNav("memory")`)
+  await ada.click("Brain")
+  await ada.waitFor("The brain could not be loaded")
+  await ada.waitFor("[aria-label^='Workspace']")
+  assert.deepEqual([await ada.errors(), await bob.errors()], [[], []])
+})

@@ -16,7 +16,7 @@ test("after the welcome an engine that is not signed in is offered, once", async
   vi.stubGlobal("pmr", { isDesktop: true })
   useAppStore.setState(({ auth, cliSetup }) => ({
     auth: { ...auth, status: "signedIn" },
-    cliSetup: { ...cliSetup, codex: { ...cliSetup.codex, loaded: true, supported: true, signedIn: false } },
+    cliSetup: { ...cliSetup, codex: { ...cliSetup.codex!, loaded: true, supported: true, signedIn: false } },
   }))
   const root = createRoot(document.body.appendChild(document.createElement("div")))
   await act(async () => root.render(<ConnectAssistantPrompt />))

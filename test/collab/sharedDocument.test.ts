@@ -1,4 +1,4 @@
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, test, vi } from "vitest"
 import { type App, startApp, store } from "../app.ts"
 import { startSecondPerson } from "./secondPerson.ts"
 
@@ -102,7 +102,7 @@ test("who may only view a document changes nothing, not even with the editor sti
 
 test("a document's frame shows where others point, keeps its place over a reload, and takes a new text in place", async () => {
   const page = (text: string, script = "") =>
-    `<!doctype html><html><head></head><body><h1>${text}</h1><p style="height: 4000px">Long</p>${script}</body></html>`
+    `<!doctype html><html><head></head><body><h1>${text}</h1>${"<p style='margin: 0; padding: 20px'>Long</p>".repeat(80)}${script}</body></html>`
   // Its timer outlives a patch, but not a reload.
   const reporter = `<script>
     addEventListener("message", ({ data }) => data === "down" && scrollTo(0, 500))
@@ -121,8 +121,12 @@ test("a document's frame shows where others point, keeps its place over a reload
   await ada.page(`addEventListener("message", ({ data }) => { if (data.seen) window.seen = data.seen })`)
   for (const app of [ada, bob]) await openDocument(app)
   await ada.waitFor("bob is editing")
-  await bob.hover(".doc-frame iframe")
-  await ada.waitUntil(`window.seen?.text.includes("bob")`)
+  // The document answers the pointer once it has loaded.
+  await vi.waitFor(async () => {
+    await bob.hover(".doc-name")
+    await bob.hover(".doc-frame iframe")
+    await vi.waitFor(async () => assert.include(await ada.page<string>("window.seen?.text ?? ''"), "bob"), 5_000)
+  }, 40_000)
 
   await ada.page(`document.querySelector(".doc-frame iframe").contentWindow.postMessage("down", "*")`)
   const first = await ada.waitUntil<number>("seen.y === 500 && seen.run")

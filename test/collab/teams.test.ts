@@ -92,6 +92,7 @@ test("a server that is away takes no team away, and empties no brain", async () 
   await server!.close()
   server = undefined
   await ada.click("Sessions")
+  await ada.waitUntil(`!document.querySelector(".team-list")`)
   await ada.page(`${store}.openTeamSettings()`)
   await ada.waitFor("The people could not be loaded.")
   await ada.waitUntil(`${store}.orgsProblem`)

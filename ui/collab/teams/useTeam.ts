@@ -73,7 +73,9 @@ function useDetails(org: Organization | null, setStatus: (status: Status) => voi
     }
     try {
       show({ members: await listMembers(teamId), problem: false })
-      if (!manages) return show({ invites: [], setup: undefined })
+      // Whoever asks may have loaded the teams just before, and with them another role.
+      const team = useAppStore.getState().orgs.find(({ id }) => id === teamId)
+      if (!team || !managesTeam(team)) return show({ invites: [], setup: undefined })
       const [invites, link] = await Promise.all([listInvites(teamId), getJoinLink(teamId)])
       show({ invites, link })
       show({ setup: { presentation: await useAppStore.getState().loadOrgPresentation(teamId), load: turn } })
@@ -81,11 +83,11 @@ function useDetails(org: Organization | null, setStatus: (status: Status) => voi
       show({ problem: true })
       throw error
     }
-  }, [teamId, manages])
+  }, [teamId])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another team or role is loaded anew
   useEffect(() => {
     reload().catch((error) => setStatus({ kind: "bad", text: messageOf(error) }))
-  }, [reload])
+  }, [reload, manages])
   return { details: state.teamId === teamId ? state.details : NOTHING, reload }
 }

@@ -24,8 +24,14 @@ const hostPrograms = [
 const serverPrograms = ["server/main.ts"]
 const testPrograms = ["test/app.ts", "test/display.ts", "bench/bench.ts"]
 
-// Folders that the host finds beside its program.
-const shippedFolders = ["host/doc-lib", "host/vendor", "host/video-toolchain"]
+// Files and folders that the host finds beside its program.
+const shippedFiles = [
+  "host/desktop/helper",
+  "host/desktop/recorder/uia-probe.ps1",
+  "host/doc-lib",
+  "host/vendor",
+  "host/video-toolchain",
+]
 
 const everywhere = ["common", "package-lock.json", "tools/build.mjs", "tools/scriptText.mjs"]
 
@@ -80,8 +86,8 @@ async function buildHost(folder) {
   await buildPageScript("host/shell/page/pageScript.ts", folder)
   await buildReactRuntime(folder)
   await buildToolServer(join(folder, "mcp"))
-  for (const shipped of shippedFolders) {
-    await cp(join(root, shipped), join(folder, basename(shipped)), { recursive: true })
+  for (const shipped of shippedFiles) {
+    await cp(join(root, shipped), join(folder, relative("host", shipped)), { recursive: true })
   }
 }
 

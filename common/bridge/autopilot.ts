@@ -18,16 +18,17 @@ export interface AutopilotNotice {
   readonly task?: string
 }
 
+/** `errors` says everything that is wrong with the task. */
+type TakenTask = HostResult<AddedTask> | { readonly ok: false; readonly errors: readonly string[] }
+
 export const autopilot = {
   autopilot: {
     snapshot: request<() => AutopilotSnapshot>(),
-    /** `errors` says everything that is wrong with the task. */
-    add: request<
-      (source: string) => HostResult<AddedTask> | { readonly ok: false; readonly errors: readonly string[] }
-    >(),
+    add: request<(source: string) => TakenTask>(),
     approve: request<(id: string, options?: { readonly trusted?: boolean }) => HostResult<ArmedTask>>(),
     remove: request<(id: string) => HostResult>(),
-    update: request<(id: string, source: string) => Answer>(),
+    /** The task needs a new approval afterwards. */
+    update: request<(id: string, source: string) => TakenTask>(),
     runNow: request<(id: string) => HostResult>(),
     pause: request<() => HostResult>(),
     resume: request<() => HostResult>(),

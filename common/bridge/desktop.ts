@@ -1,32 +1,8 @@
+import type { AgentMachineSetup } from "../records/desktop.ts"
 import { request, shapedRequest } from "./kinds.ts"
 
 type Options = Readonly<Record<string, unknown>>
 type Answer = { readonly ok?: boolean; readonly error?: string; readonly [field: string]: unknown }
-
-/** Whether the agent can have computers of its own, and what is missing. */
-export interface DesktopSetup {
-  readonly supported?: boolean
-  readonly ready: boolean
-  /** How many more machines can run now. */
-  readonly capacity?: number
-  readonly running?: number
-  /** What is to be done next. */
-  readonly next?: "hyperv" | "image" | "signout" | "unsupported"
-  readonly steps?: readonly {
-    readonly id: string
-    readonly title: string
-    readonly note?: string
-    readonly done: boolean
-  }[]
-  readonly download?: {
-    readonly active: boolean
-    readonly percent?: number
-    readonly receivedBytes: number
-    readonly totalBytes: number
-    readonly bytesPerSec: number
-    readonly error?: string
-  }
-}
 
 export const desktop = {
   desktop: {
@@ -50,7 +26,7 @@ export const desktop = {
       stop: shapedRequest<(id: string) => Answer, [{ readonly id: string }]>((id) => [{ id }]),
       enable: request<() => Answer>(),
       setup: shapedRequest<
-        (options?: { readonly refresh?: boolean }) => DesktopSetup,
+        (options?: { readonly refresh?: boolean }) => AgentMachineSetup,
         [{ readonly refresh?: boolean }]
       >((options) => [options ?? {}]),
       downloadBase: shapedRequest<(url: string) => Answer, [{ readonly url: string }]>((url) => [{ url }]),

@@ -1,24 +1,30 @@
 /**
- * What the agent does on this computer beyond its own browser: it uses the programs on the screen (screen/), writes small
- * programs that run by themselves within what the user has approved (autopilot/), and learns a task from the record of how
- * the user did it (recorder/).
+ * What the agent does on this computer beyond its own browser: it uses the programs on the user's screen (screen/) or on
+ * machines of its own (machines/), both through the program in helper/; it writes small programs that run by themselves
+ * within what the user has approved (autopilot/), and learns a task from the record of how the user did it (recorder/).
  */
+import { getCredentials } from "../credentials/index.ts"
 import type { Host } from "../host.ts"
-import { createAutopilot } from "./autopilot/autopilot.ts"
-import { registerScreen } from "./screen/index.ts"
+import { registerAutopilotIpc } from "./autopilot/autopilotIpc.ts"
+import { registerDesktopIpc } from "./desktopIpc.ts"
+import { AgentVMs } from "./machines/agentVMs.ts"
+import { createIndicator } from "./screen/indicator.ts"
+import { createUserScreen } from "./screen/userScreen.ts"
 
-export function register(host: Host): void {
-  registerScreen(host)
+export function register(host: Host) {
+  const screen = createUserScreen()
+  const secrets = () => getCredentials().secretsVault
+  const autopilotRuntime = registerAutopilotIpc(host, screen, () => agentVMs)
+  const { agentDesktop, audit } = autopilotRuntime
+  const desktopIndicator = createIndicator(screen)
+  const agentVMs: AgentVMs = new AgentVMs(() => host.dataFile("agent-vms"), audit.write)
+  registerDesktopIpc(host, { screen, indicator: desktopIndicator, agentDesktop, agentVMs, secrets })
 
-  const autopilot = createAutopilot(host)
-  host.handle("autopilot.add", autopilot.add)
-  host.handle("autopilot.answer", autopilot.answer)
-  host.handle("autopilot.approve", autopilot.approve)
-  host.handle("autopilot.pause", () => autopilot.setPaused(true))
-  host.handle("autopilot.remove", autopilot.remove)
-  host.handle("autopilot.resume", () => autopilot.setPaused(false))
-  host.handle("autopilot.runNow", autopilot.runNow)
-  host.handle("autopilot.snapshot", autopilot.snapshot)
-  host.onReady(autopilot.start)
-  host.onQuit(autopilot.stop)
+  // Nobody waits for the sweep, and the next start tries again.
+  host.onDrawn(() => agentVMs.status().then(() => agentVMs.sweep().catch(() => {})))
+  host.onQuit(screen.stop)
+  host.onQuit(() => desktopIndicator.destroy())
+  host.onQuit(agentDesktop.stop)
+  host.onQuit(() => agentVMs.stopAll())
+  return autopilotRuntime
 }

@@ -2,6 +2,7 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { asText, isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolFailure } from "../../common/tools/result.ts"
+import { machinesAreSandboxes } from "./machineKind.ts"
 
 type Machines = NonNullable<HostBridge["desktop"]>["vms"] | undefined
 
@@ -43,6 +44,9 @@ function listed({ id, name, state, waitingFor, error }: JsonRecord) {
 }
 
 function noteOf(action: string, id: string, status: JsonRecord, count: number, room: number): string {
+  if (!status.installed && machinesAreSandboxes()) {
+    return `${textOf(status.reason)} So you cannot start a desktop of your own; work on the user's screen.`
+  }
   if (!status.installed) {
     return "Hyper-V is not set up on this PC, so you cannot start a desktop of your own yet. The user turns it on in Settings under Autopilot: one administrator approval, then a sign-out and back in. Until then, work on their screen."
   }
@@ -57,7 +61,10 @@ function noteOf(action: string, id: string, status: JsonRecord, count: number, r
 
 /** The only failure with an answer of its own: the machine lives, and its id must not get lost. */
 function stillSigningIn(id: string, status: JsonRecord): ToolResult {
-  const note = `The desktop "${id}" is running, but Windows has not finished signing in on it, so nothing can be clicked there yet. It has not been thrown away. Pass that id as \`where\` when you are ready: the first action then waits for the desktop rather than act into nothing. Action "stop" discards it for a fresh start.`
+  const unfinished = machinesAreSandboxes()
+    ? "it has not finished starting"
+    : "Windows has not finished signing in on it"
+  const note = `The desktop "${id}" is running, but ${unfinished}, so nothing can be clicked there yet. It has not been thrown away. Pass that id as \`where\` when you are ready: the first action then waits for the desktop rather than act into nothing. Action "stop" discards it for a fresh start.`
   return {
     ok: false,
     result: JSON.stringify({

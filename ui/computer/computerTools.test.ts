@@ -62,7 +62,7 @@ const outcomes: readonly [name: string, answer: JsonRecord, notes: readonly stri
 ]
 test.each(outcomes)("the desktop says what happened: %s", async (_, answer, notes) => {
   const desktop = { screenshot() {}, act: async () => ({ ok: true, ...answer }) } as unknown as HostBridge["desktop"]
-  const { note } = said(await runDesktopTool("desktop_act", { actions: [{}] }, desktop, true))
+  const { note } = said(await runDesktopTool("desktop_act", { actions: [{}] }, desktop))
   for (const text of notes) assert.include(note, text)
   assert.equal(note.match(/\. [A-Z]/g)?.length ?? 0, note.split(/\. (?=[A-Z])/).length - 1)
 })
@@ -79,14 +79,13 @@ test("machines are counted, and one that still signs in is not lost", async () =
     "agent_desktops",
     {},
     desktop({ ok: true, installed: true, baseReady: true, capacity: 3, vms }),
-    true,
   )
   assert.include(said(listed), {
     room_for_more: 1,
     note: "3 running, room for 1 more. Pass an id as `where` to work on one.",
   })
   const settling = { ok: false, state: "settling", id: "vm1", waiting_for: ["sign-in"] }
-  const created = await runDesktopTool("agent_desktops", { action: "create" }, desktop(settling), true)
+  const created = await runDesktopTool("agent_desktops", { action: "create" }, desktop(settling))
   assert.deepInclude(said(created), { ok: false, id: "vm1", waiting_for: ["sign-in"] })
 })
 

@@ -16,9 +16,10 @@ export function isAgentDesktopTarget(args: JsonRecord): boolean {
 export async function resolveTouchedApps(
   args: JsonRecord,
   desktop: Desktop,
+  caller: string,
 ): Promise<readonly { readonly process: string }[]> {
   try {
-    const answer = await desktop?.resolve?.({ actions: args.actions, window: args.window })
+    const answer = await desktop?.resolve?.({ actions: args.actions, window: args.window, caller })
     if (!answer?.ok) return []
     return listOf(answer.apps).flatMap((app) => {
       const process = textOf(recordOf(app).process)

@@ -1,6 +1,7 @@
-import type { DesktopSetup } from "../../common/bridge/desktop.ts"
+import type { AgentMachineSetup } from "../../common/records/desktop.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
+import { machinesAreSandboxes } from "./machineKind.ts"
 
 const where = text('"screen" (default) for the user\'s own desktop, else the id of one of your machines.')
 const window = text("Part of the title of the window that is meant.")
@@ -39,7 +40,7 @@ const step = record({
   window,
   x: number("Screen pixels, when nothing else finds the place."),
   y: number(),
-  text: text("What to type, paste or set."),
+  text: text("What to type, paste or set; for select, the entry to choose."),
   key: text('For press and hold_key, such as "Enter" or "Ctrl+S".'),
   repeat: number("For press: 1 to 50 times."),
   ms: number("For wait and hold_key."),
@@ -47,7 +48,7 @@ const step = record({
   button: choice(["left", "right", "middle"]),
   clear: flag("Empty the field before typing."),
   submit: flag("Press Enter afterwards."),
-  all: flag("For copy: everything in the control."),
+  all: flag("For copy: everything in the control, not only what is selected."),
   max_chars: number("For copy. Default 20000."),
   direction: choice(["up", "down", "left", "right"], "For scroll."),
   amount: number("For scroll: notches. Default 3."),
@@ -110,7 +111,7 @@ export const desktopToolSchemas: readonly ToolSchema[] = [
 /** The desktop tools as one turn offers them: with the sign-ins that the user has saved and the state of the machines. */
 export function buildDesktopToolSchemas(
   signInNames: readonly string[] = [],
-  setup?: DesktopSetup | null,
+  setup?: AgentMachineSetup | null,
 ): readonly ToolSchema[] {
   const notes: Readonly<Record<string, string>> = {
     desktop_act: savedSignInsNote(signInNames),
@@ -139,18 +140,23 @@ const MISSING: Readonly<Record<string, string>> = {
   signout: "Hyper-V is on, but the user has to sign out of Windows and back in to finish",
 }
 
-function agentDesktopStatusNote(setup: DesktopSetup | null | undefined): string {
+function agentDesktopStatusNote(setup: AgentMachineSetup | null | undefined): string {
   if (!setup) return ""
+  const isSandbox = machinesAreSandboxes()
   if (setup.supported === false) {
-    return "\n\nSTATUS: unavailable on this PC — Hyper-V needs Windows Pro, Enterprise or Education, and this PC runs Home. Do not offer a machine or call this tool; work on the user's own screen."
+    const reason = isSandbox
+      ? setup.reason
+      : "Hyper-V needs Windows Pro, Enterprise or Education, and this PC runs Home."
+    return `\n\nSTATUS: unavailable on this PC — ${reason} Do not offer a machine or call this tool; work on the user's own screen.`
   }
   if (!setup.ready) {
-    return `\n\nSTATUS: NOT SET UP — ${MISSING[setup.next ?? ""] ?? "it is not set up yet"}. Creating a machine fails until that is done. Do not try it, and do not walk the user through it in prose: call \`desktop_setup\`, which puts the set-up card in the chat and does the work. Everything on the user's own screen still works.`
+    const missing = isSandbox ? "programs that machines need are not installed yet" : MISSING[setup.next ?? ""]
+    return `\n\nSTATUS: NOT SET UP — ${missing ?? "it is not set up yet"}. Creating a machine fails until that is done. Do not try it, and do not walk the user through it in prose: call \`desktop_setup\`, which puts the set-up card in the chat and does the work. Everything on the user's own screen still works.`
   }
   const room = Number(setup.capacity) || 0
   const advice =
     room < 1
       ? "There is no free memory for another machine now, so one must be stopped first."
-      : "Building one takes a few minutes, and the call comes back only when the desktop accepts input."
+      : `Building one takes a few ${isSandbox ? "seconds" : "minutes"}, and the call comes back only when the desktop accepts input.`
   return `\n\nSTATUS: SET UP AND READY. ${Number(setup.running) || 0} running, room for ${room} more right now. Go straight to action "create", without calling "list" first and without telling the user that you are checking. ${advice}`
 }

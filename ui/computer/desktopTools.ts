@@ -6,6 +6,7 @@ import { toolFailure } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import { useAppStore } from "../state/store.ts"
 import { desktopPlace, rememberMarks } from "../tools/markLabels.ts"
+import { permissionModeOf } from "../tools/permissions.ts"
 import type { PageTool } from "../tools/registry.ts"
 import { runAgentDesktops } from "./agentMachines.ts"
 import { compactUiElements, desktopScreenshotSummary } from "./desktopReading.ts"
@@ -27,16 +28,27 @@ export const desktopTools: PageTool = {
     const isOnScreen = name !== "agent_desktops" && name !== "desktop_listen" && !isAgentDesktopTarget(args)
     // The window makes room, and stays in sight while somebody else uses the screen.
     if (isOnScreen) useAppStore.getState().setCompanion(true, chatId)
-    return runDesktopTool(name, args, getBridge()?.desktop, hearing)
+    const chat = useAppStore.getState().chats[chatId]
+    const apps = permissionModeOf(chat) === "bypass" ? undefined : (chat?.desktopApps ?? [])
+    return runDesktopTool(name, args, getBridge()?.desktop, { hearing, caller: chatId, apps })
   },
 }
 
-/** Runs one call through the host. Never fails. `hearing`: the model can be given sound. */
+interface DesktopToolOptions {
+  /** Whether the model can be given sound. */
+  readonly hearing?: boolean
+  /** The chat whose marks are meant. */
+  readonly caller?: string
+  /** The programs of the user's screen that steps may touch; all where the user is not asked. */
+  readonly apps?: readonly string[] | undefined
+}
+
+/** Runs one call through the host. Never fails. */
 export async function runDesktopTool(
   name: string,
   args: JsonRecord,
   desktop: Desktop,
-  hearing: boolean,
+  { hearing = true, caller, apps }: DesktopToolOptions = {},
 ): Promise<ToolResult> {
   if (!desktop || !hasDesktopBridge(desktop)) return toolFailure("The desktop is only available in the desktop app.")
   try {
@@ -44,13 +56,13 @@ export async function runDesktopTool(
       case "agent_desktops":
         return await runAgentDesktops(args, desktop.vms)
       case "desktop_act":
-        return await act(args, desktop)
+        return await act(args, desktop, caller, apps)
       case "desktop_listen":
         return await listenToDesktop(args, desktop, hearing)
       case "desktop_read":
-        return await readWindow(args, desktop)
+        return await readWindow(args, desktop, caller)
       case "desktop_screenshot":
-        return await takeScreenshot(args, desktop)
+        return await takeScreenshot(args, desktop, caller)
       case "desktop_windows":
         return await listWindows(args, desktop)
       default:
@@ -80,10 +92,14 @@ async function listWindows({ where }: JsonRecord, desktop: OpenDesktop): Promise
   return success({ count: windows.length, windows })
 }
 
-async function readWindow({ where, window, query, max }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
-  const answer = await desktop.elements?.({ where, window, query, max })
+async function readWindow(
+  { where, window, query, max }: JsonRecord,
+  desktop: OpenDesktop,
+  caller?: string,
+): Promise<ToolResult> {
+  const answer = await desktop.elements?.({ where, window, query, max, caller })
   if (!answer?.ok) return toolFailure(answer?.error || "Could not read the window.")
-  rememberMarks(desktopPlace(where), answer.elements)
+  rememberMarks(desktopPlace(where, caller), answer.elements)
   const controls = compactUiElements(answer.elements)
   return success({
     window: answer.window,
@@ -97,11 +113,11 @@ async function readWindow({ where, window, query, max }: JsonRecord, desktop: Op
   })
 }
 
-async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
+async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop, caller?: string): Promise<ToolResult> {
   const { where, window, monitor, region, marks, max_width } = args
-  const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width })
+  const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width, caller })
   if (!answer?.ok) return toolFailure(answer?.error || "Could not capture the screen.")
-  rememberMarks(desktopPlace(where), answer.marks)
+  rememberMarks(desktopPlace(where, caller), answer.marks)
   const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : DESKTOP_MARKS_NOTE
   return success(
     {
@@ -112,12 +128,25 @@ async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop): Promise<T
   )
 }
 
-async function act(args: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
+async function act(
+  args: JsonRecord,
+  desktop: OpenDesktop,
+  caller?: string,
+  apps?: readonly string[],
+): Promise<ToolResult> {
   const { where, actions, allow_mouse, window, screenshot } = args
   if (!listOf(actions).length) return toolFailure("desktop_act requires a non-empty `actions` array.")
-  const answer = await desktop.act?.({ where, actions, allow_mouse: Boolean(allow_mouse), window, screenshot })
+  const answer = await desktop.act?.({
+    where,
+    actions,
+    allow_mouse: Boolean(allow_mouse),
+    window,
+    screenshot,
+    caller,
+    apps,
+  })
   if (!answer?.ok) return toolFailure(answer?.error || "The actions could not be run.")
-  rememberMarks(desktopPlace(where), answer.marks)
+  rememberMarks(desktopPlace(where, caller), answer.marks)
   const picture = textOf(answer.screenshot)
   return success(
     {

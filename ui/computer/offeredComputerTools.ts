@@ -13,12 +13,8 @@ export async function offeredComputerTools(): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
   const browser = hasBrowserBridge(bridge?.browser) ? browserToolSchemas : []
   if (!hasDesktopBridge(bridge?.desktop)) return browser
-  const machines = bridge?.desktop?.vms
-  const [names, setup] = await Promise.all([savedSignInNames(), quietly(machines?.setup?.())])
-  const desktop = buildDesktopToolSchemas(names, setup)
-  return machines
-    ? [...browser, ...desktop, requestSignInSchema, desktopSetupSchema]
-    : [...browser, ...desktop.filter((schema) => schema.function.name !== "agent_desktops"), requestSignInSchema]
+  const [names, setup] = await Promise.all([savedSignInNames(), quietly(bridge?.desktop?.vms?.setup?.())])
+  return [...browser, ...buildDesktopToolSchemas(names, setup), requestSignInSchema, desktopSetupSchema]
 }
 
 /** Their names only: the values never leave the host. */

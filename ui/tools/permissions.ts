@@ -37,7 +37,7 @@ export async function withCallFacts(
   { chatId = "", given = [] }: { readonly chatId?: string; readonly given?: readonly string[] } = {},
 ): Promise<JsonRecord> {
   if (name === "browser_act") return { ...args, _marks: markLabelsAt(browserPlace(chatId)) }
-  if (name === "desktop_act") return { ...args, _marks: markLabelsAt(desktopPlace(args.where)) }
+  if (name === "desktop_act") return { ...args, _marks: markLabelsAt(desktopPlace(args.where, chatId)) }
   const named = pathArguments(name, args)
   if (!folder || !named.length) return args
   const paths = [folder, ...named, ...readableFolders, ...given]

@@ -13,6 +13,9 @@ export function normalizeName(raw: string): string {
 
 export const hasSecretRef = (text: string): boolean => text.search(SECRET_RE) >= 0
 
+/** Whether a reference in the text stands for a password, and not only for a username. */
+export const namesPassword = (text: string): boolean => [...text.matchAll(SECRET_RE)].some(([, , suffix]) => !suffix)
+
 /** A reference that is not filled in; the sentence is for the model. */
 export class SecretRefusal extends Error {
   readonly secretRefusal = true

@@ -2,6 +2,8 @@ import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { AutopilotTrigger } from "../../../common/records/autopilot.ts"
 import { nextFireAt } from "../../../common/schedule.ts"
+import type { ScreenDriver } from "../screen/driver.ts"
+import { armHotkey } from "./armHotkey.ts"
 import { type TaskTrigger, wholePath } from "./taskModule.ts"
 import { watchArrivals } from "./watchArrivals.ts"
 
@@ -10,22 +12,28 @@ export type TaskEvent = Readonly<Record<string, unknown>> & { readonly kind: str
 
 export interface ArmedTrigger {
   readonly state: () => AutopilotTrigger
+  /** Where it takes a moment to learn whether it can fire. */
+  readonly settled?: Promise<void>
   readonly stop: () => void
+}
+
+export interface TriggerContext {
+  readonly lastRun: number | undefined
+  readonly fire: (event: TaskEvent) => void
+  /** Its state has changed. */
+  readonly onChange: () => void
 }
 
 /** Timers cannot wait longer, and a computer that slept is noticed. */
 const LONGEST_WAIT_MS = 60_000
 
-export function armTrigger(
-  trigger: TaskTrigger,
-  lastRun: number | undefined,
-  fire: (event: TaskEvent) => void,
-): ArmedTrigger {
+export function armTrigger(trigger: TaskTrigger, screen: ScreenDriver, context: TriggerContext): ArmedTrigger {
+  const { lastRun, fire } = context
   switch (trigger.kind) {
     case "file":
       return armFolder(trigger.folder, trigger.match, fire)
     case "hotkey":
-      return unavailable("hotkey", "Pelmora cannot listen for keys on this computer")
+      return armHotkey(trigger.keys, screen, context)
     case "schedule":
       return armSchedule(trigger.schedule, lastRun, fire)
   }

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs"
+import { rmSync, statSync } from "node:fs"
 import { customAlphabet } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
@@ -8,9 +8,10 @@ import { createRecordFolder } from "../../automation/recordFolder.ts"
 import { createAgentPages } from "../../browser/agentPages.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 import type { Host } from "../../host.ts"
+import type { ScreenDriver } from "../screen/driver.ts"
 import { approvalSheet } from "./approvalSheet.ts"
 import { type ArmedTrigger, armTrigger, type TaskEvent } from "./armTriggers.ts"
-import { createHistory } from "./history.ts"
+import { type AuditRecord, createHistory } from "./history.ts"
 import { createQuestions } from "./questions.ts"
 import { runTask } from "./runTask.ts"
 import { createTaskCalls } from "./taskCalls.ts"
@@ -31,8 +32,8 @@ interface LiveTask {
   readonly declared: TaskDeclaration
   stored: StoredTask
   triggers: readonly ArmedTrigger[]
-  /** Files that it has written itself; they do not set it off again. */
-  readonly written: Set<string>
+  /** Files that it has written itself, and when they were last changed then; they do not set it off again. */
+  readonly written: Map<string, number>
 }
 
 interface WaitingRun {
@@ -44,10 +45,10 @@ const newId = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 8)
 const GONE = "That task no longer exists."
 
 /**
- * Runs the small programs that the agent has written and the user has approved: on time, when a file arrives, or by hand.
- * One runs at a time, within what its approval says.
+ * Runs the small programs that the agent has written and the user has approved: on time, when a file arrives, on a key or
+ * by hand. One works at a time, within what its approval says; one that waits for the user lets the next go ahead.
  */
-export function createAutopilot(host: Host) {
+export function createAutopilot(host: Host, screen: ScreenDriver) {
   const folder = createRecordFolder<StoredTask>(
     () => host.dataFile("autopilot/tasks"),
     80,
@@ -60,34 +61,28 @@ export function createAutopilot(host: Host) {
   const pages = createAgentPages(host.shell.hidden)
   const tasks = new Map<string, LiveTask>()
   const waiting: WaitingRun[] = []
-  let running: { readonly id: string; readonly stop: AbortController } | null = null
+  const running = new Map<string, AbortController>()
   let paused = false
 
   function start(): void {
     paused = readJson<JsonRecord>(stateFile(), {}).paused === true
     for (const stored of folder.list()) {
       const read = readTaskModule(stored.source)
-      if (read.ok) adopt(stored, read.task)
+      if (read.ok) arm(adopt(stored, read.task))
     }
-    arm()
   }
 
   function adopt(stored: StoredTask, declared: TaskDeclaration): LiveTask {
-    const task: LiveTask = { declared, stored, triggers: [], written: new Set() }
+    const task: LiveTask = { declared, stored, triggers: [], written: new Map() }
     tasks.set(stored.id, task)
     return task
   }
 
-  function arm(): void {
-    for (const [id, task] of tasks) {
-      for (const trigger of task.triggers) trigger.stop()
-      const isArmed = task.stored.approved && !paused
-      task.triggers = isArmed
-        ? task.declared.triggers.map((trigger) =>
-            armTrigger(trigger, task.stored.lastRun?.at, (event) => queue(id, event)),
-          )
-        : []
-    }
+  function arm(task: LiveTask): void {
+    for (const trigger of task.triggers) trigger.stop()
+    const { id, approved, lastRun } = task.stored
+    const context = { lastRun: lastRun?.at, fire: (event: TaskEvent) => queue(id, event), onChange: tell }
+    task.triggers = approved && !paused ? task.declared.triggers.map((one) => armTrigger(one, screen, context)) : []
   }
 
   function store(task: LiveTask, fields: Partial<StoredTask>): void {
@@ -97,35 +92,52 @@ export function createAutopilot(host: Host) {
 
   const tell = () => host.push("autopilot.onState", snapshot())
 
-  function note(task: LiveTask, text: string): void {
-    history.add(`${task.declared.name} ${text}`)
+  function write(record: AuditRecord): void {
+    history.write(record)
     tell()
+  }
+
+  function note(task: LiveTask, text: string): void {
+    write({ kind: "task", task: task.stored.id, text: `${task.declared.name} ${text}` })
   }
 
   // ---- runs ----
 
   function queue(id: string, event: TaskEvent): void {
     const task = tasks.get(id)
-    if (!task || (typeof event.path === "string" && task.written.has(event.path))) return
+    if (!task || (typeof event.path === "string" && isOwnFile(task, event.path))) return
+    // The times that pass while a task waits for an answer are one run afterwards.
+    if (event.kind === "schedule" && waiting.some((run) => run.id === id && run.event.kind === "schedule")) return
     waiting.push({ id, event })
     tell()
     void work()
   }
 
   async function work(): Promise<void> {
-    const next = running || paused ? undefined : waiting.shift()
+    if (paused || [...running.keys()].some((id) => !questions.isOpen(id))) return
+    const next = waiting.find(({ id }) => !running.has(id))
     if (!next) return
+    waiting.splice(waiting.indexOf(next), 1)
     const stop = new AbortController()
-    running = { id: next.id, stop }
+    running.set(next.id, stop)
     try {
       const task = tasks.get(next.id)
-      if (task && hasRunsLeft(task)) await run(next.id, task, next.event, stop.signal)
+      if (task?.stored.approved && hasRunsLeft(task)) await run(next.id, task, next.event, stop.signal)
     } catch (error) {
-      history.add(`A run could not be kept: ${messageOf(error)}.`)
+      write({ kind: "task", task: next.id, text: `A run could not be kept: ${messageOf(error)}.` })
     }
-    running = null
+    running.delete(next.id)
     tell()
     void work()
+  }
+
+  async function ask(task: LiveTask, question: string, detail?: string): Promise<boolean> {
+    const answer = questions.ask(task.stored.id, { task: task.declared.name, question, ...(detail && { detail }) })
+    note(task, `asked: ${question}`)
+    void work()
+    const isYes = await answer
+    if (isYes !== null) note(task, `was told ${isYes ? "yes" : "no"}.`)
+    return isYes === true
   }
 
   function hasRunsLeft(task: LiveTask): boolean {
@@ -149,10 +161,14 @@ export function createAutopilot(host: Host) {
       trusted: stored.trusted,
       signal,
       store: storeOf(id),
-      confirm: (question, detail) => questions.ask(id, { task: declared.name, question, ...(detail && { detail }) }),
+      confirm: (question, detail) => ask(task, question, detail),
       notify: (text) => host.push("autopilot.onNotify", { task: declared.name, text }),
       log: (text) => note(task, `says: ${text}`),
-      onWrite: (path) => task.written.add(path),
+      async onWrite(path, done, change) {
+        task.written.set(path, Number.POSITIVE_INFINITY)
+        await change().finally(() => task.written.set(path, changedAt(path)))
+        note(task, done)
+      },
     })
     let error: string | undefined
     try {
@@ -196,13 +212,31 @@ export function createAutopilot(host: Host) {
     return { ok: true, id: stored.id, task: { name: read.task.name }, sheet: approvalSheet(read.task) }
   }
 
-  function approve(id: string, options: unknown): HostResult<ArmedTask> {
+  /** What the user has approved was the code before. */
+  function update(id: string, source: string): ReturnType<typeof add> {
+    const task = tasks.get(id)
+    if (!task) return { ok: false, error: GONE }
+    const read = readTaskModule(String(source ?? ""))
+    if (!read.ok) return read
+    const stored = folder.write({ ...task.stored, source, approved: false, trusted: false })
+    disarm(task)
+    note(adopt(stored, read.task), "was changed, and waits for a new approval.")
+    return { ok: true, id, task: { name: read.task.name }, sheet: approvalSheet(read.task) }
+  }
+
+  async function approve(id: string, options: unknown): Promise<HostResult<ArmedTask>> {
     const task = tasks.get(id)
     if (!task) return { ok: false, error: GONE }
     store(task, { approved: true, trusted: isRecord(options) && options.trusted === true })
-    arm()
+    arm(task)
     note(task, "was approved.")
+    await Promise.all(task.triggers.map(({ settled }) => settled))
     return { ok: true, status: { name: task.declared.name, triggers: task.triggers.map(({ state }) => state()) } }
+  }
+
+  function disarm({ triggers, stored }: LiveTask): void {
+    for (const trigger of triggers) trigger.stop()
+    running.get(stored.id)?.abort()
   }
 
   function runNow(id: string): HostResult {
@@ -217,22 +251,20 @@ export function createAutopilot(host: Host) {
   function remove(id: string): HostResult {
     const task = tasks.get(id)
     if (!task) return { ok: false, error: GONE }
-    for (const trigger of task.triggers) trigger.stop()
+    disarm(task)
     tasks.delete(id)
-    if (running?.id === id) running.stop.abort()
     folder.remove(id)
     rmSync(storeFile(id), { force: true })
-    if (task.stored.approved) history.add(`${task.declared.name} was removed.`)
-    tell()
+    if (task.stored.approved) note(task, "was removed.")
+    else tell()
     return { ok: true }
   }
 
   function setPaused(on: boolean): HostResult {
     paused = on
     const isKept = writeJson(stateFile(), { paused })
-    arm()
-    history.add(on ? "Autopilot was paused." : "Autopilot goes on.")
-    tell()
+    for (const task of tasks.values()) arm(task)
+    write({ kind: "autopilot", text: on ? "Autopilot was paused." : "Autopilot goes on." })
     void work()
     return isKept ? { ok: true } : { ok: false, error: "This could not be kept for the next start." }
   }
@@ -248,7 +280,7 @@ export function createAutopilot(host: Host) {
       name: declared.name,
       approved: stored.approved,
       trusted: stored.trusted,
-      running: running?.id === id,
+      running: running.has(id),
       queued: waiting.some((run) => run.id === id),
       runsToday: runsToday(task),
       triggers: triggers.length
@@ -261,13 +293,31 @@ export function createAutopilot(host: Host) {
   }
 
   function stop(): void {
-    for (const task of tasks.values()) for (const trigger of task.triggers) trigger.stop()
-    running?.stop.abort()
+    waiting.length = 0
+    for (const task of tasks.values()) disarm(task)
     pages.closeAll()
   }
 
-  return { start, stop, add, approve, runNow, remove, setPaused, snapshot, answer: questions.answer }
+  const source = (id: string) => tasks.get(id)?.stored.source ?? null
+  const audit = { write, read: history.read }
+  return {
+    start,
+    stop,
+    add,
+    update,
+    approve,
+    runNow,
+    remove,
+    setPaused,
+    snapshot,
+    source,
+    audit,
+    answer: questions.answer,
+  }
 }
+
+const changedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
+const isOwnFile = ({ written }: LiveTask, path: string) => changedAt(path) <= (written.get(path) ?? -1)
 
 const today = () => new Date().toDateString()
 const runsToday = ({ stored: { runs } }: LiveTask) => (runs?.day === today() ? runs.count : 0)

@@ -4,22 +4,31 @@ import { readJson, writeJson } from "../../files/jsonFile.ts"
 const MAX_KEPT = 500
 const MAX_SHOWN = 40
 
+/** Something that has happened: its kind, a sentence for the user, and whatever else belongs to it. */
+export interface AuditRecord {
+  readonly kind: string
+  readonly text: string
+  readonly [field: string]: unknown
+}
+
 /** What Autopilot has done, in sentences, so that the user can see it the next morning. */
 export function createHistory(file: () => string) {
-  let lines: readonly { readonly at: number; readonly text: string }[] | undefined
+  let lines: readonly (AuditRecord & { readonly at: number })[] | undefined
 
   const all = () => {
     lines ??= listOf(readJson<unknown>(file(), []))
       .filter(isRecord)
-      .map(({ at, text }) => ({ at: Number(at), text: textOf(text) }))
+      .map((line) => ({ ...line, at: Number(line.at), kind: textOf(line.kind) || "task", text: textOf(line.text) }))
     return lines
   }
 
   return {
-    add(text: string): void {
-      lines = [...all(), { at: Date.now(), text }].slice(-MAX_KEPT)
+    write(record: AuditRecord): void {
+      lines = [...all(), { ...record, at: Date.now() }].slice(-MAX_KEPT)
       writeJson(file(), lines)
     },
+    /** The latest records, oldest first. */
+    read: (count?: number) => all().slice(-Math.max(1, Number(count) || MAX_SHOWN)),
     /** Oldest first. */
     recent: () =>
       all()

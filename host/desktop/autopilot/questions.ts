@@ -5,7 +5,7 @@ const REPEAT_MS = 30_000
 
 interface OpenQuestion {
   readonly taskId: string
-  readonly answer: (yes: boolean) => void
+  readonly answer: (yes: boolean | null) => void
   readonly repeat: NodeJS.Timeout
 }
 
@@ -13,16 +13,17 @@ interface OpenQuestion {
 export function createQuestions(show: (question: AutopilotQuestion) => void) {
   const open = new Map<string, OpenQuestion>()
 
-  function answer(id: string, yes: boolean): void {
+  function settle(id: string, yes: boolean | null): void {
     const question = open.get(id)
     open.delete(id)
     clearInterval(question?.repeat)
-    question?.answer(yes === true)
+    question?.answer(yes)
   }
 
   return {
-    answer,
-    ask(taskId: string, fields: Omit<AutopilotQuestion, "id">): Promise<boolean> {
+    answer: (id: string, yes: boolean) => settle(id, yes === true),
+    /** Null: the task has ended before an answer came. */
+    ask(taskId: string, fields: Omit<AutopilotQuestion, "id">): Promise<boolean | null> {
       const question = { id: randomUUID(), ...fields }
       show(question)
       return new Promise((resolve) => {
@@ -33,7 +34,7 @@ export function createQuestions(show: (question: AutopilotQuestion) => void) {
     isOpen: (taskId: string) => [...open.values()].some((question) => question.taskId === taskId),
     /** The task has ended, so nobody waits any more. */
     drop(taskId: string): void {
-      for (const [id, question] of open) if (question.taskId === taskId) answer(id, false)
+      for (const [id, question] of open) if (question.taskId === taskId) settle(id, null)
     },
   }
 }

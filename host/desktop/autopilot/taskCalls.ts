@@ -7,7 +7,7 @@ import { openUrl, readPage, runActions } from "../../browser/operations.ts"
 import { getCredentials } from "../../credentials/index.ts"
 import { runModelTurn } from "../../models/turn/modelTurn.ts"
 import { dispatchTool } from "../../tools/index.ts"
-import { createTaskFiles } from "./taskFiles.ts"
+import { createTaskFiles, type TrackWrite } from "./taskFiles.ts"
 import type { TaskDeclaration } from "./taskModule.ts"
 import { isOnSite } from "./taskSites.ts"
 
@@ -25,7 +25,7 @@ export interface TaskCallsOptions {
   readonly notify: (text: string) => void
   /** One line of the task's history. */
   readonly log: (text: string) => void
-  readonly onWrite: (path: string) => void
+  readonly onWrite: TrackWrite
 }
 
 /** What stands behind `ctx`: every member checks what the user has approved. */

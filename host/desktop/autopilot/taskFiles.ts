@@ -10,8 +10,11 @@ import { wholePath } from "./taskModule.ts"
 
 const MAX_COPIES = 1000
 
+/** Goes around each change of a file. `done` says it as a line of the task's history. */
+export type TrackWrite = (path: string, done: string, write: () => Promise<void>) => Promise<void>
+
 /** The files that a task may touch. Whatever else it names is refused, also when a link leads there. */
-export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: (path: string) => void) {
+export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: TrackWrite) {
   const roots = files.map(({ path, access }) => ({ root: wholePath(path), access }))
 
   /** The approved place around a path, and the path as it is. */
@@ -34,7 +37,12 @@ export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: (path: strin
     throw new Error(`There are too many files called ${basename(path)}.`)
   }
 
-  async function place(from: string, given: unknown, put: (target: string) => Promise<void>): Promise<string> {
+  async function place(
+    verb: string,
+    from: string,
+    given: unknown,
+    put: (target: string) => Promise<void>,
+  ): Promise<string> {
     const { folder, path } = find(given, "write")
     const isFolder = /[\\/]$/.test(asText(given)) || (await stat(path).catch(() => null))?.isDirectory()
     const target = isFolder ? join(path, basename(from)) : path
@@ -42,8 +50,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: (path: strin
     await folder.makeFolder(dirname(target))
     // Looked up again, because a link may have come to lie on the way.
     const free = folder.path(await freePath(target))
-    onWrite(free)
-    await put(free)
+    await onWrite(free, `${verb} ${from} to ${free}.`, () => put(free))
     return free
   }
 
@@ -72,20 +79,19 @@ export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: (path: strin
     },
     async writeText(given: unknown, text: unknown) {
       const { folder, path } = find(given, "write")
-      onWrite(path)
       await mkdir(folder.root, { recursive: true })
-      await folder.writeFile(path, Buffer.from(asText(text)))
+      await onWrite(path, `wrote ${path}.`, async () => void (await folder.writeFile(path, Buffer.from(asText(text)))))
     },
     async copy(from: unknown, to: unknown) {
       const { folder, path } = find(from, "read")
-      return place(path, to, (target) =>
+      return place("copied", path, to, (target) =>
         folder.withFile(path, (file) => copyFile(file, target, constants.COPYFILE_EXCL)),
       )
     },
     async move(from: unknown, to: unknown) {
       const { folder, path } = find(from, "write")
       const source = folder.path(path)
-      return place(path, to, async (target) => {
+      return place("moved", path, to, async (target) => {
         // A plain move would replace what has come to lie there meanwhile.
         await link(source, target).catch(() => copyFile(source, target, constants.COPYFILE_EXCL))
         await rm(source)

@@ -1,4 +1,4 @@
-import { readdirSync, watch } from "node:fs"
+import { readdirSync, statSync, watch } from "node:fs"
 import { stat } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
@@ -12,21 +12,37 @@ const PATIENCE_MS = 3_600_000
  * when the folder cannot be watched. Answers how to stop.
  */
 export function watchArrivals(folder: string, onArrival: (path: string, name: string) => void): () => void {
-  const known = new Set(readdirSync(folder))
+  const known = new Map(readdirSync(folder).map((name) => [name, identityOf(join(folder, name))]))
+  const watched = new Set<string>()
   let isStopped = false
-  const watcher = watch(folder, { persistent: false }, (_, name) => {
-    if (!name || known.has(name) || isNoiseFile(name)) return
-    known.add(name)
-    void waitUntilComplete(join(folder, name), () => isStopped).then((outcome) => {
-      if (outcome === "complete") onArrival(join(folder, name), name)
-      // It may come back under the same name.
-      if (outcome === "gone") known.delete(name)
+  const watcher = watch(folder, { persistent: false }, (change, name) => {
+    if (!name || watched.has(name) || isNoiseFile(name)) return
+    const path = join(folder, name)
+    const identity = identityOf(path)
+    // Scanners and downloads use a name again, at times before the notice of the last file's going is read.
+    if (!identity) return void known.delete(name)
+    if (known.has(name) && (change === "change" || known.get(name) === identity)) return
+    watched.add(name)
+    void waitUntilComplete(path, () => isStopped).then((outcome) => {
+      watched.delete(name)
+      if (outcome !== "gone") known.set(name, identityOf(path))
+      if (outcome === "complete" && !isStopped) onArrival(path, name)
     })
   })
   watcher.on("error", () => {}) // the folder has gone, and with it everything that could arrive
   return () => {
     isStopped = true
     watcher.close()
+  }
+}
+
+/** Another text for another file of the same name; "" when there is none. */
+function identityOf(path: string): string {
+  try {
+    const { ino, birthtimeMs } = statSync(path)
+    return `${ino} ${birthtimeMs}`
+  } catch {
+    return ""
   }
 }
 

@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { isNoiseFile, KINDS, makeEvent, type RecordedEvent } from "./events.ts"
 
 const RENAME_PAIR_MS = 400
+const OLD_NAME_MS = 30
 
 interface FilesSourceOptions {
   readonly folders: readonly string[]
@@ -45,7 +46,7 @@ export class FilesSource implements RecorderSource {
     for (const folder of this.#folders) {
       try {
         const watcher = watch(folder, { recursive: true, persistent: false }, (_, name) => {
-          if (name) this.#look(join(folder, name))
+          if (name) this.#changed(join(folder, name))
         })
         watcher.on("error", (error) => this.#onStatus("error", `${folder}: ${messageOf(error)}`))
         this.#watchers.push(watcher)
@@ -63,9 +64,15 @@ export class FilesSource implements RecorderSource {
     this.#gone.clear()
   }
 
-  #look(path: string): void {
+  #changed(path: string): void {
     this.stats.raw++
     if (isNoiseFile(path)) return
+    if (this.#present.has(path) || !existsSync(path)) return void this.#look(path)
+    // Some systems tell of a new name before the old one, which is not known of a file that was there at the start.
+    setTimeout(() => this.#watchers.length > 0 && this.#look(path), OLD_NAME_MS).unref()
+  }
+
+  #look(path: string): void {
     const now = Date.now()
     const found = statSync(path, { throwIfNoEntry: false })
     if (!found) this.#vanished(path, now)

@@ -15,6 +15,28 @@ interface RecordingOptions {
   readonly now?: () => number
 }
 
+interface RecordingMeta {
+  readonly id: string
+  readonly title: string
+  readonly startedAt: number
+  readonly stoppedAt: number
+  readonly stopReason: string
+  readonly counts: { readonly events: number; readonly steps: number }
+}
+
+interface RecordingSummary {
+  readonly id: string
+  readonly title: string
+  readonly state: RecordingSession["state"]
+  readonly stopReason: string
+  readonly durationMs: number
+  readonly events: number
+  readonly steps: number
+  readonly needsConfirmation: number
+  readonly unverifiable: number
+  readonly slots: number
+}
+
 type CompileOptions = Parameters<typeof compile>[1]
 
 /** One recording of the user's work. It ends by itself, and while it is stopped nothing watches. */
@@ -98,7 +120,7 @@ export class RecordingSession {
     return compile(sortEvents(this.events), options)
   }
 
-  summary() {
+  summary(): RecordingSummary {
     const { id, title, state, stopReason, startedAt, stoppedAt, events } = this
     const { stats, slots } = this.outline()
     return {
@@ -122,7 +144,7 @@ export class RecordingSession {
     const dir = join(this.#dir, id)
     const outline = this.outline()
     const counts = { events: events.length, steps: outline.steps.length }
-    const meta = { id, title, startedAt, stoppedAt, stopReason, counts }
+    const meta: RecordingMeta = { id, title, startedAt, stoppedAt, stopReason, counts }
     mkdirSync(dir, { recursive: true })
     replaceFileSync(join(dir, "meta.json"), JSON.stringify(meta, null, 2))
     replaceFileSync(join(dir, "events.json"), JSON.stringify(sortEvents(events)))

@@ -1,118 +1,205 @@
-import { type ChildProcess, spawn } from "node:child_process"
-import { existsSync, mkdtempSync, rmSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { join } from "node:path"
-import { setTimeout as wait } from "node:timers/promises"
 import { assert, test, vi } from "vitest"
-import { createFakeHost } from "../../../test/fakeHost.ts"
-import { register as registerCredentials } from "../../credentials/index.ts"
-import { registerScreen } from "./index.ts"
-import { keyName } from "./input.ts"
+import type { JsonRecord } from "../../../common/json.ts"
+import type { DesktopCapture } from "../../../common/records/desktop.ts"
+import { openForm } from "../../../test/desktop/form.ts"
+import type { Display } from "../../../test/display.ts"
+import { openDesktop } from "../testDesktop.ts"
+import { keyNames } from "./keyNames.ts"
 
-test("keys have their names of the X server", () => {
-  const names = ["Ctrl+S", "Enter", "cmd+Shift+ArrowLeft", "+", "F5", "a"]
-  assert.deepEqual(names.map(keyName), ["ctrl+S", "Return", "super+shift+Left", "plus", "F5", "a"])
+test.each([
+  ["Ctrl+S", "Control_L s"],
+  ["S", "S"],
+  ["cmd + Shift + ArrowLeft", "Super_L Shift_L Left"],
+  ["+", "+"],
+  ["Ctrl++", "Control_L +"],
+  ["f5", "F5"],
+])("%s is %s to the X server", (chord, names) => assert.equal(keyNames(chord).join(" "), names))
+
+const mouse = { allow_mouse: true }
+const eventually = (check: () => unknown) => vi.waitFor(check, 20_000)
+
+test("a form is filled in while the user keeps the mouse, and only what was done is ok", async (context) => {
+  const { act, done, read, travel } = await openDesktop(context)
+  await done([
+    { type: "type", name: "City", text: "Zürich" },
+    { type: "type", name: "City", text: " HB", submit: true },
+    { type: "toggle", name_contains: "show" },
+    { type: "select", name: "Size", text: "large" },
+    { type: "click", automation_id: "finish" },
+  ])
+  await eventually(() => assert.deepEqual(travel.said, ["entered Zürich HB", "size Large", "done"]))
+  const controls = await read("Travel")
+  assert.deepInclude(controls["Show code"], { checked: true })
+  assert.deepInclude(controls.Size, { value: "Large" })
+  assert.deepEqual(Object.keys(await read("Travel", { query: "done", max: 1 })), ["Done"])
+
+  const refusals: readonly [step: object, error: string, options?: object][] = [
+    [{ type: "click", name: "Locked" }, "is disabled"],
+    [{ type: "click", name: "City" }, "allow_mouse"],
+    [{ type: "click", automation_id: "Done" }, "no control is called"],
+    [{ type: "select", name: "Size", text: "Huge" }, 'no entry "Huge"'],
+    [{ type: "press", key: "Nosuchkey" }, 'no key "Nosuchkey"', mouse],
+    [{ type: "press", key: "Tab", mode: "background" }, "in the background", mouse],
+    [{ type: "open", path: "no-such-program" }, "there is no program"],
+    [{ type: "click", mark: 0 }, "nothing is marked 0", { caller: "another chat" }],
+  ]
+  for (const [step, error, options] of refusals) {
+    const [failed, next] = await act([step, { type: "wait" }], options)
+    assert.include(failed?.error, error)
+    assert.isTrue(next?.skipped)
+  }
+  assert.lengthOf(travel.said, 3)
 })
 
-const programs = ["Xvfb", "openbox", "zenity", "dbus-daemon", "convert", "wmctrl", "xdotool"].map(
-  (name) => `/usr/bin/${name}`,
-)
-const describes = "/usr/lib/x86_64-linux-gnu/girepository-1.0/Atspi-2.0.typelib"
+test("real keys and clicks arrive as they were meant", async (context) => {
+  const { display, done, read, travel } = await openDesktop(context)
+  const long = "\nGröße und Gewicht: 6000 ".repeat(240)
+  await display.run("xdotool", "key", "Caps_Lock")
+  const results = await done(
+    [
+      { type: "click", name: "City" },
+      { type: "click", name: "City" },
+      { type: "type", text: "wrong" },
+      { type: "press", key: "Ctrl+A" },
+      { type: "type", text: "Köln → 東京 A!", submit: true },
+      { type: "press", key: "Escape" },
+      { type: "paste", name: "Notes", text: long, mode: "foreground" },
+      { type: "copy", name: "Notes", all: true },
+      { type: "press", key: "Shift+Left", repeat: 5 },
+      { type: "copy" },
+      { type: "copy", mode: "foreground" },
+    ],
+    mouse,
+  )
+  assert.deepEqual(travel.said, ["entered Köln → 東京 A!"])
+  assert.deepEqual(
+    results.flatMap(({ text }) => text ?? []),
+    [long, "6000 ", "6000 "],
+  )
+  const { x = 0, y = 0 } = (await read("Travel")).Done ?? {}
+  await done([{ type: "drag", x, y, to_x: x + 30, to_y: y }], mouse)
+  await eventually(() => assert.sameMembers(travel.said.slice(1), ["down", "up", "done"]))
+})
 
-// A desktop in memory, on computers that can have one.
-test.runIf([...programs, describes].every((path) => existsSync(path)))(
-  "fills in a form on the screen",
-  async () => {
-    const folder = mkdtempSync(join(tmpdir(), "pelmora-screen-"))
-    const screen = 90 + (process.pid % 100)
-    const started: ChildProcess[] = []
-    const start = (program: string, ...args: string[]) => {
-      const child = spawn(program, args, { stdio: ["ignore", "pipe", "ignore"], env: process.env })
-      started.push(child)
-      return child
-    }
-    Object.assign(process.env, {
-      HOME: folder,
-      DISPLAY: `:${screen}`,
-      GTK_MODULES: "gail:atk-bridge",
-    })
-    delete process.env.XDG_SESSION_TYPE
-    try {
-      start("Xvfb", process.env.DISPLAY as string, "-screen", "0", "1280x800x24")
-      const bus = start("dbus-daemon", "--session", "--print-address", "--nofork")
-      process.env.DBUS_SESSION_BUS_ADDRESS = await new Promise((resolve) =>
-        bus.stdout?.once("data", (address) => resolve(String(address).trim())),
-      )
-      await vi.waitFor(() => assert.isTrue(existsSync(`/tmp/.X11-unix/X${screen}`)), 5000)
-      start("openbox")
-      const form = start(
-        "zenity",
-        "--forms",
-        "--title=Travel form",
-        "--text=Trip",
-        "--add-entry=City",
-        "--add-password=Code",
-      )
-      let answer = ""
-      form.stdout?.on("data", (text) => {
-        answer += text
-      })
+test.for([
+  ["Esc", ["key", "Escape"]],
+  ["the mouse", ["mousemove_relative", "300", "300"]],
+] as const)("%s stops the steps under the pill, and no button stays down", async ([, hand], context) => {
+  const { display, act, travel } = await openDesktop(context)
+  const pills = () => display.run("xdotool", "search", "--onlyvisible", "--name", "using your mouse").catch(() => "")
+  const steps = [
+    { type: "mouse_down", name: "Done" },
+    { type: "wait", ms: 30_000 },
+    { type: "type", text: "late" },
+  ]
+  const running = act(steps, mouse)
+  await eventually(() => assert.include(travel.said, "down"))
+  assert.isNotEmpty(await pills())
+  await display.run("xdotool", ...hand)
+  const results = await running
+  assert.equal(results.filter(({ halted }) => halted).length, 1)
+  assert.isTrue(results[2]?.skipped)
+  await eventually(() => assert.include(travel.said, "up"))
+  assert.isEmpty(await pills())
+})
 
-      using host = createFakeHost()
-      registerCredentials(host.host)
-      registerScreen(host.host)
-      const ask = (name: string, options = {}) =>
-        host.request(`desktop.${name}`, options) as Promise<Record<string, unknown>>
-      let seen = await ask("windows")
-      for (let tries = 0; !JSON.stringify(seen).includes("Travel form") && tries < 50; tries++) {
-        await wait(200)
-        seen = await ask("windows")
-      }
-      assert.deepEqual(await ask("resolve", { actions: [{ window: "Travel" }] }), {
-        ok: true,
-        apps: [{ process: "zenity" }],
-      })
+test("a step touches only the program that it really reaches, if that is allowed", async (context) => {
+  const { display, opened, ask, act, done, read, travel } = await openDesktop(context)
+  const { Done } = await read("Travel")
+  const bank = await openForm(display, "bank", "Bank portal", 600)
+  const apps = async (actions: readonly object[], window?: string) =>
+    ((await ask("resolve", { actions, window })).apps as JsonRecord[]).map(({ process }) => process)
+  const passing = [
+    [{ type: "click", mark: Done?.n }, "travel"],
+    [{ type: "click", x: Done?.x, y: Done?.y }, "travel"],
+    [{ type: "drag", x: 700, y: 200, to_mark: Done?.n }, "travel"],
+    [{ type: "open", path: "xdotool" }, "xdotool"],
+  ] as const
+  for (const [step, program] of passing) {
+    assert.include(await apps([step], "Bank"), program)
+    const [result] = await act([step], { ...mouse, window: "Bank", apps: ["bank"] })
+    assert.include(result?.error, `has not allowed ${program}`)
+  }
+  const file = { type: "open", path: "/etc/passwd" }
+  assert.lengthOf(await apps([file], "zzz"), 1)
+  assert.include((await act([file], { apps: [] }))[0]?.error, "has not allowed")
+  assert.deepEqual([opened, travel.said], [[], []])
 
-      const { screenshot, marks, markedWindow, width } = await ask("screenshot", { window: "travel", max_width: 200 })
-      assert.match(screenshot as string, /^data:image\/png;base64,/)
-      assert.deepEqual([markedWindow, width], [{ title: "Travel form" }, 200])
-      const controls = marks as { n: number; type: string; name: string }[]
-      assert.includeMembers(
-        controls.map(({ name }) => name),
-        ["Cancel", "OK"],
-      )
-      const city = controls.find(({ type }) => type === "text")?.n
+  // Another window comes to the front while the user is asked.
+  const typing = [{ type: "type", name: "City", text: "asked", submit: true, mode: "foreground" }]
+  await display.run("xdotool", "windowactivate", "--sync", travel.hwnd)
+  assert.deepEqual(await apps(typing), ["travel"])
+  await display.run("xdotool", "windowactivate", "--sync", bank.hwnd)
+  await done(typing, { ...mouse, apps: ["bank", "travel"] })
+  assert.deepEqual([travel.said, bank.said], [["entered asked"], []])
+})
 
-      const first = await ask("act", {
-        window: "travel",
-        actions: [{ type: "type", mark: city, text: "Bern" }, { type: "press", key: "Tab" }, { type: "wait" }],
-      })
-      const results = first.results as { ok: boolean; error?: string; skipped?: boolean }[]
-      assert.deepEqual(
-        results.map(({ ok, skipped = false }) => [ok, skipped]),
-        [
-          [true, false],
-          [false, false],
-          [false, true],
-        ],
-      )
-      assert.include(results[1]?.error, "allow_mouse")
-      assert.isFalse(first.foregroundUsed)
+/** The colours of a picture at points of the screen, as "ff0000". */
+function colours(display: Display, { screenshot, area }: DesktopCapture, ...points: { x: number; y: number }[]) {
+  const code = `import base64, cairo, io, sys
+picture = cairo.ImageSurface.create_from_png(io.BytesIO(base64.b64decode(sys.argv[1])))
+for x, y in eval(sys.argv[2]): print(bytes(picture.get_data()[y * picture.get_stride() + x * 4:][2::-1]).hex())`
+  const places = JSON.stringify(points.map(({ x, y }) => [x - area[0], y - area[1]]))
+  return display.run("/usr/bin/python3", "-c", code, screenshot.split(",")[1]!, places)
+}
 
-      const typed = { type: "type", mark: city, text: " now", mode: "foreground" }
-      const second = await ask("act", {
-        window: "travel",
-        allow_mouse: true,
-        actions: [typed, { type: "click", name: "OK" }],
-        screenshot: false,
-      })
-      assert.deepInclude(second, { ok: true, foregroundUsed: true })
-      await new Promise((resolve) => (form.exitCode === null ? form.once("close", resolve) : resolve(null)))
-      assert.equal(answer.trim(), "Bern now|")
-    } finally {
-      for (const child of started.reverse()) child.kill()
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
-    }
-  },
-  60_000,
-)
+test("a saved password goes into its own window's password box, and comes back by no road", async (context) => {
+  const { display, host, ask, act, done, read, travel } = await openDesktop(context)
+  const password = "tr0ub4dor&33"
+  await host.request("secrets.save", { name: "bank", value: password, scope: "Bank portal" })
+  const bank = await openForm(display, "bank", "Bank portal", 600)
+  await read("Bank")
+  const secret = { type: "set_value", text: "{{secret:bank}}", submit: true }
+  const refusal = async (step: object) => (await act([{ ...secret, ...step }], { ...mouse, window: "Bank" }))[0]?.error
+  assert.include(await refusal({ mark: (await read("Travel")).Code?.n }), "is only used on Bank portal")
+  assert.include(await refusal({ name: "City" }), "only into a password box")
+  assert.include(await refusal({ name: "City", mode: "foreground" }), "only into a password box")
+  assert.include(await refusal({ name: "Code", type: "copy" }), "cannot be copied")
+
+  const padding = `data:${"x".repeat(190)}`
+  const results = await done(
+    [
+      { ...secret, name: "Code", mode: "foreground" },
+      { ...secret, name: "Code", text: `${padding}{{secret:bank}}`, submit: false },
+      { type: "toggle", name: "Show code" },
+      { type: "copy", name: "Code", max_chars: padding.length + 11 },
+      { type: "press", name: "Code", key: "End" },
+      { type: "press", key: "Shift+Left", repeat: 5 },
+      { type: "copy" },
+    ],
+    { ...mouse, window: "Bank" },
+  )
+  assert.deepEqual([travel.said, bank.said], [[], [`code ${password}`]])
+  const { Code } = await read("Bank")
+  assert.notMatch(JSON.stringify([results, Code]), /tr0|&33/)
+  assert.equal(await colours(display, await ask("screenshot", { marks: false }), Code!), "333333")
+})
+
+test("a picture shows the window that was asked for, to the pixel", async (context) => {
+  const { display, ask, done, read, travel } = await openDesktop(context)
+  const { Notes, File } = await read("Travel")
+  await openForm(display, "bank", "Bank portal", 60, "#ff0000")
+  const picture = await ask("screenshot", { window: "Travel" })
+  assert.closeTo(File!.y - picture.area[1], 13, 5, "the menu bar is its first row")
+  assert.equal(await colours(display, picture, Notes!), "00ff00")
+  const plain = await ask("screenshot", { window: "Travel", marks: false })
+  const [x, y, w, h] = plain.area
+  assert.equal(await colours(display, plain, { x: x + w - 5, y: y + 2 }, { x: x + 5, y: y + h - 5 }), "00ff00\n00ff00")
+
+  assert.deepInclude(await ask("screenshot", { region: [1200, 700, 1400, 900] }), {
+    area: [1200, 700, 80, 100],
+    width: 80,
+  })
+  assert.deepInclude(await ask("screenshot", { monitor: 0, max_width: 640 }), { height: 400, scale: 0.5 })
+  assert.include((await ask("screenshot", { monitor: 1 })).error, "There is no monitor 1")
+
+  await display.run("xdotool", "windowminimize", "--sync", travel.hwnd)
+  const { windows } = await ask("windows")
+  assert.deepEqual(
+    (windows as JsonRecord[]).filter(({ minimized }) => minimized).map(({ process }) => process),
+    ["travel"],
+  )
+  assert.include((await ask("screenshot", { window: "Travel" })).error, "is minimised")
+  await done([{ type: "focus", window: "Travel" }])
+  assert.equal((await ask("screenshot")).markedWindow?.title, "Travel form")
+})

@@ -1,211 +1,213 @@
-import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
-import { type Control, listControls, operate } from "./controls.ts"
-import { createScreenInput } from "./input.ts"
-import { runTool } from "./runTool.ts"
-import { findWindow } from "./windows.ts"
+import type { DesktopActResult, DesktopStepResult } from "../../../common/records/desktop.ts"
+import { Batch } from "./batch.ts"
+import type { Desktop } from "./desktop.ts"
+import type { Button, Wheel } from "./driver.ts"
+import { keyNames } from "./keyNames.ts"
+import { takePicture } from "./looking.ts"
+import { askedWindow, dropOf, enabled, MAX_STEPS, type Target } from "./targets.ts"
+import { copyText, writeText } from "./textSteps.ts"
 
-const MAX_STEPS = 12
-const MAX_CONTROLS = 400
-
-export interface StepsOptions {
-  readonly window: string
-  readonly allowMouse: boolean
-  /** The controls of the latest picture or reading, which marks name. */
-  readonly marked: readonly Control[]
-  /** Fills in saved sign-ins; refuses one that belongs to another window. */
-  readonly expand: (text: string, windowTitle: string) => string
-  readonly open: (path: string) => Promise<boolean>
-}
-
-class NeedsMouse extends Error {
-  constructor() {
-    super("this needs the real mouse or keyboard, which allow_mouse has to permit")
-  }
-}
-
-interface StepResult extends JsonRecord {
-  readonly ok: boolean
-}
+const DRAG_MOVES = 10
+const NEW_WINDOW_MS = 10_000
+const WHEELS: Readonly<Record<string, Wheel>> = { up: "up", down: "down", left: "wheelLeft", right: "wheelRight" }
 
 /**
  * Carries out steps in programs: by what a program offers to assistive technology, which leaves mouse and keyboard to the
- * user, else by real input. The first failure ends the list, and so does the user's hand on the mouse.
+ * user, else by real input. The first failure ends the list, and so does the user's Esc or their hand on the mouse.
  */
-export async function runSteps(
-  steps: unknown,
-  options: StepsOptions,
-): Promise<{ readonly results: readonly StepResult[]; readonly foregroundUsed: boolean }> {
-  const input = createScreenInput()
-  const results: StepResult[] = []
-  let foregroundUsed = false
-  let isOver = false
-
-  for (const step of listOf(steps).slice(0, MAX_STEPS).map(recordOf)) {
-    const action = asText(step.type)
-    if (isOver) {
-      results.push({ action, ok: false, skipped: true })
-      continue
-    }
+export async function runSteps(desktop: Desktop, options: JsonRecord): Promise<DesktopActResult> {
+  const outcome = await desktop.inTurn(async () => {
+    const batch = new Batch(desktop, options, await askedWindow(desktop, options))
+    const results: DesktopStepResult[] = []
     try {
-      if (foregroundUsed && (await input.wasTaken())) {
-        results.push({ action, ok: false, halted: true })
-        isOver = true
-        continue
+      await batch.begin()
+      for (const step of listOf(options.actions).map(recordOf)) {
+        const goesOn = results.length < MAX_STEPS && results.every(({ ok }) => ok)
+        results.push({ action: asText(step.type), ...(goesOn ? await run(batch, step) : { ok: false, skipped: true }) })
       }
-      results.push({ action, ok: true, ...(await run(action, step)) })
-      await wait(Math.min(3000, Math.max(0, Number(step.after_ms ?? 120) || 0)))
-    } catch (error) {
-      results.push({ action, ok: false, error: messageOf(error) })
-      isOver = true
+    } finally {
+      await batch.end()
     }
-  }
-  return { results, foregroundUsed }
+    return { results, foregroundUsed: batch.foregroundUsed, ...(!desktop.user && { on: "agent" as const }) }
+  })
+  if (options.screenshot === false) return outcome
+  // The steps may have closed their window.
+  const picture = await takePicture(desktop, { caller: options.caller, window: options.window })
+    .catch(() => takePicture(desktop, { caller: options.caller }))
+    .catch((error) => ({ screenshot_error: messageOf(error) }))
+  return { ...outcome, ...picture }
+}
 
-  async function run(action: string, step: JsonRecord): Promise<JsonRecord> {
-    const name = asText(step.window) || options.window
-    const control = await findControl(step, name)
-    const mayStayBehind = step.mode !== "foreground"
-    const offers = (pattern: string) => mayStayBehind && control?.patterns.includes(pattern)
-
-    switch (action) {
-      case "click":
-      case "invoke":
-      case "toggle":
-      case "select":
-      case "expand":
-        if (control && (offers("invoke") || offers("toggle")) && !listOf(step.modifiers).length) {
-          await operate(control, "press")
-          return { target: control.name }
-        }
-        return pointer(step, control, name, 1)
-      case "double_click":
-        return pointer(step, control, name, 2)
-      case "triple_click":
-        return pointer(step, control, name, 3)
-      case "right_click":
-      case "middle_click":
-        return pointer({ ...step, button: action.split("_")[0] }, control, name, 1)
-      case "type":
-      case "paste":
-      case "set_value":
-        return write(step, control, name, offers("value") === true)
-      case "copy":
-        if (!control) throw new Error("copy needs a control to read from")
-        return { text: (await operate(control, "read")).slice(0, Number(step.max_chars) || 20_000) }
-      case "focus":
-        if (!control) throw new Error("focus needs a control")
-        await operate(control, "focus")
-        return { target: control.name }
-      case "open":
-        if (!(await options.open(asText(step.path)))) throw new Error(`${asText(step.path)} could not be opened`)
-        return {}
-      case "wait":
-        await wait(Math.min(30_000, Number(step.ms) || 1000))
-        return {}
-      case "hover":
-        await takeInput(name)
-        await input.move(...pointOf(step, control))
-        return {}
-      case "drag": {
-        const { to_mark: mark, to_name: target, to_x: x, to_y: y } = step
-        const drop = { ...(mark !== undefined && { mark }), ...(target !== undefined && { name: target }), x, y }
-        const to = pointOf(drop, await findControl(drop, name))
-        await takeInput(name)
-        await input.drag(pointOf(step, control), to)
-        return {}
-      }
-      case "mouse_down":
-      case "mouse_up":
-        await takeInput(name)
-        if (control || step.x !== undefined) await input.move(...pointOf(step, control))
-        await input.hold(action === "mouse_down")
-        return {}
-      case "press":
-        await takeInput(name)
-        await input.press(keyOf(step), Math.min(50, Math.max(1, Number(step.repeat) || 1)))
-        return {}
-      case "hold_key":
-        await takeInput(name)
-        await input.holdKey(keyOf(step), Math.min(10_000, Number(step.ms) || 500))
-        return {}
-      case "scroll":
-        await takeInput(name)
-        if (control || step.x !== undefined) await input.move(...pointOf(step, control))
-        await input.scroll(asText(step.direction), Math.min(50, Math.max(1, Number(step.amount) || 3)))
-        return {}
-      default:
-        throw new Error(`there is no step "${action}"`)
-    }
-  }
-
-  async function pointer(step: JsonRecord, control: Control | undefined, window: string, count: number) {
-    const point = pointOf(step, control)
-    await takeInput(window)
-    const button = step.button === "right" || step.button === "middle" ? step.button : "left"
-    await input.click(...point, button, count, listOf(step.modifiers).map(asText))
-    return { at: point }
-  }
-
-  async function write(step: JsonRecord, control: Control | undefined, window: string, isQuiet: boolean) {
-    const title = (await findWindow(window))?.title ?? ""
-    const text = options.expand(asText(step.text), title)
-    const replaces = step.clear === true || step.type === "set_value"
-    if (control && isQuiet) {
-      const before = replaces || control.type === "password text" ? "" : await operate(control, "read")
-      await operate(control, "write", before + text)
-      if (step.submit) await (control.patterns.includes("invoke") ? operate(control, "press") : enter(window))
-      return { target: control.name }
-    }
-    await takeInput(window)
-    if (control) await input.click(control.x, control.y, "left", 1, [])
-    if (replaces) await input.press("ctrl+a", 1)
-    await input.type(text)
-    if (step.submit) await enter(window)
-    return {}
-  }
-
-  async function enter(window: string): Promise<void> {
-    await takeInput(window)
-    await input.press("Enter", 1)
-  }
-
-  /** From here on the user does without their mouse for a moment. */
-  async function takeInput(window: string): Promise<void> {
-    if (!options.allowMouse) throw new NeedsMouse()
-    foregroundUsed = true
-    const target = window ? await findWindow(window) : undefined
-    if (target && !target.foreground) await runTool("wmctrl", ["-i", "-a", String(target.hwnd)])
-  }
-
-  async function findControl(step: JsonRecord, window: string): Promise<Control | undefined> {
-    if (step.mark !== undefined && step.mark !== null) {
-      const marked = options.marked[Number(step.mark)]
-      if (!marked) throw new Error(`nothing is marked ${step.mark} — take a new screenshot`)
-      return marked
-    }
-    const wanted = [step.name, step.name_contains, step.automation_id].map(asText).find(Boolean)
-    if (!wanted) return undefined
-    const place = await findWindow(window)
-    const controls = place ? await listControls(place, MAX_CONTROLS) : []
-    const role = asText(step.role).toLowerCase()
-    const fitting = controls.filter(({ type }) => !role || type.includes(role))
-    const found =
-      fitting.find(({ name }) => name.toLowerCase() === wanted.toLowerCase()) ??
-      (step.name_contains ? fitting.find(({ name }) => name.toLowerCase().includes(wanted.toLowerCase())) : undefined)
-    if (!found) throw new Error(`no control is called "${wanted}"${place ? ` in ${place.title}` : ""}`)
-    return found
+async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
+  const halted = { ok: false, halted: true }
+  if (batch.isHalted) return halted
+  try {
+    const carryOut = STEPS.get(asText(step.type))
+    if (!carryOut) throw new Error(`there is no step "${asText(step.type)}"`)
+    const fields = await carryOut(batch, step)
+    // The step is done; a halt in this pause is the next one's.
+    await batch.pause(within(step.after_ms, 120, 0, 3000)).catch(() => {})
+    return { ok: true, ...fields }
+  } catch (error) {
+    return batch.isHalted ? halted : { ok: false, error: messageOf(error) }
   }
 }
 
-function pointOf({ x, y }: JsonRecord, control: Control | undefined): readonly [number, number] {
-  if (control) return [control.x, control.y]
-  if (Number.isFinite(Number(x)) && Number.isFinite(Number(y)) && x !== undefined) return [Number(x), Number(y)]
-  throw new Error("this needs a `mark`, a `name` or x/y coordinates")
+type Step = (batch: Batch, step: JsonRecord) => Promise<JsonRecord | undefined>
+
+const STEPS: ReadonlyMap<string, Step> = new Map(
+  Object.entries<Step>({
+    click: operate("invoke", "toggle", "selectionitem", "expandcollapse"),
+    copy: copyText,
+    double_click: async (batch, step) => click(batch, step, await batch.aim(step), buttonOf(step), 2),
+    drag,
+    expand: operate("expandcollapse", "invoke"),
+    focus,
+    hold_key: holdKey,
+    hover: async (batch, step) => ({ at: await batch.point(step, withPoint(await batch.aim(step))) }),
+    invoke: operate("invoke", "toggle", "selectionitem", "expandcollapse"),
+    middle_click: async (batch, step) => click(batch, step, await batch.aim(step), "middle", 1),
+    mouse_down: (batch, step) => holdButton(batch, step, true),
+    mouse_up: (batch, step) => holdButton(batch, step, false),
+    open,
+    paste: writeText,
+    press,
+    right_click: async (batch, step) => click(batch, step, await batch.aim(step), "right", 1),
+    scroll,
+    select,
+    set_value: writeText,
+    toggle: operate("toggle"),
+    triple_click: async (batch, step) => click(batch, step, await batch.aim(step), buttonOf(step), 3),
+    type: writeText,
+    wait: async (batch, step) => void (await batch.pause(within(step.ms, 1000, 0, 30_000))),
+  }),
+)
+
+/** By the first of these patterns that the control offers, else by a click. */
+function operate(...patterns: readonly ("expandcollapse" | "invoke" | "selectionitem" | "toggle")[]): Step {
+  return async (batch, step) => {
+    const target = await batch.aim(step)
+    const { control } = target
+    const isPlain = step.mode !== "foreground" && buttonOf(step) === "left" && !listOf(step.modifiers).length
+    const pattern = isPlain && patterns.find((wanted) => control?.patterns.includes(wanted))
+    if (!control || !pattern) return click(batch, step, target, buttonOf(step), 1)
+    await batch.driver.use(enabled(control).handle, pattern)
+    return { target: control.name }
+  }
 }
 
-function keyOf({ key }: JsonRecord): string {
-  if (!asText(key)) throw new Error("this needs a `key`")
-  return asText(key)
+async function select(batch: Batch, step: JsonRecord): Promise<JsonRecord | undefined> {
+  const { control } = await batch.aim(step)
+  const entry = asText(step.text)
+  if (control?.patterns.includes("selection")) {
+    if (!entry) throw new Error("say in `text` which entry to choose")
+    await batch.driver.choose(enabled(control).handle, entry)
+    return { target: control.name }
+  }
+  if (entry && entry.toLowerCase() !== control?.name.toLowerCase()) {
+    throw new Error(`that has no entries to choose "${entry}" from — open it, and click the entry`)
+  }
+  return operate("selectionitem", "invoke")(batch, step)
+}
+
+async function click(batch: Batch, step: JsonRecord, target: Target, button: Button, count: number) {
+  if (target.control) enabled(target.control)
+  const at = await batch.point(step, withPoint(target))
+  await batch.driver.click(button, count, modifiersOf(step))
+  return { at }
+}
+
+async function drag(batch: Batch, step: JsonRecord): Promise<undefined> {
+  const [from, to] = [withPoint(await batch.aim(step)), withPoint(await batch.aim(dropOf(step)))]
+  const [x, y] = await batch.point(step, from)
+  await batch.requireReachable(to.point, to.window)
+  await batch.driver.button(buttonOf(step), true)
+  // Programs take one leap for no drag.
+  for (let move = 1; move <= DRAG_MOVES; move++) {
+    const part = move / DRAG_MOVES
+    await batch.driver.move(Math.round(x + (to.point[0] - x) * part), Math.round(y + (to.point[1] - y) * part))
+    await batch.pause(20)
+  }
+  await batch.driver.button(buttonOf(step), false)
+  batch.pointer = to
+}
+
+async function holdButton(batch: Batch, step: JsonRecord, isDown: boolean): Promise<undefined> {
+  const target = await batch.aim(step)
+  await batch.point(step, withPoint(target.point ? target : (batch.pointer ?? target)))
+  await batch.driver.button(buttonOf(step), isDown)
+}
+
+async function scroll(batch: Batch, step: JsonRecord): Promise<undefined> {
+  const wheel = WHEELS[asText(step.direction) || "down"]
+  if (typeof wheel !== "string") throw new Error("`direction` is up, down, left or right")
+  await batch.point(step, await batch.aim(step))
+  await batch.driver.click(wheel, within(step.amount, 3, 1, 50), modifiersOf(step))
+}
+
+async function press(batch: Batch, step: JsonRecord): Promise<undefined> {
+  await batch.driver.press(await takeKeyboard(batch, step), keysOf(step), within(step.repeat, 1, 1, 50))
+}
+
+async function holdKey(batch: Batch, step: JsonRecord): Promise<undefined> {
+  await batch.driver.holdKeys(await takeKeyboard(batch, step), keysOf(step))
+  await batch.pause(within(step.ms, 500, 0, 10_000))
+  await batch.driver.letKeysGo()
+}
+
+/** Answers the window that keys go to from now on. */
+async function takeKeyboard(batch: Batch, step: JsonRecord): Promise<number> {
+  const { window, control } = await batch.aim(step)
+  await batch.takeInput(step, window)
+  if (control && !control.focused) await batch.driver.use(enabled(control).handle, "focus")
+  return window.hwnd
+}
+
+async function focus(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
+  const { window, control } = await batch.aim(step)
+  await (control ? batch.driver.use(enabled(control).handle, "focus") : batch.driver.activate(window.hwnd))
+  batch.targets.follow(window)
+  return { target: control?.name ?? window.title }
+}
+
+async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
+  const { desktop, driver } = batch
+  const { process, path, isProgram } = await driver.opener(asText(step.path))
+  batch.admitProgram(process)
+  const before = await desktop.windows()
+  if (isProgram) await driver.start(path)
+  else if (!desktop.user) await driver.openInside(path)
+  else if (!(await desktop.user.open(path))) throw new Error(`${path} could not be opened`)
+
+  // It comes in a window of its own, or in one that was there already.
+  const isNew = ({ hwnd, title, foreground }: Target["window"]) =>
+    !before.some((old) => old.hwnd === hwnd && (!foreground || (old.foreground && old.title === title)))
+  for (const end = Date.now() + NEW_WINDOW_MS; Date.now() < end; await batch.pause(100)) {
+    const window = (await desktop.windows()).find((open) => !open.minimized && isNew(open))
+    if (!window) continue
+    batch.targets.follow(window)
+    return { window: window.title }
+  }
+  batch.targets.follow(undefined)
+  return { note: "It was started, but no window of it has come yet." }
+}
+
+function withPoint(target: Target) {
+  if (!target.point) throw new Error("this needs a `mark`, a `name` or x/y coordinates")
+  return { ...target, point: target.point }
+}
+
+function keysOf(step: JsonRecord): readonly string[] {
+  if (!asText(step.key)) throw new Error("this needs a `key`")
+  return [...modifiersOf(step), ...keyNames(asText(step.key))]
+}
+
+const modifiersOf = ({ modifiers }: JsonRecord) => listOf(modifiers).map(asText).flatMap(keyNames)
+const buttonOf = ({ button }: JsonRecord): Button => (button === "right" || button === "middle" ? button : "left")
+
+function within(value: unknown, usual: number, min: number, max: number): number {
+  const number = Math.round(Number(value ?? usual))
+  return Math.min(max, Math.max(min, Number.isNaN(number) ? usual : number))
 }

@@ -1,7 +1,8 @@
 import { Check, Circle } from "lucide-react"
 import { useCallback, useEffect, useState } from "react"
-import type { DesktopSetup } from "../../../common/bridge/desktop.ts"
+import type { AgentMachineSetup } from "../../../common/records/desktop.ts"
 import { getBridge } from "../../bridge.ts"
+import { machinesAreSandboxes, SANDBOX_EXPLANATION } from "../../computer/machineKind.ts"
 import { formatGigabytes, formatMegabytesPerSecond } from "../../shell/display/byteRates.ts"
 import { Button, cx, Spinner } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -17,11 +18,13 @@ export function DesktopSetupCard({ chatId, message, index, segment, enabled }: C
   const { setup, error, run } = useDesktopSetup(isOpen)
   if (!isOpen) return <p className="told gone">{done ? "The set-up was closed." : "A computer of its own"}</p>
   const vms = getBridge()?.desktop?.vms
+  const isSandbox = machinesAreSandboxes()
   const next = setup?.steps?.find((step) => !step.done)
   return (
     <div className="card">
       <h3>A computer of its own</h3>
       {request.why && <p>{request.why}</p>}
+      {isSandbox && setup?.supported && <p>{SANDBOX_EXPLANATION}</p>}
       {setup?.steps && (
         <ol className="checks">
           {setup.steps.map((step) => (
@@ -29,15 +32,15 @@ export function DesktopSetupCard({ chatId, message, index, segment, enabled }: C
           ))}
         </ol>
       )}
-      {setup?.next === "hyperv" && vms?.enable && (
-        <Button variant="ghost" size="sm" onClick={() => run(vms.enable?.())}>
-          Switch on virtual machines
-        </Button>
-      )}
       {setup?.next === "image" && !setup.download?.active && <ImageChoice run={run} />}
       {error && <small className="error">{error}</small>}
       <footer>
         <i className="grow" />
+        {setup?.next === "hyperv" && vms?.enable && (
+          <Button variant="primary" onClick={() => run(vms.enable?.())}>
+            {isSandbox ? "Check again" : "Switch on virtual machines"}
+          </Button>
+        )}
         <Button
           variant={setup?.ready ? "primary" : "ghost"}
           onClick={() => void useAppStore.getState().finishDesktopSetup(chatId, message.id, index)}
@@ -52,7 +55,7 @@ export function DesktopSetupCard({ chatId, message, index, segment, enabled }: C
 type Run = (action: Promise<{ readonly ok?: boolean; readonly error?: string }> | undefined) => void
 
 function useDesktopSetup(isOpen: boolean) {
-  const [setup, setSetup] = useState<DesktopSetup>()
+  const [setup, setSetup] = useState<AgentMachineSetup>()
   const [error, setError] = useState("")
   const ask = useCallback(async (refresh: boolean) => {
     const answer = await quietly(getBridge()?.desktop?.vms?.setup?.(refresh ? { refresh } : undefined))
@@ -74,9 +77,9 @@ function useDesktopSetup(isOpen: boolean) {
 }
 
 interface SetupStepProps {
-  step: NonNullable<DesktopSetup["steps"]>[number]
+  step: NonNullable<AgentMachineSetup["steps"]>[number]
   isNext: boolean
-  download: DesktopSetup["download"]
+  download: AgentMachineSetup["download"]
 }
 
 function SetupStep({ step: { id, title, note, done }, isNext, download }: SetupStepProps) {

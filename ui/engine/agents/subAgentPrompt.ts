@@ -1,3 +1,4 @@
+import { machinesAreSandboxes } from "../../computer/machineKind.ts"
 import type { SubAgent } from "./subAgent.ts"
 
 /** Tool rounds for one message. */
@@ -17,8 +18,11 @@ export function subAgentSystemPrompt({ name, desktop }: SubAgent, folder: string
   ].join("\n\n")
 }
 
-const OWN_COMPUTER =
-  'YOU CAN HAVE A COMPUTER OF YOUR OWN. `agent_desktops` (action "create") starts a real Windows virtual machine beside the user and returns an id; pass it as `where` to `desktop_screenshot`, `desktop_read` and `desktop_act`. Building it takes a few minutes, and the call returns only when the desktop accepts input, so add no waits of your own. It starts blank and is disposable. Where a login is needed, type a saved sign-in as "{{secret:name}}", never a password. Write anything worth keeping somewhere lasting before the machine stops. Leave the machine running at the end: the agent that started you decides when it goes.'
+const [MACHINE, WAIT] = machinesAreSandboxes()
+  ? ["a sandboxed Linux desktop with this computer's programs", "seconds"]
+  : ["a real Windows virtual machine", "minutes"]
+
+const OWN_COMPUTER = `YOU CAN HAVE A COMPUTER OF YOUR OWN. \`agent_desktops\` (action "create") starts ${MACHINE} beside the user and returns an id; pass it as \`where\` to \`desktop_screenshot\`, \`desktop_read\` and \`desktop_act\`. Building it takes a few ${WAIT}, and the call returns only when the desktop accepts input, so add no waits of your own. It starts blank and is disposable. Where a login is needed, type a saved sign-in as "{{secret:name}}", never a password. Write anything worth keeping somewhere lasting before the machine stops. Leave the machine running at the end: the agent that started you decides when it goes.`
 
 const MEMORY =
   "Store what you find as memory notes: one fact or entity per note, under a short, stable name, with [[wikilinks]] between related notes, a type and a few lowercase tags, and the source path in the body. Never store whole documents or secrets, and pin nothing. Use `search_memory` before you save; a note of that name is read first and merged, not duplicated."

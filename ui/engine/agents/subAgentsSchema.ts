@@ -1,4 +1,5 @@
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
+import { machinesAreSandboxes } from "../../computer/machineKind.ts"
 
 export const subAgentsSchema = toolSchema(
   "sub_agents",
@@ -27,7 +28,9 @@ action "stop" ends an agent and shuts down its machines. Do that when you are fi
           '"claude-sonnet-5" (default, balanced), "claude-haiku-4-5" (cheap, mechanical work), "claude-opus-5-5" (genuinely hard reasoning). An id that is not found falls back to the default and says so.',
         ),
         desktop: flag(
-          "Give the agent the desktop tools, so that it can start a virtual machine of its own with agent_desktops and drive it without touching the user's screen. Default false. Building a machine takes a few minutes, so combine it with wait false.",
+          machinesAreSandboxes()
+            ? "Give the agent the desktop tools, so that it can start a sandboxed desktop of its own with agent_desktops and drive it without touching the user's screen. Default false."
+            : "Give the agent the desktop tools, so that it can start a virtual machine of its own with agent_desktops and drive it without touching the user's screen. Default false. Building a machine takes a few minutes, so combine it with wait false.",
         ),
       }),
       'For "spawn": 1 to 6 agents with non-overlapping scopes.',

@@ -48,14 +48,12 @@ async function subAgentContext(run: EngineRun, hearing: boolean): Promise<SubAge
     callbacks,
     isAborted,
     gateTool: (name, args) => scriptToolPermission(useAppStore.getState().chats[turn.chatId], name, args, folder),
-    // Without machines there is nothing that an agent may use by itself.
-    desktop:
-      desktop?.vms && hasDesktopBridge(desktop)
-        ? {
-            schemas: buildDesktopToolSchemas(await savedSignInNames()),
-            run: (name, args) => runDesktopTool(name, args, desktop, hearing),
-          }
-        : undefined,
+    desktop: hasDesktopBridge(desktop)
+      ? {
+          schemas: buildDesktopToolSchemas(await savedSignInNames()),
+          run: (name, args) => runDesktopTool(name, args, desktop, { hearing }),
+        }
+      : undefined,
   }
 }
 

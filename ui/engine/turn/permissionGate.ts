@@ -34,8 +34,8 @@ export function createPermissionGate(
   return async (call, given) => {
     const mode = permissionModeOf(chatOf())
     // Always set here, so that no model can supply it.
-    const newApps = call.name === "desktop_act" ? await newDesktopApps(given, chatOf()?.desktopApps ?? []) : undefined
     const attached = [...givenPaths(chatOf()), ...(turn.assistant ? await libraryFolder() : [])]
+    const newApps = call.name === "desktop_act" ? await newDesktopApps(given, turn.chatId) : undefined
     const facts = await withCallFacts(call.name, given, folder, { chatId: turn.chatId, given: attached })
     const args = newApps ? { ...facts, _newApps: newApps } : facts
     const decision = decideToolPermission(mode, call.name, args, folder, attached)
@@ -93,9 +93,10 @@ function savedName(tool: string, args: JsonRecord): string | undefined {
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */
-async function newDesktopApps(args: JsonRecord, allowed: readonly string[]): Promise<readonly string[]> {
+async function newDesktopApps(args: JsonRecord, chatId: string): Promise<readonly string[]> {
   if (isAgentDesktopTarget(args)) return []
-  const touched = await resolveTouchedApps(args, getBridge()?.desktop)
+  const touched = await resolveTouchedApps(args, getBridge()?.desktop, chatId)
+  const allowed = useAppStore.getState().chats[chatId]?.desktopApps ?? []
   const names = touched.map(({ process }) => process).filter((name) => !allowed.includes(name.toLowerCase()))
   return [...new Set(names)]
 }

@@ -2,12 +2,13 @@ import { useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import { getBridge } from "../../bridge.ts"
+import { machinesAreSandboxes, SANDBOX_EXPLANATION } from "../../computer/machineKind.ts"
 import { Button, cx, Spinner } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 
 const REFRESH_MS = 5000
 
-/** The machines that the agent starts for itself; nothing where this computer cannot have any. */
+/** The machines that the agent starts for itself. */
 export function AssistantDesktopsPanel() {
   const machines = getBridge()?.desktop?.vms
   const [status, setStatus] = useState<JsonRecord | null>(null)
@@ -48,17 +49,19 @@ export function AssistantDesktopsPanel() {
   const state = stateOf(status)
   const list = listOf(status?.vms).map(recordOf)
   const hasRoom = Number(status?.capacity) >= 1
+  const isSandbox = machinesAreSandboxes()
+  const explanation = isSandbox ? (state === "off" || state === "ready") && SANDBOX_EXPLANATION : explanations[state]
   return (
-    <section className="stack">
-      <div className="buttons">
+    <section className="stack machines">
+      <div className="entry-head">
         <div>
-          <strong>The assistant’s own desktops</strong>
-          <p className="faint">{statusText(state, status, list)}</p>
+          <b>The assistant’s own desktops</b>
+          <small>{(isSandbox && textOf(status?.reason)) || statusText(state, status, list)}</small>
         </div>
         {running && <Spinner />}
         {state === "off" && (
           <Button size="sm" disabled={running !== ""} onClick={() => void act("enable", () => machines.enable?.())}>
-            Turn on
+            {isSandbox ? "Check again" : "Turn on"}
           </Button>
         )}
         {state === "no image" && (
@@ -78,17 +81,17 @@ export function AssistantDesktopsPanel() {
           </Button>
         )}
       </div>
-      {explanations[state] && <p className="faint">{explanations[state]}</p>}
+      {explanation && <small className="faint">{explanation}</small>}
       {needsSignOut && <p>Turned on. Sign out of Windows and back in to finish — a restart works too.</p>}
       {list.map((machine) => {
         const id = textOf(machine.id)
         return (
-          <div key={id} className="buttons">
-            <i className={cx("dot", { ok: machine.state === "ready", bad: machine.state === "error" })} />
-            <span>
-              {textOf(machine.name)} · {machineText(machine)}
-              {machine.state === "settling" && <small className="raw">{textOf(listOf(machine.waitingFor)[0])}</small>}
-            </span>
+          <div key={id} className="entry-head">
+            <i className={cx("dot", dots[textOf(machine.state)] ?? "warn")} />
+            <div>
+              <b>{textOf(machine.name)}</b> · {machineText(machine, isSandbox)}
+              {machine.state === "settling" && <small>{textOf(listOf(machine.waitingFor)[0])}</small>}
+            </div>
             <Button
               size="sm"
               variant="ghost"
@@ -101,7 +104,7 @@ export function AssistantDesktopsPanel() {
         )
       })}
       {error && <p className="error">{error}</p>}
-      {state === "ready" && (
+      {state === "ready" && !isSandbox && (
         <Button size="sm" variant="subtle" disabled={running !== ""} onClick={choose}>
           Change the Windows image
         </Button>
@@ -109,6 +112,8 @@ export function AssistantDesktopsPanel() {
     </section>
   )
 }
+
+const dots: Readonly<Record<string, string>> = { ready: "yours", error: "bad" }
 
 type State = "checking" | "no image" | "off" | "ready" | "unsupported"
 
@@ -144,8 +149,8 @@ function statusText(state: State, status: JsonRecord | null, machines: readonly 
   }
 }
 
-function machineText({ state, error }: JsonRecord): string {
+function machineText({ state, error }: JsonRecord, isSandbox: boolean): string {
   if (state === "ready") return "running"
   if (state === "error") return textOf(error) || "failed"
-  return state === "settling" ? "signing in…" : "starting…"
+  return state === "settling" && !isSandbox ? "signing in…" : "starting…"
 }

@@ -28,8 +28,8 @@ export function AutopilotPanel() {
   return (
     <div className="stack">
       <AssistantDesktopsPanel />
-      <div className="buttons">
-        <p className={cx(tasks.length === 0 && "faint")}>{stateText(snapshot)}</p>
+      <div className="entry-head">
+        <div className={cx(tasks.length === 0 && "faint")}>{stateText(snapshot)}</div>
         {tasks.length > 0 && (
           <Button
             size="sm"

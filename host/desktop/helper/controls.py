@@ -1,0 +1,316 @@
+"""What programs say of their controls to assistive technology, and how those are used without the mouse."""
+import itertools
+import os
+import time
+
+from gi.repository import Atspi, Gio, GLib
+
+import windows
+
+State = Atspi.StateType
+
+FIELDS = {"entry", "text", "password text", "spin button", "terminal", "document web"}
+SWITCHES = {"check box", "check menu item", "toggle button"}
+RADIOS = {"radio button", "radio menu item"}
+ITEMS = {"icon", "list item", "page tab", "table cell", "tree item"}
+LISTS = {"combo box", "list box", "table", "tree", "tree table"}
+CONTROLS = FIELDS | SWITCHES | RADIOS | ITEMS | LISTS | {"push button", "button", "menu", "menu item", "link", "slider"}
+MAX_DEPTH = 40
+MAX_CHILDREN = 400
+MAX_VALUE = 100_000
+MAX_HANDLES = 20_000
+READING_S = 10
+
+Atspi.set_timeout(8000, 8000)
+_has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
+
+# A handle of an earlier helper must name nothing here.
+_names = (f"{os.getpid()}.{number}" for number in itertools.count())
+_handles = {}
+
+
+def desktop():
+    # The library ends the whole process when it finds no bus.
+    global _has_bus
+    if not _has_bus:
+        try:
+            bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+            bus.call_sync("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", None, None, 0, 10_000)
+        except GLib.Error:
+            raise RuntimeError("Controls cannot be read on this desktop: it needs at-spi2-core and a session bus.")
+        _has_bus = True
+    return Atspi.get_desktop(0)
+
+
+def children(item, first=0, most=MAX_CHILDREN):
+    found = (item.get_child_at_index(index) for index in range(first, min(item.get_child_count(), first + most)))
+    return (child for child in found if child)
+
+
+def box_of(item):
+    return Atspi.Component.get_extents(item, Atspi.CoordType.SCREEN)
+
+
+def is_of(app, pid):
+    try:
+        return app.get_process_id() == pid
+    except GLib.Error:
+        return False  # It has ended.
+
+
+def frame_of(window):
+    """The program's own idea of one of its windows, and how many pixels of the screen are one of its own."""
+    frames = [frame for app in children(desktop()) if is_of(app, window["pid"]) for frame in children(app)]
+
+    def fit(frame):
+        box = box_of(frame)
+        scale = max(1, int(window["w"] / max(1, box.width) + 0.25))
+        distance = abs(box.x * scale - window["x"]) + abs(box.y * scale - window["y"])
+        distance += abs(box.width * scale - window["w"]) + abs(box.height * scale - window["h"])
+        return (frame.get_name() != window["title"], distance, scale, frame)
+
+    fits = sorted((fit(frame) for frame in frames if frame.get_component_iface()), key=lambda found: found[:2])
+    if not fits or (fits[0][0] and fits[0][1] > 150):
+        return None, 1
+    return fits[0][3], fits[0][2]
+
+
+def label_of(item):
+    for relation in item.get_relation_set() or []:
+        if relation.get_relation_type() == Atspi.RelationType.LABELLED_BY and relation.get_n_targets() > 0:
+            return relation.get_target(0).get_name()
+    return ""
+
+
+def name_of(item):
+    return item.get_name() or label_of(item) or item.get_description() or ""
+
+
+def id_of(item):
+    try:
+        return item.get_accessible_id() or (item.get_attributes() or {}).get("id", "")
+    except GLib.Error:
+        return ""  # Older programs do not know the question.
+
+
+def text_of(item, most=None):
+    count = Atspi.Text.get_character_count(item)
+    return Atspi.Text.get_text(item, 0, min(count, most or count)) or ""
+
+
+def actions_of(item):
+    if not item.get_action_iface():
+        return []
+    return [Atspi.Action.get_action_name(item, index) for index in range(Atspi.Action.get_n_actions(item))]
+
+
+def patterns_of(item, role, states):
+    # The action of a field is its Enter, and that of a row opens it: neither is what a click does.
+    is_clicked = role not in FIELDS | ITEMS | LISTS and bool(actions_of(item))
+    offers = {
+        "invoke": is_clicked and role not in SWITCHES | RADIOS,
+        "toggle": is_clicked and role in SWITCHES,
+        "selectionitem": (is_clicked and role in RADIOS) or (role in ITEMS and states.contains(State.SELECTABLE)),
+        "selection": role in LISTS and bool(item.get_selection_iface()),
+        "expandcollapse": (role == "combo box" or states.contains(State.EXPANDABLE)) and bool(actions_of(item)),
+        "value": bool(item.get_editable_text_iface() and states.contains(State.EDITABLE))
+        or bool(role == "slider" and item.get_value_iface()),
+        "submit": role in FIELDS and bool(item.get_editable_text_iface()) and "activate" in actions_of(item),
+    }
+    return [name for name, is_offered in offers.items() if is_offered]
+
+
+def described(handle, role, states):
+    item, hwnd, scale = _handles[handle]
+    box = box_of(item)
+    control = {
+        "handle": handle,
+        "hwnd": hwnd,
+        "type": role,
+        "name": (role == "combo box" and label_of(item)) or name_of(item),
+        "id": id_of(item),
+        "enabled": states.contains(State.SENSITIVE) or states.contains(State.ENABLED),
+        "focused": states.contains(State.FOCUSED),
+        "x": (box.x + box.width // 2) * scale,
+        "y": (box.y + box.height // 2) * scale,
+        "w": box.width * scale,
+        "h": box.height * scale,
+        "patterns": patterns_of(item, role, states),
+    }
+    if role in SWITCHES | RADIOS:
+        control["checked"] = states.contains(State.CHECKED) or states.contains(State.PRESSED)
+    elif role == "combo box":
+        chosen = item.get_selection_iface() and Atspi.Selection.get_selected_child(item, 0)
+        control["value"] = (chosen and chosen.get_name()) or ""
+    elif role == "slider" and item.get_value_iface():
+        control["value"] = f"{Atspi.Value.get_current_value(item):g}"
+    elif role in FIELDS - {"password text", "document web"} and item.get_text_iface():
+        control["value"] = text_of(item, MAX_VALUE)
+    return control
+
+
+def first_in_view(item):
+    """Of a list with more rows than can be gone through."""
+    if item.get_child_count() <= MAX_CHILDREN or not item.get_component_iface():
+        return 0
+    box = box_of(item)
+    row = Atspi.Component.get_accessible_at_point(item, box.x + 8, box.y + 40, Atspi.CoordType.SCREEN)
+    return max(0, row.get_index_in_parent() - 40) if row else 0
+
+
+def pass_over(error):
+    """A control may go while it is read. But a program that is busy must not look like one without controls."""
+    if "timeout" in error.message.lower():
+        raise RuntimeError("The program does not answer; it may be busy.")
+
+
+def walk(item, depth):
+    for child in children(item, first_in_view(item)):
+        try:
+            states = child.get_state_set()
+            if not states.contains(State.SHOWING):
+                continue
+            yield child, child.get_role_name(), states
+            if depth < MAX_DEPTH:
+                yield from walk(child, depth + 1)
+        except GLib.Error as error:
+            pass_over(error)
+
+
+def controls(hwnd, most):
+    frame, scale = frame_of(windows.require(hwnd))
+    found = []
+    end = time.monotonic() + READING_S
+    for item, role, states in walk(frame, 0) if frame else ():
+        if len(found) >= most or time.monotonic() > end:
+            break
+        if role in CONTROLS and item.get_component_iface():
+            handle = next(_names)
+            _handles[handle] = (item, hwnd, scale)
+            try:
+                found.append(described(handle, role, states))
+            except GLib.Error as error:
+                pass_over(error)
+    while len(_handles) > MAX_HANDLES:
+        del _handles[next(iter(_handles))]
+    return found
+
+
+def item_of(handle):
+    try:
+        item = _handles[handle][0]
+        states = item.get_state_set()
+        if not states.contains(State.DEFUNCT) and states.contains(State.SHOWING):
+            return item
+    except (KeyError, GLib.Error):
+        pass
+    raise RuntimeError("the control is no longer there — take a new screenshot")
+
+
+def control(handle):
+    item = item_of(handle)
+    return described(handle, item.get_role_name(), item.get_state_set())
+
+
+def has(item, state):
+    return item.get_state_set().contains(state)
+
+
+def expect(condition, failure="the control did not react"):
+    if not windows.wait_until(condition):
+        raise RuntimeError(failure)
+
+
+def do_action(item, index=0):
+    if not Atspi.Action.do_action(item, index):
+        raise RuntimeError("the control did not react")
+
+
+def toggle(item):
+    def is_on():
+        return has(item, State.CHECKED) or has(item, State.PRESSED)
+
+    was_on = is_on()
+    do_action(item)
+    expect(lambda: is_on() != was_on or not has(item, State.SHOWING))
+
+
+def select(item):
+    if item.get_role_name() in RADIOS:
+        do_action(item)
+        return expect(lambda: has(item, State.CHECKED) or not has(item, State.SHOWING))
+    parent, index = item.get_parent(), item.get_index_in_parent()
+    if parent.get_table_iface():
+        Atspi.Table.add_row_selection(parent, Atspi.Table.get_row_at_index(parent, index))
+    elif parent.get_selection_iface():
+        Atspi.Selection.select_child(parent, index)
+    expect(lambda: has(item, State.SELECTED))
+
+
+def expand(item):
+    if not has(item, State.EXPANDED):
+        do_action(item)
+
+
+def focus(item):
+    if not Atspi.Component.grab_focus(item):
+        raise RuntimeError("the control does not take the focus")
+
+
+def submit(item):
+    do_action(item, actions_of(item).index("activate"))
+
+
+USES = {"expandcollapse": expand, "focus": focus, "invoke": do_action, "selectionitem": select, "submit": submit, "toggle": toggle}
+
+
+def use(handle, pattern):
+    USES[pattern](item_of(handle))
+
+
+def choose(handle, wanted):
+    """An entry of a list or of a drop-down list, by its text."""
+    item = item_of(handle)
+    is_drop_down = item.get_role_name() == "combo box"
+    entries = list(children(next(children(item), item) if is_drop_down else item, most=5000))
+    names = [(entry.get_name() or "").strip().lower() for entry in entries]
+    if wanted.strip().lower() not in names:
+        raise RuntimeError(f'there is no entry "{wanted}" in it')
+    index = names.index(wanted.strip().lower())
+    if not is_drop_down:
+        return select(entries[index])
+    Atspi.Selection.select_child(item, index)
+    expect(lambda: Atspi.Selection.is_child_selected(item, index))
+
+
+def write(handle, text, replaces):
+    item = item_of(handle)
+    if not item.get_editable_text_iface():
+        if not Atspi.Value.set_current_value(item, float(text)):
+            raise RuntimeError("the control did not take the value")
+        return
+    before = text_of(item)
+    if replaces:
+        Atspi.EditableText.set_text_contents(item, text)
+    else:
+        place = Atspi.Text.get_caret_offset(item) if has(item, State.FOCUSED) else len(before)
+        Atspi.EditableText.insert_text(item, place, text, len(text.encode()))
+    # Programs say yes to every text. One that they have put into a form of their own, such as a date, counts.
+    wanted = text if replaces else before[:place] + text + before[place:]
+    now = text_of(item)
+    is_hidden = item.get_role_name() == "password text"
+    if len(now) < len(wanted) if is_hidden else now != wanted and (now == before or wanted.startswith(now)):
+        raise RuntimeError("the field did not take all of the text")
+
+
+def read(handle):
+    """All of its text, and what is selected of it."""
+    item = item_of(handle)
+    if not item.get_text_iface():
+        return {"text": name_of(item), "selected": ""}
+    text = text_of(item)
+    chosen = Atspi.Text.get_selection(item, 0) if Atspi.Text.get_n_selections(item) > 0 else None
+    return {"text": text, "selected": text[chosen.start_offset : chosen.end_offset] if chosen else ""}
+
+
+OPERATIONS = {"choose": choose, "control": control, "controls": controls, "read": read, "use": use, "write": write}

@@ -1,0 +1,190 @@
+"""Windows, as the window manager tells of them."""
+import os
+import time
+
+from gi.repository import GLib
+from Xlib import X, display as xdisplay, error as xerror
+from Xlib.protocol import event as xevent
+
+PATIENCE_S = 5
+
+display = xdisplay.Display()
+root = display.screen().root
+atom = display.get_atom
+
+
+def wait_until(condition, seconds=PATIENCE_S):
+    """Whether it has come true in time. Meanwhile the pill is drawn and the clipboard served."""
+    end = time.monotonic() + seconds
+    while not condition():
+        if time.monotonic() > end:
+            return False
+        if not GLib.MainContext.default().iteration(False):
+            time.sleep(0.003)
+    return True
+
+
+def window_of(hwnd):
+    return display.create_resource_object("window", hwnd)
+
+
+def numbers(window, name):
+    found = window.get_full_property(atom(name), X.AnyPropertyType, 256)
+    return list(found.value) if found else []
+
+
+def title_of(window):
+    for name, encoding in (("_NET_WM_NAME", "utf-8"), ("WM_NAME", "latin-1")):
+        found = window.get_full_property(atom(name), X.AnyPropertyType, 256)
+        if found and found.format == 8:
+            return bytes(found.value).decode(encoding, "replace")
+    return ""
+
+
+def pid_of(window):
+    told = numbers(window, "_NET_WM_PID")
+    if told or not display.has_extension("X-Resource"):
+        return told[0] if told else 0
+    ids = display.res_query_client_ids([{"client": window.id, "mask": 2}]).ids
+    return ids[0].value[0] if ids and ids[0].value else 0
+
+
+def about_process(pid, file):
+    try:
+        with open(f"/proc/{pid}/{file}", errors="replace") as source:
+            return source.read()
+    except OSError:
+        return ""
+
+
+def process_name(pid):
+    name = about_process(pid, "comm").strip()
+    if len(name) < 15:
+        return name
+    # The system keeps 15 letters of a name; the program, or the script that it runs, has the rest.
+    words = map(os.path.basename, about_process(pid, "cmdline").split("\0")[:3])
+    return next((word for word in words if word.startswith(name)), name)
+
+
+def active():
+    return (numbers(root, "_NET_ACTIVE_WINDOW") or [0])[0]
+
+
+def described(hwnd):
+    window = window_of(hwnd)
+    size = window.get_geometry()
+    corner = root.translate_coords(window, 0, 0)
+    states = numbers(window, "_NET_WM_STATE")
+    kinds = numbers(window, "_NET_WM_WINDOW_TYPE")
+    attributes = window.get_attributes()
+    pid = pid_of(window)
+    is_modal = atom("_NET_WM_STATE_MODAL") in states
+    return {
+        "hwnd": hwnd,
+        "title": title_of(window),
+        "process": process_name(pid) or (window.get_wm_class() or [""])[0],
+        "pid": pid,
+        "command": about_process(pid, "cmdline").replace("\0", " "),
+        "x": corner.x,
+        "y": corner.y,
+        "w": size.width,
+        "h": size.height,
+        "foreground": hwnd == active(),
+        "minimized": atom("_NET_WM_STATE_HIDDEN") in states or attributes.map_state != X.IsViewable,
+        "blocks": (numbers(window, "WM_TRANSIENT_FOR") or [0])[0] if is_modal else 0,
+        "isPopup": bool(attributes.override_redirect),
+        "isFurniture": any(atom(f"_NET_WM_WINDOW_TYPE_{kind}") in kinds for kind in ("DESKTOP", "DOCK")),
+    }
+
+
+def find(hwnd):
+    try:
+        return described(hwnd)
+    except xerror.XError:
+        return None  # It has closed meanwhile.
+
+
+def require(hwnd):
+    window = find(hwnd)
+    if not window:
+        raise RuntimeError("the window has closed")
+    return window
+
+
+def windows():
+    """From front to back."""
+    return [window for window in map(find, reversed(numbers(root, "_NET_CLIENT_LIST_STACKING"))) if window]
+
+
+def frame_of(hwnd):
+    """What the window manager has put around a window."""
+    window = window_of(hwnd)
+    while (parent := window.query_tree().parent).id != root.id:
+        window = parent
+    return window
+
+
+def window_at(x, y):
+    """The window or menu that a click there would reach; None on the bare desktop."""
+    top = root.translate_coords(root, x, y).child
+    if not top:
+        return None
+    for hwnd in numbers(root, "_NET_CLIENT_LIST_STACKING"):
+        try:
+            if frame_of(hwnd).id == top.id:
+                return find(hwnd)
+        except xerror.XError:
+            continue
+    return find(top.id)
+
+
+def activate(hwnd):
+    window = require(hwnd)
+    if window["foreground"] and not window["minimized"]:
+        return
+    # 2: on behalf of the user, so that the window manager does not hold it back.
+    message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_ACTIVE_WINDOW"), data=(32, [2, 0, 0, 0, 0]))
+    root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    if not wait_until(lambda: active() == hwnd and not require(hwnd)["minimized"]):
+        raise RuntimeError(f'"{window["title"]}" did not come to the front')
+    settle(hwnd)
+
+
+def settle(hwnd):
+    """Waits until a program has worked off all that was sent to it, where it can be asked."""
+    try:
+        window = window_of(hwnd)
+        if atom("_NET_WM_PING") not in numbers(window, "WM_PROTOCOLS"):
+            return time.sleep(0.05)
+    except xerror.XError:
+        return  # It has closed, which may be what the input was for.
+    question = [atom("_NET_WM_PING"), time.monotonic_ns() // 1000 % 2**31, hwnd, 0, 0]
+
+    def has_answered():
+        while display.pending_events():
+            event = display.next_event()
+            if event.type == X.ClientMessage and list(event.data[1][:2]) == question[:2]:
+                return True
+        return hwnd not in numbers(root, "_NET_CLIENT_LIST")
+
+    root.change_attributes(event_mask=X.SubstructureNotifyMask)
+    message = xevent.ClientMessage(window=hwnd, client_type=atom("WM_PROTOCOLS"), data=(32, question))
+    window.send_event(message, onerror=xerror.CatchError())
+    wait_until(has_answered)
+    root.change_attributes(event_mask=0)
+    display.flush()
+
+
+def settle_manager():
+    """The window manager holds back each click until it has looked at it, and keys that follow would overtake it."""
+    question = atom("_NET_REQUEST_FRAME_EXTENTS")
+    if question not in numbers(root, "_NET_SUPPORTED"):
+        return
+    asker = root.create_window(0, 0, 1, 1, 0, X.CopyFromParent)
+    message = xevent.ClientMessage(window=asker, client_type=question, data=(32, [0] * 5))
+    root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    wait_until(lambda: numbers(asker, "_NET_FRAME_EXTENTS"))
+    asker.destroy()
+
+
+OPERATIONS = {"activate": activate, "windowAt": window_at, "windows": windows}

@@ -1,0 +1,71 @@
+import { rmSync } from "node:fs"
+import { mkdir } from "node:fs/promises"
+import { messageOf } from "../../../common/failure.ts"
+import type { AgentMachine } from "../../../common/records/desktop.ts"
+import type { ScreenDriver } from "../screen/driver.ts"
+import { createX11Driver } from "../screen/x11Driver.ts"
+import { furnish, startSandbox } from "./sandbox.ts"
+
+/** One desktop in a sandbox, from its start to its end. It never starts a second time. */
+export class Machine {
+  readonly id: string
+  readonly name: string
+  readonly driver: ScreenDriver
+  /** Settles when it takes input, or has failed. */
+  readonly started: Promise<void>
+  state: AgentMachine["state"] = "starting"
+  error = ""
+  readonly #folder: string
+  readonly #onFailure: (error: string) => void
+  #closeNetwork: (() => void) | undefined
+
+  constructor(id: string, name: string, folder: string, onFailure: (error: string) => void) {
+    this.id = id
+    this.name = name
+    this.#folder = folder
+    this.#onFailure = onFailure
+    this.driver = createX11Driver(() => {
+      if (this.state !== "settling") throw new Error(this.error)
+      return startSandbox(folder)
+    })
+    this.driver.onEvent(({ event }) => {
+      if (event === "ended" && this.state === "ready") this.#fail("Its desktop has ended.")
+    })
+    this.started = this.#start().catch((error) => this.#fail(messageOf(error)))
+  }
+
+  get listed(): AgentMachine {
+    const { id, name, state, error } = this
+    const waiting = state === "settling" && { waitingFor: ["Its screen and window manager are starting."] }
+    return { id, name, state, ...waiting, ...(error && { error }) }
+  }
+
+  async #start(): Promise<void> {
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+    this.#closeNetwork = await furnish(this.#folder)
+    if (this.error) throw new Error(this.error)
+    this.state = "settling"
+    await this.driver.windows()
+    if (!this.error) this.state = "ready"
+  }
+
+  #fail(error: string): void {
+    if (!this.error) this.#onFailure(error)
+    this.#discard(error)
+  }
+
+  /** At once, since an application that quits does not wait. */
+  #discard(reason: string): void {
+    this.error ||= reason
+    this.state = "error"
+    this.#closeNetwork?.()
+    this.#closeNetwork = undefined
+    rmSync(this.#folder, { recursive: true, force: true })
+  }
+
+  async stop(): Promise<void> {
+    this.#discard("It was stopped.")
+    await this.driver.stop()
+    await this.started
+  }
+}

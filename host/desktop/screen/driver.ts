@@ -1,0 +1,115 @@
+export interface Area {
+  readonly x: number
+  readonly y: number
+  readonly w: number
+  readonly h: number
+}
+
+/** Without its frame. */
+export interface ScreenWindow extends Area {
+  readonly hwnd: number
+  readonly title: string
+  /** Its program. */
+  readonly process: string
+  readonly pid: number
+  /** How its program was started. */
+  readonly command: string
+  readonly foreground: boolean
+  readonly minimized: boolean
+  /** The window that takes no input while this dialog is open, else 0. */
+  readonly blocks: number
+  /** An open menu or the like, which no window manager knows. */
+  readonly isPopup: boolean
+  /** The desktop's own background or one of its bars. */
+  readonly isFurniture: boolean
+}
+
+/** What works without mouse and keyboard. "selection": it has entries to choose from; "submit": it has an Enter. */
+export type Pattern = "expandcollapse" | "invoke" | "selection" | "selectionitem" | "submit" | "toggle" | "value"
+
+/** A control as its program describes it to assistive technology. `x` and `y` are its centre. */
+export interface Control extends Area {
+  readonly handle: string
+  readonly hwnd: number
+  readonly type: string
+  readonly name: string
+  readonly id: string
+  readonly value?: string
+  readonly checked?: boolean
+  readonly enabled: boolean
+  readonly focused: boolean
+  readonly patterns: readonly Pattern[]
+}
+
+export interface PictureOrder {
+  readonly area: Area
+  readonly width: number
+  readonly height: number
+  /** The window to show, when others lie over it. */
+  readonly covered?: number | undefined
+  readonly marks: readonly (Area & { readonly n: number })[]
+  /** Controls that are painted over. */
+  readonly blanked: readonly Area[]
+}
+
+export interface Opener {
+  readonly process: string
+  readonly path: string
+  readonly isProgram: boolean
+}
+
+export type Button = "left" | "middle" | "right"
+export type Wheel = "up" | "down" | "wheelLeft" | "wheelRight"
+export type ScreenEvent = { readonly event: "ended" | "halted" } | { readonly event: "hotkey"; readonly name: string }
+
+/**
+ * One desktop, as far as a system lets programs see and use it. Whatever was not done fails with a sentence. Keys go to
+ * the window that is named, and stop when it is no longer in front.
+ */
+export interface ScreenDriver {
+  layout(): Promise<{ readonly screen: Area; readonly monitors: readonly Area[] }>
+  /** From front to back. */
+  windows(): Promise<readonly ScreenWindow[]>
+  windowAt(x: number, y: number): Promise<ScreenWindow | null>
+  activate(hwnd: number): Promise<void>
+  /** A PNG picture as a data URL. */
+  capture(order: PictureOrder): Promise<string>
+
+  controls(hwnd: number, max: number): Promise<readonly Control[]>
+  /** As it is now. */
+  control(handle: string): Promise<Control>
+  use(handle: string, pattern: Exclude<Pattern, "selection" | "value"> | "focus"): Promise<void>
+  choose(handle: string, entry: string): Promise<void>
+  write(handle: string, text: string, replaces: boolean): Promise<void>
+  read(handle: string): Promise<{ readonly text: string; readonly selected: string }>
+
+  /** From now on the user's Esc or mouse is the event "halted", and no more input is sent. */
+  watch(): Promise<void>
+  /** Lets go of every key and button, and ends the watch. */
+  release(): Promise<void>
+  move(x: number, y: number): Promise<void>
+  button(button: Button, isDown: boolean): Promise<void>
+  click(button: Button | Wheel, count: number, modifiers: readonly string[]): Promise<void>
+  press(hwnd: number, keys: readonly string[], repeat: number): Promise<void>
+  holdKeys(hwnd: number, keys: readonly string[]): Promise<void>
+  letKeysGo(): Promise<void>
+  type(hwnd: number, text: string): Promise<void>
+  paste(hwnd: number, text: string): Promise<void>
+  copy(hwnd: number): Promise<string>
+
+  opener(path: string): Promise<Opener>
+  start(program: string): Promise<void>
+  /** A file or an address, in a machine. */
+  openInside(path: string): Promise<void>
+
+  showPill(doing: string, wayOut: string): Promise<void>
+  hidePill(): Promise<void>
+  /** Fails with "taken" when another program has the keys. They are lost with the event "ended". */
+  grab(name: string, keys: readonly string[]): Promise<void>
+  ungrab(name: string): Promise<void>
+
+  /** Answers how to stop listening. */
+  onEvent(listener: (event: ScreenEvent) => void): () => void
+  /** Ends its background process, and settles when that is gone. */
+  stop(): Promise<void>
+}

@@ -1,0 +1,5 @@
+// All that is loaded when a desktop is first used.
+export { Desktop } from "./desktop.ts"
+export { listWindows, readControls, takePicture } from "./looking.ts"
+export { runSteps } from "./steps.ts"
+export { resolveApps } from "./targets.ts"

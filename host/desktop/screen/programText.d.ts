@@ -1,4 +1,0 @@
-declare module "*.py?raw" {
-  const code: string
-  export default code
-}

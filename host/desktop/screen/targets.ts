@@ -1,0 +1,153 @@
+import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import { type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
+import type { Control, ScreenWindow } from "./driver.ts"
+import { commonPart } from "./looking.ts"
+
+export const MAX_STEPS = 12
+
+export type Point = readonly [x: number, y: number]
+
+/** What a step is aimed at. */
+export interface Target {
+  readonly window: ScreenWindow
+  readonly control?: Control
+  readonly point?: Point
+}
+
+export function enabled(control: Control): Control {
+  if (!control.enabled) throw new Error(`"${control.name}" is disabled`)
+  return control
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null
+
+/** The other end of a drag, in the words of a step. */
+export function dropOf({ to_mark: mark, to_name: name, to_x: x, to_y: y, window }: JsonRecord): JsonRecord {
+  return { mark, name, x, y, window }
+}
+
+/** Finds what the steps of one call mean. The question to the user and the run both ask here, so that they agree. */
+export class Targets {
+  readonly #desktop: Desktop
+  readonly #marks: readonly Control[]
+  readonly #window: string
+  /** For steps that name no window. */
+  #front: ScreenWindow | undefined
+
+  constructor(desktop: Desktop, { caller, window }: JsonRecord, front: ScreenWindow | undefined) {
+    this.#desktop = desktop
+    this.#marks = desktop.caller(asText(caller)).marks
+    this.#window = asText(window)
+    this.#front = front
+  }
+
+  /** What a step has opened or brought forward is what the next ones mean. */
+  follow(window: ScreenWindow | undefined): void {
+    this.#front = window
+  }
+
+  /** The window that a step touches: a mark's own, else the one at its point, else the one that is named. */
+  async windowOf(step: JsonRecord): Promise<ScreenWindow> {
+    if (isGiven(step.mark)) {
+      const { hwnd } = this.#marked(step.mark)
+      const window = (await this.#desktop.windows()).find((open) => open.hwnd === hwnd)
+      if (!window) throw new Error(`the window of mark ${step.mark} has closed — take a new screenshot`)
+      return window
+    }
+    const name = asText(step.window) || this.#window
+    const named = name ? await this.#desktop.findWindow(name) : undefined
+    const point = controlName(step) ? undefined : pointOf(step)
+    const window = point ? await this.#windowAt(point, named) : (named ?? (await this.#frontWindow()))
+    if (!window) throw new Error(point ? `there is no window at ${point.join(",")}` : "no window is open for this step")
+    return window
+  }
+
+  async find(step: JsonRecord): Promise<Target> {
+    const window = await this.windowOf(step)
+    if (!isGiven(step.mark) && !controlName(step)) {
+      const point = pointOf(step)
+      return { window, ...(point && { point }) }
+    }
+    // It may have moved, or been switched off, since it was marked.
+    const control = isGiven(step.mark)
+      ? await this.#desktop.control(this.#marked(step.mark).handle)
+      : await this.#named(step, window)
+    return { window, control, point: [control.x, control.y] }
+  }
+
+  #marked(mark: unknown): Control {
+    const marked = this.#marks[Number(mark)]
+    if (!marked) throw new Error(`nothing is marked ${mark} — take a new screenshot`)
+    return marked
+  }
+
+  async #named(step: JsonRecord, window: ScreenWindow): Promise<Control> {
+    const lower = (value: unknown) => asText(value).trim().toLowerCase()
+    const fitting = (await this.#desktop.controls(window.hwnd)).filter(
+      ({ name, id, type }) =>
+        (!step.name || lower(name) === lower(step.name)) &&
+        (!step.automation_id || lower(id) === lower(step.automation_id)) &&
+        lower(name).includes(lower(step.name_contains)) &&
+        type.includes(lower(step.role)),
+    )
+    const found = fitting.find(({ name }) => lower(name) === lower(controlName(step))) ?? fitting[0]
+    if (!found) throw new Error(`no control is called "${controlName(step)}" in ${window.title}`)
+    return found
+  }
+
+  async #windowAt([x, y]: Point, named: ScreenWindow | undefined): Promise<ScreenWindow | undefined> {
+    const seen = (await this.#desktop.driver.windowAt(x, y)) ?? undefined
+    // A window that is named is brought forward for the step.
+    return named && !seen?.isPopup && commonPart(named, { x, y, w: 1, h: 1 }) ? named : seen
+  }
+
+  /** The window that was in front at the start, or what its program has put before it or in its place since. */
+  async #frontWindow(): Promise<ScreenWindow | undefined> {
+    const windows = await this.#desktop.windows()
+    const own = windows.filter(({ pid, process }) => pid === this.#front?.pid && process === this.#front.process)
+    const same = own.find(({ hwnd }) => hwnd === this.#front?.hwnd)
+    return withDialog(own.find(({ foreground }) => foreground) ?? same ?? own[0], windows)
+  }
+}
+
+const controlName = (step: JsonRecord) => [step.name, step.name_contains, step.automation_id].map(asText).find(Boolean)
+
+function pointOf({ x, y }: JsonRecord): Point | undefined {
+  if (!isGiven(x) && !isGiven(y)) return undefined
+  const point = [Math.round(Number(x ?? Number.NaN)), Math.round(Number(y ?? Number.NaN))] as const
+  if (!point.every((value) => Math.abs(value) < 2 ** 15)) throw new Error("x and y are a place on the screen")
+  return point
+}
+
+const stepsKey = ({ actions, window }: JsonRecord) => JSON.stringify([actions, asText(window)])
+
+/** The programs that the steps would touch. A step that cannot be told yet is judged when it runs. */
+export async function resolveApps(desktop: Desktop, options: JsonRecord): Promise<JsonRecord> {
+  const front = await desktop.findWindow("")
+  desktop.caller(asText(options.caller)).asked = { steps: stepsKey(options), hwnd: front?.hwnd }
+  const targets = new Targets(desktop, options, front)
+  const programs = new Set<string>()
+  let hasOpened = false
+  for (const step of listOf(options.actions).slice(0, MAX_STEPS).map(recordOf)) {
+    if (step.type === "open") {
+      const opener = await desktop.driver.opener(asText(step.path)).catch(() => null)
+      if (opener) programs.add(opener.process)
+      hasOpened = true
+    } else if (step.type !== "wait" && (!hasOpened || step.window || options.window || isGiven(step.mark))) {
+      for (const end of step.type === "drag" ? [step, dropOf(step)] : [step]) {
+        const window = await targets.windowOf(end).catch(() => null)
+        if (window?.process && !isOwnWindow(window)) programs.add(window.process)
+      }
+    }
+  }
+  return { apps: [...programs].map((process) => ({ process })) }
+}
+
+/** The window for steps that name none: the one that the user was asked about, whatever their answer has put in front. */
+export async function askedWindow(desktop: Desktop, options: JsonRecord): Promise<ScreenWindow | undefined> {
+  const caller = desktop.caller(asText(options.caller))
+  const { asked } = caller
+  delete caller.asked
+  if (asked?.steps !== stepsKey(options)) return desktop.findWindow("")
+  return (await desktop.windows()).find(({ hwnd }) => hwnd === asked.hwnd)
+}

@@ -1,0 +1,104 @@
+import { asText, type JsonRecord } from "../../../common/json.ts"
+import { namesPassword } from "../../credentials/signIns/signInReferences.ts"
+import type { Batch } from "./batch.ts"
+import type { Control, ScreenWindow } from "./driver.ts"
+import { enabled, type Target } from "./targets.ts"
+
+const DEFAULT_COPY_LENGTH = 20_000
+/** Controls that show what is written into them. */
+const OPEN_FIELDS = ["combo box", "entry", "spin button", "text"]
+const FOCUS_MS = 5000
+const SELECT_ALL = ["Control_L", "a"]
+
+/** The steps type, paste and set_value. */
+export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
+  const { driver } = batch
+  const target = await batch.aim(step)
+  const { window, control } = target
+  const replaces = step.clear === true || step.type === "set_value"
+  const written = asText(step.text)
+  if (!written && !replaces && !step.submit) throw new Error("this needs a `text`")
+  if (control) enabled(control)
+
+  const isQuiet = control?.patterns.includes("value") && (!step.submit || control.patterns.includes("submit"))
+  if (control && isQuiet && step.mode !== "foreground") {
+    await driver.write(control.handle, filledIn(batch, written, window, control), replaces)
+    if (step.submit) await driver.use(control.handle, "submit")
+    return { target: control.name }
+  }
+
+  await enterField(batch, step, target)
+  const text = await filledInAtCaret(batch, written, window)
+  if (replaces) await driver.press(window.hwnd, SELECT_ALL, 1)
+  if (!text && replaces) await driver.press(window.hwnd, ["BackSpace"], 1)
+  // Every program can read the clipboard, and some keep all that it has held.
+  else if (step.type === "paste" && text && text === written) await driver.paste(window.hwnd, text)
+  else await driver.type(window.hwnd, text)
+  if (step.submit) await driver.press(window.hwnd, ["Return"], 1)
+  return control ? { target: control.name } : {}
+}
+
+/** What is selected, or with `all` the whole text. */
+export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
+  const { desktop, driver } = batch
+  const target = await batch.aim(step)
+  const field = target.control ?? (target.point ? undefined : await focusedControl(batch, target.window))
+  if (field?.type === "password text") throw new Error("a password cannot be copied")
+  const cut = (text: string) => {
+    const most = Math.max(1, Number(step.max_chars) || DEFAULT_COPY_LENGTH)
+    return { text: text.slice(0, most), ...(text.length > most && { truncated: true }) }
+  }
+
+  if (field && field.type !== "document web") {
+    const { text, selected } = await driver.read(field.handle)
+    const whole = desktop.scrub(text)
+    // A part of a password could not be recognised.
+    if (whole !== text) return cut(whole)
+    const wanted = step.all || (target.control && !selected) ? text : selected
+    if (step.mode !== "foreground" && (wanted || target.control)) return cut(wanted)
+  }
+  await enterField(batch, step, target)
+  if (step.all) await driver.press(target.window.hwnd, SELECT_ALL, 1)
+  return cut(desktop.scrub(await driver.copy(target.window.hwnd)))
+}
+
+async function enterField(batch: Batch, step: JsonRecord, target: Target): Promise<void> {
+  await batch.takeInput(step, target.window)
+  // A click would move the caret and end the selection.
+  const { control } = target
+  const hasFocus = async ({ handle }: Control) => (await batch.desktop.control(handle)).focused
+  if (control ? await hasFocus(control) : !target.point) return
+  await batch.point(step, target)
+  await batch.driver.click("left", 1, [])
+  // Other controls hand the focus on to a part of theirs.
+  if (!control || !["entry", "password text", "text"].includes(control.type)) return
+  for (const end = Date.now() + FOCUS_MS; !(await hasFocus(control)); await batch.pause(30)) {
+    if (Date.now() > end) throw new Error(`"${control.name}" did not take the focus`)
+  }
+}
+
+/** Nothing where the program does not tell. A page says that it has the focus while one of its fields has. */
+async function focusedControl({ desktop }: Batch, { hwnd }: ScreenWindow): Promise<Control | undefined> {
+  return (await desktop.controls(hwnd)).findLast(({ focused }) => focused)
+}
+
+async function filledInAtCaret(batch: Batch, written: string, { hwnd }: ScreenWindow): Promise<string> {
+  // The click into the field may have led elsewhere.
+  const window = (await batch.desktop.windows()).find((open) => open.hwnd === hwnd)
+  if (!window) throw new Error("the window has closed")
+  if (!namesPassword(written)) return filledIn(batch, written, window, undefined)
+  // They would lead on to a field that nobody has looked at.
+  if (/[\t\r\n]/.test(written)) throw new Error("a saved password needs a step of its own, without Tab or Enter")
+  return filledIn(batch, written, window, await focusedControl(batch, window))
+}
+
+/** With the saved sign-ins that it names, if they may go into this field of this window. */
+function filledIn({ desktop }: Batch, written: string, window: ScreenWindow, field: Control | undefined): string {
+  const hasPassword = namesPassword(written)
+  if (hasPassword && field && OPEN_FIELDS.includes(field.type)) {
+    throw new Error("a saved password goes only into a password box: this field would show it")
+  }
+  const { text } = desktop.secrets.expand(written, { windowTitle: window.title })
+  if (hasPassword) desktop.signedIn.add(window.hwnd)
+  return text
+}

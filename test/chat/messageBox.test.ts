@@ -137,6 +137,34 @@ test("the wand rewrites the draft, and one press brings the old one back", async
   assert.equal(await draft(), "haiku rain")
 })
 
+test("Enter sends a word that only looks like a mention, but no word that is being composed; undo takes back a run", async () => {
+  await newChat()
+  await app.type("some words")
+  await app.press("Control+z")
+  assert.equal(await draft(), "")
+  await app.devtools("Input.imeSetComposition", { text: "にほ", selectionStart: 2, selectionEnd: 2 })
+  await app.devtools("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 })
+  await app.devtools("Input.insertText", { text: "日本" })
+  await app.type(" is @media")
+  await app.waitFor("Instagram")
+  await app.press("Enter")
+  await app.waitFor("Fine.")
+  assert.equal(await app.page(`document.querySelector(".bubble").textContent`), "日本 is @media")
+  assert.isNull(await app.page(`document.querySelector(".typed-menu [role=option]")`))
+})
+
+test("with a long text in the box, a mention and a message that is taken back are one change each", async () => {
+  const log = "A line of a log.\n".repeat(3000)
+  const id = await newChat()
+  await app.page(`${store}.queueMessage("${id}", ${JSON.stringify(log)})`)
+  await app.page(`window.changes = 0, addEventListener("input", () => changes++)`)
+  await app.click("Take back")
+  await app.type(" @pla")
+  await app.waitFor(".typed-menu")
+  await app.press("Enter")
+  assert.deepEqual([await draft(), await chips(), await app.page("changes")], [`${log.trim()} `, ["plans"], 7])
+})
+
 test("what is said stands behind what was written, also when the text is changed meanwhile", async () => {
   await newChat()
   // A steady tone in place of a microphone.
@@ -164,4 +192,32 @@ test("what is said stands behind what was written, also when the text is changed
   await app.waitFor("Please: Scripted dictation and Scripted dictation")
   assert.equal(await app.page("microphone.getTracks()[0].readyState"), "ended")
   assert.deepEqual(await app.errors(), [])
+})
+
+test("after a quit, what waited and what was attached lie in the box", async () => {
+  const id = await newChat()
+  await app.type("Half a thought")
+  const { x, y } = await app.page<{ x: number; y: number }>(
+    `(({ left, top }) => ({ x: left + 60, y: top + 20 }))(document.querySelector(".composer").getBoundingClientRect())`,
+  )
+  const data = { items: [], files: [join(app.work, "notes.md"), join(app.work, "plans")], dragOperationsMask: 1 }
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await app.devtools("Input.dispatchDragEvent", { type, x, y, data })
+  }
+  await app.waitFor(".chips .mention")
+  await app.page(`${store}.queueMessage("${id}", "Waiting")`)
+  await app.restart()
+  await app.waitFor(".file-chip")
+  assert.deepEqual([await draft(), await chips()], ["Waiting\nHalf a thought", ["notes.md", "plans"]])
+})
+
+test("a new tile takes the caret from the one that was left", async () => {
+  const before = await newChat()
+  await app.click("Multi-view")
+  await app.waitFor(".tile")
+  await app.click(".tile:last-child textarea")
+  await app.press("Control+n")
+  await app.waitUntil(`${store}.activeChatId !== "${before}" && document.activeElement.closest(".tile:last-child")`)
+  await app.type("Hello\n")
+  await app.waitUntil(`${store}.chats[${store}.activeChatId].messages.length === 2`)
 })

@@ -9,6 +9,8 @@ export interface AttachmentSource {
   readonly path?: string
   /** The whole file. Null when it cannot be read or is too large to be read at once. */
   readonly readDataUrl: () => Promise<string | null>
+  /** Of what was dropped, where a folder looks like a file. */
+  readonly isFolder?: () => Promise<boolean>
   /** Only of files that came without a path. */
   readonly file?: File
 }
@@ -30,7 +32,19 @@ export function fileSource(file: File): AttachmentSource {
     bytes: file.size,
     ...(path ? { path } : { file }),
     readDataUrl: () => readAsDataUrl(file),
+    isFolder: () => isFolder(file),
   }
+}
+
+/** The browser finds no content where a folder is. */
+function isFolder(file: File): Promise<boolean> {
+  return file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => false,
+      (error) => error instanceof DOMException && error.name === "NotFoundError",
+    )
 }
 
 function readAsDataUrl(file: File): Promise<string | null> {

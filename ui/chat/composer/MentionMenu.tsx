@@ -22,6 +22,7 @@ interface MentionMenuProps {
 export function MentionMenu({ chatId, token, box, anchorRef, onClose }: MentionMenuProps) {
   const folders = useAppStore((state) => state.settings.savedFolders)
   const connectorStatus = useAppStore((state) => (getBridge()?.connectors ? state.connectorStatus : undefined))
+  const servers = useAppStore((state) => state.pmrMcpServers)
   useEffect(() => {
     void useAppStore.getState().refreshConnectorStatus()
   }, [])
@@ -32,8 +33,9 @@ export function MentionMenu({ chatId, token, box, anchorRef, onClose }: MentionM
     else mention(chatId, row.mention)
     if (row.kind === "app" && !row.connected) void connectApp(row.mention)
   }
-  const rows = mentionRows(token.query, folders, connectorStatus).map((row) => ({
+  const rows = mentionRows(token.query, folders, connectorStatus, servers).map((row) => ({
     ...shown(row),
+    isFarFetched: "mention" in row && !row.mention.label.toLowerCase().startsWith(token.query.toLowerCase()),
     pick: () => pick(row),
   }))
   return <TypedMenu box={box} anchorRef={anchorRef} label="Mentions" rows={rows} onClose={onClose} />

@@ -1,4 +1,4 @@
-import { memo, type RefObject, useState } from "react"
+import { memo, type RefObject, useLayoutEffect, useState } from "react"
 import { pageService } from "../../state/services.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isSendKey } from "./isSendKey.ts"
@@ -27,6 +27,13 @@ export const MessageBox = memo(function MessageBox({ chatId, text, onChange, onS
     if (next?.start !== closedAt) setClosedAt(null)
   }
 
+  // Not through `value`: React would write each letter into the element anew, and undo would take them back one by one.
+  useLayoutEffect(() => {
+    if (!box.current || box.current.value === text) return
+    box.current.value = text
+    setToken(null)
+  }, [box, text])
+
   const isOpen = token !== null && token.start !== closedAt
   const Menu = token?.menu === "slash" ? SlashCommandMenu : MentionMenu
   return (
@@ -37,7 +44,7 @@ export const MessageBox = memo(function MessageBox({ chatId, text, onChange, onS
         aria-label="Message"
         placeholder="Ask for anything, @ to mention, / for commands"
         rows={1}
-        value={text}
+        dir="auto"
         onChange={({ currentTarget }) => {
           follow(currentTarget)
           onChange(currentTarget.value)

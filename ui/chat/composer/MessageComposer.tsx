@@ -143,6 +143,11 @@ function useFocus(chatId: string, box: RefObject<HTMLTextAreaElement | null>): v
     const isShown = useAppStore.getState().activeChatId === chatId
     if (isShown && !isEditable(document.activeElement)) box.current?.focus({ preventScroll: true })
   }, [chatId, box])
+  // Else the next message would go to the tile that was left.
+  const isActive = useAppStore((state) => state.activeChatId === chatId)
+  useEffect(() => {
+    if (isActive && document.activeElement?.matches(".tile .draft")) box.current?.focus({ preventScroll: true })
+  }, [isActive, box])
   useEffect(() => {
     if (quote) box.current?.focus({ preventScroll: true })
   }, [quote, box])

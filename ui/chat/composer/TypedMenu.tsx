@@ -8,6 +8,8 @@ export interface TypedMenuRow {
   readonly label: string
   /** Beside the label, smaller. */
   readonly note: string
+  /** It may have nothing to do with the typed word, so Enter does not take it unasked. */
+  readonly isFarFetched?: boolean
   readonly pick: () => void
 }
 
@@ -23,7 +25,7 @@ interface TypedMenuProps {
 /** A menu that opens by typing: the arrows move, Enter or Tab pick, Escape closes it alone. */
 export function TypedMenu({ box, anchorRef, label, rows, onClose }: TypedMenuProps) {
   const [wanted, setWanted] = useState("")
-  const active = rows.find(({ key }) => key === wanted) ?? rows[0]
+  const active = rows.find(({ key }) => key === wanted) ?? rows.find(({ isFarFetched }) => !isFarFetched)
   const menuId = useId()
   const rowId = (key: string) => `${menuId}${key}`
 
@@ -37,11 +39,11 @@ export function TypedMenu({ box, anchorRef, label, rows, onClose }: TypedMenuPro
     // On the element itself, so that the box does not see the keys that the menu takes.
     const onKeyDown = (event: KeyboardEvent) => {
       const { rows, active } = latest.current
-      if (!active || event.isComposing || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return
-      const at = rows.indexOf(active)
+      if (!rows[0] || event.isComposing || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return
+      const at = active ? rows.indexOf(active) : -1
       if (event.key === "ArrowDown") setWanted(rows[(at + 1) % rows.length]!.key)
-      else if (event.key === "ArrowUp") setWanted(rows.at(at - 1)!.key)
-      else if (event.key === "Enter" || event.key === "Tab") active.pick()
+      else if (event.key === "ArrowUp") setWanted(rows.at(Math.max(at, 0) - 1)!.key)
+      else if (event.key === "Tab" || (event.key === "Enter" && active)) (active ?? rows[0]).pick()
       else return
       event.preventDefault()
       event.stopPropagation()

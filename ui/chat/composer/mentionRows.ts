@@ -1,4 +1,5 @@
 import type { Mention } from "../../../common/records/chat.ts"
+import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import type { SavedFolder } from "../../../common/records/settings.ts"
 import { filterConnectors } from "../../terminals/connectors.ts"
 
@@ -18,16 +19,20 @@ export function mentionRows(
   query: string,
   folders: readonly SavedFolder[],
   connectorStatus: Readonly<Record<string, boolean>> | undefined,
+  servers: readonly McpServerStatus[] = [],
 ): readonly MentionRow[] {
   const wanted = query.toLowerCase()
   const matches = (text: string) => text.toLowerCase().includes(wanted)
   const recent = folders
     .filter(({ label, path }) => matches(label) || matches(path))
     .toSorted((a, b) => b.lastUsed - a.lastUsed)
-  const apps = (connectorStatus ? filterConnectors(query) : []).map(({ id, name }): MentionRow & { kind: "app" } => ({
+  const apps = (connectorStatus ? filterConnectors(query) : []).map((app): MentionRow & { kind: "app" } => ({
     kind: "app",
-    mention: { kind: "app", ref: id, label: name },
-    connected: connectorStatus?.[id] === true,
+    mention: { kind: "app", ref: app.id, label: app.name },
+    connected:
+      app.mode === "mcp"
+        ? servers.some(({ name, connected }) => connected && name === app.server.name)
+        : connectorStatus?.[app.id] === true,
   }))
   return [
     ...(wanted ? recent : recent.slice(0, FOLDERS_AT_FIRST)).map(

@@ -1,9 +1,34 @@
-/** Replaces the text of the message box as if the user had typed it, so that undo brings the old one back. */
+import { isEditable } from "../../mobile/softKeyboard.ts"
+
+/** The browser types a text line by line, and lays the whole box out for each: lines to type times characters in the box. */
+const MAX_TYPING_WORK = 20_000
+
+/** Changes the text of the message box. Only what differs is replaced, and as a rule undo brings it back. */
 export function rewriteBox(box: HTMLTextAreaElement, text: string, caret = text.length): void {
-  box.focus({ preventScroll: true })
-  box.select()
-  // No other way of changing a text field keeps its list of undoable steps.
-  if (text) document.execCommand("insertText", false, text)
-  else document.execCommand("delete")
+  const before = box.value
+  const shorter = Math.min(before.length, text.length)
+  let head = 0
+  while (head < shorter && before[head] === text[head]) head++
+  let tail = 0
+  while (tail < shorter - head && before.at(-1 - tail) === text.at(-1 - tail)) tail++
+  // Neither may end between the two halves of one character.
+  if (/[\ud800-\udbff]/.test(text[head - 1] ?? "")) head--
+  if (tail > 0 && /[\udc00-\udfff]/.test(text.at(-tail) ?? "")) tail--
+  // Whoever has gone on to another field keeps writing there.
+  if (!isEditable(document.activeElement)) box.focus({ preventScroll: true })
+  box.setSelectionRange(head, before.length - tail)
+  if (before !== text) replaceSelection(box, text.slice(head, text.length - tail))
   box.setSelectionRange(caret, caret)
+}
+
+/** Writes a text in the place of what is selected in the box. */
+export function replaceSelection(box: HTMLTextAreaElement, text: string): void {
+  const work = (text.split("\n").length - 1) * (box.value.length + text.length)
+  if (document.activeElement === box && work <= MAX_TYPING_WORK) {
+    // No other way of changing a text field keeps its list of undoable steps.
+    document.execCommand(text ? "insertText" : "delete", false, text)
+    return
+  }
+  box.setRangeText(text, box.selectionStart, box.selectionEnd, "end")
+  box.dispatchEvent(new Event("input", { bubbles: true }))
 }

@@ -4,8 +4,9 @@ import type { Attachment, Mention } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { AttachmentSource } from "../attachments/attachmentSource.ts"
 import { prepareAttachment, unreadAttachment } from "../attachments/prepareAttachment.ts"
+import { keepForNextStart, takeKeptParts } from "./keptParts.ts"
 
-/** What lies in the message box of a chat beside the text. It stays there while other chats are shown, until the page unloads. */
+/** What lies in the message box of a chat beside the text. It stays there while other chats are shown. */
 export interface UnsentParts {
   readonly attachments: readonly UnsentAttachment[]
   readonly mentions: readonly Mention[]
@@ -18,7 +19,8 @@ export interface UnsentAttachment extends Attachment {
 
 const NOTHING: UnsentParts = { attachments: [], mentions: [] }
 
-const usePartsByChat = create<Readonly<Record<string, UnsentParts>>>()(() => ({}))
+const usePartsByChat = create<Readonly<Record<string, UnsentParts>>>()(takeKeptParts)
+window.addEventListener("pagehide", () => keepForNextStart(usePartsByChat.getState(), useAppStore.getState().queued))
 const preparations = new Map<string, Promise<void>>()
 
 export function useUnsentParts(chatId: string): UnsentParts {
@@ -36,12 +38,18 @@ export function attach(chatId: string, sources: readonly AttachmentSource[]): vo
   for (const source of added) {
     const unread = unreadAttachment(source, nanoid(8))
     change(chatId, ({ attachments }) => ({ attachments: [...attachments, { ...unread, preparing: true }] }))
-    const preparation = prepareAttachment(unread, source).then((ready) => {
-      preparations.delete(unread.id)
-      change(chatId, ({ attachments }) => ({
-        attachments: attachments.map((one) => (one.id === ready.id ? ready : one)),
-      }))
-    })
+    const preparation = Promise.all([prepareAttachment(unread, source), source.isFolder?.()]).then(
+      ([ready, isFolder]) => {
+        preparations.delete(unread.id)
+        if (isFolder && ready.path) {
+          removeAttachment(chatId, ready.id)
+          return mention(chatId, { kind: "folder", ref: ready.path, label: ready.name })
+        }
+        change(chatId, ({ attachments }) => ({
+          attachments: attachments.map((one) => (one.id === ready.id ? ready : one)),
+        }))
+      },
+    )
     preparations.set(unread.id, preparation)
   }
 }
@@ -80,10 +88,10 @@ export function untilPrepared(chatId: string): Promise<unknown> | undefined {
 }
 
 function change(chatId: string, fields: (parts: UnsentParts) => Partial<UnsentParts>): void {
-  const { chats } = useAppStore.getState()
+  const { chats, comingChatIds } = useAppStore.getState()
   const before = usePartsByChat.getState()
   // What was attached to chats that are gone goes as well.
-  const kept = Object.entries(before).filter(([id]) => id in chats)
+  const kept = Object.entries(before).filter(([id]) => id in chats || comingChatIds.includes(id))
   const parts = before[chatId] ?? NOTHING
   usePartsByChat.setState({ ...Object.fromEntries(kept), [chatId]: { ...parts, ...fields(parts) } }, true)
 }

@@ -2,6 +2,7 @@ import { type ClipboardEvent, type DragEvent, useEffect, useMemo, useState } fro
 import { getBridge } from "../../bridge.ts"
 import { FILES_DROPPED } from "../../shell/root/fileDrop.ts"
 import { fileSource, pickedSource } from "../attachments/attachmentSource.ts"
+import { replaceSelection } from "./rewriteBox.ts"
 import { attach } from "./unsentParts.ts"
 
 export async function attachPickedFiles(chatId: string): Promise<void> {
@@ -49,7 +50,7 @@ export function useFileDrop(chatId: string) {
         const text = event.clipboardData.getData("text/plain")
         // Office programs put a picture of copied text beside it.
         const isText = text !== "" && files.every((file) => !getBridge()?.pathForFile?.(file))
-        if (isText) document.execCommand("insertText", false, text)
+        if (isText && event.target instanceof HTMLTextAreaElement) replaceSelection(event.target, text)
         else attachFiles(chatId, files)
       },
     }),

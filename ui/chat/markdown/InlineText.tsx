@@ -38,9 +38,13 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
     case "math":
       return <Formula tex={token.text} block={token.block} />
     case "link":
-      return <MarkdownLink address={decodeEntities(token.href)}>{inner()}</MarkdownLink>
+      return (
+        <MarkdownLink address={decodeEntities(token.href)} text={token.text}>
+          {inner()}
+        </MarkdownLink>
+      )
     case "image":
-      return <MarkdownImage address={decodeEntities(token.href)} name={token.text} />
+      return <MarkdownImage address={decodeEntities(token.href)} name={token.text.replaceAll("\\$", "$")} />
     case "html":
       // The one tag that models need, because a table's cell has no other way to a second line.
       return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
@@ -71,7 +75,7 @@ function Words({ text, live }: { text: string; live: boolean }) {
 const DOCUMENT = "#pmr-doc/"
 const ALLOWED = /^(?:https?:|mailto:|#)/i
 
-function MarkdownLink({ address, children }: { address: string; children: ReactNode }) {
+function MarkdownLink({ address, text, children }: { address: string; text: string; children: ReactNode }) {
   const own = useContext(OwnLinks)?.(address, children)
   if (own !== undefined) return own
   if (address.startsWith(DOCUMENT)) {
@@ -83,7 +87,15 @@ function MarkdownLink({ address, children }: { address: string; children: ReactN
       </button>
     )
   }
-  if (!ALLOWED.test(address)) return children
+  if (!ALLOWED.test(address)) {
+    // It is not opened, but an agent names its files this way.
+    if (!address || text.replaceAll("`", "") === address) return children
+    return (
+      <>
+        {children} (<code>{address}</code>)
+      </>
+    )
+  }
   const outside = address.startsWith("#") ? {} : { target: "_blank", rel: "noreferrer" }
   return (
     <a href={address} title={address} {...outside}>
@@ -95,5 +107,9 @@ function MarkdownLink({ address, children }: { address: string; children: ReactN
 /** Pictures from elsewhere are not loaded: the address alone could carry off what the model has read. */
 function MarkdownImage({ address, name }: { address: string; name: string }) {
   if (/^data:image\//i.test(address)) return <img src={address} alt={name} />
-  return <MarkdownLink address={address}>{name || address}</MarkdownLink>
+  return (
+    <MarkdownLink address={address} text={name || address}>
+      {name || address}
+    </MarkdownLink>
+  )
 }

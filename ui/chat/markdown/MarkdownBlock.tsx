@@ -44,7 +44,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
       return <CodeBlock code={block.text} language={(block.lang ?? "").split(/[\s{:,]/)[0]!.toLowerCase()} />
     case "blockquote":
       return (
-        <blockquote>
+        <blockquote dir="auto">
           <MarkdownBlocks blocks={block.tokens} live={live} />
         </blockquote>
       )
@@ -57,51 +57,68 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
     case "table":
       return <MarkdownTable table={block} live={live} />
     case "html":
-      return <p>{block.text}</p>
+      return <p className="as-written">{block.text.trimEnd()}</p>
     default:
       return <InlineText tokens={[block]} live={live} />
   }
 })
 
 function MarkdownList({ list, live }: { list: Tokens.List; live: boolean }) {
-  const items = list.items.map((item, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: lists only grow at their end
-    <ListItem key={index} item={item} live={live && index >= list.items.length - 2} />
-  ))
-  if (!list.ordered) return <ul>{items}</ul>
   const start = list.start === "" ? 1 : list.start
-  const counter: CSSProperties = start === 1 ? {} : { counterReset: `n ${start - 1}` }
+  const items = list.items.map((item, index) => (
+    <ListItem
+      // biome-ignore lint/suspicious/noArrayIndexKey: lists only grow at their end
+      key={index}
+      item={item}
+      number={list.ordered ? start + index : undefined}
+      live={live && index >= list.items.length - 2}
+      grows={live}
+    />
+  ))
+  if (!list.ordered) return <ul dir="auto">{items}</ul>
+  // The type knows no properties of our own.
+  const room = { "--digits": String(start + items.length - 1).length } as CSSProperties
   return (
-    <ol start={start} style={counter}>
+    <ol dir="auto" start={start} style={room}>
       {items}
     </ol>
   )
 }
 
+interface RowProps {
+  live: boolean
+  /** Its list or table is read anew at every word, and the same source is taken to look the same until that ends. */
+  grows: boolean
+}
+
 const ListItem = memo(
-  function ListItem({ item, live }: { item: Tokens.ListItem; live: boolean }) {
+  function ListItem({ item, number, live }: RowProps & { item: Tokens.ListItem; number: number | undefined }) {
     return (
-      <li className={item.task ? "task" : undefined}>
+      <li className={item.task ? "task" : undefined} data-number={number}>
         <MarkdownBlocks blocks={item.tokens} live={live} />
       </li>
     )
   },
-  // A list that grows is read anew as a whole.
-  (before, now) => before.live === now.live && before.item.raw === now.item.raw && before.item.loose === now.item.loose,
+  (before, now) =>
+    now.grows &&
+    before.number === now.number &&
+    before.live === now.live &&
+    before.item.raw === now.item.raw &&
+    before.item.loose === now.item.loose,
 )
 
 function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
     <div className="sideways" tabIndex={0}>
-      <table>
+      <table dir="auto">
         <thead>
-          <TableRow cells={table.header} live={live && table.rows.length < 2} />
+          <TableRow cells={table.header} live={live && table.rows.length < 2} grows={live} />
         </thead>
         <tbody>
           {table.rows.map((cells, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: tables only grow at their end
-            <TableRow key={index} cells={cells} live={live && index >= table.rows.length - 2} />
+            <TableRow key={index} cells={cells} live={live && index >= table.rows.length - 2} grows={live} />
           ))}
         </tbody>
       </table>
@@ -113,7 +130,7 @@ function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) 
 const ONE_WORD = /^\S{1,32}$/
 
 const TableRow = memo(
-  function TableRow({ cells, live }: { cells: readonly Tokens.TableCell[]; live: boolean }) {
+  function TableRow({ cells, live }: RowProps & { cells: readonly Tokens.TableCell[] }) {
     return (
       <tr>
         {cells.map((cell, index) => {
@@ -131,6 +148,7 @@ const TableRow = memo(
     )
   },
   (before, now) =>
+    now.grows &&
     before.live === now.live &&
     before.cells.length === now.cells.length &&
     before.cells.every((cell, index) => cell.text === now.cells[index]!.text),

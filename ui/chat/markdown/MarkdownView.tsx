@@ -2,9 +2,10 @@ import "./markdown.css"
 import { memo, useEffect, useRef, useState } from "react"
 import { cx, useWasEver } from "../../shell/kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
-import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
+import { KeptSelection } from "./KeptSelection.tsx"
 import { MarkdownBlocks } from "./MarkdownBlock.tsx"
-import { type ParsedMarkdown, parseMarkdown } from "./parseMarkdown.ts"
+import { needsWholeReading, type ParsedMarkdown, parseMarkdown } from "./parseMarkdown.ts"
+import { copySelection } from "./selectedText.ts"
 
 interface MarkdownViewProps {
   text: string
@@ -22,19 +23,21 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
   const grew = useRef(false)
   const wasStreamed = useWasEver(streaming)
   const isLive = useAfterglow(streaming)
+  const view = useRef<HTMLDivElement>(null)
 
-  const source = escapeCurrencyDollars(text.replace(/\r\n?/g, "\n"))
+  const source = text.replace(/\r\n?/g, "\n")
   const shown = streaming ? closeOpenMarks(source) : source
-  // At its end a text is read once more as a whole when it defines links, which it may have used further up.
-  const hasLateLinks = grew.current && !streaming && Object.keys(parsed.current?.links ?? {}).length > 0
+  const hasEnded = grew.current && !streaming
   grew.current = streaming
-  if (parsed.current?.text !== shown || hasLateLinks) {
+  if (parsed.current?.text !== shown || (hasEnded && needsWholeReading(parsed.current))) {
     parsed.current = parseMarkdown(shown, streaming ? parsed.current : undefined)
   }
   return (
     // Lines that one has watched coming are not broken anew afterwards.
-    <div className={cx("prose", wasStreamed && "written", className)}>
-      <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} />
+    <div ref={view} className={cx("prose", wasStreamed && "written", className)} onCopy={copySelection}>
+      <KeptSelection within={view}>
+        <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} />
+      </KeptSelection>
     </div>
   )
 })

@@ -1,4 +1,7 @@
-const FENCE = /^ {0,3}(?:```|~~~)/gm
+import { findFences } from "../../engine/text/findFences.ts"
+
+/** The first of the marks that close a fence. */
+const HALF_A_FENCE = /\n[ \t]*(?:`{1,2}|~{1,2})$/
 const BLANK_LINE = /\n[ \t]*\n/g
 /** A last line that may still become a bullet, a heading, a rule, a fence or a row. */
 const BARE_MARKER = /(?:^|\n)[ \t]*(?:[-+*=#>|~`]+|\d+[.)]?|[-+*] \[[ xX]?\]?)[ \t]*$/
@@ -12,10 +15,11 @@ const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
  * letter, and nothing is drawn that would turn into something else a moment later.
  */
 export function closeOpenMarks(text: string): string {
-  const isInCode = (text.match(FENCE)?.length ?? 0) % 2 === 1
-  if (isInCode) return text
+  const fence = findFences(text).at(-1)
+  if (fence && !fence.isClosed) return text.replace(HALF_A_FENCE, "")
+  if (fence && !text.slice(fence.end).trim()) return text
   const start = [...text.matchAll(BLANK_LINE)].at(-1)
-  const from = start ? start.index + start[0].length : 0
+  const from = Math.max(start ? start.index + start[0].length : 0, fence?.end ?? 0)
   const isInTable = /^\|[^\n]*\n[ \t]*\|?[ \t]*:?-+[^\n]*\n/.test(text.slice(from))
   const tail = text.slice(from).replace(isInTable ? /\n[|]?[ \t]*$/ : TABLE_HEAD, "")
   return text.slice(0, from) + withClosedMarks(tail.replace(BARE_MARKER, "").replace(OPEN_LINK, "$1"))

@@ -1,12 +1,21 @@
-// A block that is not closed runs to the end. Inline code ends with its paragraph at the latest.
-const FENCED =
-  /^[ \t]*(?:(?:[-+*]|\d+[.)]) +)?(?<fence>`{3,}(?!`|.*`)|~{3,})[\s\S]*?(?:^[ \t]*\k<fence>[`~]*[ \t]*$|$(?![\s\S]))/
-const INLINE = /(?<!`)(?<ticks>`+)(?!`)(?:.|\n(?![ \t]*(?:\n|```|~~~)))*?(?<!`)\k<ticks>(?!`)/
-const AMOUNT = /(?<![\\$])\$(?=\d)/
-// Fenced blocks come first, because they may hold lone backticks.
-const CODE_OR_AMOUNT = new RegExp(`(${FENCED.source}|${INLINE.source})|${AMOUNT.source}`, "gm")
+import { changeProse, INLINE_CODE } from "../../engine/text/proseOnly.ts"
+import { inlineFormula } from "./markdownExtensions.ts"
 
-/** Keeps amounts of money from being read as formulas: "$5 and $6". Code stays as it is. */
+/** Where nobody would take the backslash away again: inline code, a bare address, a tag. */
+const VERBATIM = `${INLINE_CODE.source}|(?:https?://|ftp://|www\\.)[^\\s<]+|<[a-zA-Z][^<>\\n]*>`
+/** An escaped sign is passed over, and so is the second of two dollars. */
+const VERBATIM_OR_MARK = new RegExp(`${VERBATIM}|\\\\.|\\$+`, "g")
+
+/** Keeps amounts of money from being read as formulas: "$5 and $6". Code, addresses and formulas stay as they are. */
 export function escapeCurrencyDollars(text: string): string {
-  return /\$\d/.test(text) ? text.replace(CODE_OR_AMOUNT, (match, code) => (code ? match : "\\$")) : text
+  return /\$\d/.test(text) ? changeProse(text, escapeAmounts) : text
+}
+
+function escapeAmounts(prose: string): string {
+  let formulaEnd = 0
+  return prose.replace(VERBATIM_OR_MARK, (found: string, _ticks: string, index: number) => {
+    if (index < formulaEnd) return found
+    formulaEnd = index + (inlineFormula(prose.slice(index))?.raw.length ?? 0)
+    return formulaEnd === index && found === "$" && /\d/.test(prose[index + 1] ?? "") ? "\\$" : found
+  })
 }

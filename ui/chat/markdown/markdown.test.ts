@@ -36,6 +36,7 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["a table comes with its first line of dashes", "x\n\n| a | b |\n|--", "x\n\n"],
   ["rows of a table come as they are written", "| a |\n|---|\n| b", "| a |\n|---|\n| b"],
   ["code is left alone", "```\na **b\n\n-", "```\na **b\n\n-"],
+  ["so is indented code, whose last marks wait", "1. a\n    ```\n    b\n    ``", "1. a\n    ```\n    b"],
 ]
 for (const [name, text, drawn] of unfinished) test(name, () => assert.equal(closeOpenMarks(text), drawn))
 

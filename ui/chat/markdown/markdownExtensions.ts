@@ -8,10 +8,21 @@ export interface MathToken extends Tokens.Generic {
   readonly block: boolean
 }
 
-const BLOCK = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
-const DISPLAYED = /^(?:\$\$([^$]+?)\$\$|\\\[([\s\S]+?)\\\])/
+const BLOCK = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)/
+// Within a sentence, brackets around a mere number or word are escaped ones: "as shown in \[1\]".
+const DISPLAYED = /^(?:\$\$([^$]+?)\$\$|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])/
 // No blank inside the dollars and no digit after them: "$5 and $6" is no formula.
 const INLINE = /^(?:\$(?![\s$])((?:\\.|[^\\$\n])+?)(?<!\s)\$(?!\d)|\\\(([\s\S]+?)\\\))/
+/** The second dollar begins the name of a variable: "$HOME/bin:$PATH". */
+const VARIABLES = /^\$[^$]*(?:[:/=,;._-]\$[\w{]|\$[A-Z_]{2})/
+/** Words, and nothing of TeX: "$5 a month in US$". */
+const AMOUNT = /^\$\d[^$\\=^_]* [a-z]{2,}[ ,][^$\\=^_]*\$/
+
+/** The formula that a text within a sentence begins with. */
+export function inlineFormula(text: string): MathToken | undefined {
+  const formula = mathToken(DISPLAYED.exec(text), true)
+  return formula ?? (VARIABLES.test(text) || AMOUNT.test(text) ? undefined : mathToken(INLINE.exec(text), false))
+}
 
 /** What chat texts and notes know beyond GitHub's Markdown: formulas between dollars, `\(…\)` and `\[…\]`. */
 export const markdownExtensions: TokenizerAndRendererExtension[] = [
@@ -25,7 +36,7 @@ export const markdownExtensions: TokenizerAndRendererExtension[] = [
     name: "mathInline",
     level: "inline",
     start: (text) => placeOf(/\$|\\[([]/, text),
-    tokenizer: (text) => mathToken(DISPLAYED.exec(text), true) ?? mathToken(INLINE.exec(text), false),
+    tokenizer: inlineFormula,
   },
 ]
 

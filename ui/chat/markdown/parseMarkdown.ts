@@ -1,8 +1,35 @@
-import { Marked, type Token } from "marked"
+import { Lexer, Marked, type Token, Tokenizer } from "marked"
+import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
 import { markdownExtensions } from "./markdownExtensions.ts"
+import { cellsOfLongRow } from "./tableCells.ts"
 
 const markdown = new Marked({ gfm: true, breaks: false, extensions: undefined })
-markdown.use({ extensions: markdownExtensions })
+markdown.use({
+  extensions: markdownExtensions,
+  // False leaves it to the standard rule, undefined finds nothing.
+  tokenizer: {
+    // A single tilde is a range: "5~10 minutes".
+    del: (text) => (text.startsWith("~~") ? false : undefined),
+    // A footnote is text to be read, not the address of a link.
+    def: (text) => (/^ *\[\^/.test(text) ? undefined : false),
+    table(text) {
+      const table = Tokenizer.prototype.table.call(this, text)
+      const lines = table?.raw.split("\n").slice(2) ?? []
+      table?.rows.forEach((cells, row) => {
+        const whole = cellsOfLongRow(lines[row] ?? "", cells.length)
+        if (whole) table.rows[row] = whole.map((text, at) => ({ ...cells[at]!, text, tokens: this.lexer.inline(text) }))
+      })
+      return table
+    },
+  },
+})
+
+/** Amounts are escaped where sentences are read, so that no backslash gets into a block of code or of HTML. */
+class TextLexer extends Lexer {
+  override inlineTokens(text: string, tokens?: Token[]): Token[] {
+    return super.inlineTokens(escapeCurrencyDollars(text), tokens)
+  }
+}
 
 export interface ParsedMarkdown {
   readonly text: string
@@ -24,7 +51,7 @@ export function parseMarkdown(text: string, before?: ParsedMarkdown): ParsedMark
 
 /** Marks by the hundred inside each other, which neither the reader nor the page can follow, stay as they were written. */
 function readBlocks(text: string, known: Links): Pick<ParsedMarkdown, "blocks" | "links"> {
-  const lexer = new markdown.Lexer(markdown.defaults)
+  const lexer = new TextLexer(markdown.defaults)
   Object.assign(lexer.tokens.links, known)
   try {
     const blocks = lexer.lex(text)
@@ -52,13 +79,17 @@ const FORMULA_START = /^ {0,3}(?:\$\$|\\\[)/m
 /** The lines of a formula may look like so many lists and headings until it is closed. */
 const FORMULA_BLOCKS = 12
 
+const opensFormula = ({ type, raw }: Token) => (type === "paragraph" || type === "heading") && FORMULA_START.test(raw)
+
+/** Whether a text that was read in pieces may read otherwise as a whole: links are defined late, formulas closed late. */
+export function needsWholeReading({ blocks, links }: ParsedMarkdown): boolean {
+  return Object.keys(links).length > 0 || blocks.some(opensFormula)
+}
+
 /** Everything before the last block with content, or an open formula, which the next words may turn into something else. */
 function unchangedPart(text: string, before: ParsedMarkdown): typeof nothingKept {
   const last = before.blocks.findLastIndex(({ type }) => type !== "space")
-  const open = before.blocks.findIndex(
-    ({ type, raw }, index) =>
-      index > last - FORMULA_BLOCKS && /^(paragraph|heading)$/.test(type) && FORMULA_START.test(raw),
-  )
+  const open = before.blocks.findIndex((block, index) => index > last - FORMULA_BLOCKS && opensFormula(block))
   const blocks = before.blocks.slice(0, open < 0 ? Math.max(last, 0) : open)
   const length = blocks.reduce((sum, { raw }) => sum + raw.length, 0)
   const isWhole = blocks.map(({ raw }) => raw).join("") === text.slice(0, length)

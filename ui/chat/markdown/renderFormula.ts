@@ -1,7 +1,20 @@
 import "./formula.css"
 import katex from "katex"
 
-/** TeX as HTML; everything in it is escaped. What cannot be read is shown as it was written. */
-export function renderFormula(tex: string, displayMode: boolean): string {
-  return katex.renderToString(tex, { throwOnError: false, displayMode, errorColor: "inherit" })
+const MAX_CHARS = 5000
+/** No rule or gap may be larger, in heights of the text. */
+const MAX_SIZE_EM = 8
+/** With macros of its own, or with columns by the million, a short formula takes minutes to set. */
+const ENDLESS =
+  /\\(?:[egx]?def|(?:future)?let|(?:re)?newcommand|providecommand)(?![a-z])|align(?:ed)?at\*?\s*\}(?!\s*\{?\s*\d\d?\s*\})/
+
+/** TeX as HTML; everything in it is escaped. Null for what is better shown as it was written. */
+export function renderFormula(tex: string, displayMode: boolean): string | null {
+  if (tex.length > MAX_CHARS || ENDLESS.test(tex.replace(/\\end\s*\{[^}]*\}/g, ""))) return null
+  try {
+    return katex.renderToString(tex, { throwOnError: false, displayMode, errorColor: "inherit", maxSize: MAX_SIZE_EM })
+  } catch {
+    // Groups inside each other by the thousand.
+    return null
+  }
 }

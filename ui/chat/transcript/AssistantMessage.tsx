@@ -56,6 +56,7 @@ export function AssistantMessage({ chatId, message }: { chatId: string; message:
           <Card key={key} chatId={chatId} message={message} index={index} segment={segment} />
         )
       })}
+      {!streaming && blocks.length === 0 && <NoAnswer chatId={chatId} messageId={message.id} />}
       {streaming ? (
         <div className="now">
           <AppGlyph size={26} className="pmr-glyph-glow" pulse />
@@ -65,6 +66,15 @@ export function AssistantMessage({ chatId, message }: { chatId: string; message:
       )}
     </article>
   )
+}
+
+/** Not for an answer that the application has sent back to the model: the next one stands for it. */
+function NoAnswer({ chatId, messageId }: { chatId: string; messageId: string }) {
+  const isSentBack = useAppStore(({ chats }) => {
+    const messages = chats[chatId]?.messages ?? []
+    return messages[messages.findLastIndex(({ id }) => id === messageId) + 1]?.protocol
+  })
+  return !isSentBack && <p className="building">Stopped before an answer was written.</p>
 }
 
 interface TextSegmentProps {

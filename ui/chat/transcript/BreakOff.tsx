@@ -8,12 +8,7 @@ export function BreakOff({ chatId, messageId, reason }: { chatId: string; messag
       kind="bad"
       isOld
       action={
-        <Button
-          variant="ghost"
-          size="sm"
-          title="Ask again, in a fork"
-          onClick={() => useAppStore.getState().retryMessage(chatId, messageId)}
-        >
+        <Button variant="ghost" size="sm" onClick={() => useAppStore.getState().retryMessage(chatId, messageId)}>
           Try again
         </Button>
       }

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react"
+import { type ReactNode, useEffect, useRef } from "react"
 import { Button } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isSendKey } from "../composer/isSendKey.ts"
@@ -10,10 +10,14 @@ interface MessageEditorProps {
   onChange: (draft: string) => void
   onSend: (text: string) => void
   onCancel: () => void
+  /** False in a docked chat, where it is sent as the next message. */
+  forks: boolean
+  /** What is sent along with the text. */
+  children: ReactNode
 }
 
 /** Changes a message where it stands. The changed one goes on in a fork, and this chat stays as it is. */
-export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel }: MessageEditorProps) {
+export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel, forks, children }: MessageEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     const field = box.current
@@ -35,6 +39,7 @@ export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel }:
         ref={box}
         className="growing"
         aria-label="Message"
+        dir="auto"
         value={draft}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {
@@ -44,12 +49,13 @@ export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel }:
           if (canSend) onSend(draft)
         }}
       />
+      {children}
       <footer>
         <Button variant="subtle" size="sm" onClick={onCancel}>
           Cancel
         </Button>
         <Button type="submit" size="sm" disabled={!canSend}>
-          Send as a fork
+          {forks ? "Send as a fork" : "Send"}
         </Button>
       </footer>
     </form>

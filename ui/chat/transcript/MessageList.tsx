@@ -1,14 +1,17 @@
 import "../chat.css"
 import "../cards/cards.css"
-import { useLayoutEffect, useMemo, useRef } from "react"
+import { type KeyboardEvent, useLayoutEffect, useMemo, useRef, useState } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { isEditable } from "../../mobile/softKeyboard.ts"
 import { BrandLogo, PoweredByLine } from "../../shell/brand/Brand.tsx"
 import { cx } from "../../shell/kit/index.ts"
 import { ErrorBoundary } from "../../shell/root/ErrorBoundary.tsx"
 import { useAppStore } from "../../state/store.ts"
+import { copySelection } from "../markdown/selectedText.ts"
 import { MessageView } from "./MessageView.tsx"
 import { messageAuthor } from "./messageAuthor.ts"
 import { ReplyToSelection } from "./ReplyToSelection.tsx"
+import { noteReadingPlace, readingPlaces } from "./readingPlaces.ts"
 import { SpokenStatus } from "./SpokenStatus.tsx"
 import { ToEndButton } from "./ToEndButton.tsx"
 import { useFollowEnd } from "./useFollowEnd.ts"
@@ -38,23 +41,38 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
   const scroller = useRef<HTMLElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const isCompact = useAppStore((state) => state.settings.compactToolSteps)
+  const [place] = useState(() => {
+    const left = readingPlaces.get(chatId)
+    return left && messages.some(({ id }) => id === left.messageId) ? left : undefined
+  })
   // It goes to the end first, and then what is seen there gets drawn.
-  const goToEnd = useFollowEnd(scroller, column)
-  const { first, end, above, below, showEnd } = useMessageWindow(scroller, column, messages)
+  const goToEnd = useFollowEnd(scroller, column, !place)
+  const { rows, showEnd } = useMessageWindow(scroller, column, messages, place)
+  const jumpToEnd = () => {
+    showEnd()
+    goToEnd()
+  }
 
   const newest = messages.findLast(({ role }) => role === "user")?.id
   const isNewestOwn = useAppStore(({ chats, account }) => {
     const chat = chats[chatId]
     return Boolean(chat && newest && messageAuthor(chat, newest, account).isUser)
   })
-  const seen = useRef(newest)
+  const waiting = useAppStore((state) => state.queued[chatId]?.length ?? 0)
+  const seen = useRef({ newest, waiting })
   useLayoutEffect(() => {
-    if (seen.current === newest) return
-    seen.current = newest
-    if (!isNewestOwn) return
-    showEnd()
-    goToEnd()
+    const before = seen.current
+    seen.current = { newest, waiting }
+    // What the queue sends was written a while ago, and the user may be reading by now.
+    if (before.newest !== newest && isNewestOwn && waiting >= before.waiting) jumpToEnd()
   })
+
+  // The browser would glide to where the end was guessed to be.
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "End" || event.shiftKey || isEditable(document.activeElement)) return
+    event.preventDefault()
+    jumpToEnd()
+  }
 
   return (
     <>
@@ -66,29 +84,26 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
+        onKeyDown={onKeyDown}
+        onCopy={copySelection}
+        onScroll={({ currentTarget }) => noteReadingPlace(chatId, currentTarget)}
       >
         <div ref={column}>
-          <div className="undrawn" style={{ height: above }} />
-          {messages.slice(first, end).map((message) => (
-            <div key={message.id} className="message" data-message={message.id}>
-              <ErrorBoundary instead={() => <p className="author">This message could not be shown.</p>}>
-                <MessageView chatId={chatId} message={message} />
-              </ErrorBoundary>
-            </div>
-          ))}
-          <div className="undrawn" style={{ height: below }} />
+          {rows.map((row) =>
+            "room" in row ? (
+              <div key={row.id} className="undrawn" style={{ height: row.room }} />
+            ) : (
+              <div key={row.id} className="message" data-message={row.id}>
+                <ErrorBoundary instead={() => <p className="author">This message could not be shown.</p>}>
+                  <MessageView chatId={chatId} message={row} />
+                </ErrorBoundary>
+              </div>
+            ),
+          )}
         </div>
       </section>
       <ReplyToSelection chatId={chatId} transcript={scroller} />
-      <ToEndButton
-        transcript={scroller}
-        column={column}
-        bottomPad={bottomPad}
-        onPress={() => {
-          showEnd()
-          goToEnd()
-        }}
-      />
+      <ToEndButton transcript={scroller} column={column} bottomPad={bottomPad} onPress={jumpToEnd} />
       <SpokenStatus chatId={chatId} />
     </>
   )

@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useState } from "react"
 import { Button } from "../../shell/kit/index.ts"
 import { textScale } from "../../shell/kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
+import { selectedText } from "../markdown/selectedText.ts"
 
 interface ReplyToSelectionProps {
   chatId: string
@@ -23,7 +24,7 @@ export function ReplyToSelection({ chatId, transcript }: ReplyToSelectionProps) 
     const list = transcript.current
     if (!list) return
     // Only once the pointer or the key is let go, so that nothing gets in the way of selecting.
-    const look = () => setTimeout(() => setSelected(selectedText(list)))
+    const look = () => setTimeout(() => setSelected(selectedPassage(list)))
     const forget = () => {
       if (document.getSelection()?.isCollapsed) setSelected(null)
     }
@@ -60,15 +61,15 @@ export function ReplyToSelection({ chatId, transcript }: ReplyToSelectionProps) 
   )
 }
 
-function selectedText(list: HTMLElement): SelectedText | null {
+function selectedPassage(list: HTMLElement): SelectedText | null {
   const selection = document.getSelection()
-  const text = selection?.toString().trim()
-  if (!selection || !text || selection.rangeCount === 0) return null
+  if (!selection?.rangeCount || selection.isCollapsed) return null
   const answer = answerAround(selection.anchorNode)
   if (!answer || !list.contains(answer) || answerAround(selection.focusNode) !== answer) return null
   const end = [...selection.getRangeAt(0).getClientRects()].at(-1)
   const pane = list.parentElement?.getBoundingClientRect()
-  if (!end || !pane) return null
+  const text = selectedText().trim()
+  if (!end || !pane || !text) return null
   const scale = textScale()
   return { text, left: (end.right - pane.left) / scale, top: (end.bottom - pane.top) / scale }
 }

@@ -1,5 +1,6 @@
 import { useState } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { isDockedChat } from "../../state/forkChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AttachmentView, hasPreview } from "./AttachmentView.tsx"
 import { MessageActions } from "./MessageActions.tsx"
@@ -22,6 +23,31 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
   const pictures = attachments.filter(hasPreview)
   const files = attachments.filter((attachment) => !hasPreview(attachment))
   const text = segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
+  const context = segments.map((segment, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
+    segment.kind === "context" ? <ContextChip key={index} item={segment} /> : null,
+  )
+  const sentBeside = (
+    <>
+      {pictures.length > 0 && (
+        <div className="files">
+          {pictures.map((attachment) => (
+            <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
+          ))}
+        </div>
+      )}
+      {files.length + mentions.length > 0 && (
+        <div className="files">
+          {files.map((attachment) => (
+            <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
+          ))}
+          {mentions.map((mention) => (
+            <MentionChip key={`${mention.kind} ${mention.ref}`} mention={mention} />
+          ))}
+        </div>
+      )}
+    </>
+  )
   if (draft !== null) {
     const send = (changed: string) => {
       setDraft(null)
@@ -35,7 +61,11 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
           onChange={setDraft}
           onSend={send}
           onCancel={() => setDraft(null)}
-        />
+          forks={!isDockedChat(useAppStore.getState().chats[chatId])}
+        >
+          {context}
+          {sentBeside}
+        </MessageEditor>
       </article>
     )
   }
@@ -46,28 +76,9 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
   return (
     <article className="said">
       <div className="bubble">
-        {segments.map((segment, index) =>
-          // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
-          segment.kind === "context" ? <ContextChip key={index} item={segment} /> : null,
-        )}
+        {context}
         {text && <SaidText text={text} />}
-        {pictures.length > 0 && (
-          <div className="files">
-            {pictures.map((attachment) => (
-              <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
-            ))}
-          </div>
-        )}
-        {files.length + mentions.length > 0 && (
-          <div className="files">
-            {files.map((attachment) => (
-              <AttachmentView key={attachment.id} attachment={attachment} isOwn={isUser} />
-            ))}
-            {mentions.map((mention) => (
-              <MentionChip key={`${mention.kind} ${mention.ref}`} mention={mention} />
-            ))}
-          </div>
-        )}
+        {sentBeside}
       </div>
       <MessageActions chatId={chatId} message={message} onEdit={edit} />
     </article>

@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef } from "react"
 
-const NEAR_END_PX = 80
+export const NEAR_END_PX = 80
 /** What grows so soon after a press was unfolded by the reader, who wants to see its beginning. */
 const UNFOLDING_MS = 300
 
@@ -11,8 +11,9 @@ const UNFOLDING_MS = 300
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
+  beginsAtEnd = true,
 ): () => void {
-  const follows = useRef(true)
+  const follows = useRef(beginsAtEnd)
   const goToEnd = useCallback(() => {
     follows.current = true
     const element = scroller.current
@@ -22,10 +23,10 @@ export function useFollowEnd(
   useLayoutEffect(() => {
     const element = scroller.current
     if (!element || !content.current) return
-    goToEnd()
+    if (follows.current) goToEnd()
     let pressedAt = Number.NEGATIVE_INFINITY
-    const onClick = () => {
-      pressedAt = performance.now()
+    const onClick = ({ target }: MouseEvent) => {
+      if (target instanceof Element && target.closest("[aria-expanded]")) pressedAt = performance.now()
     }
     const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
     let before = { top: element.scrollTop, height: element.scrollHeight }

@@ -1,0 +1,173 @@
+import { afterAll, assert, beforeAll, test } from "vitest"
+import type { ChatMessage } from "../../common/records/chat.ts"
+import type { ScriptStep } from "../../server/scriptedModel.ts"
+import { type App, startApp, store } from "../app.ts"
+import { TestChat } from "../engine/chat.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp()
+  await app.signUp()
+})
+afterAll(() => app.close())
+
+const list = `document.querySelector(".transcript")`
+const isAtEnd = `${list}.scrollHeight - ${list}.scrollTop - ${list}.clientHeight < 2`
+const row = (id: string) => `document.querySelector('[data-message="${id}"]')`
+const frames = () => app.page("new Promise((go) => requestAnimationFrame(() => requestAnimationFrame(go)))")
+
+const said = (texts: readonly string[]) =>
+  texts.map(
+    (text, index): ChatMessage => ({
+      id: `m${index}`,
+      role: index % 2 ? "assistant" : "user",
+      segments: [{ kind: "text", text }],
+      createdAt: index,
+    }),
+  )
+const longChat = said(
+  Array.from({ length: 60 }, (_, index) =>
+    index % 2 ? `Answer ${index} begins.\n\n${"- A point.\n".repeat(20)}` : "And then?",
+  ),
+)
+
+/** An answer that goes on for longer than any test. */
+const flowing = (first: string, next: string): readonly ScriptStep[] => [
+  { text: first },
+  ...Array.from({ length: 1500 }, () => [{ waitMs: 40 }, { text: next, pieces: 1 }]).flat(),
+]
+
+async function grows(chat: TestChat, chars: number): Promise<void> {
+  const length = "chat.messages.at(-1).segments.at(-1).text.length"
+  const before = Number(await chat.until(`chat.messages.at(-1).segments.length && ${length}`))
+  await chat.until(`${length} > ${before + chars}`)
+  await frames()
+}
+
+/** A screen at a time, as a reader does. */
+async function scrollTo(id: string, screens: 1 | -1): Promise<void> {
+  await app.waitUntil(`(${list}.scrollTop += ${screens} * 500, ${row(id)} !== null)`)
+  await app.page(`${row(id)}.scrollIntoView({ block: "center" })`)
+  await frames()
+}
+
+async function shiftClick(element: string): Promise<void> {
+  const place = await app.page<{ x: number; y: number }>(
+    `(({ right, top }) => ({ x: right - 2, y: top + 8 }))(${element}.getBoundingClientRect())`,
+  )
+  for (const type of ["mousePressed", "mouseReleased"] as const) {
+    await app.devtools("Input.dispatchMouseEvent", { ...place, type, button: "left", clickCount: 1, modifiers: 8 })
+  }
+}
+
+async function copied(): Promise<string> {
+  await app.page(`addEventListener("copy", (event) => (window.copied = event.clipboardData.getData("text/plain")))`)
+  await app.press("Control+c")
+  return app.waitUntil("window.copied")
+}
+
+test("in a long chat a selection keeps its beginning, the place outlasts another chat, and End reaches the end", async () => {
+  const chat = await TestChat.open(app, [], { messages: longChat })
+  await app.waitFor("Answer 59 begins.")
+  await scrollTo("m1", -1)
+  await app.click("Answer 1 begins.")
+  await scrollTo("m21", 1)
+  assert.isBelow(await app.page(`document.querySelectorAll(".message").length`), 20)
+  await shiftClick(`${row("m21")}.querySelector("p")`)
+  await app.waitUntil(`getSelection().toString().match(/Answer \\d+ begins/g)?.length === 10`)
+
+  const top = `Math.round(${row("m21")}?.getBoundingClientRect().top)`
+  await frames()
+  const place = await app.page<number>(top)
+  await chat.act("createChat")
+  await app.waitFor("What shall we work on?")
+  await chat.act("selectChat", chat.id)
+  await app.waitUntil(`Math.abs(${top} - ${place}) < 2`)
+
+  await app.click("Answer 21 begins.")
+  await app.press("End")
+  await app.waitUntil(`${row("m59")} && ${isAtEnd}`)
+})
+
+test("the view follows an answer in spite of a click, and stays with the reader when the queue sends", async () => {
+  const steps = flowing("Here.", "\n\nA line.\n\nAnd one.\n\nAnd more.\n\nAnd on.")
+  const chat = await TestChat.open(app, [{ repeat: true, steps }], { messages: longChat })
+  await chat.send("Write")
+  await grows(chat, 500)
+  const { x, y } = await app.page<{ x: number; y: number }>(`${list}.getBoundingClientRect().toJSON()`)
+  for (const type of ["mousePressed", "mouseReleased"] as const) {
+    await app.devtools("Input.dispatchMouseEvent", { x: x + 20, y: y + 99, type, button: "left", clickCount: 1 })
+  }
+  await grows(chat, 1000)
+  await app.waitUntil(isAtEnd)
+
+  await chat.send("Next")
+  await app.waitFor("Take back")
+  await scrollTo("m51", -1)
+  // As the end of the answer does it.
+  await app.page(`void __pmrStore.setState({ streaming: {} })`)
+  await chat.until("chat.messages.length === 64")
+  await grows(chat, 200)
+  assert.isTrue(await app.page(`${row("m51")} !== null && !(${isAtEnd})`))
+  await chat.act("stopStreaming", chat.id)
+})
+
+test.each([
+  ["a paragraph", "Chosen words", "\n\nMore."],
+  ["code", "```js\nChosen = 1", "\nlet a = 2"],
+])("what is selected in %s stays so while it grows", async (_, first, next) => {
+  const chat = await TestChat.open(app, [{ steps: flowing(first, next) }])
+  await chat.send("Write")
+  await app.waitUntil(`document.querySelector(".prose") && find("Chosen") && String(getSelection()) === "Chosen"`)
+  await grows(chat, 150)
+  await chat.act("stopStreaming", chat.id)
+  await app.waitUntil(`!document.querySelector(".fresh")`)
+  assert.equal(await app.page("String(getSelection())"), "Chosen")
+})
+
+test("a passage is copied and replied to as it was written", async () => {
+  const answer = "So $E = mc^2$ holds.\n\n9. nine\n10. ten\n\n```sh\nls  -l\n```\n\nEnd."
+  const chat = await TestChat.open(app, [{ steps: [{ text: "Gladly." }] }], { messages: said(["Why?", answer]) })
+  await app.waitFor(".katex")
+  await app.page(`getSelection().collapse(document.querySelector(".prose p"), 0)`)
+  await shiftClick(`document.querySelector(".prose > p:last-child")`)
+  const written = /So \$E = mc\^2\$ holds\.\n+9\. nine\n10\. ten\n+ls {2}-l\n+End\./
+  assert.match(await copied(), written)
+  await app.click("Reply")
+  await app.waitUntil(`document.activeElement.matches(".draft")`)
+  await app.type("More\n")
+  await app.waitFor("Gladly.")
+  assert.match((await chat.requests())[0]!.at(-1)!, written)
+})
+
+test("Retry goes on in a fork that knows nothing of what was cleared", async () => {
+  const chat = await TestChat.open(app, [{ repeat: true, steps: [{ text: "Fine." }] }], { memoryVaultIds: [] })
+  for (const text of ["A secret", "/clear", "hello"]) await chat.ask(text)
+  await chat.requests()
+  await app.hover(".message:nth-last-child(2) .prose")
+  await app.click(".message:nth-last-child(2) [title=Retry]")
+  const fork = new TestChat(app, await app.waitUntil(`${store}.activeChatId !== "${chat.id}" && ${store}.activeChatId`))
+  await fork.settled()
+  assert.deepEqual(await chat.requests(), [["user: hello"]])
+  assert.notInclude(JSON.stringify((await app.modelRequests()).at(-1)!.body.tools), '"name":"save_memory"')
+})
+
+test("in the Assistant's dock an answer is tried again in place, and a fork is shown", async () => {
+  await app.setModelScript([
+    { when: { user: "Help" }, steps: [{ refuse: 402, detail: "No credits." }] },
+    { steps: [{ text: "Here I am." }] },
+  ])
+  const chats = `Object.keys(${store}.chats).length`
+  await app.page(`${store}.setNav("library"), ${store}.toggleAssistant(true)`)
+  const before = await app.page(chats)
+  await app.click(".composer textarea")
+  await app.type("Help\n")
+  await app.click("Try again")
+  await app.waitFor("Here I am.")
+  assert.equal(await app.page(chats), before)
+  await app.hover("Here I am.")
+  await app.click(".message:nth-last-child(2) [title=Fork]")
+  await app.waitUntil(`${store}.nav === "sessions" && ${store}.chats[${store}.activeChatId].messages.length === 4`)
+  assert.deepEqual(await app.errors(), [])
+})

@@ -1,0 +1,74 @@
+import { act } from "react"
+import { createRoot } from "react-dom/client"
+import { afterAll, assert, beforeAll, test, vi } from "vitest"
+import { MarkdownView } from "./MarkdownView.tsx"
+import { renderFormula } from "./renderFormula.ts"
+
+beforeAll(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+})
+afterAll(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+/** What is read, with ⟦formulas⟧, [links→addresses], ~struck words~, the numbers of lists and the ends of cells. */
+function outline(node: Node): string {
+  if (!(node instanceof HTMLElement)) return node instanceof Text ? node.data : ""
+  const inner = [...node.childNodes].map(outline).join("")
+  if (node.dataset.tex) return `⟦${node.dataset.tex.replace(/^\$+|\$+$/g, "")}⟧`
+  if (node.dataset.number) return `${node.dataset.number}. ${inner};`
+  if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
+  if (node.matches("del")) return `~${inner}~`
+  return node.matches("figcaption, thead") ? "" : node.matches("td") ? `${inner};` : inner
+}
+
+async function drawn(text: string, piece: number): Promise<string> {
+  const page = document.createElement("div")
+  const root = createRoot(page)
+  for (let length = piece; length < text.length + piece; length += piece) {
+    await act(async () => root.render(<MarkdownView text={text.slice(0, length)} streaming={piece < text.length} />))
+  }
+  await act(async () => root.render(<MarkdownView text={text} />))
+  await act(async () => vi.runAllTimers())
+  const read = outline(page)
+  await act(async () => root.unmount())
+  return read
+}
+
+const longFormula = Array.from({ length: 14 }, (_, line) => `a_${line}`).join("\n\n")
+const table = (row: string) => `| a | b |\n|---|---|\n| ${row} |`
+
+const texts: readonly [name: string, text: string, read: string][] = [
+  ["a formula may begin with a digit", "$2^n$ and $1 \\le k$, the $n$th", "⟦2^n⟧ and ⟦1 \\le k⟧, the ⟦n⟧th"],
+  ["amounts are no formulas", "$5 and **$6**, or $7 a month in US$", "$5 and $6, or $7 a month in US$"],
+  ["variables are no formulas", "PATH=$HOME/bin:$PATH", "PATH=$HOME/bin:$PATH"],
+  ["escaped brackets are no formulas", "In \\[1\\] and \\[2\\]: \\[a = b\\]", "In [1] and [2]: ⟦a = b⟧"],
+  ["a long formula is one", `$$\n${longFormula}\n$$`, `⟦${longFormula}⟧`],
+  ["indented code keeps its dollars", "So:\n\n    awk '{print $1}' file", "So:awk '{print $1}' file"],
+  ["a bare address keeps its dollars", "http://h.org/b?p=$6", "[http://h.org/b?p=$6→http://h.org/b?p=$6]"],
+  ["only two tildes strike", "5~10 or 20~30, ~~not~~", "5~10 or 20~30, ~not~"],
+  ["bars in code and formulas part no cells", table("`a || b` rest | $|x|$ and more"), "a || b rest;⟦|x|⟧ and more;"],
+  ["cells that are too many stay in the last", table("1 | 2 | 3"), "1;2 | 3;"],
+  ["an address that is not opened is shown", "[it](src/a.ts) ![c](c.png) [b.ts](b.ts)", "it (src/a.ts) c (c.png) b.ts"],
+  ["a block of HTML keeps its lines", "<details>\n$5 a\n</details>", "<details>\n$5 a\n</details>"],
+  ["a footnote is not taken for a link", "A[^1]\n\n[^1]: Smith", "A[^1][^1]: Smith"],
+  [
+    "a link may be defined after its list and its table",
+    `9. [a][1]\n10. b\n11. c\n\n${table("[d][1] | e")}\n\n[1]: http://h.org`,
+    "9. [a→http://h.org];10. b;11. c;[d→http://h.org];e;",
+  ],
+]
+for (const [name, text, read] of texts) {
+  test(`${name}, whole or in pieces`, async () => {
+    assert.deepEqual([await drawn(text, text.length), await drawn(text, 3)], [read, read])
+  })
+}
+
+test("a formula that would take minutes to set stays text, and a rule stays small", () => {
+  assert.isNull(renderFormula("\\def\\za#1{#1#1#1}\\za{\\za{x}}", true))
+  assert.isNull(renderFormula("\\begin{alignedat}{999999999}a\\end{alignedat}", true))
+  assert.include(renderFormula("\\begin{alignedat}{2}\\left(a\\right)&=b\\end{alignedat}", true), "katex-html")
+  assert.include(renderFormula("\\rule{60em}{60em}", false), "border-top-width:8em")
+})

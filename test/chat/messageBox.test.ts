@@ -217,7 +217,9 @@ test("a new tile takes the caret from the one that was left", async () => {
   await app.waitFor(".tile")
   await app.click(".tile:last-child textarea")
   await app.press("Control+n")
-  await app.waitUntil(`${store}.activeChatId !== "${before}" && document.activeElement.closest(".tile:last-child")`)
+  await app.waitUntil(
+    `${store}.activeChatId !== "${before}" && document.activeElement.matches(".tile:last-child .draft")`,
+  )
   await app.type("Hello\n")
   await app.waitUntil(`${store}.chats[${store}.activeChatId].messages.length === 2`)
 })

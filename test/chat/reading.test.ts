@@ -34,7 +34,7 @@ const longChat = said(
 
 /** An answer that goes on for longer than any test. */
 const flowing = (first: string, next: string): readonly ScriptStep[] => [
-  { text: first },
+  { text: first, pieces: 1 },
   ...Array.from({ length: 1500 }, () => [{ waitMs: 40 }, { text: next, pieces: 1 }]).flat(),
 ]
 
@@ -119,7 +119,13 @@ test.each([
 ])("what is selected in %s stays so while it grows", async (_, first, next) => {
   const chat = await TestChat.open(app, [{ steps: flowing(first, next) }])
   await chat.send("Write")
-  await app.waitUntil(`document.querySelector(".prose") && find("Chosen") && String(getSelection()) === "Chosen"`)
+  await app.waitFor(".prose")
+  await app.waitUntil(`(() => {
+    document.querySelector(".transcript").focus()
+    const words = document.evaluate('//*[@class="turn"]//text()[starts-with(., "Chosen")]', document).iterateNext()
+    if (words) getSelection().setBaseAndExtent(words, 0, words, 6)
+    return words !== null
+  })()`)
   await grows(chat, 150)
   await chat.act("stopStreaming", chat.id)
   await app.waitUntil(`!document.querySelector(".fresh")`)
@@ -154,14 +160,11 @@ test("Retry goes on in a fork that knows nothing of what was cleared", async () 
 })
 
 test("in the Assistant's dock an answer is tried again in place, and a fork is shown", async () => {
-  await app.setModelScript([
-    { when: { user: "Help" }, steps: [{ refuse: 402, detail: "No credits." }] },
-    { steps: [{ text: "Here I am." }] },
-  ])
+  await app.setModelScript([{ steps: [{ refuse: 402, detail: "No credits." }] }, { steps: [{ text: "Here I am." }] }])
   const chats = `Object.keys(${store}.chats).length`
   await app.page(`${store}.setNav("library"), ${store}.toggleAssistant(true)`)
   const before = await app.page(chats)
-  await app.click(".composer textarea")
+  await app.click(".pane:has([title='Close assistant']) textarea")
   await app.type("Help\n")
   await app.click("Try again")
   await app.waitFor("Here I am.")

@@ -1,7 +1,8 @@
-import { memo } from "react"
+import { memo, useRef } from "react"
 import { lateModule } from "../../shell/kit/index.ts"
 import { CopyButton } from "./CopyButton.tsx"
 import { codePieces } from "./codePieces.ts"
+import { KeptSelection } from "./KeptSelection.tsx"
 
 const useHighlighting = lateModule(() => import("./highlightCode.ts"))
 /** One line of so much text is data, and colouring it would hold up the page. */
@@ -30,7 +31,15 @@ export function CodeBlock({ code, language }: { code: string; language: string }
 
 const ColouredCode = memo(function ColouredCode({ code, language }: { code: string; language: string }) {
   const highlighting = useHighlighting()
+  const piece = useRef<HTMLSpanElement>(null)
   const html = code.length < MAX_CHARS ? highlighting?.highlightCode(code, language) : null
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes all that it is given
-  return html ? <span dangerouslySetInnerHTML={{ __html: html }} /> : code
+  return (
+    // The colours may come later than the code, and by themselves.
+    <KeptSelection within={piece}>
+      <span ref={piece}>
+        {/* biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes all that it is given */}
+        {html ? <span dangerouslySetInnerHTML={{ __html: html }} /> : code}
+      </span>
+    </KeptSelection>
+  )
 })

@@ -1,4 +1,5 @@
 import { Component, type ReactNode, type RefObject } from "react"
+import { isEditable } from "../../mobile/softKeyboard.ts"
 
 interface KeptSelectionProps {
   within: RefObject<HTMLElement | null>
@@ -15,7 +16,10 @@ type Ends = readonly [anchor: number | null, focus: number | null]
 export class KeptSelection extends Component<KeptSelectionProps> {
   override getSnapshotBeforeUpdate(): Ends | null {
     const view = this.props.within.current
-    return view && isPointedAt(view) ? selectedEnds(view) : null
+    // Asking for the selection lays the page out, which whoever is writing the next message need not wait for.
+    if (!view || isEditable(document.activeElement)) return null
+    const ends = selectedEnds(view)
+    return ends.some((end) => end !== null) ? ends : null
   }
 
   override componentDidUpdate(_props: KeptSelectionProps, _state: unknown, before: Ends | null): void {
@@ -33,17 +37,6 @@ export class KeptSelection extends Component<KeptSelectionProps> {
   override render(): ReactNode {
     return this.props.children
   }
-}
-
-// Asking the selection for its nodes lays the page out. Its range tells the same for nothing, and follows all changes.
-let selected: Range | undefined
-document.addEventListener("selectionchange", () => {
-  const selection = document.getSelection()
-  selected = selection?.rangeCount ? selection.getRangeAt(0) : undefined
-})
-
-function isPointedAt(view: HTMLElement): boolean {
-  return selected !== undefined && (view.contains(selected.startContainer) || view.contains(selected.endContainer))
 }
 
 function selectedEnds(view: HTMLElement): Ends {

@@ -1,0 +1,109 @@
+import { readdirSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, test } from "vitest"
+import { type App, startApp, store } from "../app.ts"
+import { TestChat } from "../engine/chat.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp()
+  await app.signUp()
+})
+afterAll(() => app.close())
+
+test("a sign-in is typed on its card, and the model hears only that it was saved", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "request_sign_in", args: { service: "Shop", why: "To order." } }] },
+    { steps: [{ text: "Ordered." }] },
+  ])
+  await chat.ask("Order")
+  await app.click("Username")
+  await app.type("ada")
+  await app.click("Password")
+  await app.type("hunter22\n")
+  await app.waitFor("Saved. Pelmora will use it on Shop.")
+  await app.waitFor("Ordered.")
+  assert.notInclude(JSON.stringify([await chat.requests(), await chat.record()]), "hunter22")
+})
+
+test("the card for machines ends the turn, and the model hears what became of it", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "desktop_setup", args: { why: "To work beside you." } }] },
+    { steps: [{ text: "Then here." }] },
+  ])
+  await chat.ask("Work")
+  await app.waitFor("To work beside you.")
+  await app.click("Not now")
+  await app.waitFor("Then here.")
+  assert.match((await chat.requests())[1]!.at(-1)!, /carry on without/i)
+})
+
+test("a suggested task starts in a chat of its own", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "suggest_task", args: { title: "Mend the fence", prompt: "Mend it well." } }] },
+    { steps: [{ text: "Done." }] },
+    { when: { user: "Mend it well." }, steps: [{ text: "Mended." }] },
+  ])
+  await chat.ask("Look around")
+  await app.click("Start")
+  await app.waitFor("Mended.")
+  assert.equal(await app.page(`${store}.chats[${store}.activeChatId].title`), "Mend the fence")
+})
+
+test("a page is saved to the Library from its panel, and goes to the cloud with a note", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ text: "```html\n<!doctype html><html><body><h1>Prices</h1></body></html>\n```" }] },
+    { steps: [{ call: "save_memory", args: { name: "Tea", content: "Ada likes tea." } }] },
+    {
+      steps: [
+        { call: "upload_library_doc", args: { title: "artifact" } },
+        { call: "upload_memory_note", args: { name: "Tea" } },
+      ],
+    },
+    { steps: [{ text: "Up." }] },
+  ])
+  await chat.ask("Draw a page")
+  await app.waitFor(".side-panel iframe")
+  await app.click("Save to Library")
+  await app.waitUntil(`${store}.nav === "library"`)
+  await chat.ask("Upload")
+  const [page, note] = (await chat.requests()).at(-1)!.slice(-2)
+  assert.deepEqual([page, note], ['tool: {"ok":true,"uploaded":"Artifact"}', 'tool: {"ok":true,"uploaded":"Tea"}'])
+  await chat.act("setNav", "sessions")
+})
+
+test("a turn sends its sections and its groups of tools in one order", async () => {
+  const other = await TestChat.open(app, [])
+  const chat = await TestChat.open(app, [{ steps: [{ text: "Fine." }] }], { deepDive: "low" })
+  await chat.act("linkChats", chat.id, other.id)
+  await chat.ask("Go")
+  const { messages, tools } = (await app.modelRequests()).at(-1)!.body
+  const inOrder = (sent: unknown, parts: readonly string[]) => {
+    const places = parts.map((part) => JSON.stringify(sent).indexOf(part))
+    assert.isTrue(
+      places.every((place, index) => place > (places[index - 1] ?? -1)),
+      `${parts} stand at ${places}`,
+    )
+  }
+  inOrder(messages, ["qbf-capabilities", "## Deep Dive mode (active)", "## Linked chats"])
+  const names = ["read_file", "ask_user", "create_workflow", "sub_agents", "corpus_extract", "plan", "ask_linked_chat"]
+  inOrder(
+    tools,
+    [...names, "upload_library_doc", "brain_search", "run_tools"].map((name) => `"name":"${name}"`),
+  )
+})
+
+test("a bug is reported with the conversation", async () => {
+  await app.click(".pane-head [title=More]")
+  await app.click("Report a bug")
+  await app.click(".bug-report textarea")
+  await app.type("It broke")
+  await app.click("Include the conversation")
+  await app.click("Send report")
+  await app.waitFor("Your report has been sent.")
+  const folder = join(app.userData, "bug-reports")
+  const report = readFileSync(join(folder, readdirSync(folder)[0]!), "utf8")
+  assert.match(report, /It broke[\s\S]*Assistant: Fine\./)
+  assert.deepEqual(await app.errors(), [])
+})

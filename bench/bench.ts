@@ -74,6 +74,8 @@ const transcript = await transcriptTimes()
 report("opening a chat of 1,000 messages with code and tables, to its last screen", transcript.open, "ms", 150)
 report("a key in its message box, 95 of 100", transcript.key, "ms", 16)
 report("the longest frame while an answer streams 300 words a second there", transcript.longestFrame, "ms", 50)
+report("taking a waiting message of 3,000 lines back there", transcript.takeBack, "ms", 200)
+report("picking a mention behind them", transcript.mention, "ms", 200)
 
 async function benchRequests(app: App): Promise<void> {
   const times = await app.page<number[]>(`(async () => {

@@ -18,6 +18,9 @@ export interface TranscriptTimes {
   readonly key: number
   /** The longest frame of an answer that streams 300 words a second. */
   readonly longestFrame: number
+  /** With 3,000 lines in the message box: taking them back from the queue, and picking a mention behind them. */
+  readonly takeBack: number
+  readonly mention: number
 }
 
 export async function transcriptTimes(): Promise<TranscriptTimes> {
@@ -33,7 +36,7 @@ export async function transcriptTimes(): Promise<TranscriptTimes> {
     await app.waitFor("textarea")
     const open = await openingTime(app)
     const key = await keyTime(app)
-    return { open, key, longestFrame: await longestFrame(app) }
+    return { open, key, longestFrame: await longestFrame(app), ...(await longDraftTimes(app)) }
   } finally {
     await app.close()
   }
@@ -91,6 +94,22 @@ async function longestFrame(app: App): Promise<number> {
     if (words() < 10000) throw new Error("The answer is too short.")
     return longest
   })()`)
+}
+
+async function longDraftTimes(app: App): Promise<Pick<TranscriptTimes, "takeBack" | "mention">> {
+  const timed = (code: string) =>
+    app.page<number>(`(async () => {
+      const start = performance.now()
+      ${code}
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+      return performance.now() - start
+    })()`)
+  await app.page(`__pmrStore.getState().queueMessage("long", "A line of a log.\\n".repeat(3000))`)
+  await app.waitFor("Take back")
+  const takeBack = await timed(`document.querySelector("[title='Take back']").click()`)
+  await app.type(" @gma")
+  await app.waitFor(".typed-menu [role=option]")
+  return { takeBack, mention: await timed(`document.querySelector(".typed-menu [role=option]").click()`) }
 }
 
 const section = (index: number) => `## Part ${index}

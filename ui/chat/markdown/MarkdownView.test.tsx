@@ -13,14 +13,14 @@ afterAll(() => {
   vi.unstubAllGlobals()
 })
 
-/** What is read, with ⟦formulas⟧, [links→addresses], ~struck words~, the numbers of lists and the ends of cells. */
+/** What is read, with ⟦formulas⟧, [links→addresses], ⟨struck words⟩, the numbers of lists and the ends of cells. */
 function outline(node: Node): string {
   if (!(node instanceof HTMLElement)) return node instanceof Text ? node.data : ""
   const inner = [...node.childNodes].map(outline).join("")
   if (node.dataset.tex) return `⟦${node.dataset.tex.replace(/^\$+|\$+$/g, "")}⟧`
   if (node.dataset.number) return `${node.dataset.number}. ${inner};`
   if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
-  if (node.matches("del")) return `~${inner}~`
+  if (node.matches("del")) return `⟨${inner}⟩`
   return node.matches("figcaption, thead") ? "" : node.matches("td") ? `${inner};` : inner
 }
 
@@ -48,7 +48,7 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["a long formula is one", `$$\n${longFormula}\n$$`, `⟦${longFormula}⟧`],
   ["indented code keeps its dollars", "So:\n\n    awk '{print $1}' file", "So:awk '{print $1}' file"],
   ["a bare address keeps its dollars", "http://h.org/b?p=$6", "[http://h.org/b?p=$6→http://h.org/b?p=$6]"],
-  ["only two tildes strike", "5~10 or 20~30, ~~not~~", "5~10 or 20~30, ~not~"],
+  ["only two tildes strike", "5~10 or 20~30, ~~not~~", "5~10 or 20~30, ⟨not⟩"],
   ["bars in code and formulas part no cells", table("`a || b` rest | $|x|$ and more"), "a || b rest;⟦|x|⟧ and more;"],
   ["cells that are too many stay in the last", table("1 | 2 | 3"), "1;2 | 3;"],
   ["an address that is not opened is shown", "[it](src/a.ts) ![c](c.png) [b.ts](b.ts)", "it (src/a.ts) c (c.png) b.ts"],

@@ -16,6 +16,7 @@ const packages = {
   "python3-gi-cairo": "/usr/lib/python3/dist-packages/gi/_gi_cairo*",
   "python3-xlib": "/usr/lib/python3/dist-packages/Xlib",
   wmctrl: "/usr/bin/wmctrl",
+  "x11-utils": "/usr/bin/xprop",
   xdotool: "/usr/bin/xdotool",
   xvfb: "/usr/bin/Xvfb",
   zenity: "/usr/bin/zenity",

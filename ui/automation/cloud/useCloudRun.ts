@@ -7,6 +7,7 @@ import { useAppStore } from "../../state/store.ts"
 
 const POLL_MS = 2_000
 const FAIL_LIMIT = 5
+const GONE_STATUSES = [403, 404, 410]
 
 /** One run on the server, watched for as long as it goes on. */
 export function useCloudRun(runId: string, pollMs = POLL_MS) {
@@ -25,7 +26,7 @@ export function useCloudRun(runId: string, pollMs = POLL_MS) {
     } catch (failure) {
       setError(messageOf(failure))
       // Without an answer from the server nobody knows anything about the run.
-      if (failure instanceof ServerCallError && failure.status !== undefined && failure.status < 500) failures.current++
+      if (failure instanceof ServerCallError && GONE_STATUSES.includes(failure.status ?? 0)) failures.current++
       if (failures.current >= FAIL_LIMIT) setIsGone(true)
     }
   }, [runId])

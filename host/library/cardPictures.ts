@@ -6,7 +6,7 @@ import { inTurn } from "../files/inTurn.ts"
 import { replaceFile } from "../files/replaceFile.ts"
 import type { HiddenPages } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
-import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
+import { createSparePage, loadDocument, type SparePage, settle } from "./hiddenDocument.ts"
 import { isDocumentKey } from "./memoryDocuments.ts"
 
 /** On white, as the viewer shows a page that has no colour of its own. */
@@ -44,11 +44,12 @@ export interface CardPictures {
 export function createCardPictures(hidden: HiddenPages, folder: string): CardPictures {
   /** By the file that is being made. */
   const pending = new Map<string, Promise<PictureResult>>()
+  const spare = createSparePage(hidden, WINDOW)
   const fileOf = (key: string, stamp: string) => join(folder, `${key}__${stamp}.png`)
 
   async function make(file: string, { key, url }: PictureOrder): Promise<void> {
     if (await exists(file)) return
-    await replaceFile(file, await capture(hidden, url))
+    await replaceFile(file, await capture(spare, url))
     await removeAllBut(key, file)
     await dropOldest(folder)
   }
@@ -97,16 +98,21 @@ const exists = (file: string): Promise<boolean> =>
     () => false,
   )
 
-function capture(hidden: HiddenPages, url: string): Promise<Uint8Array> {
-  return withHiddenPage(hidden, WINDOW, async (page) => {
+async function capture(spare: SparePage, url: string): Promise<Uint8Array> {
+  const page = await spare.take()
+  try {
     await loadDocument(page, url)
+    // Cards come in rows, and opening a page takes about as long as this one now stands still.
+    spare.prepare()
     await settle(page, HEIGHT, SETTLE_TIMEOUT_MS)
     await wait(PAINT_MS)
     if (page.destroyed) throw new Error("window closed")
     const picture = await withTimeLimit(page.capture(CARD), CAPTURE_TIMEOUT_MS, "capture timed out")
     if (picture.empty) throw new Error("the render produced an empty frame")
     return picture.png
-  })
+  } finally {
+    await page.destroy()
+  }
 }
 
 async function dropOldest(folder: string): Promise<void> {

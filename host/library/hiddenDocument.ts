@@ -27,6 +27,38 @@ export async function withHiddenPage<T>(
   }
 }
 
+/** A page that is opened ahead of its use. Like any other it serves one document, and whoever takes it destroys it. */
+export interface SparePage {
+  /** Opens the page that the next `take` answers. It goes away when nobody comes for it. */
+  prepare(): void
+  take(): Promise<HiddenPage>
+}
+
+const SPARE_MS = 20_000
+
+export function createSparePage(hidden: HiddenPages, window: PageWindow): SparePage {
+  const open = () => hidden.open({ kind: "document", ...window })
+  let spare: Promise<HiddenPage | null> | undefined
+  let timer: NodeJS.Timeout | undefined
+  function handOut(): Promise<HiddenPage | null> | undefined {
+    const page = spare
+    spare = undefined
+    clearTimeout(timer)
+    return page
+  }
+  return {
+    prepare() {
+      if (spare) return
+      spare = open().catch(() => null) // whoever needs one tries again, and hears why
+      timer = setTimeout(() => void handOut()?.then((page) => page?.destroy()), SPARE_MS).unref()
+    },
+    async take() {
+      const page = await handOut()
+      return page && !page.destroyed ? page : open()
+    },
+  }
+}
+
 export async function loadDocument(page: HiddenPage, url: string): Promise<void> {
   let status = 200
   const stop = page.onStatus((answered) => {

@@ -88,6 +88,18 @@ const tracked: typeof silent = [
     `<w:p>${kept("Pay ")}${removed(1001, "in ")}${added(1002, "it")}<w:proofErr/>${kept("")}${removed(1003, "May ", BOLD)}${kept("", BOLD)}<w:hyperlink>${removed(1004, "here", BOLD)}${kept(" now", BOLD)}</w:hyperlink></w:p>`,
   ],
   [
+    "a word of one's own earlier insertion is written otherwise",
+    `<w:p>${added(7, "in May now")}</w:p>`,
+    { find: "May", replace: "June" },
+    `<w:p>${added(7, "in June now")}</w:p>`,
+  ],
+  [
+    "somebody else's insertion is divided",
+    `<w:p><w:ins w:id="7">${run("in May now")}</w:ins></w:p>`,
+    { find: "May", replace: "June" },
+    `<w:p><w:ins w:id="7">${kept("in ")}${removed(1001, "May")}</w:ins>${added(1002, "June")}<w:ins w:id="1003">${kept(" now")}</w:ins></w:p>`,
+  ],
+  [
     "a new paragraph",
     `<w:p>${run("One")}</w:p>${next}`,
     { paragraph: 0, insert_after: "Two" },

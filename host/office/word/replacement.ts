@@ -1,8 +1,9 @@
-import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
+import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
 import type { Paragraph, Run, Segment } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
+import { scanTags, type Tag } from "./tags.ts"
 import type { TextRange } from "./wording.ts"
 
 const SPANS_GAP =
@@ -22,23 +23,41 @@ export function planReplace(
   const last = covered.at(-1)!
   const before = (segment: Segment) => (segment === first ? segment.text.slice(0, range.start - segment.from) : "")
   const after = (segment: Segment) => (segment === last ? segment.text.slice(range.end - segment.from) : "")
-  if (!revision.tracked)
-    return covered.map((one) => retextSegment(one, before(one) + (one === first ? replacement : "") + after(one)))
+  const silently = (one: Segment) => retextSegment(one, before(one) + (one === first ? replacement : "") + after(one))
+  if (!revision.tracked) return covered.map(silently)
 
   // Each stretch is deleted where it stands and as it looks, so that all is as it was when the change is rejected.
   return stretchesOf(xml, paragraph, covered).flatMap((stretch) => {
     const head = stretch[0]!
     const run = paragraph.runs[head.runIdx]
+    const earlier = run && insertionAround(xml, paragraph, run)
+    // As in Word: what the same author has proposed before is simply written otherwise.
+    if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.map(silently)
     const formatting = run?.rPr ?? ""
     const removed = paragraph.text.slice(Math.max(range.start, head.from), Math.min(range.end, stretch.at(-1)!.to))
     let block = `${revisionTag("w:del", revision)}><w:r>${formatting}${textToRunXml(removed, "w:delText")}</w:r></w:del>`
     if (head === first) {
       const insertion = revisionTag("w:ins", revision)
-      if (replacement) block += `${insertion}><w:r>${formatting}${textToRunXml(replacement)}</w:r></w:ins>`
+      const added = `${insertion}><w:r>${formatting}${textToRunXml(replacement)}</w:r></w:ins>`
+      // Insertions don't stand within each other, so an earlier one goes on behind the new one.
+      const goesOn = () => earlier?.replace(/\sw:id="\d+"/, ` w:id="${++revision.lastId}"`)
+      if (replacement) block += earlier ? `</w:ins>${added}${goesOn()}` : added
     }
     const rest = stretch.slice(1).map((segment) => retextSegment(segment, after(segment)))
     return [...placeBlock(xml, run, head, before(head), block, after(head)), ...rest]
   })
+}
+
+/** The start tag of the tracked insertion that the run stands in. */
+function insertionAround(xml: string, { innerStart }: Paragraph, run: Run): string | undefined {
+  const before = xml.slice(innerStart, run.start)
+  if (!before.includes("<w:ins ")) return undefined
+  const open: Tag[] = []
+  for (const tag of scanTags(before))
+    if (tag.closing) open.pop()
+    else if (!tag.selfClosing) open.push(tag)
+  const parent = open.at(-1)
+  return parent?.name === "w:ins" ? before.slice(parent.start, parent.end) : undefined
 }
 
 const RUN_BOUNDARY = /<\/?w:(?:r|proofErr)(?:\s[^>]*)?\/?>/g

@@ -9,7 +9,9 @@ import type { ModelMessage } from "../../common/records/models.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { streamCompletion } from "../../host/models/turn/streamCompletion.ts"
 import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
+import { Models } from "../../server/models.ts"
 import type { RunningServer } from "../../server/startServer.ts"
+import { runStep } from "../../server/stepAgent.ts"
 import { calls, type PlayedProvider, playProvider, refuses, says } from "../models/playedProvider.ts"
 import { failureOf, openServer, signUp } from "./people.ts"
 
@@ -251,4 +253,20 @@ test("calls that come without numbers stay apart", async () => {
     toolCalls.map(({ id, name }) => `${id} ${name}`),
     ["a read_file", "b read_file"],
   )
+})
+
+test("a step that the server runs itself gives a provider its signature back too", async () => {
+  const google = await playProvider(["models/gemini-3.1-pro-preview"], ({ messages }) => {
+    if (messages.at(-1)?.role !== "tool") return calls("cloud_list", {}, { extra_content: { google: "signed" } })
+    return JSON.stringify(messages).includes("signed") ? says("No documents.") : refuses(400, "A signature is missing.")
+  })
+  const step = { id: "s", type: "llm", title: "Look", model: "anthropic/claude-sonnet-5", instructions: "List them." }
+  const output = await runStep(step as never, { input: "", previous: "" } as never, {
+    models: new Models(null, [keyOf("google", google)]),
+    tools: { run: () => "[]" } as never,
+    signal: new AbortController().signal,
+    limitRefusal: () => null,
+    progress() {},
+  })
+  assert.equal(output, "No documents.")
 })

@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import {
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
@@ -68,6 +77,16 @@ test("scanned pages of a PDF are read by OCR", async () => {
   )
   await expect(run(readPdf, { path: "none.pdf" })).rejects.toThrow("PDF not found: none.pdf")
   await expect(run(readPdf, { path: "terms.docx" })).rejects.toThrow("Invalid PDF structure")
+})
+
+test("no link takes the pictures of pages away from their document", async () => {
+  for (const name of ["linked", "elsewhere"]) mkdirSync(join(root, name))
+  const blank = await PDFDocument.create()
+  blank.addPage([100, 100]).drawText("Some words", { size: 10 })
+  put("linked/a.pdf", await blank.save())
+  symlinkSync(join(root, "elsewhere"), join(root, "linked/a.pages"))
+  assert.include((await convert({ path: "linked/a.pdf" })).files[0].pages_error, "Path escapes")
+  assert.isEmpty(readdirSync(join(root, "elsewhere")))
 })
 
 test("a document becomes Markdown beside it, and what the user has written there stays", async () => {

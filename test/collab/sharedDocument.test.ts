@@ -58,8 +58,8 @@ test("two people type in one document and end with one text", async () => {
   await bob.waitUntil(`${text} === ${both}`)
   await ada.waitFor("2 editing")
 
-  // One takes back what one wrote, never what others did.
-  await ada.press("Control+Z")
+  // One takes back what one wrote, never what others did. Each pause in the typing has begun a step of its own.
+  for (const _letter of " from Ada") await ada.press("Control+Z")
   await bob.waitUntil(`${text} === "one|two|three from Bob"`)
 })
 

@@ -69,6 +69,7 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     for (const stored of folder.list()) {
       const read = readTaskModule(stored.source)
       if (read.ok) arm(adopt(stored, read.task))
+      else history.write({ kind: "task", text: `A saved task cannot be used: ${read.errors.join(" ")}` })
     }
   }
 

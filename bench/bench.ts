@@ -1,6 +1,7 @@
 import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
+import { desktopTimes } from "./desktop.ts"
 import { documentTimes } from "./documents.ts"
 import { searchTimes } from "./fileTools.ts"
 import { libraryTimes } from "./library.ts"
@@ -76,6 +77,13 @@ report("a key in its message box, 95 of 100", transcript.key, "ms", 16)
 report("the longest frame while an answer streams 300 words a second there", transcript.longestFrame, "ms", 50)
 report("taking a waiting message of 3,000 lines back there", transcript.takeBack, "ms", 200)
 report("picking a mention behind them", transcript.mention, "ms", 200)
+
+const desktop = await desktopTimes(ROUNDS)
+if (desktop) {
+  report("from asking for a machine until it takes input", desktop.machine / 1000, "s", 5)
+  report("reading the controls of a window, median", median(desktop.read), "ms", 500)
+  report("a click with the real mouse and the picture after it, median", median(desktop.click), "ms", 500)
+} else console.log("     The desktop is not measured: `npm test` installs its programs.")
 
 async function benchRequests(app: App): Promise<void> {
   const times = await app.page<number[]>(`(async () => {

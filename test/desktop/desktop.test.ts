@@ -96,8 +96,9 @@ test("a hotkey starts its task, and the settings run and pause it", async (conte
   const app = await start({ env: display.env })
   // The window manager has the second one.
   const triggers = ["Ctrl+Alt+I", "Alt+F4"].map((keys) => ({ kind: "hotkey", keys }))
-  const source = `export default { name: "Greeter", needs: { ai: true }, triggers: ${JSON.stringify(triggers)},
-    async run(ctx, { kind }) { ctx.log(kind + " " + (await ctx.ai("Greet.", "Ada"))) } }`
+  const source = `export default { name: "Greeter", needs: { ai: true, apps: ["gmail"] }, triggers: ${JSON.stringify(triggers)},
+    async run(ctx, { kind }) { ctx.log(kind + " " + (await ctx.ai("Greet.", "Ada")))
+      await ctx.apps.call("gmail", "list_labels", {}).catch(({ message }) => ctx.log(message)) } }`
   const chat = await TestChat.open(app, [
     { when: { system: "Greet." }, repeat: true, steps: [{ text: "hello" }] },
     call("write_task", { source }),
@@ -119,7 +120,9 @@ test("a hotkey starts its task, and the settings run and pause it", async (conte
   await display.run("xdotool", "key", "Num_Lock", "ctrl+alt+i")
   await runs(1)
   await chat.send("What ran?")
-  assert.include((await toolResults(chat)).at(-1), "Greeter says: hotkey hello")
+  const status = (await toolResults(chat)).at(-1)
+  assert.include(status, "Greeter says: hotkey hello")
+  assert.include(status, "Greeter says: Connected apps need an online account server.")
 
   await openPanel(app)
   await app.waitUntil(`document.body.innerText.includes("hotkey · hotkey — taken")`)
@@ -208,8 +211,8 @@ test("a sub-agent starts a machine, which ends with the agent", async (context) 
   await chat.send("Have somebody start one.")
   const id = /"id":"([^"]+)"/.exec((await toolResults(chat))[0] ?? "")?.[1]
   assert.deepInclude((await list()).vms[0], { name: "helper's", state: "ready" })
-  await app.setModelScript([call("sub_agents", { action: "stop", id }), end])
-  await chat.send("Enough.")
-  assert.match((await toolResults(chat)).at(-1) ?? "", /"machines_stopped":\["vm-/)
+  const next = await TestChat.open(app, [call("sub_agents", { action: "stop", id }), end])
+  await next.send("Enough.")
+  assert.match((await toolResults(next))[0] ?? "", /"machines_stopped":\["vm-/)
   assert.isEmpty((await list()).vms)
 })

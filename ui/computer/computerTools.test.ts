@@ -1,7 +1,8 @@
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import type { HostBridge } from "../../common/bridge.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { callServer } from "../account/callServer.ts"
 import type { TaskDecision } from "../state/decisions.ts"
 import { runWriteTask } from "./autopilotTools.ts"
 import { runBrowserTool, splitScreenshot } from "./browserTools.ts"
@@ -9,6 +10,8 @@ import { compactUiElements } from "./desktopReading.ts"
 import { isAgentDesktopTarget } from "./desktopTarget.ts"
 import { buildDesktopToolSchemas } from "./desktopToolSchemas.ts"
 import { runDesktopTool } from "./desktopTools.ts"
+
+vi.mock("../account/callServer.ts", { spy: true })
 
 const said = ({ result = "" }: ToolResult) => JSON.parse(result)
 const picture = "data:image/png;base64,AAAA"
@@ -65,6 +68,15 @@ test.each(outcomes)("the desktop says what happened: %s", async (_, answer, note
   const { note } = said(await runDesktopTool("desktop_act", { actions: [{}] }, desktop))
   for (const text of notes) assert.include(note, text)
   assert.equal(note.match(/\. [A-Z]/g)?.length ?? 0, note.split(/\. (?=[A-Z])/).length - 1)
+})
+
+test("a model that cannot hear gets the words of what was playing", async () => {
+  const listen = async () => ({ ok: true, seconds: 2, peak: 0.5, data: "UklGRg==", format: "wav" })
+  const desktop = { screenshot() {}, act() {}, listen } as unknown as HostBridge["desktop"]
+  vi.mocked(callServer).mockResolvedValueOnce({ text: " Good morning. " })
+  const answer = await runDesktopTool("desktop_listen", {}, desktop, { hearing: false })
+  assert.deepInclude(said(answer), { seconds: 2, transcript: "Good morning." })
+  assert.deepInclude(vi.mocked(callServer).mock.lastCall?.[1] as object, { audio: "UklGRg==", format: "wav" })
 })
 
 test("machines are counted, and one that still signs in is not lost", async () => {

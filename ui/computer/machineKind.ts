@@ -4,4 +4,4 @@ import { getBridge } from "../bridge.ts"
 export const machinesAreSandboxes = (): boolean => (getBridge()?.platform ?? "win32") !== "win32"
 
 export const SANDBOX_EXPLANATION =
-  "Each one is a separate, empty desktop on this computer. It uses the programs installed here, cannot see your files or your screen, and is deleted when it stops. It is a sandbox, not a virtual machine."
+  "A machine is a separate, empty desktop on this computer. It uses the programs installed here, cannot see your files or your screen, and is deleted when it stops. It is a sandbox, not a virtual machine."

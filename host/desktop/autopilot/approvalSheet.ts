@@ -2,11 +2,12 @@ import { countOf } from "../../../common/countOf.ts"
 import type { TaskDeclaration, TaskTrigger } from "./taskModule.ts"
 
 /** What a task may touch and when it runs, in the words by which the user decides. */
-export function approvalSheet({ needs, triggers, budget }: TaskDeclaration): string {
+export function approvalSheet({ needs, triggers, budget, signIns }: TaskDeclaration): string {
   const { files = [], browser = [], apps = [], ai } = needs
   const may = [
     ...files.map(({ path, access }) => (access === "write" ? `read and change ${path}` : `read ${path}`)),
     ...browser.map((site) => `open ${site} in a browser of its own, where you are not signed in`),
+    ...(browser.length ? signIns : []).map((name) => `sign in there with your saved sign-in "${name}"`),
     ...apps.map((app) => `work in ${app} with your account`),
     ...(ai ? ["ask an AI model, which uses your credits"] : []),
   ]

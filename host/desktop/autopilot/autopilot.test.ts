@@ -4,8 +4,9 @@ import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import path from "node:path"
 import { afterAll, assert, beforeAll, onTestFinished, test, vi } from "vitest"
-import type { AutopilotSnapshot } from "../../../common/records/autopilot.ts"
+import type { ArmedTask, AutopilotSnapshot } from "../../../common/records/autopilot.ts"
 import { createFakeHost, type FakeHost } from "../../../test/fakeHost.ts"
+import { register as registerCredentials } from "../../credentials/index.ts"
 import { createShell, type TestShell } from "../../shell/createShell.ts"
 import { register } from "../index.ts"
 import { fits } from "./armTriggers.ts"
@@ -26,6 +27,7 @@ beforeAll(async () => {
   shell = createShell({ pageFolder: folder, pageScript: "", headless: true, fullPace: true, exit() {} })
   shell.life.setName("Pelmora")
   host = createFakeHost({ hidden: shell.hidden })
+  registerCredentials(host.host)
   register(host.host)
   await host.ready()
 })
@@ -72,6 +74,82 @@ test("a file that arrives is filed, once, and never over another one", async () 
   assert.isUndefined(await taskOf(id))
 }, 60_000)
 
+const recent = async () => (await ask<AutopilotSnapshot>("snapshot")).recent.join("\n")
+
+test("a name that comes again is a new file, but what the task wrote itself is none", async () => {
+  const run = `async run({ files }, { path, name }) {
+    await files.move(path, "${outbox}/scans/")
+    await files.writeText("${outbox}/scan-list.txt", name)
+  }`
+  const { id } = await ask("add", task(run, `triggers: [{ kind: "file", folder: "${outbox}", match: "scan*.txt" }],`))
+  await ask("approve", id)
+  for (const count of [1, 2]) {
+    writeFileSync(path.join(outbox, "scan.txt"), `page ${count}`)
+    await vi.waitFor(async () => assert.equal((await recent()).split("Test wrote").length - 1, count), 25_000)
+  }
+  assert.deepEqual(readdirSync(path.join(outbox, "scans")).sort(), ["scan 2.txt", "scan.txt"])
+  assert.include(await recent(), `Test moved ${outbox}/scan.txt to ${outbox}/scans/scan 2.txt.`)
+  await ask("remove", id)
+})
+
+test("a schedule fires, and no approval of another task moves it", async () => {
+  const every = await ask(
+    "add",
+    task("run() {}", `triggers: [{ kind: "schedule", repeat: "interval", intervalMinutes: 5 }],`),
+  )
+  const { status } = await ask<ArmedTask>("approve", every.id)
+  const runAt = new Date(Date.now() + 3000).toISOString()
+  const once = await ask(
+    "add",
+    task(
+      "async run(_, { kind }) { throw kind }",
+      `triggers: [{ kind: "schedule", repeat: "once", runAt: "${runAt}" }],`,
+    ),
+  )
+  await ask("approve", once.id)
+  await vi.waitFor(async () => assert.equal((await taskOf(once.id))?.lastRun?.error, "schedule"), 25_000)
+  await ask("approve", once.id)
+  assert.deepEqual((await taskOf(every.id))?.triggers, status.triggers)
+
+  const changed = task("run() { 1 }")
+  await ask("update", every.id, changed)
+  assert.deepInclude(await taskOf(every.id), { approved: false, triggers: [] })
+  assert.equal(await ask<string>("source", every.id), changed)
+  assert.deepInclude((await ask<object[]>("audit", 1))[0], { kind: "task", task: every.id })
+})
+
+test("a task signs in with what its sheet names, and never learns the password", async () => {
+  const server = createServer(({ url }, response) => {
+    const code = new URL(url ?? "", "http://x").searchParams.get("code")
+    const page = code
+      ? `Welcome, ${code}, ${code === "tr0ub4dor&33" ? "right" : "wrong"}`
+      : `<form><input name="code" type="password"></form>`
+    response.setHeader("Content-Type", "text/html").end(`<title>Bank portal</title>${page}`)
+  })
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+  onTestFinished(() => void server.close())
+  const site = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  await host.request("secrets.save", { name: "bank", value: "tr0ub4dor&33", scope: "Bank portal" })
+  await host.request("secrets.save", { name: "mail", value: "another one" })
+  const { id, sheet } = await ask(
+    "add",
+    `export default { name: "Bank", needs: { browser: ["${site}"] }, async run({ browser }) {
+      const page = await browser.open("http://${site}/")
+      const refusal = await page.act([{ type: "type", selector: "input", text: "{{secret:" + "mail}}" }]).catch(String)
+      await page.act([{ type: "type", selector: "input", text: "{{secret:bank}}", submit: true }, { type: "wait", text: "Welcome" }])
+      throw refusal + " " + (await page.read())
+    } }`,
+  )
+  assert.include(sheet, '• sign in there with your saved sign-in "bank"\n\n')
+  await ask("approve", id, { trusted: true })
+  await ask("runNow", id)
+  await vi.waitFor(async () => assert.exists((await taskOf(id))?.lastRun), 40_000)
+  assert.match(
+    (await taskOf(id))?.lastRun?.error ?? "",
+    /may not use the saved sign-in "mail".*Welcome, {{secret:bank}}, right/s,
+  )
+})
+
 const refused: readonly [what: string, run: string, error: string][] = [
   ["read other files", `async run({ files }) { await files.readText("${folder}/home/x") }`, "The task may not read"],
   ["climb out", `async run({ files }) { await files.list("${inbox}/..") }`, "The task may not read"],
@@ -80,6 +158,7 @@ const refused: readonly [what: string, run: string, error: string][] = [
     `async run({ files }) { await files.move("${inbox}/old.txt", "${outbox}/x") }`,
     "may not change",
   ],
+  ["use an app", `async run({ apps }) { await apps.call("gmail", "list") }`, "The task may not use gmail."],
   ["ask a model", `async run({ ai }) { await ai("x", "y") }`, "The task may not ask a model."],
   ["open a site", `async run({ browser }) { await browser.open("http://127.0.0.1/") }`, "The task may not open"],
   ["reach the network", `async run() { await fetch("https://pmr-doc.localhost/") }`, "Failed to fetch"],
@@ -151,10 +230,12 @@ test("a task waits for the user, and ends with its removal", async () => {
   const question = () =>
     host.pushed.find(([channel]) => channel === "autopilot.onConfirm")?.[1] as { id: string; question: string }
   await vi.waitFor(() => assert.equal(question()?.question, "Go on?"), { timeout: 20_000 })
+  assert.isTrue((await runToEnd("async run() {}"))?.ok, "another task goes ahead meanwhile")
   await ask("answer", question().id, true)
   await vi.waitFor(async () =>
     assert.match((await ask<AutopilotSnapshot>("snapshot")).recent.at(-1)!, /Test says: heard true$/),
   )
+  assert.match(await recent(), /Test asked: Go on\?.*Test was told yes\./s)
   await ask("remove", id)
   assert.isUndefined(await runToEnd("async run() {}").then((last) => last?.error))
 }, 60_000)

@@ -1,4 +1,4 @@
-import { asText, type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { asText, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 import { isRiskyBrowserStep, isRiskyControl } from "../../../common/tools/risk.ts"
 import { getApiClient } from "../../api/index.ts"
@@ -9,6 +9,7 @@ import { runModelTurn } from "../../models/turn/modelTurn.ts"
 import { dispatchTool } from "../../tools/index.ts"
 import { createTaskFiles, type TrackWrite } from "./taskFiles.ts"
 import type { TaskDeclaration } from "./taskModule.ts"
+import { typesSignIn, withSignIns } from "./taskSignIns.ts"
 import { isOnSite } from "./taskSites.ts"
 
 const TASK_MODEL = "anthropic/claude-haiku-4.5"
@@ -50,12 +51,23 @@ export function createTaskCalls(
   }
 
   async function onPage(operation: () => Promise<JsonRecord>): Promise<JsonRecord> {
-    const answer = await pages.inTurn(pageId, operation)
-    const wanted = refused
+    const { redact } = getCredentials().secretsVault
+    const answer = redact(await pages.inTurn(pageId, operation))
+    const wanted = redact(refused)
     refused = ""
     if (wanted) throw new Error(`The task may not open ${wanted}.`)
     if (!answer.ok) throw new Error(asText(answer.error))
     return answer
+  }
+
+  const act = (actions: readonly JsonRecord[]) =>
+    onPage(() => runActions(pages, pageId, { actions, screenshot: false }))
+
+  /** Its result leaves out what the field holds: a piece of a password would not be recognised. */
+  async function typeSignIn(step: JsonRecord): Promise<JsonRecord> {
+    const page = await act([{ type: "wait", ms: 1 }])
+    const { action, ok, error } = recordOf(listOf((await act([withSignIns(step, task.signIns, page)])).results)[0])
+    return { action, ok, error }
   }
 
   const members: Readonly<Record<string, (...args: readonly unknown[]) => Promise<unknown>>> = {
@@ -79,7 +91,14 @@ export function createTaskCalls(
       if (steps.some((step) => isRiskyBrowserStep(step))) {
         await askFirst(`May it do this on ${browser.join(", ")}?`, JSON.stringify(steps))
       }
-      return (await onPage(() => runActions(pages, pageId, { actions, screenshot: false }))).results
+      if (!steps.some(typesSignIn)) return (await act(steps)).results
+      // One at a time, since a sign-in is for the page that is there when it is typed.
+      const results: unknown[] = []
+      for (const step of steps) {
+        if (!typesSignIn(step)) results.push(...listOf((await act([step])).results))
+        else results.push(await typeSignIn(step))
+      }
+      return results
     },
 
     async "apps.call"(app, tool, args) {

@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { TaskBudget, TaskNeeds } from "../../../common/records/autopilot.ts"
 import { isWithin, safe } from "../../tools/guards.ts"
+import { signInsIn } from "./taskSignIns.ts"
 import { readSite } from "./taskSites.ts"
 
 /** What a task says of itself. It is read from the text: nothing of the task runs before the user has approved it. */
@@ -12,6 +13,8 @@ export interface TaskDeclaration {
   readonly needs: TaskNeeds
   readonly triggers: readonly TaskTrigger[]
   readonly budget: TaskBudget
+  /** The saved sign-ins that its text names, and that it may type on its sites. */
+  readonly signIns: readonly string[]
 }
 
 export type TaskTrigger =
@@ -33,6 +36,7 @@ export function readTaskModule(source: string): ReadTask {
       needs: readNeeds(recordOf(fields.needs), errors),
       triggers: readTriggers(fields.triggers, errors),
       budget: readBudget(recordOf(fields.budget)),
+      signIns: signInsIn(source),
     }
     if (!task.name) errors.push("`name` is missing: say in a few words what the task does.")
     if (!fields.run) errors.push("`async run(ctx, event) { … }` is missing.")

@@ -261,7 +261,14 @@ def submit(item):
     do_action(item, actions_of(item).index("activate"))
 
 
-USES = {"expandcollapse": expand, "focus": focus, "invoke": do_action, "selectionitem": select, "submit": submit, "toggle": toggle}
+USES = {
+    "expandcollapse": expand,
+    "focus": focus,
+    "invoke": do_action,
+    "selectionitem": select,
+    "submit": submit,
+    "toggle": toggle,
+}
 
 
 def use(handle, pattern):

@@ -13,6 +13,8 @@ CHROMIUM_FLAGS = ["--no-first-run", "--no-default-browser-check", "--password-st
 CHROMIUM_FLAGS += ["--force-renderer-accessibility", "--proxy-bypass-list=<-loopback>", "--disable-background-networking"]
 CHROMIUMS = ("chromium", "google-chrome", "microsoft-edge")
 
+_started = []
+
 
 def is_address(path):
     return path.lower().startswith(("http://", "https://"))
@@ -45,16 +47,16 @@ def opener(path):
 
 
 def start(*command):
-    quiet = subprocess.DEVNULL
-    child = subprocess.Popen(
-        command, env=ENVIRONMENT, cwd=os.path.expanduser("~"), stdin=quiet, stdout=quiet, stderr=quiet, start_new_session=True
-    )
-    try:
-        code = child.wait(0.5)
-    except subprocess.TimeoutExpired:
-        return
-    if code != 0:
-        raise RuntimeError(f"{os.path.basename(command[0])} has ended with code {code}")
+    quiet = {stream: subprocess.DEVNULL for stream in ("stdin", "stdout", "stderr")}
+    _started.append(subprocess.Popen(command, env=ENVIRONMENT, cwd=os.path.expanduser("~"), start_new_session=True, **quiet))
+    del _started[:-1]
+
+
+def check_start():
+    """Fails when the program that was started last has."""
+    if _started and _started[0].poll():
+        failed = _started.pop()
+        raise RuntimeError(f"{os.path.basename(failed.args[0])} has ended with code {failed.returncode}")
 
 
 def open_inside(path):
@@ -67,4 +69,4 @@ def open_inside(path):
     start("xdg-open", path)
 
 
-OPERATIONS = {"opener": opener, "openInside": open_inside, "start": start}
+OPERATIONS = {"checkStart": check_start, "opener": opener, "openInside": open_inside, "start": start}

@@ -22,11 +22,13 @@ const newId = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 6)
 export class AgentVMs {
   readonly #root: () => string
   readonly #log: (record: AuditRecord) => void
+  readonly #mayReach: (url: string) => boolean
   readonly #machines = new Map<string, Machine>()
   readonly #listeners: (() => void)[] = []
   #check: Promise<SandboxCheck> | undefined
 
-  constructor(root: () => string, log: (record: AuditRecord) => void) {
+  constructor(root: () => string, log: (record: AuditRecord) => void, mayReach: (url: string) => boolean) {
+    this.#mayReach = mayReach
     this.#root = root
     this.#log = log
   }
@@ -54,7 +56,12 @@ export class AgentVMs {
     const install = `Install them in a terminal: sudo apt install ${missing.join(" ")}`
     const steps = [
       { id: "sandbox", title: "This computer allows sandboxes", done: supported, ...(!supported && { note: reason }) },
-      { id: "hyperv", title: "Their programs are installed", done: installed, ...(!installed && { note: install }) },
+      {
+        id: "hyperv",
+        title: "The programs for it are installed",
+        done: installed,
+        ...(!installed && { note: install }),
+      },
     ]
     return {
       supported,
@@ -76,7 +83,8 @@ export class AgentVMs {
       const label = name.trim().slice(0, MAX_NAME_LENGTH) || "desktop"
       // The number of this process tells another run on the same folders whose it is.
       const folder = join(this.#root(), `${id}.${process.pid}`)
-      machine = new Machine(id, label, folder, (error) => this.#tell("vm.failed", label, `has failed: ${error}`))
+      const onFailure = (error: string) => this.#tell("vm.failed", label, `has failed: ${error}`)
+      machine = new Machine({ id, name: label, folder, mayReach: this.#mayReach, onFailure })
       this.#machines.set(id, machine)
       const started = machine
       void started.started.then(() => started.state === "ready" && this.#tell("vm.started", label, "was started."))

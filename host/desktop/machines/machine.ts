@@ -6,6 +6,14 @@ import type { ScreenDriver } from "../screen/driver.ts"
 import { createX11Driver } from "../screen/x11Driver.ts"
 import { furnish, startSandbox } from "./sandbox.ts"
 
+interface MachineOptions {
+  readonly id: string
+  readonly name: string
+  readonly folder: string
+  readonly mayReach: (url: string) => boolean
+  readonly onFailure: (error: string) => void
+}
+
 /** One desktop in a sandbox, from its start to its end. It never starts a second time. */
 export class Machine {
   readonly id: string
@@ -19,7 +27,7 @@ export class Machine {
   readonly #onFailure: (error: string) => void
   #closeNetwork: (() => void) | undefined
 
-  constructor(id: string, name: string, folder: string, onFailure: (error: string) => void) {
+  constructor({ id, name, folder, mayReach, onFailure }: MachineOptions) {
     this.id = id
     this.name = name
     this.#folder = folder
@@ -31,7 +39,7 @@ export class Machine {
     this.driver.onEvent(({ event }) => {
       if (event === "ended" && this.state === "ready") this.#fail("Its desktop has ended.")
     })
-    this.started = this.#start().catch((error) => this.#fail(messageOf(error)))
+    this.started = this.#start(mayReach).catch((error) => this.#fail(messageOf(error)))
   }
 
   get listed(): AgentMachine {
@@ -40,9 +48,9 @@ export class Machine {
     return { id, name, state, ...waiting, ...(error && { error }) }
   }
 
-  async #start(): Promise<void> {
+  async #start(mayReach: MachineOptions["mayReach"]): Promise<void> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
-    this.#closeNetwork = await furnish(this.#folder)
+    this.#closeNetwork = await furnish(this.#folder, mayReach)
     if (this.error) throw new Error(this.error)
     this.state = "settling"
     await this.driver.windows()

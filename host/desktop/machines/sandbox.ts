@@ -4,7 +4,6 @@ import { open, writeFile } from "node:fs/promises"
 import net from "node:net"
 import { join } from "node:path"
 import { asText, listOf, parseJson } from "../../../common/json.ts"
-import { isAllowedUrlSync } from "../../browser/navigationPolicy.ts"
 import { startProcess } from "../../processes/processTree.ts"
 import { runProgram } from "../../processes/runProgram.ts"
 import { startProxy } from "../../shell/browser/proxy.ts"
@@ -49,7 +48,18 @@ export async function checkSandbox(): Promise<SandboxCheck> {
  * lead to their screen through the X server's abstract socket. All that it writes stays in memory.
  */
 function confinement(): readonly string[] {
-  const system = ["/usr", "/bin", "/sbin", "/lib", "/lib32", "/lib64", "/etc", "/opt", "/var/cache/fontconfig"]
+  const system = [
+    "/usr",
+    "/bin",
+    "/sbin",
+    "/lib",
+    "/lib32",
+    "/lib64",
+    "/etc",
+    "/opt",
+    "/var/cache/fontconfig",
+    "/var/lib/dbus",
+  ]
   const shared = (path: string) =>
     lstatSync(path).isSymbolicLink() ? ["--symlink", readlinkSync(path), path] : ["--ro-bind", path, path]
   return [
@@ -81,12 +91,12 @@ export function startSandbox(folder: string): ChildProcess {
   })
 }
 
-/** Lays into a machine's folder its account and its way to what the agent's browser may reach. Answers how to close it. */
-export async function furnish(folder: string): Promise<() => void> {
+/** Lays into a machine's folder its account and its way to the network. Answers how to close it. */
+export async function furnish(folder: string, mayReach: (url: string) => boolean): Promise<() => void> {
   await writeFile(join(folder, "passwd"), `agent:x:${USER_ID}:${USER_ID}::/home/agent:/bin/sh\n`)
   // The path of a socket may have 107 bytes, which the user-data folder can pass.
   const place = await open(folder, "r")
-  const proxy = await startProxy(isAllowedUrlSync)
+  const proxy = await startProxy(mayReach)
   const server = net.createServer({ allowHalfOpen: true }, (inside) => {
     const outside = net.connect({ host: "127.0.0.1", port: proxy.port, allowHalfOpen: true })
     inside.on("error", () => outside.destroy()).pipe(outside)

@@ -101,6 +101,8 @@ export interface ScreenDriver {
   start(program: string): Promise<void>
   /** A file or an address, in a machine. */
   openInside(path: string): Promise<void>
+  /** Fails when what was started last has. */
+  checkStart(): Promise<void>
 
   showPill(doing: string, wayOut: string): Promise<void>
   hidePill(): Promise<void>

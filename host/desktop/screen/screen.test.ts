@@ -41,6 +41,7 @@ test("a form is filled in while the user keeps the mouse, and only what was done
     [{ type: "press", key: "Nosuchkey" }, 'no key "Nosuchkey"', mouse],
     [{ type: "press", key: "Tab", mode: "background" }, "in the background", mouse],
     [{ type: "open", path: "no-such-program" }, "there is no program"],
+    [{ type: "open", path: "false" }, "false has ended with code 1"],
     [{ type: "click", mark: 0 }, "nothing is marked 0", { caller: "another chat" }],
   ]
   for (const [step, error, options] of refusals) {

@@ -185,6 +185,7 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const isNew = ({ hwnd, title, foreground }: Target["window"]) =>
     !before.some((old) => old.hwnd === hwnd && (!foreground || (old.foreground && old.title === title)))
   for (const end = Date.now() + NEW_WINDOW_MS; Date.now() < end; await batch.pause(100)) {
+    if (isProgram || !desktop.user) await driver.checkStart()
     const window = (await desktop.windows()).find((open) => !open.minimized && isNew(open))
     if (!window) continue
     batch.targets.follow(window)

@@ -37,6 +37,7 @@ export function createX11Driver(startHelper: () => ChildProcess): ScreenDriver {
     activate: ask("activate"),
     button: ask("button"),
     capture: ask("capture"),
+    checkStart: ask("checkStart"),
     choose: ask("choose"),
     click: ask("click"),
     control: ask("control"),

@@ -56,7 +56,7 @@ function wallClockTimes(schedule: Partial<RoutineSchedule>, from: number, timeZo
   }
   const chosen = schedule.repeat === "weekly" ? chosenDays(schedule.weekdays) : null
   return Array.from({ length: 8 }, (_, days) => today.day + days)
-    .filter((day) => !chosen || chosen.has(weekdayOf(today.year, today.month, day)))
+    .filter((day) => !chosen || chosen.has(ourDay(today.year, today.month, day)))
     .map((day) => clock.moment(today.year, today.month, day, hour, minute))
 }
 
@@ -66,7 +66,7 @@ const chosenDays = (weekdays: unknown): Set<number> => {
 }
 
 /** Monday is 0. */
-const weekdayOf = (year: number, month: number, day: number): number =>
+const ourDay = (year: number, month: number, day: number): number =>
   (new Date(Date.UTC(year, month, day)).getUTCDay() + 6) % 7
 
 function earliestAfter(from: number, times: readonly unknown[]): number | null {

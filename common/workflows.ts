@@ -1,5 +1,5 @@
 import { countOf } from "./countOf.ts"
-import type { WorkflowAgent, WorkflowStep } from "./records/automation.ts"
+import type { WorkflowHelper, WorkflowStep } from "./records/automation.ts"
 
 /** What the steps of a workflow are told, whether they run on this computer or on the server. */
 export const stepSystemPrompt = (abilities: string): string =>
@@ -15,7 +15,7 @@ export const WORKFLOW_STEP_SYSTEM_PROMPT = stepSystemPrompt(
 )
 
 /** `tools`: what there is to investigate with. */
-export const agentSystemPrompt = (stepPrompt: string, agent: WorkflowAgent, tools: string): string =>
+export const workflowAgentSystemPrompt = (stepPrompt: string, agent: WorkflowHelper, tools: string): string =>
   [
     stepPrompt,
     [
@@ -63,7 +63,7 @@ export const stepTask = (step: WorkflowStep, texts: WorkflowTexts): string =>
 const previousCharacters = 6_000
 
 /** The user message of one sub-agent of a team. */
-export function agentTask(agent: WorkflowAgent, sharedInstructions: string | undefined, texts: WorkflowTexts): string {
+export function agentTask(agent: WorkflowHelper, sharedInstructions: string | undefined, texts: WorkflowTexts): string {
   const { input, previous } = texts
   const sections = [
     ["Your investigation task", agent.instructions || "(no specific instructions)"],
@@ -88,7 +88,7 @@ export function consolidateReports(title: string, reports: readonly AgentReport[
   return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
 }
 
-export const DEFAULT_AGENT_MODEL = "claude-haiku-4-5"
+export const DEFAULT_HELPER_MODEL = "claude-haiku-4-5"
 export const DEFAULT_MERGE_MODEL = "claude-sonnet-5"
 export const MERGE_TEMPERATURE = 0.2
 

@@ -1,14 +1,13 @@
 import { parseJson, recordOf } from "../common/json.ts"
 import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
 import { assistantMessage } from "../common/models/toolRound.ts"
-import type { CloudRunSegment, WorkflowAgent, WorkflowStep } from "../common/records/automation.ts"
+import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
 import type { ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
 import {
-  agentSystemPrompt,
   agentTask,
   consolidateReports,
-  DEFAULT_AGENT_MODEL,
+  DEFAULT_HELPER_MODEL,
   DEFAULT_MERGE_MODEL,
   failedFindings,
   MERGE_SYSTEM_PROMPT,
@@ -17,6 +16,7 @@ import {
   stepSystemPrompt,
   stepTask,
   type WorkflowTexts,
+  workflowAgentSystemPrompt,
 } from "../common/workflows.ts"
 import { type CloudTools, cloudToolLabel, cloudToolSchemas } from "./cloudTools.ts"
 import { complete } from "./completion.ts"
@@ -82,13 +82,13 @@ class StepWork {
     return (await this.#complete({ ...request, tools: cloudToolSchemas, tool_choice: "none" })).text
   }
 
-  async investigate(agent: WorkflowAgent, texts: WorkflowTexts) {
-    const system = agentSystemPrompt(systemPrompt, agent, "the cloud document tools")
+  async investigate(agent: WorkflowHelper, texts: WorkflowTexts) {
+    const system = workflowAgentSystemPrompt(systemPrompt, agent, "the cloud document tools")
     const task = agentTask(agent, this.#step.sharedInstructions, texts)
     try {
       return {
         name: agent.name,
-        findings: await this.ask(agent.model || DEFAULT_AGENT_MODEL, agent.effort, system, task),
+        findings: await this.ask(agent.model || DEFAULT_HELPER_MODEL, agent.effort, system, task),
       }
     } catch (error) {
       if (this.#place.signal.aborted || error instanceof LimitReached) throw error

@@ -2,10 +2,10 @@ import type { HostResult } from "../records/account.ts"
 import type {
   KeyedFetchRequest,
   KeyedFetchResult,
-  KeyImport,
+  KeyImportResult,
   KeyImportTarget,
   ProviderCatalogEntry,
-  ProviderGroup,
+  ProviderGroupEntry,
   ProviderModel,
   SavedKeyGroupInput,
   SavedKeyGroupListing,
@@ -13,7 +13,7 @@ import type {
 import { request, shapedRequest } from "./kinds.ts"
 
 type Cancelled = { readonly ok: false; readonly cancelled: true; readonly error?: undefined }
-type FileImport = HostResult<KeyImport & { readonly file: string }> | Cancelled
+type FileImport = HostResult<KeyImportResult & { readonly file: string }> | Cancelled
 
 export const envKeys = {
   envKeys: {
@@ -25,10 +25,10 @@ export const envKeys = {
       >(),
     removeVar: shapedRequest<(name: string) => HostResult, [{ readonly name: string }]>((name) => [{ name }]),
     removeGroup: shapedRequest<(id: string) => HostResult, [{ readonly id: string }]>((id) => [{ id }]),
-    import: request<(lines: KeyImportTarget & { readonly text: string }) => HostResult<KeyImport>>(),
+    import: request<(lines: KeyImportTarget & { readonly text: string }) => HostResult<KeyImportResult>>(),
     importFile: shapedRequest<(target?: KeyImportTarget) => FileImport, [KeyImportTarget]>((target) => [target ?? {}]),
     names: request<() => HostResult<{ names: readonly string[] }>>(),
-    providers: request<() => HostResult<{ groups: readonly ProviderGroup[] }>>(),
+    providers: request<() => HostResult<{ groups: readonly ProviderGroupEntry[] }>>(),
     providerCatalog: request<() => HostResult<{ providers: readonly ProviderCatalogEntry[] }>>(),
     providerModels: shapedRequest<
       (group: string, refresh?: boolean) => HostResult<{ models: readonly ProviderModel[] }>,

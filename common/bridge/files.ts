@@ -1,5 +1,5 @@
 import type { PickedFile } from "../records/attachments.ts"
-import type { StagedFiles } from "../records/automation.ts"
+import type { StageResult } from "../records/automation.ts"
 import { local, request } from "./kinds.ts"
 
 export const files = {
@@ -9,5 +9,5 @@ export const files = {
   readImageDataUrl: request<(path: string) => string | null>(),
   readMediaDataUrl: request<(path: string) => string | null>(),
   pathForFile: local<(file: unknown) => string | null>(),
-  stageFiles: request<(paths: readonly string[], root: string) => StagedFiles>(),
+  stageFiles: request<(paths: readonly string[], root: string) => StageResult>(),
 }

@@ -1,5 +1,11 @@
 import type { HostResult } from "../records/account.ts"
-import type { Routine, RoutineDueEvent, RoutineFinish, RoutineRun, RoutineRunPatch } from "../records/automation.ts"
+import type {
+  Routine,
+  RoutineDueEvent,
+  RoutineFinishPatch,
+  RoutineRun,
+  RoutineRunPatch,
+} from "../records/automation.ts"
 import { request, subscription } from "./kinds.ts"
 
 export const routines = {
@@ -14,7 +20,7 @@ export const routines = {
     record: request<(run: RoutineRunPatch) => HostResult>(),
     /** Runs it now, whether it is switched on or not. */
     fire: request<(id: string) => HostResult<{ runId: string }>>(),
-    finish: request<(id: string, outcome: RoutineFinish) => HostResult<{ routine: Routine }>>(),
+    finish: request<(id: string, outcome: RoutineFinishPatch) => HostResult<{ routine: Routine }>>(),
     setEnabled: request<(id: string, enabled: boolean) => HostResult<{ routine: Routine }>>(),
     onDue: subscription<[event: RoutineDueEvent]>(),
     /** The clock has skipped a time, moved one, or given up on a run. */

@@ -1,4 +1,4 @@
-import type { StagedFiles } from "../records/automation.ts"
+import type { StageResult } from "../records/automation.ts"
 import type { DashboardTemplate } from "../records/library.ts"
 import { request, subscription } from "./kinds.ts"
 
@@ -8,7 +8,7 @@ export const templates = {
     read: request<(id: string) => string | null>(),
     add: request<() => { readonly ok: boolean; readonly added: readonly DashboardTemplate[] }>(),
     delete: request<(id: string) => boolean>(),
-    stage: request<(ids: readonly string[], root: string) => StagedFiles>(),
+    stage: request<(ids: readonly string[], root: string) => StageResult>(),
   },
   onTemplatesChanged: subscription(),
 }

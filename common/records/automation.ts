@@ -114,7 +114,7 @@ export interface RoutineRun {
 /** What becomes known of a run on the way. */
 export type RoutineRunPatch = Pick<RoutineRun, "id" | "routineId"> & Partial<RoutineRun>
 
-export interface RoutineFinish {
+export interface RoutineFinishPatch {
   readonly ok?: boolean
   /** Kept as it is when absent; "" forgets the chat. */
   readonly liveChatId?: string
@@ -124,7 +124,7 @@ export interface RoutineFinish {
   readonly disableReason?: string
 }
 
-export interface WorkflowAgent {
+export interface WorkflowHelper {
   readonly id: string
   readonly name: string
   readonly model: string
@@ -144,7 +144,7 @@ export interface WorkflowStep {
   readonly instructions?: string
   readonly systemPrompt?: string
   readonly mission?: string
-  readonly agents?: readonly WorkflowAgent[]
+  readonly agents?: readonly WorkflowHelper[]
   readonly sharedInstructions?: string
   readonly synthesize?: boolean
   readonly synthesizeModel?: string
@@ -185,7 +185,7 @@ export interface Playbook {
   readonly bundled: boolean
 }
 
-export interface PlaybookInput {
+export interface PlaybookDraft {
   readonly name: string
   readonly body: string
   readonly description?: string
@@ -193,7 +193,7 @@ export interface PlaybookInput {
   readonly files?: readonly string[]
 }
 
-export interface StagedFiles {
+export interface StageResult {
   readonly ok: boolean
   readonly staged: readonly string[]
 }
@@ -261,7 +261,7 @@ export interface StoredCloudRoutine extends CloudRoutine {
 export type CloudRunStatus = "queued" | "running" | "waiting" | "succeeded" | "failed" | "canceled"
 
 /** One run of a server automation, as its lists show it. Times are ISO texts. */
-export interface CloudRun {
+export interface WorkflowRun {
   readonly id: string
   readonly status: CloudRunStatus
   readonly created_at: string
@@ -285,7 +285,7 @@ export interface CloudRun {
 }
 
 /** A run asked for alone, with its transcript. */
-export interface CloudRunProgress extends CloudRun {
+export interface CloudRunProgress extends WorkflowRun {
   readonly awaiting_output: string | null
   readonly output_text: string | null
   readonly segments: readonly CloudRunSegment[]

@@ -36,13 +36,13 @@ export interface KeyImportTarget {
   readonly host?: string
 }
 
-export interface KeyImport {
+export interface KeyImportResult {
   readonly group: SavedKeyGroupListing
   readonly saved: readonly string[]
   readonly skipped: readonly { readonly name: string; readonly reason: string }[]
 }
 
-export interface ProviderGroup {
+export interface ProviderGroupEntry {
   readonly id: string
   readonly label: string
   readonly provider: string

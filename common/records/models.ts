@@ -1,6 +1,6 @@
 /** Reasoning effort, always in this order. */
-export const EFFORT_LEVELS = ["none", "minimal", "low", "medium", "high", "xhigh", "max"] as const
-export type EffortLevel = (typeof EFFORT_LEVELS)[number]
+export const EFFORT_VALUES = ["none", "minimal", "low", "medium", "high", "xhigh", "max"] as const
+export type EffortLevel = (typeof EFFORT_VALUES)[number]
 
 /** One model row of any list that the page shows. */
 export interface ModelInfo {

@@ -10,12 +10,12 @@ export function toolResultText(answer: ToolResult): string {
 }
 
 /** The answer of a tool that is answered in the page. Fields without a value are left out. */
-export const toolSuccess = (fields: JsonRecord = {}): ToolResult => ({
+export const toolOk = (fields: JsonRecord = {}): ToolResult => ({
   ok: true,
   result: JSON.stringify({ ok: true, ...fields }),
 })
 
 /** The failure of such a tool. */
-export function toolFailure(sentence: string): ToolResult {
+export function toolError(sentence: string): ToolResult {
   return { ok: false, result: JSON.stringify({ ok: false, error: sentence }) }
 }

@@ -14,7 +14,7 @@ export function register(host: Host): void {
   host.handle("routines.save", routines.save)
   host.handle("routines.delete", routines.remove)
   host.handle("routines.runs", routines.runs)
-  host.handle("routines.record", routines.record)
+  host.handle("routines.record", routines.recordRun)
   host.handle("routines.fire", routines.fire)
   host.handle("routines.finish", routines.finish)
   host.handle("routines.setEnabled", routines.setEnabled)

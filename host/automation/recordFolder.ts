@@ -29,7 +29,7 @@ export function createRecordFolder<T extends Identified>(
 
   return {
     /** A damaged file is passed over and stays as it is. */
-    list(): readonly T[] {
+    readAll(): readonly T[] {
       try {
         mkdirSync(folder(), { recursive: true })
         const names = readdirSync(folder()).filter((name) => /\.json$/i.test(name))
@@ -38,9 +38,9 @@ export function createRecordFolder<T extends Identified>(
         return []
       }
     },
-    find: (id: string): T | null => read(place(id)),
+    readOne: (id: string): T | null => read(place(id)),
     /** Answers the record as it was stored; throws when it could not be. */
-    write(record: T): T {
+    writeOne(record: T): T {
       const file = place(record.id)
       if (!read(file)) setAside(file)
       const text = JSON.stringify(record, null, 2)

@@ -8,11 +8,11 @@ import { createRecordFolder } from "./recordFolder.ts"
 export function createWorkflowStore(host: Host) {
   const folder = createRecordFolder<Workflow>(() => host.dataFile("workflows"), 120, isWhole)
   return {
-    list: folder.list,
+    list: folder.readAll,
     save(workflow: Workflow) {
       if (!workflow?.id) return { ok: false as const, error: "workflow is missing an id" }
       return attempt(() => {
-        folder.write(workflow)
+        folder.writeOne(workflow)
         return {}
       })
     },

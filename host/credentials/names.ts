@@ -1,11 +1,11 @@
-const SLUG = /^[a-z0-9][a-z0-9_-]{0,39}$/
-const VARIABLE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/
+const GROUP_RE = /^[a-z0-9][a-z0-9_-]{0,39}$/
+const VAR_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/
 
 /** The form of the ids of key groups and of the names of sign-ins. */
-export const isSlug = (text: unknown): text is string => typeof text === "string" && SLUG.test(text)
+export const isSlug = (text: unknown): text is string => typeof text === "string" && GROUP_RE.test(text)
 
 /** Whether scripts can read a value under this name from their environment. */
-export const isVarName = (text: string): boolean => VARIABLE.test(text)
+export const isVarName = (text: string): boolean => VAR_RE.test(text)
 
 /** An id made from what a person typed; "" when nothing usable is left. */
 export function slugify(label: string): string {

@@ -1,3 +1,6 @@
+const MIN_CREDENTIAL_LEN = 8
+/** For a value that does not mix both cases and digits. */
+const MIN_REDACT_LEN = 12
 const SETTING_WORD = /^(true|false|null|undefined|yes|no|on|off)$/i
 
 /**
@@ -6,8 +9,8 @@ const SETTING_WORD = /^(true|false|null|undefined|yes|no|on|off)$/i
  */
 export function worthRedacting(value: string): boolean {
   const text = value.trim()
-  if (text.length < 8 || /^[\d.\-\s]+$/.test(text) || SETTING_WORD.test(text)) return false
+  if (text.length < MIN_CREDENTIAL_LEN || /^[\d.\-\s]+$/.test(text) || SETTING_WORD.test(text)) return false
   if (/[a-z]/.test(text) && /[A-Z]/.test(text) && /\d/.test(text)) return true
   const isWord = /^[a-z]{1,20}$/.test(text)
-  return text.length >= 12 && !isWord
+  return text.length >= MIN_REDACT_LEN && !isWord
 }

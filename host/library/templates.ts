@@ -1,7 +1,7 @@
 import { readFile, rm, stat } from "node:fs/promises"
 import { basename, extname, join } from "node:path"
 import { isRecord, listOf, textOf } from "../../common/json.ts"
-import type { StagedFiles } from "../../common/records/automation.ts"
+import type { StageResult } from "../../common/records/automation.ts"
 import type { DashboardTemplate } from "../../common/records/library.ts"
 import { readJson, setAside, writeJson } from "../files/jsonFile.ts"
 import { replaceByCopy } from "../files/replaceFile.ts"
@@ -82,7 +82,7 @@ export function registerTemplates(host: Host): void {
     return true
   })
 
-  host.handle("templates.stage", async (ids, root): Promise<StagedFiles> => {
+  host.handle("templates.stage", async (ids, root): Promise<StageResult> => {
     if (!root) return { ok: false, staged: [] }
     const wanted = listOf(ids)
     const staged: string[] = []

@@ -1,6 +1,6 @@
 import { nextRunAt } from "../../common/cloudRoutine.ts"
 import type { JsonRecord } from "../../common/json.ts"
-import type { CloudRun, CloudRunProgress } from "../../common/records/automation.ts"
+import type { CloudRunProgress, WorkflowRun } from "../../common/records/automation.ts"
 import {
   type Automation,
   automationById,
@@ -115,7 +115,7 @@ function openRun({ db, account, params }: Call): StoredRun {
 function listRuns(call: Call): unknown {
   const runs = runsWhere(call.db, "automation = ?", open(call).id)
   return {
-    runs: runs.map(({ progress: { segments, output_text, awaiting_output, ...run } }): CloudRun => run),
+    runs: runs.map(({ progress: { segments, output_text, awaiting_output, ...run } }): WorkflowRun => run),
   }
 }
 

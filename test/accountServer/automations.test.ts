@@ -1,9 +1,9 @@
 import { assert, expect, test } from "vitest"
 import type {
-  CloudRun,
   CloudRunProgress,
   CloudRunStatus,
   StoredCloudRoutine,
+  WorkflowRun,
   WorkflowStep,
 } from "../../common/records/automation.ts"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
@@ -30,7 +30,7 @@ const create = (client: ApiClient, steps: readonly WorkflowStep[], more?: object
   answerOf<StoredCloudRoutine>(client.createRoutine(automation(steps, more)))
 
 const start = async (client: ApiClient, id: string, input?: string) =>
-  (await answerOf<CloudRun>(client.runRoutine(id, input))).id
+  (await answerOf<WorkflowRun>(client.runRoutine(id, input))).id
 
 async function reach(client: ApiClient, run: string, status: CloudRunStatus): Promise<CloudRunProgress> {
   const progress = () => answerOf<CloudRunProgress>(client.runProgress(run))
@@ -168,7 +168,7 @@ test("an automation repeats with its result until its goal is reached, or its mo
   })
   const ada = await signUp(server, "ada")
   const loop = { loop_enabled: true, loop_max_iterations: 9 }
-  const runsOf = async (id: string) => (await answerOf<{ runs: CloudRun[] }>(ada.routineRuns(id))).runs
+  const runsOf = async (id: string) => (await answerOf<{ runs: WorkflowRun[] }>(ada.routineRuns(id))).runs
   const idle = async (id: string) => {
     const isIdle = async () => (await runsOf(id)).every(({ status }) => status === "succeeded" || status === "canceled")
     await expect.poll(isIdle, { timeout: 5_000 }).toBe(true)
@@ -227,7 +227,7 @@ test("a schedule keeps its hour across a clock change, and makes up for what was
   const later = await openServer({ folder, script, now: () => Date.parse("2026-03-11T00:00:00Z") })
   const { client: next } = openDevice(later, kept)
   await next.login("ada@example.com", password)
-  const { runs } = await answerOf<{ runs: CloudRun[] }>(next.routineRuns(id))
+  const { runs } = await answerOf<{ runs: WorkflowRun[] }>(next.routineRuns(id))
   assert.deepEqual(
     runs.map(({ trigger_reason }) => trigger_reason),
     ["schedule"],

@@ -1,20 +1,20 @@
 import type { HostBridge } from "../../common/bridge.ts"
 import { asText, isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure } from "../../common/tools/result.ts"
+import { toolError } from "../../common/tools/result.ts"
 import { machinesAreSandboxes } from "./machineKind.ts"
 
 type Machines = NonNullable<HostBridge["desktop"]>["vms"] | undefined
 
 /** Answers `agent_desktops`: lists, starts and stops the agent's own machines. */
 export async function runAgentDesktops(args: JsonRecord, machines: Machines): Promise<ToolResult> {
-  if (!machines) return toolFailure("Your own desktops are not available in this build.")
+  if (!machines) return toolError("Your own desktops are not available in this build.")
   const action = textOf(args.action) || "list"
   const status = recordOf(await ask(machines, action, args))
   const id = textOf(status.id)
   if (!status.ok) {
     if (status.state === "settling" && id) return stillSigningIn(id, status)
-    return toolFailure(textOf(status.error) || `The desktops could not be listed (${action}).`)
+    return toolError(textOf(status.error) || `The desktops could not be listed (${action}).`)
   }
   const desktops = listOf(status.vms).filter(isRecord).map(listed)
   const alive = desktops.filter(({ state }) => state !== "error").length

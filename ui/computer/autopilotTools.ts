@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { AddedTask, AutopilotTrigger } from "../../common/records/autopilot.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure } from "../../common/tools/result.ts"
+import { toolError } from "../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../common/tools/schema.ts"
 import { getBridge } from "../bridge.ts"
 import type { EngineRun } from "../engine/turn/engineRun.ts"
@@ -62,14 +62,14 @@ export async function runWriteTask(
   autopilot: Autopilot,
   ask: (request: TaskRequest) => Promise<TaskDecision>,
 ): Promise<ToolResult> {
-  if (!autopilot || !hasAutopilotBridge(autopilot)) return toolFailure(NOT_HERE)
+  if (!autopilot || !hasAutopilotBridge(autopilot)) return toolError(NOT_HERE)
   const source = textOf(args.source)
-  if (!source.trim()) return toolFailure("write_task needs `source`: the complete task module as JavaScript.")
+  if (!source.trim()) return toolError("write_task needs `source`: the complete task module as JavaScript.")
   let added: Awaited<ReturnType<NonNullable<typeof autopilot.add>>> | undefined
   try {
     added = await autopilot.add?.(source)
   } catch (error) {
-    return toolFailure(`Autopilot could not take the task: ${messageOf(error)}`)
+    return toolError(`Autopilot could not take the task: ${messageOf(error)}`)
   }
   if (!added?.ok) return notAccepted(added)
 
@@ -98,7 +98,7 @@ async function arm(autopilot: NonNullable<Autopilot>, { id, task }: AddedTask, r
     if (armed && !armed.ok) throw new Error(armed.error)
     status = armed?.status
   } catch (error) {
-    return toolFailure(`The user approved, but arming the task failed: ${messageOf(error)}`)
+    return toolError(`The user approved, but arming the task failed: ${messageOf(error)}`)
   }
   const run = runNow ? await quietly(autopilot.runNow?.(id)) : undefined
   const triggers = status?.triggers ?? []
@@ -125,14 +125,14 @@ function unavailableNote(triggers: readonly AutopilotTrigger[]): string {
 }
 
 async function runAutopilotStatus(autopilot: Autopilot): Promise<ToolResult> {
-  if (!autopilot || !hasAutopilotBridge(autopilot)) return toolFailure(NOT_HERE)
+  if (!autopilot || !hasAutopilotBridge(autopilot)) return toolError(NOT_HERE)
   try {
     const snapshot = await autopilot.snapshot?.()
-    if (!snapshot?.ok) return toolFailure(snapshot?.error || "Could not read Autopilot.")
+    if (!snapshot?.ok) return toolError(snapshot?.error || "Could not read Autopilot.")
     const { paused, tasks, recent } = snapshot
     return answer({ ok: true, paused: Boolean(paused), tasks, recent: recent ?? [] })
   } catch (error) {
-    return toolFailure(`Could not read Autopilot: ${messageOf(error)}`)
+    return toolError(`Could not read Autopilot: ${messageOf(error)}`)
   }
 }
 

@@ -2,7 +2,7 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { messageOf } from "../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure, toolSuccess } from "../../common/tools/result.ts"
+import { toolError, toolOk } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import { browserPlace, rememberMarks } from "../tools/markLabels.ts"
 import type { PageTool } from "../tools/registry.ts"
@@ -32,7 +32,7 @@ export async function runBrowserTool(
   chatId: string,
   browser: Browser,
 ): Promise<ToolResult> {
-  if (!browser || !hasBrowserBridge(browser)) return toolFailure("The browser is only available in the desktop app.")
+  if (!browser || !hasBrowserBridge(browser)) return toolError("The browser is only available in the desktop app.")
   const page = chatId || "default"
   try {
     switch (name) {
@@ -44,13 +44,13 @@ export async function runBrowserTool(
         return await read(browser, page, args)
       case "browser_close": {
         const answer = await browser.close?.(page)
-        return toolSuccess({ closed: answer?.closed === true })
+        return toolOk({ closed: answer?.closed === true })
       }
       default:
-        return toolFailure(`Unknown browser tool "${name}".`)
+        return toolError(`Unknown browser tool "${name}".`)
     }
   } catch (error) {
-    return toolFailure(`browser tool failed: ${messageOf(error)}`)
+    return toolError(`browser tool failed: ${messageOf(error)}`)
   }
 }
 
@@ -58,11 +58,11 @@ type OpenBrowser = NonNullable<Browser>
 
 async function open(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
   const url = textOf(args.url).trim()
-  if (!url) return toolFailure("browser_open requires a `url`.")
+  if (!url) return toolError("browser_open requires a `url`.")
   const { width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms } = args
   const options = { url, width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms }
   const answer = await browser.open?.(page, options)
-  if (!answer?.ok) return toolFailure(answer?.error || `Could not open ${url}.`)
+  if (!answer?.ok) return toolError(answer?.error || `Could not open ${url}.`)
   rememberMarks(browserPlace(page), answer.marks)
   return shownPage(answer, ({ hasImage, hasMarks }) => [
     hasImage && BROWSER_SCREENSHOT_NOTE,
@@ -72,9 +72,9 @@ async function open(browser: OpenBrowser, page: string, args: JsonRecord): Promi
 
 async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
   const { actions, full_page, screenshot, marks } = args
-  if (!listOf(actions).length) return toolFailure("browser_act requires a non-empty `actions` array.")
+  if (!listOf(actions).length) return toolError("browser_act requires a non-empty `actions` array.")
   const answer = await browser.act?.(page, { actions, full_page, screenshot, marks })
-  if (!answer?.ok) return toolFailure(answer?.error || "The actions could not be run.")
+  if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
   rememberMarks(browserPlace(page), answer.marks)
   const results = listOf(answer.results).map(recordOf)
   const failed = results.filter(({ ok }) => ok === false).length
@@ -89,7 +89,7 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
 async function read(browser: OpenBrowser, page: string, args: JsonRecord): Promise<ToolResult> {
   const { mode, selector, max_chars } = args
   const answer = await browser.read?.(page, { mode, selector, max_chars })
-  if (!answer?.ok) return toolFailure(answer?.error || "Could not read the page.")
+  if (!answer?.ok) return toolError(answer?.error || "Could not read the page.")
   return { ok: true, result: JSON.stringify(answer) }
 }
 

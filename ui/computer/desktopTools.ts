@@ -2,7 +2,7 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure } from "../../common/tools/result.ts"
+import { toolError } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import { useAppStore } from "../state/store.ts"
 import { desktopPlace, rememberMarks } from "../tools/markLabels.ts"
@@ -50,7 +50,7 @@ export async function runDesktopTool(
   desktop: Desktop,
   { hearing = true, caller, apps }: DesktopToolOptions = {},
 ): Promise<ToolResult> {
-  if (!desktop || !hasDesktopBridge(desktop)) return toolFailure("The desktop is only available in the desktop app.")
+  if (!desktop || !hasDesktopBridge(desktop)) return toolError("The desktop is only available in the desktop app.")
   try {
     switch (name) {
       case "agent_desktops":
@@ -66,10 +66,10 @@ export async function runDesktopTool(
       case "desktop_windows":
         return await listWindows(args, desktop)
       default:
-        return toolFailure(`Unknown desktop tool "${name}".`)
+        return toolError(`Unknown desktop tool "${name}".`)
     }
   } catch (error) {
-    return toolFailure(`desktop tool failed: ${messageOf(error)}`)
+    return toolError(`desktop tool failed: ${messageOf(error)}`)
   }
 }
 
@@ -77,7 +77,7 @@ type OpenDesktop = NonNullable<Desktop>
 
 async function listWindows({ where }: JsonRecord, desktop: OpenDesktop): Promise<ToolResult> {
   const answer = await desktop.windows?.({ where })
-  if (!answer?.ok) return toolFailure(answer?.error || "Could not list the windows.")
+  if (!answer?.ok) return toolError(answer?.error || "Could not list the windows.")
   const windows = listOf(answer.windows)
     .map(recordOf)
     .map(({ title, process, hwnd, x, y, w, h, foreground, minimized }) => ({
@@ -98,7 +98,7 @@ async function readWindow(
   caller?: string,
 ): Promise<ToolResult> {
   const answer = await desktop.elements?.({ where, window, query, max, caller })
-  if (!answer?.ok) return toolFailure(answer?.error || "Could not read the window.")
+  if (!answer?.ok) return toolError(answer?.error || "Could not read the window.")
   rememberMarks(desktopPlace(where, caller), answer.elements)
   const controls = compactUiElements(answer.elements)
   return success({
@@ -116,7 +116,7 @@ async function readWindow(
 async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop, caller?: string): Promise<ToolResult> {
   const { where, window, monitor, region, marks, max_width } = args
   const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width, caller })
-  if (!answer?.ok) return toolFailure(answer?.error || "Could not capture the screen.")
+  if (!answer?.ok) return toolError(answer?.error || "Could not capture the screen.")
   rememberMarks(desktopPlace(where, caller), answer.marks)
   const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : DESKTOP_MARKS_NOTE
   return success(
@@ -135,7 +135,7 @@ async function act(
   apps?: readonly string[],
 ): Promise<ToolResult> {
   const { where, actions, allow_mouse, window, screenshot } = args
-  if (!listOf(actions).length) return toolFailure("desktop_act requires a non-empty `actions` array.")
+  if (!listOf(actions).length) return toolError("desktop_act requires a non-empty `actions` array.")
   const answer = await desktop.act?.({
     where,
     actions,
@@ -145,7 +145,7 @@ async function act(
     caller,
     apps,
   })
-  if (!answer?.ok) return toolFailure(answer?.error || "The actions could not be run.")
+  if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
   rememberMarks(desktopPlace(where, caller), answer.marks)
   const picture = textOf(answer.screenshot)
   return success(

@@ -2,7 +2,7 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure, toolSuccess } from "../../common/tools/result.ts"
+import { toolError, toolOk } from "../../common/tools/result.ts"
 import { callServer } from "../account/callServer.ts"
 import { getRequestOrgId } from "../models/requestOrg.ts"
 
@@ -16,19 +16,19 @@ export async function listenToDesktop(
   hearing: boolean,
 ): Promise<ToolResult> {
   if (typeof desktop.listen !== "function") {
-    return toolFailure("Listening to the computer is not available in this build.")
+    return toolError("Listening to the computer is not available in this build.")
   }
   const wanted = Math.round(Number(args.seconds) || DEFAULT_SECONDS)
   const seconds = Math.min(MAX_SECONDS, Math.max(1, wanted))
   const clip = await desktop.listen({ where: args.where, seconds, format: hearing ? "wav" : "webm" })
-  if (!clip.ok) return toolFailure(clip.error || "The computer's sound could not be recorded.")
+  if (!clip.ok) return toolError(clip.error || "The computer's sound could not be recorded.")
   const recorded = Math.round((Number(clip.seconds) || seconds) * 10) / 10
   if (clip.silent) return silence(recorded)
   return hearing ? sound(recorded, clip) : transcript(recorded, clip)
 }
 
 function silence(seconds: number): ToolResult {
-  return toolSuccess({
+  return toolOk({
     seconds,
     silent: true,
     note: `Recorded ${seconds}s of this computer's output and it was silent - nothing was playing (or the app that was playing is muted, or its volume is at zero). Do NOT describe any content: there was none. Start or unmute what you meant to hear and record again.`,
@@ -36,7 +36,7 @@ function silence(seconds: number): ToolResult {
 }
 
 function sound(seconds: number, { data, peak }: JsonRecord): ToolResult {
-  const heard = toolSuccess({
+  const heard = toolOk({
     seconds,
     loudness: peak,
     note: `${seconds}s of what this computer is playing follows as audio. Listen to it and answer from what you actually hear; say so plainly if it is unintelligible rather than filling in what it probably said.`,
@@ -51,11 +51,11 @@ async function transcript(seconds: number, { data, format }: JsonRecord): Promis
     const { text } = await callServer<{ readonly text?: string }>("transcribeAudio", clip)
     words = text?.trim() ?? ""
   } catch (error) {
-    return toolFailure(
+    return toolError(
       `Recorded ${seconds}s, but this model cannot receive audio and the transcription failed (${messageOf(error)}). Switch the chat to a model that accepts audio, or try again.`,
     )
   }
-  return toolSuccess({
+  return toolOk({
     seconds,
     transcript: words,
     note: words

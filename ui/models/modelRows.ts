@@ -1,10 +1,10 @@
 import type { StandIns } from "../../common/records/localServer.ts"
-import { EFFORT_LEVELS, type EffortLevel, type ModelInfo } from "../../common/records/models.ts"
+import { EFFORT_VALUES, type EffortLevel, type ModelInfo } from "../../common/records/models.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
 
 /** The levels that occur in a list of any origin, in the one order in which they are shown. */
 export function orderEffortLevels(levels: unknown): readonly EffortLevel[] {
-  return Array.isArray(levels) ? EFFORT_LEVELS.filter((level) => levels.includes(level)) : []
+  return Array.isArray(levels) ? EFFORT_VALUES.filter((level) => levels.includes(level)) : []
 }
 
 /** Only a row that says no refuses sound. */

@@ -1,10 +1,10 @@
-import type { ProviderGroup, ProviderModel } from "../../common/records/credentials.ts"
+import type { ProviderGroupEntry, ProviderModel } from "../../common/records/credentials.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
 import { byoModelId, isUltrafastByoModel, tierForPrice } from "./modelRows.ts"
 
 /** The models reachable on the user's own keys, in the order of the key sets. */
-export async function ownKeyModels(groups: readonly ProviderGroup[]): Promise<readonly ModelInfo[]> {
+export async function ownKeyModels(groups: readonly ProviderGroupEntry[]): Promise<readonly ModelInfo[]> {
   const lists = groups.map(async (group) => {
     // A provider that does not answer costs its own rows alone.
     const listed = await getBridge()
@@ -15,7 +15,7 @@ export async function ownKeyModels(groups: readonly ProviderGroup[]): Promise<re
   return (await Promise.all(lists)).flat()
 }
 
-function ownKeyRow({ id: group, label, provider }: ProviderGroup, model: ProviderModel): ModelInfo {
+function ownKeyRow({ id: group, label, provider }: ProviderGroupEntry, model: ProviderModel): ModelInfo {
   const id = byoModelId(group, model.id)
   return {
     id,

@@ -2,12 +2,12 @@ import "./settings.css"
 import { m } from "framer-motion"
 import { useEffect, useState } from "react"
 import { useAppStore } from "../state/store.ts"
-import { settingsSections } from "./sections.ts"
+import { SETTINGS_SECTIONS } from "./sections.ts"
 
 export function SettingsView() {
   const pending = useAppStore((state) => state.ui.pendingSettingsTab)
   const [activeId, setActiveId] = useState(pending ?? "general")
-  const { id, Page } = settingsSections.find((section) => section.id === activeId) ?? settingsSections[0]!
+  const { id, Page } = SETTINGS_SECTIONS.find((section) => section.id === activeId) ?? SETTINGS_SECTIONS[0]!
 
   // Whoever opens the settings names the section that it wants, also while they are open.
   useEffect(() => {
@@ -21,7 +21,7 @@ export function SettingsView() {
       <nav className="settings-rail" aria-label="Settings">
         <h1>Settings</h1>
         <p>General, account & memory.</p>
-        {settingsSections.map((section) => (
+        {SETTINGS_SECTIONS.map((section) => (
           <button
             key={section.id}
             type="button"

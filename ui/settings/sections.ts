@@ -10,7 +10,7 @@ import {
 import type { ComponentType } from "react"
 import { AccountSettings } from "../account/AccountSettings.tsx"
 import { FriendsSettings } from "../collab/friends/FriendsSettings.tsx"
-import { TeamSettings } from "../collab/teams/TeamSettings.tsx"
+import { TeamsPanel } from "../collab/teams/TeamsPanel.tsx"
 import { ConnectionsSettings } from "./connections/ConnectionsSettings.tsx"
 import { GeneralSettings } from "./general/GeneralSettings.tsx"
 import { MemorySettings } from "./memory/MemorySettings.tsx"
@@ -25,10 +25,10 @@ export interface SettingsSection {
 }
 
 /** In the order of the rail. */
-export const settingsSections: readonly SettingsSection[] = [
+export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { id: "general", label: "General", icon: SlidersHorizontal, Page: GeneralSettings },
   { id: "account", label: "Account & Billing", icon: CircleUserRound, Page: AccountSettings },
-  { id: "organization", label: "Team", icon: Building2, Page: TeamSettings },
+  { id: "organization", label: "Team", icon: Building2, Page: TeamsPanel },
   { id: "friends", label: "Friends", icon: UsersRound, Page: FriendsSettings },
   { id: "connect", label: "Connections", icon: PlugZap, Page: ConnectionsSettings },
   { id: "memory", label: "Memory", icon: Brain, Page: MemorySettings },

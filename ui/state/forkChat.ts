@@ -4,7 +4,7 @@ import type { ForkOptions } from "./actions/forks.ts"
 import { mapChanged } from "./changes.ts"
 import { cloneMessageForFork, messageText } from "./chatText.ts"
 import { pushRecent } from "./nextChat.ts"
-import { fileChat, findPlace } from "./placement.ts"
+import { fileChat, findChatPlacement } from "./placement.ts"
 import { showChat } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
@@ -26,7 +26,7 @@ export function withFork(
     createdAt: now,
     updatedAt: now,
   })
-  const place = findPlace([home], parent.id)
+  const place = findChatPlacement([home], parent.id)
   const filed = {
     chats: { ...state.chats, [forkId]: fork },
     projects: fileChat(state.projects, forkId, place ?? { projectId: home.id }, (list) => list.indexOf(parent.id) + 1),

@@ -67,7 +67,7 @@ export function besideChat(chatId: string | undefined, position: ChatMoveTarget[
 }
 
 /** The project and group that hold a chat. */
-export function findPlace(
+export function findChatPlacement(
   projects: Projects,
   chatId: string,
 ): { readonly projectId: string; readonly groupId: string | null } | undefined {

@@ -2,7 +2,7 @@ import type { Account, AuthState, Organization, Person } from "../../common/reco
 import type { PlaybookEntry, Routine, Workflow, WorkflowSchedule } from "../../common/records/automation.ts"
 import type { Chat, QueuedMessage, VideoMark } from "../../common/records/chat.ts"
 import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
-import type { McpServerStatus, ProviderGroup } from "../../common/records/credentials.ts"
+import type { McpServerStatus, ProviderGroupEntry } from "../../common/records/credentials.ts"
 import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
 import type { StandIns } from "../../common/records/localServer.ts"
 import type { MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
@@ -21,7 +21,7 @@ import type {
 } from "../../common/records/workspace.ts"
 import { featuredModels } from "../models/featuredModels.ts"
 import { type AppSlashCommand, appSlashCommands } from "./appSlashCommands.ts"
-import { builtinPlaybooks } from "./builtinPlaybooks.ts"
+import { builtinSkills } from "./builtinSkills.ts"
 import { type CliSetupState, initialCliSetup } from "./cliSetup.ts"
 import { DEFAULT_MODEL_ID } from "./defaultModel.ts"
 
@@ -44,7 +44,7 @@ export interface WorkspaceState {
   readonly orAllModels: readonly ModelInfo[]
   readonly byoModels: readonly ModelInfo[]
   /** The saved keys that run models, also those whose providers have listed none. */
-  readonly providerGroups: readonly ProviderGroup[]
+  readonly providerGroups: readonly ProviderGroupEntry[]
   /** Null until the account's server has said. */
   readonly serverHasModels: boolean | null
   readonly standIns: StandIns | null
@@ -147,7 +147,7 @@ export function firstState(): WorkspaceState {
     friends: [],
     friendsLoaded: false,
     slashCommands: appSlashCommands,
-    playbooks: builtinPlaybooks,
+    playbooks: builtinSkills,
     library: [],
     templates: [],
     cloudDocs: [],

@@ -3,7 +3,7 @@ import type { JsonRecord } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
-import { toolFailure, toolSuccess } from "../../common/tools/result.ts"
+import { toolError, toolOk } from "../../common/tools/result.ts"
 import { type ArgumentsOf, type Parameters, toolSchema } from "../../common/tools/schema.ts"
 
 /** A tool that works with what its schema says. A throw is the failure that the model reads. */
@@ -43,9 +43,9 @@ export function toolFamily<Context>(tools: readonly SchemaTool<Context>[]): Tool
       const tool = tools.find(({ schema }) => schema.function.name === name)
       if (!tool) return undefined
       try {
-        return toolSuccess(await tool.run(readArguments(tool.schema, args), context))
+        return toolOk(await tool.run(readArguments(tool.schema, args), context))
       } catch (error) {
-        return toolFailure(messageOf(error))
+        return toolError(messageOf(error))
       }
     },
   }

@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import type { PageCapture, ToolResult } from "../../common/records/tools.ts"
-import { toolFailure } from "../../common/tools/result.ts"
+import { toolError } from "../../common/tools/result.ts"
 import { number, text, toolSchema } from "../../common/tools/schema.ts"
 
 const DEFAULT_WIDTH = 900
@@ -31,21 +31,21 @@ export async function runViewArtifact(
   artifacts: readonly ChatArtifact[],
   capture: Capture | undefined,
 ): Promise<ToolResult> {
-  if (!capture) return toolFailure("Artifact rendering is only available in the desktop app.")
+  if (!capture) return toolError("Artifact rendering is only available in the desktop app.")
   const shown = artifacts.filter(isInteractive)
   if (shown.length === 0)
-    return toolFailure("No interactive artifact has been created in this chat yet — there is nothing to view.")
+    return toolError("No interactive artifact has been created in this chat yet — there is nothing to view.")
   const wanted = typeof args.artifact_id === "string" ? args.artifact_id.trim() : ""
   const artifact = wanted ? artifactNamed(shown, wanted) : shown.at(-1)
   if (!artifact) {
     const available = shown.map(({ title, id }) => `"${title}" (${id})`).join(", ")
-    return toolFailure(`No artifact matches "${wanted}". Available: ${available}.`)
+    return toolError(`No artifact matches "${wanted}". Available: ${available}.`)
   }
 
   const { title, kind, source, data } = artifact
   const width = Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, Math.round(Number(args.width) || DEFAULT_WIDTH)))
   const captured = await capture({ kind, source, width, ...(data !== undefined && { data }) }).catch(failedCapture)
-  if (!captured.ok) return toolFailure(`Could not render "${title}": ${captured.error || "unknown error"}`)
+  if (!captured.ok) return toolError(`Could not render "${title}": ${captured.error || "unknown error"}`)
   const rendered = `${captured.width}×${captured.height}`
   const cut = captured.truncated ? " It is taller than the screenshot, which shows only its upper part." : ""
   const note = `This is how the user sees it at ${rendered} px.${cut} If anything is off, emit the whole corrected module again.`

@@ -1,6 +1,6 @@
 import { messageOf } from "../../common/failure.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { toolFailure } from "../../common/tools/result.ts"
+import { toolError } from "../../common/tools/result.ts"
 import { text, toolSchema } from "../../common/tools/schema.ts"
 import { completeOnce } from "../models/oneShot.ts"
 
@@ -18,11 +18,11 @@ export const webSearchSchema = toolSchema(
 
 export async function runWebSearch(query: string): Promise<ToolResult> {
   const user = query.trim()
-  if (!user) return toolFailure("web_search requires a non-empty `query`.")
+  if (!user) return toolError("web_search requires a non-empty `query`.")
   try {
     const answer = await completeOnce({ model: WEB_SEARCH_MODEL, system: webSearchSystemPrompt, user })
     return { ok: true, result: answer.trim() || "(no results)" }
   } catch (error) {
-    return toolFailure(`web search failed: ${messageOf(error)}`)
+    return toolError(`web search failed: ${messageOf(error)}`)
   }
 }

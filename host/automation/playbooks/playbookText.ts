@@ -1,4 +1,4 @@
-import type { PlaybookInput } from "../../../common/records/automation.ts"
+import type { PlaybookDraft } from "../../../common/records/automation.ts"
 
 export interface PlaybookText {
   /** What stands between the two lines of hyphens at the top: flat, one field a line. */
@@ -27,7 +27,7 @@ export function parsePlaybook(text: string): PlaybookText {
 export const firstSentence = (body: string): string =>
   (body.split(/\r?\n/).find((line) => line.trim() && !line.startsWith("#")) ?? "").slice(0, 140)
 
-export function buildPlaybookMarkdown({ name, description, icon, body }: PlaybookInput): string {
+export function buildPlaybookMarkdown({ name, description, icon, body }: PlaybookDraft): string {
   const fields = Object.entries({ name, description, icon }).flatMap(([key, value]) =>
     value ? [`${key}: ${oneLine(value)}`] : [],
   )

@@ -3,21 +3,21 @@ import { basename, join, resolve } from "node:path"
 import { attemptAsync } from "../../../common/failure.ts"
 import { listOf, textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { Playbook, PlaybookInput, StagedFiles } from "../../../common/records/automation.ts"
+import type { Playbook, PlaybookDraft, StageResult } from "../../../common/records/automation.ts"
 import { replaceFile } from "../../files/replaceFile.ts"
 import { stageFile } from "../../files/stageFile.ts"
 import type { Host } from "../../host.ts"
-import { entriesOf, findPlaybooks, isEntryName, readPlaybook, userPlaybookRoot } from "./findPlaybooks.ts"
 import { slugifyPlaybook, takeName, uniquePlaybookSlug } from "./names.ts"
 import { buildPlaybookMarkdown } from "./playbookText.ts"
+import { entriesOf, isEntryName, readPlaybookEntry, scanPlaybooks, userPlaybookRoot } from "./scanPlaybooks.ts"
 
 const MAX_FILE_BYTES = 64 * 1024 * 1024
-const NOTHING_STAGED: StagedFiles = { ok: false, staged: [] }
+const NOTHING_STAGED: StageResult = { ok: false, staged: [] }
 
 /** Playbooks are looked for afresh each time: people edit them with other programs. */
 export function createPlaybooks(host: Host) {
   const find = async (id: string): Promise<Playbook | undefined> =>
-    (await findPlaybooks(host)).find((playbook) => playbook.id === id)
+    (await scanPlaybooks(host)).find((playbook) => playbook.id === id)
 
   async function read(id: string): Promise<string | null> {
     const playbook = await find(id)
@@ -33,7 +33,7 @@ export function createPlaybooks(host: Host) {
     )
   }
 
-  async function stageAssets(id: string, root: string): Promise<StagedFiles> {
+  async function stageAssets(id: string, root: string): Promise<StageResult> {
     const folder = id && root ? (await find(id))?.assetRoot : null
     if (!folder) return NOTHING_STAGED
     if (!(await isFolder(root))) return { ok: true, staged: [] }
@@ -42,7 +42,7 @@ export function createPlaybooks(host: Host) {
   }
 
   /** For the files that the user has added to a chat's playbook. */
-  async function stagePicked(paths: readonly string[], root: string): Promise<StagedFiles> {
+  async function stagePicked(paths: readonly string[], root: string): Promise<StageResult> {
     if (!root || listOf(paths).length === 0) return NOTHING_STAGED
     try {
       await mkdir(root, { recursive: true })
@@ -57,7 +57,7 @@ export function createPlaybooks(host: Host) {
   async function stage(
     files: readonly { readonly source: string; readonly name: string }[],
     root: string,
-  ): Promise<StagedFiles> {
+  ): Promise<StageResult> {
     const staged: string[] = []
     for (const { source, name } of files) {
       const target = join(root, name)
@@ -67,7 +67,7 @@ export function createPlaybooks(host: Host) {
   }
 
   async function create(
-    input: PlaybookInput,
+    input: PlaybookDraft,
   ): Promise<HostResult<{ id: string; slug: string; name: string; files: readonly string[] }>> {
     const [name, body] = [textOf(input?.name).trim(), textOf(input?.body).trim()]
     if (!name) return { ok: false, error: "A name is required." }
@@ -81,13 +81,13 @@ export function createPlaybooks(host: Host) {
       const path = folder ? join(folder, "playbook.md") : `${place}.md`
       await replaceFile(path, text)
       const files = folder ? await copyInto(folder, picked) : []
-      const made = await readPlaybook({ path, folder }, false)
+      const made = await readPlaybookEntry({ path, folder }, false)
       if (!made) throw new Error("The new playbook could not be read.")
       return { id: made.id, slug: made.slug, name: made.name, files }
     })
   }
 
-  return { list: () => findPlaybooks(host), read, assets, stageAssets, stagePicked, create }
+  return { list: () => scanPlaybooks(host), read, assets, stageAssets, stagePicked, create }
 }
 
 async function copyInto(folder: string, paths: readonly string[]): Promise<readonly string[]> {

@@ -4,7 +4,7 @@ import { isRecord } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type {
   Routine,
-  RoutineFinish,
+  RoutineFinishPatch,
   RoutineRunPatch,
   RoutineRunState,
   RoutineTrigger,
@@ -31,12 +31,12 @@ export function createRoutines(host: Host) {
   let timer: NodeJS.Timeout | undefined
   let page: PageRef | undefined
 
-  const list = () => folder.list().toSorted((a, b) => a.name.localeCompare(b.name))
+  const list = () => folder.readAll().toSorted((a, b) => a.name.localeCompare(b.name))
 
   function save(routine: Routine): HostResult<{ routine: Routine }> {
     if (!routine?.id) return { ok: false, error: "A routine needs an id." }
     return attempt(() => {
-      const stored = folder.find(routine.id)
+      const stored = folder.readOne(routine.id)
       const now = Date.now()
       const saved: Routine = {
         ...routine,
@@ -46,30 +46,30 @@ export function createRoutines(host: Host) {
         createdAt: stored?.createdAt ?? routine.createdAt ?? now,
         updatedAt: now,
       }
-      return { routine: folder.write(reschedule(saved, now)) }
+      return { routine: folder.writeOne(reschedule(saved, now)) }
     })
   }
 
   /** Changes a stored routine; the failure of a write is the caller's. */
   function change(id: string, fields: (routine: Routine, now: number) => Routine): HostResult<{ routine: Routine }> {
-    const stored = folder.find(id)
+    const stored = folder.readOne(id)
     if (!stored) return { ok: false, error: GONE }
     const now = Date.now()
-    return { ok: true, routine: folder.write(reschedule(fields(stored, now), now)) }
+    return { ok: true, routine: folder.writeOne(reschedule(fields(stored, now), now)) }
   }
 
   const setEnabled = (id: string, enabled: boolean) =>
     change(id, (routine, now) => ({ ...routine, enabled, disabledReason: undefined, updatedAt: now }))
 
-  const finish = (id: string, outcome: RoutineFinish) => change(id, (routine) => finished(routine, outcome ?? {}))
+  const finish = (id: string, outcome: RoutineFinishPatch) => change(id, (routine) => finished(routine, outcome ?? {}))
 
-  function record(run: RoutineRunPatch): HostResult {
+  function recordRun(run: RoutineRunPatch): HostResult {
     if (!run?.id || !run.routineId) return { ok: true }
     return attempt(() => {
       const droppedUsd = log.record(run)
-      const routine = droppedUsd > 0 ? folder.find(run.routineId) : null
+      const routine = droppedUsd > 0 ? folder.readOne(run.routineId) : null
       // A limit on what a routine may spend counts all of its runs.
-      if (routine) folder.write({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
+      if (routine) folder.writeOne({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
       return {}
     })
   }
@@ -82,7 +82,7 @@ export function createRoutines(host: Host) {
     })
 
   function fire(id: string): HostResult<{ runId: string }> {
-    const routine = folder.find(id)
+    const routine = folder.readOne(id)
     if (!routine) return { ok: false, error: GONE }
     if (routine.running) return { ok: false, error: "That routine is already running." }
     return { ok: true, runId: dispatch(routine, "manual", Date.now()) }
@@ -93,17 +93,17 @@ export function createRoutines(host: Host) {
     const iteration = (routine.iteration ?? 0) + 1
     const counted = { ...routine, lastRunAt: now, runCount: (routine.runCount ?? 0) + 1 }
     const claimed = { ...reschedule(counted, now, now), running: true, runningSince: now, runningRunId: runId }
-    folder.write(claimed)
-    record({ id: runId, routineId: routine.id, trigger, iteration, startedAt: now, status: "running" })
-    host.push("routines.onDue", { routine: folder.find(routine.id) ?? claimed, runId, trigger, iteration })
+    folder.writeOne(claimed)
+    recordRun({ id: runId, routineId: routine.id, trigger, iteration, startedAt: now, status: "running" })
+    host.push("routines.onDue", { routine: folder.readOne(routine.id) ?? claimed, runId, trigger, iteration })
     return runId
   }
 
   /** Gives up on a run of which nobody will report the end. */
   function release(routine: Routine, error: string): void {
     const { id: routineId, runningRunId: id } = routine
-    folder.write({ ...routine, ...NOT_RUNNING })
-    if (id) record({ id, routineId, status: "failed", endedAt: Date.now(), error })
+    folder.writeOne({ ...routine, ...NOT_RUNNING })
+    if (id) recordRun({ id, routineId, status: "failed", endedAt: Date.now(), error })
     if (page) host.push("routines.onChanged")
   }
 
@@ -145,7 +145,7 @@ export function createRoutines(host: Host) {
   }
 
   function moveOn(routine: Routine): void {
-    folder.write(routine)
+    folder.writeOne(routine)
     host.push("routines.onChanged")
   }
 
@@ -167,7 +167,7 @@ export function createRoutines(host: Host) {
     list,
     save,
     remove,
-    record,
+    recordRun,
     fire,
     finish,
     setEnabled,
@@ -195,7 +195,7 @@ const runStateOf = (stored: Routine | null): RoutineRunState => ({
   droppedCostUsd: stored?.droppedCostUsd,
 })
 
-function finished(routine: Routine, outcome: RoutineFinish): Routine {
+function finished(routine: Routine, outcome: RoutineFinishPatch): Routine {
   const liveChatId = "liveChatId" in outcome ? outcome.liveChatId : routine.liveChatId
   const enabled = routine.enabled && !outcome.disable
   const reasonWhileOff = outcome.disable ? outcome.disableReason || "Stopped." : routine.disabledReason

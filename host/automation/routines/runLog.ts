@@ -6,7 +6,7 @@ import { isMissing } from "../../files/jsonFile.ts"
 import { replaceFileSync } from "../../files/replaceFile.ts"
 import { safeFileName } from "../recordFolder.ts"
 
-const MAX_RUNS = 300
+const MAX_RUN_RECORDS = 300
 
 /** The last runs of each routine: a file of JSON lines, the newest last. */
 export function createRunLog(folder: () => string) {
@@ -35,9 +35,9 @@ export function createRunLog(folder: () => string) {
       const known = read(run.routineId)
       const isNew = !known.some(({ id }) => id === run.id)
       const runs = isNew ? [...known, run] : known.map((other) => (other.id === run.id ? { ...other, ...run } : other))
-      const lines = runs.slice(-MAX_RUNS).map((line) => `${JSON.stringify(line)}\n`)
+      const lines = runs.slice(-MAX_RUN_RECORDS).map((line) => `${JSON.stringify(line)}\n`)
       replaceFileSync(place(run.routineId), lines.join(""))
-      return runs.slice(0, -MAX_RUNS).reduce((sum, { costUsd = 0 }) => sum + costUsd, 0)
+      return runs.slice(0, -MAX_RUN_RECORDS).reduce((sum, { costUsd = 0 }) => sum + costUsd, 0)
     },
     remove: (routineId: string): void => rmSync(place(routineId), { force: true }),
   }

@@ -6,7 +6,7 @@ import {
   type ProviderId,
   providerIds,
 } from "../../../common/models/providers.ts"
-import type { ProviderCatalogEntry, ProviderGroup, ProviderModel } from "../../../common/records/credentials.ts"
+import type { ProviderCatalogEntry, ProviderGroupEntry, ProviderModel } from "../../../common/records/credentials.ts"
 import { type httpFetch, networkReason } from "../../http.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
 import { labelOf } from "./keyGroups.ts"
@@ -23,7 +23,7 @@ interface ProviderEndpoint {
 
 /** Key groups that run models, on the user's own accounts. */
 export interface ProviderAccounts {
-  providerGroups(): ProviderGroup[]
+  providerGroups(): ProviderGroupEntry[]
   providerCatalog(): ProviderCatalogEntry[]
   /** Null for a group that no longer runs models. Read afresh at every call. */
   providerEndpoint(groupId: string): ProviderEndpoint | null
@@ -46,7 +46,7 @@ export function createProviderAccounts(
   keys: SavedKeys,
   { catalog, http, providerBase }: ProviderAccountsOptions,
 ): ProviderAccounts {
-  const modelLists = new Map<string, readonly ProviderModel[]>()
+  const modelCache = new Map<string, readonly ProviderModel[]>()
 
   function providerKey(groupId: string, provider: ProviderId): string | null {
     const vars = keys.groups().get(groupId)?.vars
@@ -105,17 +105,17 @@ export function createProviderAccounts(
     providerProtocol: (groupId, model) =>
       providerEndpoint(groupId)?.provider === "openai" ? openAiProtocol(model, catalog) : "chat",
     async providerModels(groupId, { refresh = false } = {}) {
-      const known = modelLists.get(groupId)
+      const known = modelCache.get(groupId)
       if (known && !refresh) return known
       const endpoint = providerEndpoint(groupId)
       if (!endpoint) throw new Error("That set of keys is not set up as a model provider.")
       const models = await listModels(endpoint)
-      modelLists.set(groupId, models)
+      modelCache.set(groupId, models)
       return models
     },
     forgetModels(groupId) {
-      if (groupId === undefined) modelLists.clear()
-      else modelLists.delete(groupId)
+      if (groupId === undefined) modelCache.clear()
+      else modelCache.delete(groupId)
     },
   }
 }

@@ -2,7 +2,7 @@ import { attempt, messageOf } from "../../../common/failure.ts"
 import { isProvider, PROVIDERS, providerIds } from "../../../common/models/providers.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type {
-  KeyImport,
+  KeyImportResult,
   KeyImportTarget,
   SavedKeyGroupInput,
   SavedKeyGroupListing,
@@ -40,7 +40,7 @@ export interface SavedKeys {
   setVar(key: { readonly group: string; readonly name: string; readonly value: string }): GroupAnswer
   removeVar(name: string): HostResult
   removeGroup(id: string): HostResult
-  importVars(lines: KeyImportTarget & { readonly text: string }): HostResult<KeyImport>
+  importVars(lines: KeyImportTarget & { readonly text: string }): HostResult<KeyImportResult>
   /** Every readable variable, for the environment of a command. */
   values(): Record<string, string>
   /** Fills in the references of a text that is about to be sent to `host`; a refusal throws its sentence. */
@@ -166,7 +166,12 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     return {}
   }
 
-  function importVars({ group = "", label = "", host = "", text }: KeyImportTarget & { text: string }): KeyImport {
+  function importVars({
+    group = "",
+    label = "",
+    host = "",
+    text,
+  }: KeyImportTarget & { text: string }): KeyImportResult {
     const lines = parseDotEnv(text)
     if (lines.length === 0) throw new Error("No KEY=value lines found in that text.")
     const scope = normalizeHost(host) || lines.map((line) => hostFromValue(line.value)).find(Boolean)

@@ -19,7 +19,7 @@ export interface McpClient {
   addServer(input: McpServerInput): Promise<HostResult>
   removeServer(name: string): HostResult
   setServerEnabled(name: string, enabled: boolean): Promise<HostResult>
-  toolSchemas(): Promise<ToolSchema[]>
+  getToolSchemas(): Promise<ToolSchema[]>
   /** The result as text. Failures of tools and servers come back as text too. */
   invoke(name: string, args: unknown): Promise<string>
   hasServers(): boolean
@@ -39,7 +39,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
   const entries = new Map<string, Entry>()
   const attempts = new Map<string, Attempt>()
   /** Bridged name to server and tool. A lost connection leaves it, so that its tools are still known by name. */
-  let route = new Map<string, { readonly server: string; readonly tool: string }>()
+  let toolRoute = new Map<string, { readonly server: string; readonly tool: string }>()
 
   const connectionOf = (name: string) => entries.get(name)?.connection ?? null
 
@@ -57,7 +57,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
   }
 
   function rebuildRoute(): void {
-    route = new Map(
+    toolRoute = new Map(
       [...entries].flatMap(([server, { connection }]) =>
         (connection?.tools ?? []).map(({ name: tool }) => [bridgedName(server, tool), { server, tool }] as const),
       ),
@@ -156,15 +156,15 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     addServer: (input) => attemptAsync(() => addServer(input)),
     removeServer: (name) => attempt(() => removeServer(checkedName(name))),
     setServerEnabled: (name, enabled) => attemptAsync(async () => setServerEnabled(checkedName(name), enabled)),
-    async toolSchemas() {
+    async getToolSchemas() {
       await ensureConnected()
       return [...entries].flatMap(([server, { connection }]) =>
         (connection?.tools ?? []).map((tool) => schemaOf(server, tool)),
       )
     },
     async invoke(name, args) {
-      if (!route.has(name)) await ensureConnected()
-      const target = route.get(name)
+      if (!toolRoute.has(name)) await ensureConnected()
+      const target = toolRoute.get(name)
       if (!target) {
         return `ERROR: Unknown MCP tool "${name}". The server may have disconnected — re-check it in Settings → Connections → MCP servers.`
       }

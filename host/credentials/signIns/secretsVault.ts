@@ -49,7 +49,7 @@ export function createVault({ path, sealer }: VaultOptions): SecretsVault {
     }
   }
 
-  function listingOf(name: string, item: SavedSignIn): SavedSignInListing {
+  function publicOf(name: string, item: SavedSignIn): SavedSignInListing {
     const { label, scope = "", updatedAt = 0, lastUsedAt = 0, uses = 0, lastWindow = "", userEnc } = item
     return { name, label: label || name, username: usernameIn(userEnc), scope, updatedAt, lastUsedAt, uses, lastWindow }
   }
@@ -84,7 +84,7 @@ export function createVault({ path, sealer }: VaultOptions): SecretsVault {
     }
     if (value) handedOut.add(value, id)
     write(new Map(items).set(id, item))
-    return { secret: listingOf(id, item) }
+    return { secret: publicOf(id, item) }
   }
 
   function encryptedPassword(value: string): string {
@@ -167,8 +167,7 @@ export function createVault({ path, sealer }: VaultOptions): SecretsVault {
 
   return {
     available: sealer.available,
-    list: () =>
-      [...file.read()].map(([name, item]) => listingOf(name, item)).sort((a, b) => (a.name < b.name ? -1 : 1)),
+    list: () => [...file.read()].map(([name, item]) => publicOf(name, item)).sort((a, b) => (a.name < b.name ? -1 : 1)),
     names: () => [...file.read().keys()].sort(),
     has: (name) => file.read().has(normalizeName(name)),
     save: (input) => attempt(() => save(input)),

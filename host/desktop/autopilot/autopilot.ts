@@ -66,7 +66,7 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
 
   function start(): void {
     paused = readJson<JsonRecord>(stateFile(), {}).paused === true
-    for (const stored of folder.list()) {
+    for (const stored of folder.readAll()) {
       const read = readTaskModule(stored.source)
       if (read.ok) arm(adopt(stored, read.task))
       else history.write({ kind: "task", text: `A saved task cannot be used: ${read.errors.join(" ")}` })
@@ -88,7 +88,7 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
 
   function store(task: LiveTask, fields: Partial<StoredTask>): void {
     task.stored = { ...task.stored, ...fields }
-    folder.write(task.stored)
+    folder.writeOne(task.stored)
   }
 
   const tell = () => host.push("autopilot.onState", snapshot())
@@ -208,7 +208,7 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     const read = readTaskModule(String(source ?? ""))
     if (!read.ok) return read
     const stored = { id: `task_${newId()}`, source, approved: false, trusted: false, createdAt: Date.now() }
-    adopt(folder.write(stored), read.task)
+    adopt(folder.writeOne(stored), read.task)
     tell()
     return { ok: true, id: stored.id, task: { name: read.task.name }, sheet: approvalSheet(read.task) }
   }
@@ -219,7 +219,7 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     if (!task) return { ok: false, error: GONE }
     const read = readTaskModule(String(source ?? ""))
     if (!read.ok) return read
-    const stored = folder.write({ ...task.stored, source, approved: false, trusted: false })
+    const stored = folder.writeOne({ ...task.stored, source, approved: false, trusted: false })
     disarm(task)
     note(adopt(stored, read.task), "was changed, and waits for a new approval.")
     return { ok: true, id, task: { name: read.task.name }, sheet: approvalSheet(read.task) }

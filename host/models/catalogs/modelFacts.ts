@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, listOf, textOf } from "../../../common/json.ts"
-import { EFFORT_LEVELS, type EffortLevel } from "../../../common/records/models.ts"
+import { EFFORT_VALUES, type EffortLevel } from "../../../common/records/models.ts"
 
 /** What is known of one model at one provider. */
 export interface ModelFacts {
@@ -21,7 +21,7 @@ export interface ModelFacts {
 /** The known levels among these, always in the same order. */
 export const knownEfforts = (levels: Iterable<string>): readonly EffortLevel[] => {
   const named = new Set(levels)
-  return EFFORT_LEVELS.filter((level) => named.has(level))
+  return EFFORT_VALUES.filter((level) => named.has(level))
 }
 
 export const lowerTexts = (value: unknown): string[] =>
@@ -76,7 +76,7 @@ function effortsOf(entry: JsonRecord): readonly EffortLevel[] {
   if (entry.supports_reasoning !== true) return []
   const listed = lowerTexts(entry.reasoning_effort_levels)
   if (listed.length > 0) return knownEfforts(listed)
-  return EFFORT_LEVELS.filter((level) => {
+  return EFFORT_VALUES.filter((level) => {
     const flag = entry[`supports_${level}_reasoning_effort`]
     return typeof flag === "boolean" ? flag : level === "low" || level === "medium" || level === "high"
   })

@@ -89,7 +89,7 @@ function AddTriggers({ triggers, onAdd, onClose }: AddTriggersProps) {
   )
 }
 
-interface AppEvent {
+interface AppEventType {
   readonly slug: string
   readonly name: string
   readonly description?: string
@@ -133,7 +133,7 @@ function AppEvents({ app, triggers, onAdd }: Omit<AddTriggersProps, "onClose"> &
   )
 }
 
-type Events = { readonly list: readonly AppEvent[] } | { readonly error: string }
+type Events = { readonly list: readonly AppEventType[] } | { readonly error: string }
 
 /** Null while they load. */
 function useAppEvents(app: string): Events | null {
@@ -154,8 +154,8 @@ function useAppEvents(app: string): Events | null {
   return events
 }
 
-async function loadEvents(app: string): Promise<readonly AppEvent[]> {
+async function loadEvents(app: string): Promise<readonly AppEventType[]> {
   const answer = await getBridge()?.connectors?.triggers?.(app)
   if (!answer) throw new Error("the event catalogue is unavailable in this build")
-  return (answer.triggers ?? []) as readonly AppEvent[]
+  return (answer.triggers ?? []) as readonly AppEventType[]
 }

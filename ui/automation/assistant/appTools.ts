@@ -13,8 +13,8 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { CHANGEABLE_SETTINGS, settingValue } from "./changeableSettings.ts"
 import { resolveLibraryDocRef } from "./references.ts"
+import { SETTABLE_SETTINGS, settingValue } from "./settableSettings.ts"
 
 export const changeSetting: AssistantTool = {
   schema: toolSchema(
@@ -27,8 +27,8 @@ export const changeSetting: AssistantTool = {
   ),
   async run(args, context) {
     const given = textIn(args, "setting")
-    const refusal = `"${given}" is not a settable setting. Allowed: ${CHANGEABLE_SETTINGS.join(", ")}.`
-    const setting = oneOf(CHANGEABLE_SETTINGS, given, refusal)
+    const refusal = `"${given}" is not a settable setting. Allowed: ${SETTABLE_SETTINGS.join(", ")}.`
+    const setting = oneOf(SETTABLE_SETTINGS, given, refusal)
     const value = settingValue(setting, args.value)
     const shown = JSON.stringify(value)
     await requireConsent(context, "destructive", {

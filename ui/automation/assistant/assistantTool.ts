@@ -1,5 +1,5 @@
 import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
-import { EFFORT_LEVELS, type ToolSchema } from "../../../common/records/models.ts"
+import { EFFORT_VALUES, type ToolSchema } from "../../../common/records/models.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 import { cliEnginesAvailable, isCliEngineEnabled } from "../../terminals/engines.ts"
@@ -80,7 +80,7 @@ export function oneOf<const Word extends string>(words: readonly Word[], given: 
 }
 
 export const effortNamed = (given: string) =>
-  oneOf(EFFORT_LEVELS, given, `Unknown effort "${given}". Use one of ${EFFORT_LEVELS.join(", ")}.`)
+  oneOf(EFFORT_VALUES, given, `Unknown effort "${given}". Use one of ${EFFORT_VALUES.join(", ")}.`)
 
 /** One that is switched off is refused: the store would pass over it, and the model would report a change. */
 export function engineNamed(given: string, { account }: Pick<WorkspaceState, "account">) {

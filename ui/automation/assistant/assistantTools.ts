@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
+import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { useAppStore } from "../../state/store.ts"
 import { permissionModeOf } from "../../tools/permissions.ts"
 import type { PageTool } from "../../tools/registry.ts"
@@ -80,8 +80,8 @@ async function runAssistantTool(
   // No other chat is told of the workspace's tools, and none may use them by guessing a name.
   if (!tool || (context.chatId !== ASSISTANT_CHAT_ID && workspaceTools.includes(tool))) return undefined
   try {
-    return toolSuccess(await tool.run(args, context))
+    return toolOk(await tool.run(args, context))
   } catch (error) {
-    return toolFailure(messageOf(error))
+    return toolError(messageOf(error))
   }
 }

@@ -2,7 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { TerminalSession } from "../../../common/records/workspace.ts"
 import { list, text, toolSchema } from "../../../common/tools/schema.ts"
-import { findPlace } from "../../state/placement.ts"
+import { findChatPlacement } from "../../state/placement.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -124,7 +124,7 @@ interface Move {
 
 function chatMove({ chats, projects }: AppStore, chat: Chat, { placeFor }: Destination): Move {
   const { id, title, projectId, linkedChatIds = [] } = chat
-  const from = findPlace(projects, id) ?? { projectId, groupId: null }
+  const from = findChatPlacement(projects, id) ?? { projectId, groupId: null }
   return {
     id,
     kind: "chat",

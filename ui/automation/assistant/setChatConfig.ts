@@ -1,7 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { EFFORT_LEVELS } from "../../../common/records/models.ts"
+import { EFFORT_VALUES } from "../../../common/records/models.ts"
 import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
@@ -42,7 +42,7 @@ export const setChatConfig: AssistantTool = {
         'Model id, OpenRouter slug, or display name (e.g. "claude-opus-4-8", "anthropic/claude-opus-4.8", "Opus 4.8"). Only affects chats running the "pmr" assistant.',
       ),
       effort: choice(
-        EFFORT_LEVELS,
+        EFFORT_VALUES,
         "Reasoning effort level. Not every model offers every level - list_models shows which.",
       ),
       permission_mode: choice(

@@ -3,8 +3,8 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { flag, toolSchema } from "../../../common/tools/schema.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { type AssistantTool, unlessEmpty } from "./assistantTool.ts"
-import { CHANGEABLE_SETTINGS } from "./changeableSettings.ts"
 import { workspaceChats } from "./references.ts"
+import { SETTABLE_SETTINGS } from "./settableSettings.ts"
 
 const RECENT_DOCUMENTS = 8
 const LISTED_FOLDERS = 12
@@ -49,7 +49,7 @@ export const workspaceMap: AssistantTool = {
           .map(({ id, title, kind }) => ({ id, title, kind })),
       },
       saved_folders: settings.savedFolders.slice(0, LISTED_FOLDERS).map(({ path, label }) => ({ path, label })),
-      settings: Object.fromEntries(CHANGEABLE_SETTINGS.map((name) => [name, settings[name]])),
+      settings: Object.fromEntries(SETTABLE_SETTINGS.map((name) => [name, settings[name]])),
       note: "A live workspace-map card is shown in your dock - refer the user to it instead of re-listing everything.",
     }
   },

@@ -1,5 +1,5 @@
 import { Plus, X } from "lucide-react"
-import type { WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
+import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { Button, IconButton, SectionLabel, Toggle } from "../../shell/kit/index.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { NameInput } from "../fields/NameInput.tsx"
@@ -10,7 +10,7 @@ import type { PatchStep } from "./StepEditorOverlay.tsx"
 
 export function HelperTeamStepEditor({ step, patch }: { step: WorkflowStep; patch: PatchStep }) {
   const { title, sharedInstructions, agents = [], synthesize } = step
-  const patchHelper = (id: string, fields: Partial<WorkflowAgent>) =>
+  const patchHelper = (id: string, fields: Partial<WorkflowHelper>) =>
     patch({ agents: agents.map((helper) => (helper.id === id ? { ...helper, ...fields } : helper)) })
   return (
     <>
@@ -73,10 +73,10 @@ export function HelperTeamStepEditor({ step, patch }: { step: WorkflowStep; patc
 }
 
 interface HelperCardProps {
-  helper: WorkflowAgent
+  helper: WorkflowHelper
   /** Counts from 1. */
   position: number
-  patch: (fields: Partial<WorkflowAgent>) => void
+  patch: (fields: Partial<WorkflowHelper>) => void
   /** Absent for the only helper. */
   onRemove: (() => void) | undefined
 }

@@ -1,6 +1,6 @@
 import { nanoid } from "nanoid"
-import type { WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
-import { DEFAULT_AGENT_MODEL, DEFAULT_MERGE_MODEL, stepInstructions } from "../../../common/workflows.ts"
+import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
+import { DEFAULT_HELPER_MODEL, DEFAULT_MERGE_MODEL, stepInstructions } from "../../../common/workflows.ts"
 
 const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
 
@@ -27,10 +27,10 @@ export const newSubagentStep = (): WorkflowStep => ({
 })
 
 /** `position` counts from 1. */
-export const newHelper = (position: number): WorkflowAgent => ({
+export const newHelper = (position: number): WorkflowHelper => ({
   id: nanoid(ID_LENGTH),
   name: `Helper ${position}`,
-  model: DEFAULT_AGENT_MODEL,
+  model: DEFAULT_HELPER_MODEL,
   instructions: "",
 })
 

@@ -11,7 +11,7 @@ import { TextField } from "../fields/TextField.tsx"
 import { TimeField } from "../fields/TimeField.tsx"
 import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import { formatRunTime } from "../schedule/describeSchedule.ts"
-import { type AutomationForm, previewNextCloudRun, scheduleKinds } from "./automationForm.ts"
+import { AUTOMATION_SCHEDULE_OPTIONS, type AutomationForm, previewNextCloudRun } from "./automationForm.ts"
 import { OnlyWhileOpenHint } from "./ServerLimits.tsx"
 
 interface FieldsProps {
@@ -82,7 +82,7 @@ function CloudSchedule({ form, patch }: FieldsProps) {
           size="sm"
           ariaLabel="Repeat"
           value={kind}
-          options={scheduleKinds}
+          options={AUTOMATION_SCHEDULE_OPTIONS}
           onChange={(next) => patch({ kind: next })}
         />
         {kind === "once" && (

@@ -3,7 +3,7 @@ import { Clock, RefreshCw, Trash2 } from "lucide-react"
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudRun } from "../../../common/records/automation.ts"
+import type { WorkflowRun } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
 import {
@@ -21,7 +21,7 @@ import { CloudRunStatusIcon } from "./CloudRunStatusIcon.tsx"
 import { cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
 
 interface CloudRunListProps {
-  runs: readonly CloudRun[]
+  runs: readonly WorkflowRun[]
   /** Every automation of the workflow. */
   routineIds: readonly string[]
   isLoading: boolean
@@ -124,11 +124,11 @@ export function CloudRunList({ runs, routineIds, isLoading, problem, ask, onRelo
   )
 }
 
-const activeAndNewestFirst = (a: CloudRun, b: CloudRun): number =>
+const activeAndNewestFirst = (a: WorkflowRun, b: WorkflowRun): number =>
   Number(isRunActive(b.status)) - Number(isRunActive(a.status)) || Date.parse(b.created_at) - Date.parse(a.created_at)
 
 interface CloudRunCardProps {
-  run: CloudRun
+  run: WorkflowRun
   isBusy: boolean
   onOpen: () => void
   onDelete: () => void

@@ -12,7 +12,7 @@ import { RunSteerBox } from "./RunSteerBox.tsx"
 import { creditsLabel, runDurationLabel, stepOf } from "./runTexts.ts"
 import { useCloudRun } from "./useCloudRun.ts"
 
-const STALL_MS = 120_000
+const RUN_STALL_MS = 120_000
 const NEAR_END_PX = 80
 
 interface RunViewProps {
@@ -105,7 +105,7 @@ function shownSegments({ status, segments = [], awaiting_output }: CloudRunProgr
 }
 
 const hasStalled = ({ status, progress_at }: CloudRunProgress, now: number): boolean =>
-  status === "running" && progress_at !== null && now - Date.parse(progress_at) > STALL_MS
+  status === "running" && progress_at !== null && now - Date.parse(progress_at) > RUN_STALL_MS
 
 function metaLine(run: CloudRunProgress): string {
   const step = stepOf(run)
@@ -119,7 +119,7 @@ function metaLine(run: CloudRunProgress): string {
     .join(" · ")
 }
 
-const tones = {
+const RUN_STATUS_TONES = {
   waiting: "text-warn",
   queued: "text-accent-ink",
   running: "text-accent-ink",
@@ -130,7 +130,7 @@ const tones = {
 
 function RunStatusPill({ run: { status }, isStalled }: { run: CloudRunProgress; isStalled: boolean }) {
   return (
-    <em className={cx("run-pill", isStalled ? "text-warn" : tones[status])}>
+    <em className={cx("run-pill", isStalled ? "text-warn" : RUN_STATUS_TONES[status])}>
       {isStalled ? <TriangleAlert className="i i12" /> : isRunActive(status) && <i className="dot pulse" />}
       {isStalled ? "stalled" : status}
     </em>
@@ -184,7 +184,7 @@ function EndLine({ run: { status, error, started_at, finished_at } }: { run: Clo
   const Icon = isOk ? CircleCheck : CircleX
   const text = isOk ? "Finished." : error || (status === "canceled" ? "Stopped." : "Failed.")
   return (
-    <p className={cx("end-line", tones[status])}>
+    <p className={cx("end-line", RUN_STATUS_TONES[status])}>
       <Icon className="i" />
       <span>{text}</span>
       <time>{runDurationLabel(started_at, finished_at)}</time>

@@ -15,7 +15,8 @@ interface WorkflowAutomationPanelProps extends AutomationOwner {
 
 /** Lets the server run a workflow by itself. Belongs to one workflow for good: give it a key. */
 export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomationPanelProps) {
-  const { automation, form, patch, isOn, task, error, save, runNow, setEnabled, remove } = useAutomation(owner)
+  const { automation, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove } =
+    useAutomation(owner)
   const timezone = useAppStore((state) => resolveTimezone(state.settings.automationTimezone))
   const [isOpen, setIsOpen] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
@@ -26,7 +27,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const holdsOlderSteps = !task && automation && automation.workflow_json !== savedSteps
   const toggle = (enabled: boolean) => {
     if (enabled && !automation) setIsOpen(true)
-    void setEnabled(enabled)
+    void setAutomationEnabled(enabled)
   }
 
   return (
@@ -50,7 +51,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
           size="sm"
           disabled={Boolean(task || cannotRun)}
           title={cannotRun ?? "Run once now, in the cloud"}
-          onClick={() => void runNow()}
+          onClick={() => void runAutomationNow()}
         >
           {task === "run" ? <Spinner /> : <Play className="i i14" />} Run now
         </Button>

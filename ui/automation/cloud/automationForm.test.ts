@@ -2,9 +2,9 @@ import { expect, test } from "vitest"
 import type { CloudRoutine, StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
 import {
   type AutomationForm,
+  applyAutomationToForm,
   buildAutomationPayload,
   emptyForm,
-  formOf,
   previewNextCloudRun,
   runBlocker,
   saveBlocker,
@@ -35,7 +35,7 @@ test("what the user sets comes back from the server as it was", () => {
     { kind: "once", runAt: "2031-01-02T03:04" },
     { mode: "app", appTriggers: [gmail], attachedApps: ["gmail"] },
   ]
-  for (const form of forms) expect(formOf(stored(bodyOf(form)))).toEqual({ ...emptyForm, ...form })
+  for (const form of forms) expect(applyAutomationToForm(stored(bodyOf(form)))).toEqual({ ...emptyForm, ...form })
 })
 
 test("the server is told its own names of the models, and the limits in credits", () => {
@@ -47,7 +47,7 @@ test("the server is told its own names of the models, and the limits in credits"
     interval_minutes: 5,
   })
   expect(body.workflow_json).toContain('"model":"anthropic/claude-sonnet-5"')
-  expect(formOf(stored({ loop_budget_credits: 250, max_cost_credits_per_run: null })).limitUsd).toBe(3)
+  expect(applyAutomationToForm(stored({ loop_budget_credits: 250, max_cost_credits_per_run: null })).limitUsd).toBe(3)
 })
 
 test("the apps whose events start a run may be used in it", () => {

@@ -63,7 +63,7 @@ export const emptyForm: AutomationForm = {
   limitUsd: 5,
 }
 
-export const scheduleKinds = [
+export const AUTOMATION_SCHEDULE_OPTIONS = [
   { value: "interval", label: "At an interval" },
   { value: "daily", label: "Every day" },
   { value: "weekly", label: "Every week" },
@@ -76,7 +76,10 @@ const CREDITS_PER_USD = 100
 // ---- from and to the server ----
 
 /** The form as an automation fills it. What the automation does not say stays as it was. */
-export function formOf(automation: StoredCloudRoutine, before: AutomationForm = emptyForm): AutomationForm {
+export function applyAutomationToForm(
+  automation: StoredCloudRoutine,
+  before: AutomationForm = emptyForm,
+): AutomationForm {
   const { schedule_type, interval_minutes, at_hour, at_minute, weekdays, day_of_month, run_at, end_at } = automation
   const cap = automation.max_cost_credits_per_run ?? automation.loop_budget_credits
   const interval = splitIntervalMinutes(interval_minutes || 60)
@@ -85,7 +88,7 @@ export function formOf(automation: StoredCloudRoutine, before: AutomationForm = 
     mode: automation.trigger_kind === "app" ? "app" : "schedule",
     appTriggers: automation.app_triggers ?? [],
     attachedApps: automation.attached_apps ?? [],
-    kind: scheduleKinds.find(({ value }) => value === schedule_type)?.value ?? before.kind,
+    kind: AUTOMATION_SCHEDULE_OPTIONS.find(({ value }) => value === schedule_type)?.value ?? before.kind,
     ...(schedule_type === "interval" && { every: interval.count, unit: interval.unit }),
     ...(typeof at_hour === "number" && { time: clockValue({ hour: at_hour, minute: at_minute ?? 0 }) }),
     ...(weekdays?.length && { weekdays }),
@@ -129,7 +132,7 @@ function scheduleFields(form: AutomationForm): Partial<CloudRoutine> {
   const [run_at, end_at] = [localDateTimeToIso(form.runAt), localDateTimeToIso(form.endAt)]
   return {
     schedule_type: kind,
-    ...(kind === "interval" && { interval_minutes: intervalMinutes(form) }),
+    ...(kind === "interval" && { interval_minutes: clampIntervalMinutes(form) }),
     ...((kind === "daily" || kind === "weekly" || kind === "monthly") && { at_hour: hour, at_minute: minute }),
     ...(kind === "weekly" && { weekdays: someWeekdays(weekdays) }),
     ...(kind === "monthly" && { day_of_month: dayOfMonth }),
@@ -138,7 +141,7 @@ function scheduleFields(form: AutomationForm): Partial<CloudRoutine> {
   }
 }
 
-const intervalMinutes = ({ every, unit }: AutomationForm): number => scheduleIntervalMinutes(every, unit)
+const clampIntervalMinutes = ({ every, unit }: AutomationForm): number => scheduleIntervalMinutes(every, unit)
 
 export const isActiveAutomation = ({ enabled, status }: StoredCloudRoutine): boolean => enabled && status === "active"
 
@@ -173,7 +176,7 @@ const scheduleOf = (form: AutomationForm) => {
   return {
     repeat: form.kind,
     runAt: localDateTimeToIso(form.runAt),
-    intervalMinutes: intervalMinutes(form),
+    intervalMinutes: clampIntervalMinutes(form),
     atHour: hour,
     atMinute: minute,
     weekdays: form.weekdays,

@@ -41,7 +41,7 @@ function resolveModelSlug({ models, orAll }: Pick<AutomationContext, "models" | 
   return (all.find((model) => model.id === id) ?? all.find((model) => model.orSlug === id))?.orSlug || id
 }
 
-function withSlugs(step: WorkflowStep, context: AutomationContext): WorkflowStep {
+function withRouterSlugs(step: WorkflowStep, context: AutomationContext): WorkflowStep {
   const slug = (id: string) => resolveModelSlug(context, id)
   const { model, agents, synthesizeModel } = step
   return {
@@ -61,7 +61,7 @@ export function automationBody({ name, steps }: Workflow, context: AutomationCon
     ...blankAutomation,
     name,
     ...(model && { model: resolveModelSlug(context, model) }),
-    workflow_json: JSON.stringify({ steps: steps.map((step) => withSlugs(step, context)) }),
+    workflow_json: JSON.stringify({ steps: steps.map((step) => withRouterSlugs(step, context)) }),
     timezone: context.timezone,
   }
 }

@@ -1,9 +1,9 @@
-import type { CloudRun } from "../../../common/records/automation.ts"
+import type { WorkflowRun } from "../../../common/records/automation.ts"
 import { plainText } from "../../state/chatText.ts"
 import { formatMoment } from "../schedule/describeSchedule.ts"
 
 /** What there is to say about a run in one line, and the class of its colour. */
-export function cloudRunStatusLine(run: CloudRun): { readonly text: string; readonly tone: string } {
+export function cloudRunStatusLine(run: WorkflowRun): { readonly text: string; readonly tone: string } {
   const { status, step_title, error, output_preview } = run
   switch (status) {
     case "waiting":
@@ -22,7 +22,7 @@ export function cloudRunStatusLine(run: CloudRun): { readonly text: string; read
 }
 
 /** "" when the number of steps is not known. */
-export function stepOf({ step_index, step_total }: Pick<CloudRun, "step_index" | "step_total">): string {
+export function stepOf({ step_index, step_total }: Pick<WorkflowRun, "step_index" | "step_total">): string {
   return step_total ? `Step ${Math.min((step_index ?? 0) + 1, step_total)} of ${step_total}` : ""
 }
 

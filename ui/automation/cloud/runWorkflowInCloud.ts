@@ -2,11 +2,11 @@ import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import type {
   CloudRoutine,
-  CloudRun,
   CloudRunProgress,
   CloudRunStatus,
   StoredCloudRoutine,
   Workflow,
+  WorkflowRun,
 } from "../../../common/records/automation.ts"
 import { callServer, trackEvent } from "../../account/callServer.ts"
 import { controlCloudRun, fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
@@ -50,7 +50,7 @@ export async function runWorkflowInCloud(
 ): Promise<CloudRunResult> {
   if (workflow.steps.length === 0) return failure("Workflow has no steps.")
   trackEvent("workflow_run", "cloud")
-  const rows = new TraceRows(context.callbacks)
+  const rows = new CloudRunTrace(context.callbacks)
   rows.open("run_workflow", `Submitting “${workflow.name}” to the cloud`)
   try {
     const routineId = await upsertWorkflowRoutine(workflow, context)
@@ -58,7 +58,7 @@ export async function runWorkflowInCloud(
       rows.close(false, "stopped")
       return failure(STOPPED)
     }
-    const { id } = await callServer<CloudRun>("runRoutine", routineId, input || null)
+    const { id } = await callServer<WorkflowRun>("runRoutine", routineId, input || null)
     rows.close(true, "done")
     return await followRun(id, workflow, rows, context)
   } catch (error) {
@@ -72,7 +72,7 @@ const failure = (error: string): CloudRunResult => ({ ok: false, output: "", err
 async function followRun(
   runId: string,
   workflow: Workflow,
-  rows: TraceRows,
+  rows: CloudRunTrace,
   { isAborted }: CloudRunContext,
 ): Promise<CloudRunResult> {
   const startedAt = Date.now()
@@ -161,7 +161,7 @@ const runsTheSame = (a: CloudRoutine, b: CloudRoutine): boolean =>
   JSON.stringify(a.attached_apps ?? []) === JSON.stringify(b.attached_apps)
 
 /** Shows the run in the trace of whoever started it: one row at a time. */
-class TraceRows {
+class CloudRunTrace {
   readonly #callbacks: CloudRunContext["callbacks"]
   #row: TracedCall | undefined
   #step = -1

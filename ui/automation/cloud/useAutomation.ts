@@ -6,9 +6,9 @@ import { useAppStore } from "../../state/store.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
 import {
   type AutomationForm,
+  applyAutomationToForm,
   buildAutomationPayload,
   emptyForm,
-  formOf,
   isActiveAutomation,
   runBlocker,
 } from "./automationForm.ts"
@@ -40,12 +40,12 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     setHeld(automation)
     setIsOn(automation !== null && isActiveAutomation(automation))
     if (!automation || keepsForm) return form
-    const next = formOf(automation, form)
+    const next = applyAutomationToForm(automation, form)
     setForm(next)
     setBase(next)
     return next
   }
-  const load = async () => routineForWorkflow(await listAutomations(), workflow.id) ?? null
+  const loadAutomation = async () => routineForWorkflow(await listAutomations(), workflow.id) ?? null
 
   const attempt = async (kind: Task, work: () => Promise<void>) => {
     setTask(kind)
@@ -60,7 +60,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the panel comes into view
   useEffect(() => {
-    void attempt("load", async () => void hold(await load(), isEdited))
+    void attempt("load", async () => void hold(await loadAutomation(), isEdited))
   }, [])
 
   // The server switches it off at its limit, and a card in a chat schedules it. Saving a stale switch would undo that.
@@ -68,12 +68,12 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   const isStale = listed !== undefined && (listed.routineId !== held?.id || listed.paused === isOn)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's list has been read again
   useEffect(() => {
-    if (isStale && !task) void attempt("load", async () => void hold(await load(), isEdited))
+    if (isStale && !task) void attempt("load", async () => void hold(await loadAutomation(), isEdited))
   }, [listed])
 
-  const store = async (): Promise<StoredCloudRoutine> => {
+  const saveAutomation = async (): Promise<StoredCloudRoutine> => {
     // After a failed load there may well be one already. A second one would run, and cost, beside it.
-    const found = held === undefined ? await load() : held
+    const found = held === undefined ? await loadAutomation() : held
     const isNew = held === undefined && found !== null
     const current = isNew ? hold(found, isEdited) : form
     const enabled = isNew ? isActiveAutomation(found) : isOn
@@ -88,23 +88,23 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
 
   const save = () =>
     attempt("save", async () => {
-      const stored = await store()
+      const stored = await saveAutomation()
       toast(isActiveAutomation(stored) ? "Automation saved." : "Saved — flip the switch on when you want it to run.")
       onActivity()
     })
 
-  const runNow = async () => {
+  const runAutomationNow = async () => {
     const blocker = runBlocker(form, workflow, Date.now())
     if (blocker) return setError(blocker)
     await attempt("run", async () => {
-      const { id } = await store()
+      const { id } = await saveAutomation()
       await callServer("runRoutine", id)
       toast("Run started — it runs in the cloud now.")
       onActivity()
     })
   }
 
-  const setEnabled = async (enabled: boolean) => {
+  const setAutomationEnabled = async (enabled: boolean) => {
     if (!held) return setIsOn(enabled)
     await attempt("save", async () => {
       const automation = enabled
@@ -134,7 +134,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   }
 
   const patch = (fields: Partial<AutomationForm>) => setForm((before) => ({ ...before, ...fields }))
-  return { automation: held, form, patch, isOn, task, error, save, runNow, setEnabled, remove }
+  return { automation: held, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
 }
 
 /** Pauses every scheduled automation of the workflow; answers the one that is shown. */

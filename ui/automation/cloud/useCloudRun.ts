@@ -5,12 +5,12 @@ import { ServerCallError } from "../../account/callServer.ts"
 import { fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
 import { useAppStore } from "../../state/store.ts"
 
-const POLL_MS = 2_000
-const FAIL_LIMIT = 5
+const RUN_VIEW_POLL_MS = 2_000
+const RUN_POLL_FAIL_LIMIT = 5
 const GONE_STATUSES = [403, 404, 410]
 
 /** One run on the server, watched for as long as it goes on. */
-export function useCloudRun(runId: string, pollMs = POLL_MS) {
+export function useCloudRun(runId: string, pollMs = RUN_VIEW_POLL_MS) {
   const [run, setRun] = useState<CloudRunProgress | null>(null)
   const [error, setError] = useState("")
   const [isGone, setIsGone] = useState(false)
@@ -27,7 +27,7 @@ export function useCloudRun(runId: string, pollMs = POLL_MS) {
       setError(messageOf(failure))
       // Without an answer from the server nobody knows anything about the run.
       if (failure instanceof ServerCallError && GONE_STATUSES.includes(failure.status ?? 0)) failures.current++
-      if (failures.current >= FAIL_LIMIT) setIsGone(true)
+      if (failures.current >= RUN_POLL_FAIL_LIMIT) setIsGone(true)
     }
   }, [runId])
 

@@ -1,4 +1,4 @@
-import type { CloudRun } from "../../../common/records/automation.ts"
+import type { WorkflowRun } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { quietly } from "../../state/quietly.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
@@ -6,11 +6,11 @@ import { routinesLinkedToWorkflow } from "./cloudRoutine.ts"
 
 export interface WorkflowRuns {
   readonly routineIds: readonly string[]
-  readonly runs: readonly CloudRun[]
+  readonly runs: readonly WorkflowRun[]
 }
 
-export async function routineRuns(routineId: string): Promise<readonly CloudRun[]> {
-  const answer = await callServer<{ readonly runs?: readonly CloudRun[] } | null>("routineRuns", routineId)
+export async function routineRuns(routineId: string): Promise<readonly WorkflowRun[]> {
+  const answer = await callServer<{ readonly runs?: readonly WorkflowRun[] } | null>("routineRuns", routineId)
   return answer?.runs ?? []
 }
 

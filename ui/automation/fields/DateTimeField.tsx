@@ -9,12 +9,12 @@ import {
   firstWeekday,
   type LocalMoment,
   localDateTimeValue,
+  MONTH_NAMES,
   type Month,
-  monthNames,
   moveMonth,
   parseClockValue,
   parseLocalDateTime,
-  weekdayInitials,
+  WEEKDAY_INITIALS,
 } from "./moments.ts"
 import { TimeField } from "./TimeField.tsx"
 
@@ -64,7 +64,7 @@ export function DateTimeField({ value, onChange, placeholder = "Pick a date & ti
             <ChevronLeft className="i" />
           </IconButton>
           <b>
-            {monthNames[month.month]} {month.year}
+            {MONTH_NAMES[month.month]} {month.year}
           </b>
           <IconButton title="Next month" onClick={() => setMonth(moveMonth(month, 1))}>
             <ChevronRight className="i" />
@@ -91,7 +91,7 @@ function MonthDays({ month, chosen, onPick }: MonthDaysProps) {
   const isIn = (other: Month | null) => other?.year === month.year && other.month === month.month
   return (
     <div className="days">
-      {weekdayInitials.map((initials) => (
+      {WEEKDAY_INITIALS.map((initials) => (
         <small key={initials}>{initials}</small>
       ))}
       {Array.from({ length: daysInMonth(month) }, (_none, index) => index + 1).map((day) => (
@@ -116,4 +116,4 @@ function today(): Month & { readonly day: number } {
 }
 
 const momentLabel = ({ year, month, day, hour, minute }: LocalMoment): string =>
-  `${monthNames[month]?.slice(0, 3)} ${day}, ${year} · ${formatClock(hour, minute)}`
+  `${MONTH_NAMES[month]?.slice(0, 3)} ${day}, ${year} · ${formatClock(hour, minute)}`

@@ -2,7 +2,7 @@ import { SelectField } from "../../shell/kit/index.ts"
 import { type IntervalUnit, intervalUnitMinutes } from "../schedule/describeSchedule.ts"
 import { NumberField } from "./NumberField.tsx"
 
-const allUnits = Object.keys(intervalUnitMinutes) as IntervalUnit[]
+const INTERVAL_UNIT_OPTIONS = Object.keys(intervalUnitMinutes) as IntervalUnit[]
 
 interface IntervalFieldsProps<Unit extends IntervalUnit> {
   every: number
@@ -17,7 +17,7 @@ interface IntervalFieldsProps<Unit extends IntervalUnit> {
 export function IntervalFields<Unit extends IntervalUnit>({
   every,
   unit,
-  units = allUnits as unknown as readonly Unit[],
+  units = INTERVAL_UNIT_OPTIONS as unknown as readonly Unit[],
   onEvery,
   onUnit,
 }: IntervalFieldsProps<Unit>) {

@@ -70,7 +70,7 @@ export function localDateTimeToIso(text: string | undefined): string | undefined
 
 // ---- months ----
 
-export const monthNames = [
+export const MONTH_NAMES = [
   "January",
   "February",
   "March",
@@ -85,7 +85,7 @@ export const monthNames = [
   "December",
 ] as const
 
-export const weekdayInitials = ["Su", "Mo", "Tu", "We", "Th", "Fr", "Sa"] as const
+export const WEEKDAY_INITIALS = ["Su", "Mo", "Tu", "We", "Th", "Fr", "Sa"] as const
 
 export interface Month {
   readonly year: number

@@ -8,7 +8,7 @@ import { permissionModeLabels } from "../../tools/permissions.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
-import { ROUTINE_MODES } from "../routines/routineToolSchemas.ts"
+import { ROUTINE_PERMISSION_MODES } from "../routines/routineToolSchemas.ts"
 import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
 import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
 import { RoutineTargetPicker } from "./RoutineTargetPicker.tsx"
@@ -188,7 +188,7 @@ function HowItRuns({ draft, patch }: PartProps) {
           label="Tool permissions"
           value={permissionMode}
           onChange={(mode) => patch({ permissionMode: mode })}
-          options={ROUTINE_MODES.map((mode) => ({ value: mode, label: permissionModeLabels[mode] }))}
+          options={ROUTINE_PERMISSION_MODES.map((mode) => ({ value: mode, label: permissionModeLabels[mode] }))}
         />
       </LabeledField>
     </>

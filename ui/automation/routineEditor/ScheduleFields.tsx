@@ -16,7 +16,7 @@ import {
 } from "../schedule/describeSchedule.ts"
 import { RoutineDatesEditor } from "./RoutineDatesEditor.tsx"
 
-const repeatOptions = [
+const ROUTINE_REPEAT_OPTIONS = [
   { value: "interval", label: "At an interval" },
   { value: "daily", label: "Every day" },
   { value: "weekly", label: "Every week" },
@@ -44,7 +44,7 @@ export function ScheduleFields({ schedule, enabled, lastRunAt, onChange }: Sched
           size="sm"
           ariaLabel="Repeat"
           value={repeat}
-          options={repeatOptions}
+          options={ROUTINE_REPEAT_OPTIONS}
           onChange={(value) => onChange({ repeat: value })}
         />
         <TimeOfRepeat schedule={schedule} onChange={onChange} />

@@ -12,7 +12,7 @@ import {
   resolveProjectRef,
   resolveVaultRef,
 } from "../assistant/references.ts"
-import { REPEATS, ROUTINE_MODES } from "./routineToolSchemas.ts"
+import { REPEATS, ROUTINE_PERMISSION_MODES } from "./routineToolSchemas.ts"
 
 interface Workspace {
   readonly state: WorkspaceState
@@ -90,7 +90,7 @@ function modeOf(mode: string) {
       `permission_mode "${mode}" cannot be used by a routine: an unattended run has nobody to approve anything, so every gated call would be denied. Use "auto", "readonly" or "bypass".`,
     )
   }
-  return ROUTINE_MODES.find((known) => known === mode)
+  return ROUTINE_PERMISSION_MODES.find((known) => known === mode)
 }
 
 function limitsOf(args: JsonRecord, existing: Routine | undefined): Pick<Routine, "maxRuns" | "maxUsdTotal"> {

@@ -25,7 +25,7 @@ export interface Reply {
   readonly failed?: boolean
 }
 
-export function lastReply(chatId: string): Reply {
+export function lastAssistantReply(chatId: string): Reply {
   const message = useAppStore.getState().chats[chatId]?.messages.findLast(({ role }) => role === "assistant")
   return message ? { text: spokenText(message), messageId: message.id, failed: message.failed } : { text: "" }
 }
@@ -34,7 +34,7 @@ const spokenText = ({ segments }: ChatMessage): string =>
   segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
 
 /** How full the chat's context is, from 0 to 1, when that is known. */
-export function contextFill(chatId: string): number | undefined {
+export function contextFillRatio(chatId: string): number | undefined {
   const { contextTokens = 0, contextWindow = 0 } = useAppStore.getState().chats[chatId]?.claudeStats ?? {}
   return contextWindow > 0 ? Math.min(1, contextTokens / contextWindow) : undefined
 }

@@ -1,13 +1,13 @@
 import type { Routine } from "../../../common/records/automation.ts"
 
-const MAX_NOTES_CHARS = 12_000
+const ROUTINE_NOTES_CHARS = 12_000
 const DIVIDER = "\n\n---\n\n"
 
 const UNATTENDED_RUN_PREAMBLE =
   "This run is on a schedule and nobody is watching it. Do not ask questions or wait for approval — there is no one to answer, and the run is cut short if you wait. Decide with what you have, do the work, and say what you assumed."
 
 /** The last message in a conversation that is nearly full. */
-export const ROLLING_HANDOVER_PROMPT = [
+export const rollingHandoverPrompt = [
   "This conversation has nearly filled its context window and is about to be replaced by a fresh one.",
   "Write everything the next conversation needs into your notes file now: what you are working on, what is done and what is not, what you tried that did not work, and what to do first next time. Assume that the next conversation sees nothing but that file.",
   "Then reply with a one-line confirmation and nothing else.",
@@ -36,7 +36,7 @@ export function buildRoutinePrompt(
 
 function notesSection(file: string, { state, isReadOnly }: RoutinePromptFacts): string {
   const notes =
-    state.trim().slice(0, MAX_NOTES_CHARS) || "_(empty — this is the first run, or nothing has been written yet.)_"
+    state.trim().slice(0, ROUTINE_NOTES_CHARS) || "_(empty — this is the first run, or nothing has been written yet.)_"
   const order = `Before you finish, write \`${file}\` so it reflects where things now stand. It is the only thing that survives into your next run — this conversation may not.`
   return [`## Your notes so far — \`${file}\``, notes, ...(isReadOnly ? [] : ["", order])].join("\n")
 }

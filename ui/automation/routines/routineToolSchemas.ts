@@ -1,10 +1,10 @@
-import { EFFORT_LEVELS } from "../../../common/records/models.ts"
+import { EFFORT_VALUES } from "../../../common/records/models.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../../common/tools/schema.ts"
 
 export const REPEATS = ["interval", "daily", "weekly", "monthly", "once", "dates"] as const
 export const ENGINE_VALUES = ["pmr", "claude", "codex", "grok"] as const
 /** A run has nobody to ask, so the other modes could only refuse. */
-export const ROUTINE_MODES = ["auto", "readonly", "bypass"] as const
+export const ROUTINE_PERMISSION_MODES = ["auto", "readonly", "bypass"] as const
 
 const schedule = record(
   {
@@ -71,7 +71,7 @@ export const writeRoutineSchema = toolSchema(
     model: text(
       "Model id, slug or display name for the runs. Defaults to the current chat's model. Ignored when target.kind is \"chat\" — that run inherits the chat's own setup.",
     ),
-    effort: choice(EFFORT_LEVELS, "Reasoning effort for the runs, when the model has levels."),
+    effort: choice(EFFORT_VALUES, "Reasoning effort for the runs, when the model has levels."),
     engine: choice(
       ENGINE_VALUES,
       "Which assistant runs it. \"pmr\" is Pelmora's own engine; the others drive the user's locally installed CLI on their own subscription.",

@@ -18,7 +18,7 @@ import {
   deleteRoutineSchema,
   ENGINE_VALUES,
   listRoutinesSchema,
-  ROUTINE_MODES,
+  ROUTINE_PERMISSION_MODES,
   readRoutineRunsSchema,
   runRoutineSchema,
   writeRoutineSchema,
@@ -122,7 +122,7 @@ function routineOptions(chatId: string): JsonRecord {
       .filter(({ retired }) => !retired)
       .map(({ id, name, effort }) => ({ id, name, effort_levels: effort.length > 0 ? effort : undefined })),
     engines: ENGINE_VALUES,
-    permission_modes: ROUTINE_MODES,
+    permission_modes: ROUTINE_PERMISSION_MODES,
   }
 }
 

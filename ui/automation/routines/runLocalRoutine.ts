@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type {
   Routine,
   RoutineDueEvent,
-  RoutineFinish,
+  RoutineFinishPatch,
   RoutineRun,
   RoutineTrigger,
 } from "../../../common/records/automation.ts"
@@ -11,16 +11,16 @@ import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { userStoppedChats } from "../../state/turns.ts"
 import { permissionModeOf } from "../../tools/permissions.ts"
-import { isStopConditionMet } from "./isStopConditionMet.ts"
+import { judgeStopCondition } from "./judgeStopCondition.ts"
 import { readFolderFile } from "./readFolderFile.ts"
-import { contextFill, lastReply, type Reply, waitForChatIdle } from "./replies.ts"
+import { contextFillRatio, lastAssistantReply, type Reply, waitForChatIdle } from "./replies.ts"
 import { replaceRoutineChat, resolveRoutineChat } from "./routineChat.ts"
 import { routineCostUsd } from "./routineCost.ts"
 import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
-import { buildRoutinePrompt, ROLLING_HANDOVER_PROMPT } from "./routinePrompt.ts"
+import { buildRoutinePrompt, rollingHandoverPrompt } from "./routinePrompt.ts"
 
 const MAX_OUTPUT_CHARS = 2_000
-const RUN_TIMEOUT_MS = 60 * 60_000
+const CHAT_IDLE_TIMEOUT_MS = 60 * 60_000
 const HANDOVER_TIMEOUT_MS = 15 * 60_000
 
 type Report = (fields: Partial<RoutineRun>) => Promise<void>
@@ -34,7 +34,7 @@ export async function runLocalRoutine({ routine, runId, trigger }: RoutineDueEve
   const report: Report = async (fields) => {
     await quietly(host?.record?.({ id: runId, routineId: routine.id, ...fields }))
   }
-  let outcome: RoutineFinish
+  let outcome: RoutineFinishPatch
   try {
     outcome = (await refuse(routine, report)) ?? (await run(routine, trigger, report))
   } catch (error) {
@@ -45,7 +45,7 @@ export async function runLocalRoutine({ routine, runId, trigger }: RoutineDueEve
   await useAppStore.getState().loadRoutines()
 }
 
-async function refuse(routine: Routine, report: Report): Promise<RoutineFinish | null> {
+async function refuse(routine: Routine, report: Report): Promise<RoutineFinishPatch | null> {
   const refusal = refusalOf(routine, await routineCostUsd(routine.id))
   if (!refusal) return null
   const { status, error, disableReason } = refusal
@@ -53,7 +53,7 @@ async function refuse(routine: Routine, report: Report): Promise<RoutineFinish |
   return { ok: status === "stopped", disable: true, disableReason }
 }
 
-async function run(routine: Routine, trigger: RoutineTrigger, report: Report): Promise<RoutineFinish> {
+async function run(routine: Routine, trigger: RoutineTrigger, report: Report): Promise<RoutineFinishPatch> {
   const place = await resolveRoutineChat(routine)
   if ("error" in place) {
     await report({ status: "failed", endedAt: Date.now(), error: place.error })
@@ -64,7 +64,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const here = { liveChatId: routine.target?.kind === "fresh" ? "" : chatId, iteration }
   await report({ status: "running", chatId, iteration })
 
-  const before = { reply: lastReply(chatId), costUsd: costOf(chatId) }
+  const before = { reply: lastAssistantReply(chatId), costUsd: costOf(chatId) }
   const message = buildRoutinePrompt(routine, {
     run: routine.runCount ?? 1,
     iteration,
@@ -80,11 +80,11 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     return { ok: false, ...here }
   }
   sendMessage(message, chatId, { unattended: true })
-  const isDone = await waitForChatIdle(chatId, RUN_TIMEOUT_MS)
+  const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS)
   if (!isDone) stopStreaming(chatId)
 
-  const reply = lastReply(chatId)
-  const contextPct = contextFill(chatId)
+  const reply = lastAssistantReply(chatId)
+  const contextPct = contextFillRatio(chatId)
   const costSoFar = () => Math.max(0, costOf(chatId) - before.costUsd)
   const isStopped = isDone && userStoppedChats.has(chatId)
   const error = isStopped ? "You stopped this run before it was done." : failureOf(isDone, reply, before.reply)
@@ -108,7 +108,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     await report({ rolled: true, contextPct, costUsd: costSoFar() })
   }
   const reason =
-    !error && (await isStopConditionMet(routine, reply.text))
+    !error && (await judgeStopCondition(routine, reply.text))
       ? "Finished — its stopping condition was met."
       : limitReached(routine, await routineCostUsd(routine.id))
   if (!error && trigger !== "manual") logEvent("routine_run", `“${routine.name}” finished a run`, chatId)
@@ -134,7 +134,7 @@ async function handOver(chatId: string, { target, stateFile, memoryVaultIds }: R
   const own = target && target.kind !== "fresh" ? target.handoffPrompt?.trim() : undefined
   // Without notes or memory there is nowhere to write it.
   if ((stateFile && mayWrite(chatId)) || memoryVaultIds?.length) {
-    useAppStore.getState().sendMessage(own || ROLLING_HANDOVER_PROMPT, chatId, { unattended: true })
+    useAppStore.getState().sendMessage(own || rollingHandoverPrompt, chatId, { unattended: true })
     if (!(await waitForChatIdle(chatId, HANDOVER_TIMEOUT_MS))) useAppStore.getState().stopStreaming(chatId)
   }
 }

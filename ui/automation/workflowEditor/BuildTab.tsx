@@ -25,7 +25,7 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
     moved.splice(index + by, 0, ...moved.splice(index, 1))
     patch({ steps: moved })
   }
-  const remove = (step: WorkflowStep) => {
+  const confirmRemoveStep = (step: WorkflowStep) => {
     const onConfirm = () => patch({ steps: steps.filter((other) => other !== step) })
     if (!hasInstructions(step)) return onConfirm()
     ask({
@@ -62,7 +62,7 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
             total={steps.length}
             onOpen={() => onOpenStep(step.id)}
             onMove={(by) => move(index, by)}
-            onRemove={() => remove(step)}
+            onRemove={() => confirmRemoveStep(step)}
           />
         ))}
         <li className="node add">

@@ -63,7 +63,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
     setOpenRunId(active[0]?.id ?? null)
   }
   const setSteps = (next: readonly WorkflowStep[]) => patch({ steps: next })
-  const confirmDelete = () =>
+  const confirmDeleteWorkflow = () =>
     ask({
       title: `Delete “${draft.name}”?`,
       message:
@@ -108,7 +108,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
         <IconButton title="Duplicate workflow" onClick={() => onDuplicate(draft)}>
           <Copy className="i" />
         </IconButton>
-        <IconButton title="Delete workflow" onClick={confirmDelete}>
+        <IconButton title="Delete workflow" onClick={confirmDeleteWorkflow}>
           <Trash2 className="i" />
         </IconButton>
         <SaveButton isDirty={isDirty} onSave={() => void save()} />

@@ -3,12 +3,11 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
-import type { Workflow, WorkflowAgent, WorkflowStep } from "../../../common/records/automation.ts"
+import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import {
-  agentSystemPrompt,
   agentTask,
   consolidateReports,
-  DEFAULT_AGENT_MODEL,
+  DEFAULT_HELPER_MODEL,
   DEFAULT_MERGE_MODEL,
   failedFindings,
   MERGE_SYSTEM_PROMPT,
@@ -17,6 +16,7 @@ import {
   stepTask,
   WORKFLOW_STEP_SYSTEM_PROMPT,
   type WorkflowTexts,
+  workflowAgentSystemPrompt,
 } from "../../../common/workflows.ts"
 import { trackEvent } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
@@ -67,7 +67,7 @@ export async function runWorkflowLocally(
       if (step.outputVar) variables[step.outputVar] = output
       // What a stopped step has got to must not replace an earlier, whole result.
       if (step.outputFile && context.folder && !context.isAborted()) {
-        await writeOutput(step.outputFile, output, context)
+        await writeWorkflowOutput(step.outputFile, output, context)
         file = step.outputFile
       }
       previous = output
@@ -96,7 +96,7 @@ function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunC
   if (step.type !== "llm") {
     const count = step.agents?.length ?? 0
     const row = { kind: "sub_agent_block", text: `${step.title} · ${countOf(count, "agent")}` }
-    return traced(context, row, () => runTeam(step, texts, context))
+    return traced(context, row, () => runSubAgentBlock(step, texts, context))
   }
   const row = { kind: "llm_block", text: `${step.title} · ${modelNamed(step.model).name}`, owner: step.id }
   return traced(context, row, () =>
@@ -106,12 +106,18 @@ function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunC
 
 // ---- teams ----
 
-async function runTeam(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
+async function runSubAgentBlock(
+  step: WorkflowStep,
+  texts: WorkflowTexts,
+  context: WorkflowRunContext,
+): Promise<string> {
   const { agents = [], title, synthesize, synthesizeModel } = step
   if (agents.length === 0) return texts.previous || texts.input
   const reports = await mapWithConcurrency(agents, AGENTS_AT_ONCE, async (agent) => {
     if (context.isAborted()) return []
-    const findings = await runTeamAgent(agent, step, texts, context).catch((error) => failedFindings(messageOf(error)))
+    const findings = await runWorkflowAgent(agent, step, texts, context).catch((error) =>
+      failedFindings(messageOf(error)),
+    )
     return [{ name: agent.name, findings }]
   })
   const digest = consolidateReports(title, reports.flat())
@@ -129,15 +135,15 @@ async function runTeam(step: WorkflowStep, texts: WorkflowTexts, context: Workfl
   )
 }
 
-function runTeamAgent(
-  agent: WorkflowAgent,
+function runWorkflowAgent(
+  agent: WorkflowHelper,
   { sharedInstructions, maxRounds }: WorkflowStep,
   texts: WorkflowTexts,
   context: WorkflowRunContext,
 ): Promise<string> {
-  const model = agent.model || DEFAULT_AGENT_MODEL
+  const model = agent.model || DEFAULT_HELPER_MODEL
   const row = { kind: "sub_agent", text: `${agent.name} · ${modelNamed(model).name}`, owner: agent.id }
-  const system = agentSystemPrompt(WORKFLOW_STEP_SYSTEM_PROMPT, agent, AGENT_TOOLS)
+  const system = workflowAgentSystemPrompt(WORKFLOW_STEP_SYSTEM_PROMPT, agent, AGENT_TOOLS)
   const task = agentTask(agent, sharedInstructions, texts)
   return traced(context, row, () => runAgent({ ...agent, model, maxRounds, system, task }, context))
 }
@@ -205,7 +211,7 @@ async function traced<Answer>(
   }
 }
 
-function writeOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
+function writeWorkflowOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
   return traced(context, { kind: "wf_write", text: path }, async () => {
     if ((await context.gateTool("write_file", { path, content })) === "deny") {
       throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)

@@ -1,12 +1,12 @@
 import { asText } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
 import type { PageTool, PageToolContext } from "../../tools/registry.ts"
 import { runWorkflowLocally, type WorkflowRunResult } from "./runWorkflow.ts"
-import { findSavedWorkflow, runnableWorkflows } from "./savedWorkflows.ts"
+import { findSavedWorkflow, savedWorkflowList } from "./savedWorkflows.ts"
 
 export const WORKFLOW_OUTPUT_CHARS = 12_000
 const PARTIAL_OUTPUT_CHARS = 2_000
@@ -31,8 +31,8 @@ export const runWorkflow: PageTool = {
     const requested = asText(args.workflow) || asText(args.name)
     const workflow = findSavedWorkflow(workflows, requested)
     if (!workflow) {
-      const names = runnableWorkflows(workflows).map(({ name }) => name)
-      return toolFailure(
+      const names = savedWorkflowList(workflows).map(({ name }) => name)
+      return toolError(
         `No saved workflow matches "${requested}" (an ambiguous name matches nothing on purpose). Saved: ${names.join(", ") || "(none)"}`,
       )
     }

@@ -2,14 +2,14 @@ import { countOf } from "../../../common/countOf.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 
 /** Those that can be run. */
-export const runnableWorkflows = (workflows: readonly Workflow[]): readonly Workflow[] =>
+export const savedWorkflowList = (workflows: readonly Workflow[]): readonly Workflow[] =>
   workflows.filter(({ steps }) => steps.length > 0)
 
 /** By id, name or the beginning of a name. What fits several workflows finds none, so that the wrong one never runs. */
 export function findSavedWorkflow(workflows: readonly Workflow[], requested: string): Workflow | undefined {
   const wanted = requested.trim()
   if (!wanted) return undefined
-  const runnable = runnableWorkflows(workflows)
+  const runnable = savedWorkflowList(workflows)
   const byId = runnable.find(({ id }) => id === wanted)
   if (byId) return byId
   const lower = wanted.toLowerCase()
@@ -21,7 +21,7 @@ export function findSavedWorkflow(workflows: readonly Workflow[], requested: str
 
 /** Tells the agent which workflows there are; "" without any. */
 export function savedWorkflowsPromptSection(workflows: readonly Workflow[]): string {
-  const runnable = runnableWorkflows(workflows)
+  const runnable = savedWorkflowList(workflows)
   if (runnable.length === 0) return ""
   return [
     "## Saved workflows",

@@ -4,14 +4,14 @@ import type { MessageSegment } from "../../../common/records/chat.ts"
 import { takeFirstFence } from "../../engine/fences/fencedBlocks.ts"
 import type { WorkflowRunResult } from "./runWorkflow.ts"
 import { WORKFLOW_OUTPUT_CHARS } from "./runWorkflowTool.ts"
-import { runnableWorkflows, savedWorkflowLine } from "./savedWorkflows.ts"
+import { savedWorkflowLine, savedWorkflowList } from "./savedWorkflows.ts"
 
 /** By it a command-line agent has a workflow run, because it cannot call the application's tools. */
 const RUN_WORKFLOW_FENCE = "pmr-run-workflow"
 
 /** Teaches the fence and lists the workflows; "" without any. */
 export function savedWorkflowsFencePromptSection(workflows: readonly Workflow[]): string {
-  const runnable = runnableWorkflows(workflows)
+  const runnable = savedWorkflowList(workflows)
   if (runnable.length === 0) return ""
   return [
     "## Saved workflows (Pelmora)",

@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
 import { appSlashCommands } from "../../state/appSlashCommands.ts"
-import { builtinPlaybooks } from "../../state/builtinPlaybooks.ts"
+import { builtinSkills } from "../../state/builtinSkills.ts"
 import { CLI_ENGINES } from "../../terminals/engines.ts"
 import { buildSendOptions } from "./buildSendOptions.ts"
 import { mentionRows } from "./mentionRows.ts"
@@ -28,7 +28,7 @@ for (const [name, marked, expected] of tokens) {
 }
 
 test("the slash menu finds commands and playbooks by the words of their names", () => {
-  const sources = { engine: undefined, appCommands: appSlashCommands, playbooks: builtinPlaybooks }
+  const sources = { engine: undefined, appCommands: appSlashCommands, playbooks: builtinSkills }
   const names = (query: string) => slashRows(query, sources).map(({ name }) => name)
   assert.deepEqual(names("co"), ["/compact", "/context", "/cost"])
   assert.deepEqual(names("play"), ["/new-playbook"])

@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { wait } from "../../state/quietly.ts"
 import { pairToolResults } from "../history/storedTranscript.ts"
@@ -114,12 +114,12 @@ async function runOwnDesktopTool(
 ): Promise<ToolResult | undefined> {
   if (!schemas.some((schema) => schema.function.name === name)) return undefined
   if (name === "desktop_listen") {
-    return toolFailure(
+    return toolError(
       "A sub-agent cannot listen to the user's computer: the only sound there is to record is the one coming out of THEIR speakers, and nobody is watching a background agent. Ask the main chat to listen and pass you what it heard.",
     )
   }
   if (name !== "agent_desktops" && !isAgentDesktopTarget(args)) {
-    return toolFailure(
+    return toolError(
       'A sub-agent cannot act on the user\'s own screen. Start a machine of your own with agent_desktops (action "create") and pass the id it returns as `where` on every desktop call.',
     )
   }

@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, textOf } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
+import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { hasDesktopBridge } from "../../computer/desktopTarget.ts"
 import { buildDesktopToolSchemas } from "../../computer/desktopToolSchemas.ts"
@@ -62,32 +62,32 @@ export async function runSubAgentsTool(args: JsonRecord, context: SubAgentContex
   if (action === "list") return list()
   if (action === "spawn") return spawn(args, context)
   if (action !== "check" && action !== "say" && action !== "stop") {
-    return toolFailure(`Unknown action "${action}". Use spawn, list, check, say or stop.`)
+    return toolError(`Unknown action "${action}". Use spawn, list, check, say or stop.`)
   }
   const id = textOf(args.id)
   const agent = findSubAgent(id, context.meta.chatId)
-  if (!agent) return toolFailure(`There is no sub-agent "${id}". ${subAgentRoster()}`)
-  if (action === "check") return toolSuccess({ agent: agentSnapshot(agent, true) })
+  if (!agent) return toolError(`There is no sub-agent "${id}". ${subAgentRoster()}`)
+  if (action === "check") return toolOk({ agent: agentSnapshot(agent, true) })
   return action === "say" ? say(agent, textOf(args.message).trim(), context) : stop(agent, context)
 }
 
 function list(): ToolResult {
   const agents = [...subAgentRegistry.values()].map((agent) => agentSnapshot(agent, false))
-  return toolSuccess({ agents, ...(!agents.length && { note: 'No sub-agents yet. action "spawn" starts one.' }) })
+  return toolOk({ agents, ...(!agents.length && { note: 'No sub-agents yet. action "spawn" starts one.' }) })
 }
 
 async function say(agent: SubAgent, message: string, context: SubAgentContext): Promise<ToolResult> {
-  if (!message) return toolFailure("say needs a message — what do you want to ask or tell the sub-agent?")
-  if (message.length > TEXT_LIMIT) return toolFailure(`That message is ${message.length} chars (max 8000).`)
+  if (!message) return toolError("say needs a message — what do you want to ask or tell the sub-agent?")
+  if (message.length > TEXT_LIMIT) return toolError(`That message is ${message.length} chars (max 8000).`)
   if (agent.state === "running") {
-    return toolFailure(
+    return toolError(
       `"${agent.name}" is still working on the last thing (${secondsSince(agent.lastActivityAt)}s since its last tool call). Use action "check" to see where it is, and say again once it is idle.`,
     )
   }
   agent.history.push({ role: "user", content: message })
   cancelWithTurn([agent], context)
   await runSubAgent(agent, context)
-  return toolSuccess({ agent: agentSnapshot(agent, true) })
+  return toolOk({ agent: agentSnapshot(agent, true) })
 }
 
 async function stop(agent: SubAgent, { desktop }: SubAgentContext): Promise<ToolResult> {
@@ -100,7 +100,7 @@ async function stop(agent: SubAgent, { desktop }: SubAgentContext): Promise<Tool
   }
   const left = agent.vms.filter((id) => !stopped.includes(id))
   subAgentRegistry.delete(agent.id)
-  return toolSuccess({
+  return toolOk({
     stopped: agent.id,
     name: agent.name,
     machines_stopped: stopped,
@@ -121,19 +121,19 @@ async function spawn(args: JsonRecord, context: SubAgentContext): Promise<ToolRe
   const tasks = readTasks(args.tasks)
   const shared = textOf(args.shared_context).trim()
   const refusal = refusalOf(tasks, shared, context)
-  if (refusal) return toolFailure(refusal)
+  if (refusal) return toolError(refusal)
 
   const batch = tasks.map((task, index) => start(task, index, shared, context))
   const agents = batch.map(({ agent }) => agent)
   cancelWithTurn(agents, context)
   if (args.wait === false) {
-    return toolSuccess({
+    return toolOk({
       started: agents.map((agent) => agentSnapshot(agent, false)),
       note: 'Running in the background. Carry on with your own work and use action "check" (or "list") to see how they are getting on; "say" to ask one something once it is idle. They stop working when your turn ends, so collect what you need before your final answer.',
     })
   }
   await Promise.all(batch.map(({ run }) => run))
-  return toolSuccess({
+  return toolOk({
     agents: agents.map(({ id, name, state, error, report }) => ({ id, name, state, ...(error && { error }), report })),
     note: 'These agents are still here: ask one a follow-up with action "say", or stop it with action "stop" when you are done — an idle agent holding a machine holds real memory.',
   })

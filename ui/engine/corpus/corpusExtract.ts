@@ -2,7 +2,7 @@ import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, listOf, textOf } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { completeOnce } from "../../models/oneShot.ts"
@@ -45,13 +45,13 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
   const given = listOf(args.paths)
   const paths = given.length ? given.map((path) => textOf(path).trim()).filter(Boolean) : ["."]
   if (!paths.length) {
-    return toolFailure(
+    return toolError(
       "paths must be strings (files or folders relative to the working folder), or omitted to sweep the whole working folder.",
     )
   }
   const outside = paths.filter(leavesFolder)
   if (outside.length) {
-    return toolFailure(
+    return toolError(
       `corpus_extract only reads inside the working folder — rejected: ${outside.join(", ")}. Use paths relative to the working folder (no absolute paths, no "..").`,
     )
   }
@@ -60,14 +60,14 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
   const notes = [...listing, ...(isCapped ? [CAPPED] : [])]
   if (!files.length) {
     const searched = `No extractable files (.md/.txt/.markdown) found under: ${paths.join(", ")}.`
-    return toolFailure([searched, ...notes].join(" "))
+    return toolError([searched, ...notes].join(" "))
   }
   const found = await extractAll(files, args, context)
-  if (context.isAborted()) return toolFailure("corpus_extract aborted by the user - partial results discarded.")
+  if (context.isAborted()) return toolError("corpus_extract aborted by the user - partial results discarded.")
   if (found.isCut) notes.push(BUDGET_SPENT)
   if (!found.chunks) {
     const reasons = [...notes, ...found.failures].join("; ") || "The matched files were empty."
-    return toolFailure(`No content could be extracted. ${reasons}`)
+    return toolError(`No content could be extracted. ${reasons}`)
   }
   const failed = found.failures.toSorted().map((failure) => `FAILED ${failure} - coverage is incomplete there.`)
   const rows = mergeLedgerRows(found.rows)

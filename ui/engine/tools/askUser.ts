@@ -1,4 +1,4 @@
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
+import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { normalizeQuestions } from "../fences/questions.ts"
@@ -30,7 +30,7 @@ export const askUser: PageTool = {
   async run(_name, args, { run }) {
     const questions = normalizeQuestions(args)
     if (!questions.length) {
-      return toolFailure(
+      return toolError(
         "ask_user needs questions:[{question, options:[{label, description?}]}] - nothing usable was provided.",
       )
     }
@@ -43,5 +43,5 @@ export const askUser: PageTool = {
 }
 
 export function shownCard(note: string) {
-  return toolSuccess({ shown: true, note })
+  return toolOk({ shown: true, note })
 }

@@ -1,4 +1,4 @@
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { parsePlanRequest } from "../fences/planFence.ts"
@@ -20,7 +20,7 @@ export const plan: PageTool = {
   async run(_name, args, { run }) {
     const request = parsePlanRequest(args)
     if (!request) {
-      return toolFailure(
+      return toolError(
         "plan needs a non-empty plan_markdown — the written plan is the only thing the user sees before deciding.",
       )
     }

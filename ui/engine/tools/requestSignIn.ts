@@ -1,6 +1,6 @@
 import { recordOf, textOf } from "../../../common/json.ts"
 import type { SignInRequest } from "../../../common/records/chat.ts"
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { shownCard } from "./askUser.ts"
@@ -35,7 +35,7 @@ export const requestSignIn: PageTool = {
   async run(_name, args, { run }) {
     const request = normalizeSignInRequest(args)
     if (!request) {
-      return toolFailure("request_sign_in needs a service - what the sign-in is for, e.g. LinkedIn.")
+      return toolError("request_sign_in needs a service - what the sign-in is for, e.g. LinkedIn.")
     }
     run.reply.addSegment({ kind: "signin", request })
     run.endAfterCall()

@@ -1,4 +1,4 @@
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
+import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import type { PageTool } from "../../tools/registry.ts"
 import { normalizeSuggestedTasks } from "../fences/suggestedTasks.ts"
@@ -18,11 +18,11 @@ export const suggestTask: PageTool = {
   async run(_name, args, { run }) {
     const tasks = normalizeSuggestedTasks(args)
     if (!tasks.length) {
-      return toolFailure("suggest_task needs {title, prompt} (prompt self-contained) - nothing usable was provided.")
+      return toolError("suggest_task needs {title, prompt} (prompt self-contained) - nothing usable was provided.")
     }
     run.reply.addSegment({ kind: "tasks", tasks })
     const note =
       "Suggestion chip shown - the user can start or dismiss it. Continue your current task; do not mention the suggestion again."
-    return toolSuccess({ flagged: tasks.map(({ title }) => title), note })
+    return toolOk({ flagged: tasks.map(({ title }) => title), note })
   },
 }

@@ -1,4 +1,4 @@
-import { toolFailure } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { choice, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -24,7 +24,7 @@ export const todoWrite: PageTool = {
   async run(_name, args, { chatId }) {
     const todos = normalizeTodos(args)
     if (!todos) {
-      return toolFailure(
+      return toolError(
         "todo_write needs todos:[{content, status}] with at least one item - nothing usable was provided.",
       )
     }

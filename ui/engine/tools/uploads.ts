@@ -1,6 +1,6 @@
 import { textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import { toolFailure, toolSuccess } from "../../../common/tools/result.ts"
+import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageTool } from "../../tools/registry.ts"
@@ -12,16 +12,16 @@ export const uploads: PageTool = {
     const state = useAppStore.getState()
     if (name === uploadMemoryNoteSchema.function.name) {
       const note = textOf(args.name).trim()
-      return note ? uploaded(note, await state.uploadMemoryNoteToCloud(note)) : toolFailure("name is required.")
+      return note ? uploaded(note, await state.uploadMemoryNoteToCloud(note)) : toolError("name is required.")
     }
     const wanted = textOf(args.id).trim() || textOf(args.title).trim()
     const named = (text: string) => text.toLowerCase() === wanted.toLowerCase()
     const document = state.library.find(({ id }) => named(id)) ?? state.library.find(({ title }) => named(title))
-    if (!wanted || !document) return toolFailure(`No Library document matches "${wanted}".`)
+    if (!wanted || !document) return toolError(`No Library document matches "${wanted}".`)
     return uploaded(document.title, await state.uploadLibraryDocToCloud(document.id))
   },
 }
 
 function uploaded(what: string, answer: HostResult) {
-  return answer.ok ? toolSuccess({ uploaded: what }) : toolFailure(answer.error)
+  return answer.ok ? toolOk({ uploaded: what }) : toolError(answer.error)
 }

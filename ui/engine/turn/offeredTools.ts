@@ -6,7 +6,7 @@ import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/up
 import { assistantToolSchemas } from "../../automation/assistant/assistantTools.ts"
 import { ROUTINE_TOOLS } from "../../automation/routines/routineToolSchemas.ts"
 import { runWorkflowSchema } from "../../automation/workflows/runWorkflowTool.ts"
-import { runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
+import { savedWorkflowList } from "../../automation/workflows/savedWorkflows.ts"
 import { WORKFLOW_TOOLS } from "../../automation/workflows/workflowToolSchemas.ts"
 import { getBridge } from "../../bridge.ts"
 import { autopilotToolSchemas, hasAutopilotBridge } from "../../computer/autopilotTools.ts"
@@ -45,7 +45,7 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     chat.isAssistant && assistantToolSchemas,
     !isPersonalModel && WORKFLOW_TOOLS,
     !isPersonalModel && ROUTINE_TOOLS,
-    !isPersonalModel && fileToolsAvailable() && runnableWorkflows(workflows).length > 0 && [runWorkflowSchema],
+    !isPersonalModel && fileToolsAvailable() && savedWorkflowList(workflows).length > 0 && [runWorkflowSchema],
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],

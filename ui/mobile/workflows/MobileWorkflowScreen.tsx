@@ -1,7 +1,7 @@
 import { Play, Trash2 } from "lucide-react"
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
-import type { CloudRun, Workflow } from "../../../common/records/automation.ts"
+import type { Workflow, WorkflowRun } from "../../../common/records/automation.ts"
 import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
 import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
@@ -104,7 +104,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
   )
 }
 
-function RunRow({ run }: { run: CloudRun }) {
+function RunRow({ run }: { run: WorkflowRun }) {
   const { id, status, output_preview, error, trigger_reason, created_at } = run
   const { push } = useMobileNav()
   return (

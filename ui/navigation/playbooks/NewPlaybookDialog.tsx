@@ -1,7 +1,7 @@
 import "./playbooks.css"
 import { Paperclip, X } from "lucide-react"
 import { useState } from "react"
-import type { PlaybookInput } from "../../../common/records/automation.ts"
+import type { PlaybookDraft } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
 import { formatFileSize } from "../../shell/display/fileSize.ts"
 import { Button, IconButton, Modal, NamedIcon, Spinner, Toggle, useEscape } from "../../shell/kit/index.ts"
@@ -137,7 +137,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
 }
 
 /** Answers whether the playbook was written; otherwise the user has been told why not. */
-async function submitPlaybook(input: PlaybookInput): Promise<boolean> {
+async function submitPlaybook(input: PlaybookDraft): Promise<boolean> {
   const { createPlaybook, attachPlaybook, pushToast } = useAppStore.getState()
   const made = await createPlaybook(input)
   if (!made.ok) {

@@ -1,7 +1,7 @@
 import { Plus } from "lucide-react"
 import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
-import type { KeyImport, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
+import type { KeyImportResult, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, ConfirmDialog, Notice, TitledBlock } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -41,7 +41,7 @@ export function ApiKeysSettings() {
     setError("")
     setNotice("")
   }
-  const take = async (imported: KeyImport) => {
+  const take = async (imported: KeyImportResult) => {
     setNotice(describeImport(imported))
     setTarget(null)
     await load()
@@ -52,7 +52,7 @@ export function ApiKeysSettings() {
       take(accepted(await envKeys.import?.({ ...keys, text }), "Those keys could not be saved.")),
     )
   }
-  const importFile = (keys: NewKeys) => {
+  const importEnvFile = (keys: NewKeys) => {
     setNotice("")
     return run("work", async () => {
       const answer = await envKeys.importFile?.(keys)
@@ -107,7 +107,7 @@ export function ApiKeysSettings() {
             isBusy={isBusy}
             canSave={hasKeyStore && !isBusy}
             onSave={(keys, text) => void importText(keys, text)}
-            onImportFile={(keys) => void importFile(keys)}
+            onImportFile={(keys) => void importEnvFile(keys)}
             onCancel={() => open(null)}
           />
         ) : (
@@ -129,7 +129,7 @@ export function ApiKeysSettings() {
   )
 }
 
-function describeImport({ saved, skipped }: KeyImport): string {
+function describeImport({ saved, skipped }: KeyImportResult): string {
   const done = `Saved ${countOf(saved.length, "key")}.`
   if (skipped.length === 0) return done
   return `${done} ${skipped.length} skipped: ${skipped.map(({ name }) => name).join(", ")}`

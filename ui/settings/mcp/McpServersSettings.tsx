@@ -15,21 +15,23 @@ import { McpServerRow } from "./McpServerRow.tsx"
 const nameOf = (engine: McpEngine) => (engine === "pmr" ? "Pelmora" : CLI_ENGINES[engine].name)
 
 /** Each command-line agent keeps tool servers of its own. */
-const targets = ([...enabledCliEngines, "pmr"] as const).map((value) => ({ value, label: nameOf(value) }))
+const MCP_TARGET_ENGINES = ([...enabledCliEngines, "pmr"] as const).map((value) => ({ value, label: nameOf(value) }))
 
 /** The tool servers that the user has added. */
 export function McpServersSettings() {
-  const [engine, setEngine] = useState<McpEngine>(targets[0]!.value)
-  const hasChoice = targets.length > 1
+  const [engine, setEngine] = useState<McpEngine>(MCP_TARGET_ENGINES[0]!.value)
+  const hasChoice = MCP_TARGET_ENGINES.length > 1
   return (
-    <TitledBlock title={`MCP servers${hasChoice ? ` · ${nameOf(engine)}` : ""}`} desc={describe(engine)}>
-      {hasChoice && <SegmentedControl label="Whose servers" value={engine} options={targets} onChange={setEngine} />}
+    <TitledBlock title={`MCP servers${hasChoice ? ` · ${nameOf(engine)}` : ""}`} desc={mcpSectionBlurb(engine)}>
+      {hasChoice && (
+        <SegmentedControl label="Whose servers" value={engine} options={MCP_TARGET_ENGINES} onChange={setEngine} />
+      )}
       <McpServers key={engine} engine={engine} />
     </TitledBlock>
   )
 }
 
-function describe(engine: McpEngine): string {
+function mcpSectionBlurb(engine: McpEngine): string {
   const name = nameOf(engine)
   return engine === "pmr"
     ? "Connect Model Context Protocol tool servers to the Pelmora engine — their tools become available in your Pelmora chats. The app hosts them directly; no terminal, no CLI."
@@ -52,9 +54,9 @@ function McpServers({ engine }: { engine: McpEngine }) {
     const answer = accepted(await mcp?.list?.(engine), "Could not list MCP servers.")
     setServers(Array.isArray(answer.servers) ? answer.servers : [])
   }
-  const reload = () => run("list", list)
+  const reloadMcpServers = () => run("list", list)
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the tab is shown
-  useEffect(() => void reload(), [])
+  useEffect(() => void reloadMcpServers(), [])
 
   const loadTools = async () => {
     if (tools) return
@@ -66,7 +68,7 @@ function McpServers({ engine }: { engine: McpEngine }) {
     setError("")
   }
 
-  const save = async (server: McpServerInput) => {
+  const saveMcpServer = async (server: McpServerInput) => {
     const isNew = editing === "new"
     const isSaved = await run("change", async () => {
       const failure = isNew ? "Could not add the server." : "Could not save the changes."
@@ -76,19 +78,19 @@ function McpServers({ engine }: { engine: McpEngine }) {
     })
     if (!isSaved) return
     setEditing(null)
-    await reload()
+    await reloadMcpServers()
   }
   const remove = async (name: string) => {
     const isRemoved = await run("change", async () => {
       accepted(await mcp?.remove?.(engine, name), "Could not remove the server.")
     })
-    if (isRemoved) await reload()
+    if (isRemoved) await reloadMcpServers()
   }
   const setEnabled = async (name: string, enabled: boolean) => {
     const isSwitched = await run("change", async () => {
       accepted(await mcp?.setEnabled?.(engine, name, enabled), "Could not switch the server.")
     })
-    if (isSwitched) await reload()
+    if (isSwitched) await reloadMcpServers()
   }
 
   return (
@@ -125,7 +127,7 @@ function McpServers({ engine }: { engine: McpEngine }) {
             names={(servers ?? []).map(({ name }) => name)}
             isOwn={isOwn}
             isBusy={isBusy}
-            onSave={(server) => void save(server)}
+            onSave={(server) => void saveMcpServer(server)}
             onClose={() => open(null)}
           />
         ) : (
@@ -133,7 +135,7 @@ function McpServers({ engine }: { engine: McpEngine }) {
             <Button variant="ghost" disabled={isBusy} onClick={() => open("new")}>
               <Plus className="i" /> Add MCP server
             </Button>
-            <Button variant="subtle" disabled={running === "list"} onClick={() => void reload()}>
+            <Button variant="subtle" disabled={running === "list"} onClick={() => void reloadMcpServers()}>
               <RefreshCw className={running === "list" ? "i turning" : "i"} /> Re-check
             </Button>
           </div>

@@ -68,7 +68,7 @@ export function ModelProvidersSettings() {
       if (models > 0) setConnected(account)
     })
   }
-  const refresh = () => {
+  const refreshProviderModels = () => {
     begin()
     return run("refresh", async () => {
       await envKeys.refreshCatalog?.()
@@ -164,7 +164,7 @@ export function ModelProvidersSettings() {
                 variant="subtle"
                 title="Ask each provider for its models again, and re-read their prices and reasoning levels"
                 disabled={running !== null}
-                onClick={() => void refresh()}
+                onClick={() => void refreshProviderModels()}
               >
                 {running === "refresh" ? <Spinner /> : <RefreshCw className="i" />} Refresh models
               </Button>

@@ -6,7 +6,7 @@ import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { answered, quietly } from "../quietly.ts"
 import { enterAccount, leaveAccount } from "../session.ts"
 import type { Slice } from "../slice.ts"
-import { leaveSync } from "../sync/triggers.ts"
+import { resetChatSyncState } from "../sync/triggers.ts"
 
 /** The sign-ins answer whether the user is signed in; the reason why not stands in `auth`. */
 export interface AccountActions {
@@ -84,7 +84,7 @@ export const accountActions: Slice<AccountActions> = (set, get) => {
 
     async signOut() {
       stopEventTracking()
-      leaveSync()
+      resetChatSyncState()
       await quietly(getBridge()?.api?.("logout"))
       leaveAccount(set)
       await get().saveLayout()

@@ -1,4 +1,4 @@
-import type { ProviderGroup } from "../../../common/records/credentials.ts"
+import type { ProviderGroupEntry } from "../../../common/records/credentials.ts"
 import type { StandIns } from "../../../common/records/localServer.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
@@ -43,7 +43,10 @@ export const modelListActions: Slice<ModelListActions> = (set, get) => {
 }
 
 /** Chats on a key that has just gone fall back. One that this computer never had may be another computer's. */
-function withProviderGroups(state: WorkspaceState, providerGroups: readonly ProviderGroup[]): Partial<WorkspaceState> {
+function withProviderGroups(
+  state: WorkspaceState,
+  providerGroups: readonly ProviderGroupEntry[],
+): Partial<WorkspaceState> {
   const gone = state.providerGroups.filter(({ id }) => !providerGroups.some((group) => group.id === id))
   if (gone.length === 0) return { providerGroups }
   const isOrphan = ({ model }: { model: string }) => gone.some(({ id }) => id === parseByoModelId(model)?.group)

@@ -7,7 +7,7 @@ import type { Slice } from "../slice.ts"
 const MAX_LABEL_CHARS = 200
 
 /** Activities that also count as usage, under the name on the right. */
-const usageKinds: Partial<Record<ActivityKind, UsageEventKind>> = {
+const EVENT_USAGE_KINDS: Partial<Record<ActivityKind, UsageEventKind>> = {
   prompt_sent: "chat_message",
   chat_created: "chat_start",
   memory_saved: "memory_save",
@@ -35,7 +35,7 @@ export const noticeActions: Slice<NoticeActions> = (set, get) => ({
   logEvent(kind, label, chatId) {
     const text = label.trim()
     if (!text) return
-    const usageKind = usageKinds[kind]
+    const usageKind = EVENT_USAGE_KINDS[kind]
     if (usageKind) trackEvent(usageKind)
     set(({ events }) => {
       const [newest] = events

@@ -1,10 +1,10 @@
 import { messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { PlaybookInput, Workflow } from "../../../common/records/automation.ts"
+import type { PlaybookDraft, Workflow } from "../../../common/records/automation.ts"
 import { workflowRunTagOf } from "../../../common/workflows.ts"
 import { callServer, hasServerApi, isDemoMode } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
-import { withBuiltinPlaybooks } from "../builtinPlaybooks.ts"
+import { withBuiltinPlaybooks } from "../builtinSkills.ts"
 import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 import { listAutomations, workflowSchedules } from "../workflowSchedules.ts"
@@ -19,7 +19,7 @@ export interface WorkflowActions {
   resetWorkflow: (workflowId: string) => Promise<void>
   refreshWorkflowSchedules: () => Promise<void>
   loadPlaybooks: () => Promise<void>
-  createPlaybook: (playbook: PlaybookInput) => Promise<HostResult<{ id: string }>>
+  createPlaybook: (playbook: PlaybookDraft) => Promise<HostResult<{ id: string }>>
 }
 
 export const workflowActions: Slice<WorkflowActions> = (set, get) => ({

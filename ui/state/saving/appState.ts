@@ -9,16 +9,16 @@ import { stripModelAttachmentData } from "./stripAttachments.ts"
 type Chats = Readonly<Record<string, Chat>>
 
 /** The chats as the host has them. Null: unknown, so the next save is whole. */
-let savedChats: Chats | null = null
+let lastSavedChats: Chats | null = null
 
 /** After the start, when the host has every chat in a file of its own. */
 export function setSavedChats(chats: Chats): void {
-  savedChats = chats
+  lastSavedChats = chats
 }
 
 /** For chats that come after the start. */
 export function addSavedChats(chats: Chats): void {
-  savedChats &&= { ...savedChats, ...chats }
+  lastSavedChats &&= { ...lastSavedChats, ...chats }
 }
 
 /**
@@ -28,22 +28,22 @@ export function addSavedChats(chats: Chats): void {
 export function persistAppState(state: WorkspaceState, onAnswer: (failure: string | null) => void): void {
   const appState = getBridge()?.appState
   const refused = (error: unknown) => {
-    savedChats = null
+    lastSavedChats = null
     onAnswer(messageOf(error))
   }
   if (appState?.patch) {
-    const patch = statePatch(state, savedChats)
-    savedChats = state.chats
+    const patch = statePatch(state, lastSavedChats)
+    lastSavedChats = state.chats
     appState.patch(patch).then(() => onAnswer(null), refused)
   } else if (appState?.set) {
-    const whole = { ...stateMeta(state), chats: stripped(Object.values(state.chats)) }
+    const whole = { ...persistedMeta(state), chats: stripped(Object.values(state.chats)) }
     appState.set(whole).then(() => onAnswer(null), refused)
   }
 }
 
 export function statePatch(state: WorkspaceState, saved: Chats | null): AppStatePatch {
   return {
-    meta: stateMeta(state),
+    meta: persistedMeta(state),
     chats: stripped(Object.values(state.chats).filter((chat) => saved?.[chat.id] !== chat)),
     removed: Object.keys(saved ?? {}).filter((id) => !state.chats[id]),
     // A whole save would remove the chats that are still to come.
@@ -51,7 +51,7 @@ export function statePatch(state: WorkspaceState, saved: Chats | null): AppState
   }
 }
 
-function stateMeta(state: WorkspaceState): AppStateMeta {
+function persistedMeta(state: WorkspaceState): AppStateMeta {
   const { projects, activeProjectId, activeChatId, lastChatConfig, events, chats } = state
   return {
     projects,

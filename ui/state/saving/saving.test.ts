@@ -8,7 +8,7 @@ import type { AppStore } from "../store.ts"
 import { firstState } from "../workspaceState.ts"
 import { statePatch } from "./appState.ts"
 import { normalizeLoadedChats } from "./repairChats.ts"
-import { scheduleStateSave, startSaving } from "./schedule.ts"
+import { installPersistence, scheduleStateSave } from "./schedule.ts"
 
 const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
   id,
@@ -48,7 +48,9 @@ test("a save that was refused is tried again without a further change", async ()
   const patch = vi.fn().mockRejectedValueOnce(new Error("The disk is full.")).mockResolvedValue(true)
   Object.assign(window, { pmr: { isDesktop: true, appState: { patch } } })
   const toasts: object[] = []
-  startSaving(() => ({ ...firstState(), pushToast: (toast: object) => toasts.push(toast) }) as unknown as AppStore)
+  installPersistence(
+    () => ({ ...firstState(), pushToast: (toast: object) => toasts.push(toast) }) as unknown as AppStore,
+  )
   scheduleStateSave()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(patch).toHaveBeenCalledTimes(2)

@@ -12,7 +12,7 @@ let waitingSince = 0
 let readState: (() => AppStore) | undefined
 
 /** From now on the workspace is saved 700 ms after its last change, and when the page unloads. */
-export function startSaving(getState: () => AppStore): void {
+export function installPersistence(getState: () => AppStore): void {
   if (readState || !hasAppBridge()) return
   readState = getState
   window.addEventListener("pagehide", flushStateSave)

@@ -4,11 +4,11 @@ import { applyCliModelCatalog, enabledCliEngines } from "../../terminals/engines
 import { quietly } from "../quietly.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"
-import { startChatSync } from "../sync/triggers.ts"
+import { installChatSyncTriggers } from "../sync/triggers.ts"
 
 const SHARED_CHATS_PERIOD_MS = 30_000
 const CLOUD_PULL_PERIOD_MS = 60_000
-const ACCOUNT_PERIOD_MS = 120_000
+const ACCOUNT_REFRESH_MS = 120_000
 
 /** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
 export function loadFeatures(set: SetState, get: GetState): void {
@@ -30,7 +30,7 @@ export function startBackgroundWork(get: GetState): void {
 
   void get().syncSharedChats()
   setInterval(() => void get().syncSharedChats(), SHARED_CHATS_PERIOD_MS)
-  startChatSync(get)
+  installChatSyncTriggers(get)
   void get().syncMyChats()
   void get()
     .loadCloudDocs()
@@ -80,12 +80,12 @@ export function refreshAccountNowAndThen(get: GetState): void {
   const refresh = () => {
     if (get().account) void get().refreshAccount()
   }
-  let timer = setInterval(refresh, ACCOUNT_PERIOD_MS)
+  let timer = setInterval(refresh, ACCOUNT_REFRESH_MS)
   document.addEventListener("visibilitychange", () => {
     clearInterval(timer)
     if (document.visibilityState === "hidden") return
     refresh()
-    timer = setInterval(refresh, ACCOUNT_PERIOD_MS)
+    timer = setInterval(refresh, ACCOUNT_REFRESH_MS)
   })
   window.addEventListener("online", refresh)
 }

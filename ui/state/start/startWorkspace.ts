@@ -10,11 +10,11 @@ import { restoreCloudMarks } from "../cloudMarks.ts"
 import { patiently, quietly } from "../quietly.ts"
 import { setSavedChats } from "../saving/appState.ts"
 import { writeLayout } from "../saving/layout.ts"
-import { startSaving } from "../saving/schedule.ts"
+import { installPersistence } from "../saving/schedule.ts"
 import { enterAccount, leaveAccount } from "../session.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { restoredSyncCursor, setSyncCursor } from "../sync/cursor.ts"
-import { leaveSync } from "../sync/triggers.ts"
+import { resetChatSyncState } from "../sync/triggers.ts"
 import { bringComingChats } from "./comingChats.ts"
 import { followHost, loadFeatures, refreshAccountNowAndThen, startBackgroundWork } from "./features.ts"
 import { firstPicture } from "./firstPicture.ts"
@@ -81,7 +81,7 @@ function restoreWorkspace(set: SetState, get: GetState, saved: SavedAppState | n
       setSyncCursor(restoredSyncCursor(saved))
       if (saved.split) setSavedChats(get().chats)
     }
-    startSaving(get)
+    installPersistence(get)
   } catch {
     warn(get, "Your saved chats could not be read. Nothing you do now will be saved: please restart the application.")
   }
@@ -115,7 +115,7 @@ async function settleSignIn(
   const answer = await quietly(getBridge()?.api?.("me"))
   if (answer?.ok) enterAccount(set, get, mapAccountProfile(answer.data))
   else if (answer?.status === 401) {
-    leaveSync()
+    resetChatSyncState()
     leaveAccount(set)
   } else if (!lastAccount) leaveAccount(set)
 }

@@ -5,25 +5,26 @@ import { withoutRecords } from "../removeChats.ts"
 const emptySyncCursor: ChatSyncCursor = { cursor: 0, pushed: {}, rejected: {} }
 
 /** Where this page stands with the account's server. Saved with the workspace. */
-let live = emptySyncCursor
+let chatSyncState = emptySyncCursor
 /** Goes up when the cursor is emptied: what a run of before learns after that is void. */
 let era = 0
 
-export const currentSyncCursor = (): ChatSyncCursor => live
+export const currentSyncCursor = (): ChatSyncCursor => chatSyncState
 export const syncEra = (): number => era
 
 export function setSyncCursor(cursor: ChatSyncCursor): void {
-  live = cursor
+  chatSyncState = cursor
 }
 
 export function emptySync(accountId?: string): void {
-  live = accountId ? { ...emptySyncCursor, accountId } : emptySyncCursor
+  chatSyncState = accountId ? { ...emptySyncCursor, accountId } : emptySyncCursor
   era += 1
 }
 
 /** The server compares the time of a deletion with that of later edits elsewhere, so it is noted at once. */
 export function noteDeletedChat(chatId: string, now: number): void {
-  if (chatId in live.pushed) live = { ...live, deleted: { ...live.deleted, [chatId]: now } }
+  if (chatId in chatSyncState.pushed)
+    chatSyncState = { ...chatSyncState, deleted: { ...chatSyncState.deleted, [chatId]: now } }
 }
 
 function parseSyncCursor(saved: unknown): ChatSyncCursor {

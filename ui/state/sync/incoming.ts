@@ -4,8 +4,8 @@ import { withFields, withoutKey } from "../changes.ts"
 import { withoutChats } from "../removeChats.ts"
 import { normalizeLoadedChats } from "../saving/repairChats.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
-import { fileSyncedChats } from "./fileSyncedChats.ts"
 import { isSyncableChat, type SyncedChat } from "./payload.ts"
+import { placeSyncedChats } from "./placeSyncedChats.ts"
 
 /** A change of the server, its payload read. Without a `synced` chat that is no deletion there is nothing to take. */
 export interface IncomingChange extends Pick<ChatSyncChange, "id" | "updated_at" | "deleted"> {
@@ -19,7 +19,7 @@ interface Applied {
 }
 
 /** Takes over what other devices changed. The newest copy of a chat wins, and the local one when both are of an age. */
-export function withIncomingChats(
+export function applyIncomingChats(
   state: WorkspaceState,
   cursor: ChatSyncCursor,
   changes: readonly IncomingChange[],
@@ -54,7 +54,7 @@ function withTaken(state: WorkspaceState, taken: readonly SyncedChat[], removedS
   const repaired = normalizeLoadedChats(Object.fromEntries(taken.map(({ chat }) => [chat.id, chat])))
   const synced = taken.map(({ chat, placement }) => ({ chat: repaired[chat.id]!, placement }))
   const fallback = state.projects.find(({ id }) => id === state.activeProjectId) ?? state.projects[0]
-  const { projects, chats } = fileSyncedChats(state.projects, synced, fallback?.id)
+  const { projects, chats } = placeSyncedChats(state.projects, synced, fallback?.id)
   const arrived = Object.fromEntries(chats.map((chat) => [chat.id, chat]))
   const { activeChatId, recentChatIds, ui, drafts, queued, replyQuotes, videoMarks } = state
   return {

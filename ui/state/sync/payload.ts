@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../../../c
 import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { withFields } from "../changes.ts"
-import { findPlace } from "../placement.ts"
+import { findChatPlacement } from "../placement.ts"
 import { stripModelAttachmentData } from "../saving/stripAttachments.ts"
 
 /** Where a chat is filed, so that another device can file it alike. */
@@ -41,7 +41,7 @@ export function serializeChatForSync(chat: Chat, projects: readonly Project[]): 
 function placementForSync(chat: Chat, projects: readonly Project[]): ChatPlacement | undefined {
   const project = projects.find(({ id }) => id === chat.projectId)
   if (!project) return undefined
-  const groupId = findPlace([project], chat.id)?.groupId
+  const groupId = findChatPlacement([project], chat.id)?.groupId
   const group = project.groups.find(({ id }) => id === groupId)
   return {
     projectId: project.id,

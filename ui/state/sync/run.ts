@@ -4,12 +4,12 @@ import { endChat } from "../endChat.ts"
 import { scheduleStateSave } from "../saving/schedule.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { currentSyncCursor, emptySync, setSyncCursor, syncEra } from "./cursor.ts"
-import { type IncomingChange, withIncomingChats } from "./incoming.ts"
+import { applyIncomingChats, type IncomingChange } from "./incoming.ts"
 import { changedChats, deletionOps, withResults } from "./outgoing.ts"
 import { parseSyncedChat, serializeChatForSync } from "./payload.ts"
 
 const MAX_ROUNDS = 8
-const MAX_OPS = 50
+const CHAT_SYNC_BATCH = 50
 /** Big chats go in smaller batches: the server takes no request without end. */
 const MAX_CHARS = 16_000_000
 const LONGEST_WORK_MS = 8
@@ -62,7 +62,7 @@ function takeAnswer(
   changes: readonly IncomingChange[],
 ): void {
   const told = withResults(currentSyncCursor(), ops, answer.results ?? [])
-  const applied = withIncomingChats(get(), told, changes)
+  const applied = applyIncomingChats(get(), told, changes)
   const { cursor } = applied.cursor
   setSyncCursor({ ...applied.cursor, cursor: Math.max(cursor, Number(answer.change_seq) || 0) })
   for (const id of applied.removedIds) endChat(id)
@@ -73,8 +73,8 @@ function takeAnswer(
 async function buildChatSyncOps(get: GetState): Promise<readonly ChatSyncOp[]> {
   const { chats, projects } = get()
   const cursor = currentSyncCursor()
-  const ops = deletionOps(chats, cursor, Date.now()).slice(0, MAX_OPS)
-  const changed = changedChats(chats, cursor, answeringChats(get)).slice(0, MAX_OPS - ops.length)
+  const ops = deletionOps(chats, cursor, Date.now()).slice(0, CHAT_SYNC_BATCH)
+  const changed = changedChats(chats, cursor, answeringChats(get)).slice(0, CHAT_SYNC_BATCH - ops.length)
   const upserts: ChatSyncOp[] = []
   let chars = 0
   const rest = breather()

@@ -3,14 +3,14 @@ import type { GetState } from "../slice.ts"
 import type { AppStore } from "../store.ts"
 import { emptySync } from "./cursor.ts"
 
-const PUSH_DELAY_MS = 2_500
-const PERIOD_MS = 45_000
+const CHAT_SYNC_DEBOUNCE_MS = 2_500
+const CHAT_SYNC_PERIOD_MS = 45_000
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let sync: (() => void) | undefined
 
 /** Installs, once, all that starts a sync besides a change of the chats. */
-export function startChatSync(getState: GetState): void {
+export function installChatSyncTriggers(getState: GetState): void {
   if (sync || !hasAppBridge()) return
   sync = () => void getState().syncMyChats()
   document.addEventListener("visibilitychange", sync)
@@ -18,14 +18,14 @@ export function startChatSync(getState: GetState): void {
   window.addEventListener("online", sync)
   setInterval(() => {
     if (document.visibilityState !== "hidden") sync?.()
-  }, PERIOD_MS)
+  }, CHAT_SYNC_PERIOD_MS)
 }
 
 /** A burst of changes is pushed once, after the last of them. */
 export function scheduleChatSync(): void {
   if (!sync) return
   clearTimeout(timer)
-  timer = setTimeout(sync, PUSH_DELAY_MS)
+  timer = setTimeout(sync, CHAT_SYNC_DEBOUNCE_MS)
 }
 
 export function followSignIn(state: AppStore, before: AppStore): void {
@@ -33,7 +33,7 @@ export function followSignIn(state: AppStore, before: AppStore): void {
 }
 
 /** The next account begins from nothing. */
-export function leaveSync(): void {
+export function resetChatSyncState(): void {
   clearTimeout(timer)
   emptySync()
 }

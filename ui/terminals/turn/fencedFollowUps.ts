@@ -3,7 +3,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { parseJson } from "../../../common/json.ts"
 import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
 import { runWorkflowLocally } from "../../automation/workflows/runWorkflow.ts"
-import { findSavedWorkflow, runnableWorkflows } from "../../automation/workflows/savedWorkflows.ts"
+import { findSavedWorkflow, savedWorkflowList } from "../../automation/workflows/savedWorkflows.ts"
 import { extractRunWorkflowFence, workflowResultBlock } from "../../automation/workflows/workflowFence.ts"
 import { invokeMainTool } from "../../engine/corpus/readPages.ts"
 import {
@@ -93,7 +93,7 @@ function openRow(reply: Reply, name: string, label: string) {
 
 function runWorkflow(turn: Turn, reply: Reply): Promise<string> | null {
   const { workflows } = useAppStore.getState()
-  const runnable = runnableWorkflows(workflows)
+  const runnable = savedWorkflowList(workflows)
   const request = runnable.length > 0 ? take(reply, extractRunWorkflowFence) : null
   return request && carryOut(request)
 

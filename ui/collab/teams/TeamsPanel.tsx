@@ -14,7 +14,7 @@ import { TeamPeople } from "./TeamPeople.tsx"
 import { managesTeam, useTeams } from "./useTeam.ts"
 
 /** The user's teams: who is in them, how others get in, and what they set for everybody. */
-export function TeamSettings() {
+export function TeamsPanel() {
   const isLoaded = useAppStore((state) => state.orgsLoaded)
   const problem = useAppStore((state) => state.orgsProblem)
   const { loadOrgs } = useAppStore.getState()

@@ -12,7 +12,7 @@ const JUDGE_PROMPT =
   "You decide whether a stopping condition has been met. Answer with exactly one word: YES if the condition is satisfied by the report, NO if it is not. No explanation, no punctuation."
 
 /** Asks the routine's model whether the reply fulfils what the routine works towards. Without an answer it goes on. */
-export async function isStopConditionMet({ stopWhen, model }: Routine, reply: string): Promise<boolean> {
+export async function judgeStopCondition({ stopWhen, model }: Routine, reply: string): Promise<boolean> {
   if (!stopWhen?.trim() || !reply.trim()) return false
   const request = {
     model: judgeModel(model),

@@ -1,6 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import { type ChatGroup, groupColorNames, type Project } from "../../../common/records/workspace.ts"
-import { atEnd, changeProject, emptyProject, fileChat, findPlace, newGroup } from "../placement.ts"
+import { atEnd, changeProject, emptyProject, fileChat, findChatPlacement, newGroup } from "../placement.ts"
 import type { ChatPlacement, SyncedChat } from "./payload.ts"
 
 interface Filed {
@@ -9,20 +9,20 @@ interface Filed {
 }
 
 /** Files chats from another device where they stand there: by id, else by name, else in a new project or group. */
-export function fileSyncedChats(
+export function placeSyncedChats(
   projects: readonly Project[],
   synced: readonly SyncedChat[],
   fallbackProjectId: string | undefined,
 ): Filed {
   let filed = projects
   const chats = synced.map(({ chat, placement }) => {
-    const target = placement ? findOrCreateProject(filed, placement) : undefined
+    const target = placement ? findOrCreateSyncProject(filed, placement) : undefined
     const project =
       target?.project ??
       filed.find(({ id }) => id === chat.projectId) ??
       filed.find(({ id }) => id === fallbackProjectId)
     if (!project) return chat
-    const inGroup = ensureGroup(target?.projects ?? filed, project, placement)
+    const inGroup = ensureSyncGroup(target?.projects ?? filed, project, placement)
     filed = moveTo(inGroup.projects, chat.id, project.id, inGroup.groupId)
     return chat.projectId === project.id ? chat : { ...chat, projectId: project.id }
   })
@@ -31,19 +31,19 @@ export function fileSyncedChats(
 
 /** A chat that already is there keeps its place in the list. */
 function moveTo(projects: readonly Project[], chatId: string, projectId: string, groupId: string | null) {
-  const place = findPlace(projects, chatId)
+  const place = findChatPlacement(projects, chatId)
   if (place?.projectId === projectId && place.groupId === groupId) return projects
   return fileChat(projects, chatId, { projectId, groupId }, atEnd)
 }
 
-function findOrCreateProject(projects: readonly Project[], { projectId, projectName }: ChatPlacement) {
+function findOrCreateSyncProject(projects: readonly Project[], { projectId, projectName }: ChatPlacement) {
   const known = projects.find(({ id }) => id === projectId) ?? projects.find(({ name }) => sameName(name, projectName))
   if (known) return { projects, project: known }
   const project = emptyProject(projectId, projectName)
   return { projects: [...projects, project], project }
 }
 
-function ensureGroup(projects: readonly Project[], project: Project, placement: ChatPlacement | undefined) {
+function ensureSyncGroup(projects: readonly Project[], project: Project, placement: ChatPlacement | undefined) {
   if (!placement?.groupId) return { projects, groupId: null }
   const { groupId, groupName = "Group", groupColor } = placement
   const { groups } = projects.find(({ id }) => id === project.id)!

@@ -2,7 +2,7 @@ import type { Settings } from "../../../common/records/settings.ts"
 import { knownTimeZone } from "../../../common/timeZone.ts"
 
 /** The settings that the Assistant may read and change. */
-export const CHANGEABLE_SETTINGS = [
+export const SETTABLE_SETTINGS = [
   "reduceMotion",
   "showThinking",
   "compactToolSteps",
@@ -23,10 +23,10 @@ export const CHANGEABLE_SETTINGS = [
   "syncChats",
 ] as const satisfies readonly (keyof Settings)[]
 
-export type ChangeableSetting = (typeof CHANGEABLE_SETTINGS)[number]
+export type SettableSetting = (typeof SETTABLE_SETTINGS)[number]
 
 /** Those that are on or off, also while nobody has set them. */
-const switches: ReadonlySet<ChangeableSetting> = new Set([
+const switches: ReadonlySet<SettableSetting> = new Set([
   "reduceMotion",
   "showThinking",
   "compactToolSteps",
@@ -44,7 +44,7 @@ const switches: ReadonlySet<ChangeableSetting> = new Set([
 const offWords = new Set(["", "0", "false", "no", "off", "null"])
 
 /** The value as the setting keeps it. Models write "false" and "1.2" as text now and then. */
-export function settingValue(setting: ChangeableSetting, value: unknown): unknown {
+export function settingValue(setting: SettableSetting, value: unknown): unknown {
   if (switches.has(setting))
     return !offWords.has(
       String(value ?? "")

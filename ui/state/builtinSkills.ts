@@ -1,7 +1,7 @@
 import type { Playbook, PlaybookEntry } from "../../common/records/automation.ts"
 
 /** Offered always, unless a playbook on disk has the same id. */
-export const builtinPlaybooks: readonly PlaybookEntry[] = [
+export const builtinSkills: readonly PlaybookEntry[] = [
   {
     id: "builtin.data-dashboard",
     name: "Data Dashboard",
@@ -47,5 +47,5 @@ export function withBuiltinPlaybooks(found: readonly Playbook[]): readonly Playb
       assetRoot,
     }),
   )
-  return [...listed, ...builtinPlaybooks.filter(({ id }) => !listed.some((playbook) => playbook.id === id))]
+  return [...listed, ...builtinSkills.filter(({ id }) => !listed.some((playbook) => playbook.id === id))]
 }

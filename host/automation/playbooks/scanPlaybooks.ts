@@ -24,7 +24,7 @@ interface Found {
  * Every playbook on disk, the user's own first. A root holds single files, folders with an entry file, and folders that
  * only group such playbooks. Of two with one id the first counts.
  */
-export async function findPlaybooks(host: Host): Promise<readonly Playbook[]> {
+export async function scanPlaybooks(host: Host): Promise<readonly Playbook[]> {
   const { appData, app } = host.shell.paths
   const roots = [
     { folder: userPlaybookRoot(host), bundled: false },
@@ -34,7 +34,7 @@ export async function findPlaybooks(host: Host): Promise<readonly Playbook[]> {
   const read = await Promise.all(
     roots.map(async ({ folder, bundled }) => {
       const found = await playbooksIn(folder, true)
-      return Promise.all(found.map((entry) => readPlaybook(entry, bundled)))
+      return Promise.all(found.map((entry) => readPlaybookEntry(entry, bundled)))
     }),
   )
   const byId = new Map<string, Playbook>()
@@ -72,7 +72,7 @@ const exists = (path: string) =>
     () => false,
   )
 
-export async function readPlaybook({ path, folder }: Found, bundled: boolean): Promise<Playbook | null> {
+export async function readPlaybookEntry({ path, folder }: Found, bundled: boolean): Promise<Playbook | null> {
   const text = await readFile(path, "utf8").catch(() => null)
   if (text === null) return null
   const { fields, body } = parsePlaybook(text)

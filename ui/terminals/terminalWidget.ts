@@ -1,9 +1,11 @@
 import "@xterm/xterm/css/xterm.css"
 import { FitAddon } from "@xterm/addon-fit"
+import { Unicode11Addon } from "@xterm/addon-unicode11"
 import { WebLinksAddon } from "@xterm/addon-web-links"
 import { Terminal } from "@xterm/xterm"
 import type { Unsubscribe } from "../../common/bridge/kinds.ts"
 import { getBridge } from "../bridge.ts"
+import { focusablesIn } from "../shell/kit/focus.ts"
 import { useAppStore } from "../state/store.ts"
 import { registerTerminalSnapshot, subscribeTerminalOutput } from "./output.ts"
 import { attachPreviewShell } from "./previewShell.ts"
@@ -48,9 +50,17 @@ export function terminalWidget(id: string): TerminalWidget {
   return widget
 }
 
+const openLink = (_event: MouseEvent, address: string) => void getBridge()?.openExternal?.(address)
+
+function focusNeighbour(from: HTMLElement, step: 1 | -1): void {
+  const all = focusablesIn(document.body)
+  const at = all.indexOf(from)
+  all.at((at + step) % all.length)?.focus()
+}
+
 function createWidget(id: string): { readonly widget: TerminalWidget; readonly dispose: () => void } {
   const host = getBridge()?.terminal
-  const terminal = new Terminal(terminalOptions)
+  const terminal = new Terminal({ ...terminalOptions, linkHandler: { activate: openLink } })
   const fit = new FitAddon()
   const element = document.createElement("div")
   element.className = "terminal-widget"
@@ -64,7 +74,17 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   }
 
   terminal.loadAddon(fit)
-  terminal.loadAddon(new WebLinksAddon((_event, address) => void getBridge()?.openExternal?.(address)))
+  terminal.loadAddon(new WebLinksAddon(openLink))
+  // Programs count two columns for an emoji, the widget's own table one.
+  terminal.loadAddon(new Unicode11Addon())
+  terminal.unicode.activeVersion = "11"
+  terminal.attachCustomKeyEventHandler((event) => {
+    // Tab belongs to the shell, so F6 leads out. A program on the whole screen may have a use for that too.
+    if (event.key !== "F6" || state.isAltScreen) return true
+    event.preventDefault()
+    if (event.type === "keydown" && terminal.textarea) focusNeighbour(terminal.textarea, event.shiftKey ? -1 : 1)
+    return false
+  })
   terminal.buffer.onBufferChange(({ type }) => change({ isAltScreen: type === "alternate" }))
   const history = createPromptHistory(terminal, (prompts) => change({ prompts }))
   terminal.onData((typed) => {

@@ -1,4 +1,4 @@
-import type { Terminal } from "@xterm/xterm"
+import { Terminal } from "@xterm/xterm"
 import { assert, test } from "vitest"
 import { createPromptHistory } from "./promptHistory.ts"
 import { snapshotTerminalScreen } from "./terminalScreen.ts"
@@ -20,20 +20,39 @@ for (const [name, pieces, lines] of typed) {
   })
 }
 
-test("keys for a program on the whole screen are no part of the next command line", () => {
-  const active = { type: "normal", baseY: 0, cursorY: 0, getLine: () => undefined }
-  const terminal = { buffer: { active }, registerMarker: () => ({ onDispose() {} }) } as unknown as Terminal
-  let lines: readonly string[] = []
-  const history = createPromptHistory(terminal, (prompts) => {
-    lines = prompts.map(({ text }) => text)
+/** What the shell prints and what the user types, by turns. */
+const sessions: readonly [name: string, turns: readonly string[], listed: readonly string[]][] = [
+  ["a command is listed", ["$ ", "ls", "ls", "\r"], ["ls"]],
+  ["also when its echo is late", ["$ ", "ls -l\r", "ls", "", " -l\r\n"], ["ls -l"]],
+  ["or it fills two rows", ["$ ", `${"x".repeat(90)}\r`, `${"x".repeat(90)}\r\n`], ["x".repeat(90)]],
+  ["or it is pasted with others", ["$ ", "one\rtwo\r", "one\r\ntwo\r\n"], ["one", "two"]],
+  ["a recalled one as it stands there", ["$ ", "\x1b[A", "make", "\r", "\r\n"], ["$ make"]],
+  ["and a completed one", ["$ ", "cd s\tu\t", "cd src/ui/", "\r", "\r\n"], ["$ cd src/ui/"]],
+  [
+    "no password for an address",
+    ["Password for 'https://a@example.com': ", "hunter2\r", "\r\npassword=hunter2\r\n"],
+    [],
+  ],
+  ["none in another language", ["[sudo] Passwort für root: ", "root\r", "\r\n"], []],
+  ["none that nobody asked for aloud", ["", "hunter2\r", "\r\n"], []],
+  ["no key, though it is shown", ["Enter API key: ", "sk-1\r", "sk-1\r\n"], []],
+  ["no keys for a program on the whole screen", ["\x1b[?1049h", "/milk\rq", "\x1b[?1049l$ ", "ls\r", "ls"], ["ls"]],
+]
+for (const [name, turns, listed] of sessions) {
+  test(`in the list of prompts: ${name}`, async () => {
+    const terminal = new Terminal({ allowProposedApi: true })
+    let lines: readonly string[] = []
+    const history = createPromptHistory(terminal, (prompts) => {
+      lines = prompts.map(({ text }) => text)
+    })
+    for (const [index, text] of turns.entries()) {
+      if (index % 2) history.read(text)
+      else await new Promise<void>((resolve) => terminal.write(text, resolve))
+    }
+    assert.deepEqual(lines, listed)
+    terminal.dispose()
   })
-  history.read("less notes.md\r")
-  active.type = "alternate"
-  for (const key of ["/milk", "\r", "q"]) history.read(key)
-  active.type = "normal"
-  history.read("ls\r")
-  assert.deepEqual(lines, ["less notes.md", "ls"])
-})
+}
 
 function screen(lines: readonly string[], rows: number, type: "normal" | "alternate") {
   const getLine = (row: number) => (lines[row] === undefined ? undefined : { translateToString: () => lines[row]! })

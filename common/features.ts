@@ -1,5 +1,9 @@
+import type { CliEngineId } from "./records/chat.ts"
+
 /** What this build has switched on. */
 export const FEATURES = {
+  /** The command-line agents that may answer in a chat. */
+  cliEngines: [] as readonly CliEngineId[],
   /** The page talks to an imitation of the account's server in its own memory. */
   demo: false as boolean,
   /** A personal model that the server trains for the account or a team. */

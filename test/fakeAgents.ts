@@ -6,9 +6,11 @@ export interface AgentPart {
   /** Lines of its output; records are written as JSON. */
   readonly says?: readonly (string | object)[]
   readonly errors?: string
+  /** Files, by their paths in the home folder. */
+  readonly writes?: Readonly<Record<string, string>>
   /** Its exit code. Without one it ends well. */
   readonly code?: number
-  readonly then?: "end" | "hang" | "flood"
+  readonly after?: "end" | "hang" | "flood"
 }
 
 /** One start of an agent, as the agent saw it. */
@@ -38,8 +40,9 @@ export class FakeAgents {
     chmodSync(join(folder, name), 0o755)
   }
 
-  play(part: AgentPart): void {
-    writeFileSync(join(this.#home, "part.json"), JSON.stringify(part))
+  /** One for each of the next starts; the last one stays. */
+  play(...parts: readonly AgentPart[]): void {
+    writeFileSync(join(this.#home, "parts.json"), JSON.stringify(parts))
   }
 
   calls(): readonly AgentCall[] {
@@ -57,15 +60,23 @@ function act(home: string, name: string): void {
     return
   }
   const readsInput = args.includes("-") || (name === "claude" && args.includes("-p"))
-  const input = readsInput ? fs.readFileSync(0, "utf8") : ""
+  const source = readsInput ? 0 : args[0] === "--prompt-file" ? args[1] : undefined
+  const input = source === undefined ? "" : fs.readFileSync(source, "utf8")
   const call = { name, args, input, cwd: process.cwd(), env: process.env }
   fs.appendFileSync(`${home}/calls.jsonl`, `${JSON.stringify(call)}\n`)
-  const part = JSON.parse(fs.readFileSync(`${home}/part.json`, "utf8"))
+  const parts = JSON.parse(fs.readFileSync(`${home}/parts.json`, "utf8"))
+  // Its list of tool servers is asked for at any time.
+  if (parts.length > 1 && args[0] !== "mcp") fs.writeFileSync(`${home}/parts.json`, JSON.stringify(parts.slice(1)))
+  const [part] = parts
+  for (const [path, text] of Object.entries(args[0] === "mcp" ? {} : (part.writes ?? {}))) {
+    fs.mkdirSync(process.getBuiltinModule("node:path").dirname(`${home}/${path}`), { recursive: true })
+    fs.writeFileSync(`${home}/${path}`, String(text))
+  }
   for (const line of part.says ?? []) {
     fs.writeSync(1, `${typeof line === "string" ? line : JSON.stringify(line)}\n`)
   }
   fs.writeSync(2, part.errors ?? "")
-  if (part.then === "hang") setInterval(() => {}, 1000)
-  else if (part.then === "flood") for (;;) fs.writeSync(1, "x".repeat(65_536))
+  if (part.after === "hang") setInterval(() => {}, 1000)
+  else if (part.after === "flood") for (;;) fs.writeSync(1, "x".repeat(65_536))
   else process.exit(part.code ?? 0)
 }

@@ -32,12 +32,15 @@ test("fast mode changes nothing else in the user's settings", async () => {
 
 test("skills are written once, and again when they have changed", async () => {
   const names = ["pelmora", "pelmora-design", "pelmora-playable", "pelmora-world"]
-  assert.sameMembers([...(await installSkills(home))], names)
+  assert.sameMembers([...(await installSkills(home)).written], names)
   const before = statSync(inHome("skills/pelmora/SKILL.md")).mtimeMs
-  assert.isEmpty(await installSkills(home))
+  assert.deepEqual(await installSkills(home), { written: [] })
   assert.equal(statSync(inHome("skills/pelmora/SKILL.md")).mtimeMs, before)
   writeFileSync(inHome("skills/pelmora/SKILL.md"), "old")
-  assert.deepEqual(await installSkills(home), ["pelmora"])
+  assert.deepEqual(await installSkills(home), { written: ["pelmora"] })
+  rmSync(inHome("skills/pelmora-world"), { recursive: true })
+  writeFileSync(inHome("skills/pelmora-world"), "in the way")
+  assert.deepEqual(await installSkills(home), { written: [], error: "pelmora-world" })
 })
 
 const skill = (bytes: number) => "---\nname: x\n Description : y\n---\n".padEnd(bytes, "z")

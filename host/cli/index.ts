@@ -4,6 +4,7 @@
  * setup/. What a start does not need is loaded with its first use.
  */
 import { join } from "node:path"
+import { CLI_ENGINE_FACTS, DISABLED_CLI_ENGINES, isCliEngine } from "../../common/cliEngines.ts"
 import type { CliTurnRequest } from "../../common/records/terminals.ts"
 import { getApiClient } from "../api/index.ts"
 import type { Host } from "../host.ts"
@@ -13,17 +14,12 @@ import { readCapabilities } from "./capabilities.ts"
 import { createConnectors } from "./connectors.ts"
 import { registerTerminalAgents } from "./terminalAgents.ts"
 
-interface CliParts {
-  /** Agents that answer in no chat here. */
-  readonly disabledEngines: readonly string[]
-}
-
-export function register(host: Host, { disabledEngines = ["claude"] }: Partial<CliParts> = {}): void {
+export function register(host: Host): void {
   const capabilities = join(host.shell.paths.resources(), "qbf-capabilities")
   host.handle("capabilities", () => readCapabilities(host.shell.paths.resources()))
   registerConnectors(host)
-  registerTurns(host, capabilities, disabledEngines)
-  registerSetup(host, disabledEngines)
+  registerTurns(host, capabilities)
+  registerSetup(host)
   registerTerminalAgents(host, capabilities)
 }
 
@@ -43,7 +39,7 @@ function registerConnectors(host: Host): void {
   host.handle("connectors.triggers", connectors.triggers)
 }
 
-function registerTurns(host: Host, capabilities: string, disabledEngines: readonly string[]): void {
+function registerTurns(host: Host, capabilities: string): void {
   const appendix = {
     ownText: host.dataFile("cli-appendix.md"),
     capabilities,
@@ -59,17 +55,18 @@ function registerTurns(host: Host, capabilities: string, disabledEngines: readon
   }
   host.stream("cliStream", async (start, stream) => {
     const engine = String(start.engine)
-    if (disabledEngines.includes(engine)) {
-      throw new Error(
-        "The Claude assistant is turned off here. Anthropic models run on the Pelmora engine (API billing).",
-      )
+    if (!isCliEngine(engine)) throw new Error(unknownEngine(engine))
+    if (DISABLED_CLI_ENGINES.has(engine)) {
+      const instead = engine === "claude" ? " Anthropic models run on the Pelmora engine (API billing)." : ""
+      throw new Error(`The ${CLI_ENGINE_FACTS[engine].name} assistant is turned off here.${instead}`)
     }
     const { runCliTurn } = await import("./turn/runTurn.ts")
     // The page's typed call is the only sender.
     await runCliTurn(host, engine, start.payload as CliTurnRequest, stream, appendix)
   })
   host.handle("cliCheck", async (engine) => {
-    if (disabledEngines.includes(engine)) return { ok: false, error: "This assistant is turned off.", disabled: true }
+    if (!isCliEngine(engine)) return { ok: false, error: unknownEngine(engine) }
+    if (DISABLED_CLI_ENGINES.has(engine)) return { ok: false, error: "This assistant is turned off.", disabled: true }
     return (await import("./setup/toolStatus.ts")).checkEngine(host, engine)
   })
   host.handle("claude.getFastMode", async () =>
@@ -80,7 +77,9 @@ function registerTurns(host: Host, capabilities: string, disabledEngines: readon
   )
 }
 
-function registerSetup(host: Host, disabledEngines: readonly string[]): void {
+const unknownEngine = (engine: string) => `Unknown engine "${engine}"`
+
+function registerSetup(host: Host): void {
   let loading: ReturnType<typeof load> | undefined
   const load = async () => new (await import("./setup/setups.ts")).ToolSetups(host)
   const setups = () => {
@@ -94,7 +93,7 @@ function registerSetup(host: Host, disabledEngines: readonly string[]): void {
       import("./setup/toolPlans.ts"),
     ])
     if (tool) return checkTool(host, tool)
-    const tools = Object.keys(toolPlans).filter((id) => !disabledEngines.includes(id))
+    const tools = Object.keys(toolPlans).filter((id) => !DISABLED_CLI_ENGINES.has(id))
     return Object.fromEntries(await Promise.all(tools.map(async (id) => [id, await checkTool(host, id)])))
   })
   host.stream("setup.stream", async ({ engine, action }, { send, signal }) =>

@@ -10,28 +10,37 @@ const MAIN_SKILL = "pelmora"
 const MAX_BYTES = 65_536
 const FETCH_LIMIT_MS = 8000
 
+interface InstalledSkills {
+  /** Those that were missing or different. */
+  readonly written: readonly string[]
+  /** Those that failed, or why there are none. */
+  readonly error?: string
+}
+
 /**
  * Puts the application's skills into Claude Code's folder, where it finds them in every session and every folder, so
- * that an agent that was started by hand knows of the application. Answers which ones were written.
+ * that an agent that was started by hand knows of the application.
  */
-export async function installSkills(home: string): Promise<readonly string[]> {
+export async function installSkills(home: string): Promise<InstalledSkills> {
   const source = fileURLToPath(shippedFile("mcp/skills"))
-  const entries = await readdir(source, { withFileTypes: true }).catch((error) => {
+  let names: readonly string[]
+  try {
+    names = (await readdir(source, { withFileTypes: true })).flatMap((entry) => (entry.isDirectory() ? entry.name : []))
+  } catch (error) {
     console.warn("[pmr-skill] no bundled skills found:", messageOf(error))
-    return []
-  })
-  const written = entries
-    .filter((entry) => entry.isDirectory())
-    .map(async ({ name }) => {
-      try {
-        const text = await readFile(join(source, name, "SKILL.md"), "utf8")
-        return (await writeSkill(home, name, text)) ? [name] : []
-      } catch (error) {
-        console.warn("[pmr-skill]", name, "install failed:", messageOf(error))
-        return []
-      }
-    })
-  return (await Promise.all(written)).flat()
+    return { written: [], error: messageOf(error) }
+  }
+  const written: string[] = []
+  const failed: string[] = []
+  for (const name of names) {
+    try {
+      if (await writeSkill(home, name, await readFile(join(source, name, "SKILL.md"), "utf8"))) written.push(name)
+    } catch (error) {
+      console.warn("[pmr-skill]", name, "install failed:", messageOf(error))
+      failed.push(name)
+    }
+  }
+  return { written, ...(failed.length > 0 && { error: failed.join(", ") }) }
 }
 
 /** Takes over the newest wording of the main skill. Answers whether it was another one; throws why it was refused. */

@@ -56,8 +56,9 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
 }
 
 async function installSkills(host: Host): Promise<void> {
-  const written = await (await import("./skills.ts")).installSkills(host.shell.paths.home())
+  const { written, error } = await (await import("./skills.ts")).installSkills(host.shell.paths.home())
   if (written.length > 0) console.log("[pmr-skill] installed:", written.join(", "))
+  if (error) console.warn("[pmr-skill] NOT installed — terminal CLIs will not know about Pelmora tools:", error)
 }
 
 async function refreshSkill(host: Host): Promise<void> {

@@ -21,6 +21,9 @@ const OFFERED = [
   ...["read_file", "write_file", "edit_file", "list_dir", "grep", "make_dir"],
 ]
 
+/** Some refusals end by naming a tool that only the application's own chats have. */
+const ADVICE_FOR_CHATS = / [^.]*\b(?:view_image|browser_open)\b[^.]*\.$/
+
 const INSTRUCTIONS =
   "Pelmora is the user's workspace for chats, notes and documents. Look with search_memory before you ask the user for a fact, and when they mention a client, a metric, a system or a decision that you do not know; keep what lasts with save_memory. Read PDFs, scans and Office files with read_pdf and convert_document. Put finished work that people will open again into the Library with save_document or save_dashboard. Paths count from your working folder. The resource pmr://context/terminal says more."
 
@@ -53,7 +56,8 @@ server.setRequestHandler("tools/call", async ({ params: { name, arguments: args 
     if (!OFFERED.includes(name)) throw new Error(`There is no tool ${name} here.`)
     const call = { name, args, root: process.cwd(), meta: { allVaults: true } }
     const { ok, result, error, images } = await ask("/tool", call)
-    const text = ok ? textOf(result) : textOf(error) || textOf(result)
+    const said = ok ? textOf(result) : textOf(error) || textOf(result)
+    const text = ok && !said.startsWith("ERROR:") ? said : said.replace(ADVICE_FOR_CHATS, "")
     return { content: [{ type: "text", text }, ...listOf(images).flatMap(picture)], isError: ok !== true }
   } catch (error) {
     return { content: [{ type: "text", text: messageOf(error) }], isError: true }

@@ -72,6 +72,7 @@ test("an agent in any terminal finds the application's tools, and nobody else do
     assert.include(await call("read_file", { path: "notes.md" }), "buy milk")
     assert.match(await call("read_file", { path: "../calls.jsonl" }), /^failed: .*escapes/)
     assert.match(await call("write_file", { path: "/tmp/pelmora-outside.txt", content: "x" }), /^failed: .*escapes/)
+    assert.match(await call("fetch_url", { url: "http://127.0.0.1/" }), /local or private address\."/)
     await call("save_memory", { name: "Ada", content: "Likes tea." })
     assert.include(await call("search_memory", { query: "tea" }), "Ada")
     assert.notMatch(await call("delete_memory", { name: "Ada" }), /^failed/)
@@ -84,6 +85,11 @@ test("an agent in any terminal finds the application's tools, and nobody else do
     const document = resources.find(({ name }) => name === "Shopping")!
     const { contents } = await client.readResource({ uri: document.uri })
     assert.deepInclude(contents[0], { text: "buy milk" })
+
+    // No chat of this build runs on it.
+    assert.deepInclude(await app.bridge<object>("cliCheck", "claude"), { ok: false, disabled: true })
+    const refusal = await app.page(`new Promise((tell) => pmr.cliStream("claude", { prompt: "Hi" }, tell))`)
+    assert.match(JSON.stringify(refusal), /The Claude assistant is turned off here/)
 
     // ---- others ----
     assert.equal(statSync(bridgeFile).mode & 0o777, 0o600)

@@ -10,6 +10,7 @@ const errors = [
   ["Your OAuth token has expired", "auth"],
   ['400 {"error":{"message":"The \'gpt-5.5\' model is not available"}}', "model_unsupported", "gpt-5.5"],
   ["Model gpt-5.5 not found", "model_unsupported"],
+  ["There's an issue with the selected model (opus). It may not exist.", "model_unsupported"],
   ["The model is fine. The file was not found", "unknown"],
   ["HTTP 429: too many requests", "rate_limit"],
 ] as const

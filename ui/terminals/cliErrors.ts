@@ -28,7 +28,7 @@ const kinds: readonly (readonly [CliError["kind"], readonly RegExp[]])[] = [
   [
     "model_unsupported",
     [
-      /not supported when using|unknown model|invalid model|model_not_found|no such model/i,
+      /not supported when using|unknown model|invalid model|model_not_found|no such model|issue with the selected model/i,
       // The point in "gpt-5.5" ends no sentence.
       /model(?:[^.]|\.(?=\S)){0,40}not (?:supported|available|found)/i,
       /model(?:[^.]|\.(?=\S)){0,27}(?:retired|deprecated)/i,

@@ -1,3 +1,10 @@
+import {
+  CLI_ENGINE_FACTS,
+  CLI_ENGINE_IDS,
+  type CliEngineFacts,
+  DISABLED_CLI_ENGINES,
+  isCliEngine,
+} from "../../common/cliEngines.ts"
 import type { Account } from "../../common/records/account.ts"
 import type { CliEngineId } from "../../common/records/chat.ts"
 import { type CliSlashCommand, claudeSlashCommands, codexSlashCommands, grokSlashCommands } from "./engineCommands.ts"
@@ -14,21 +21,13 @@ export interface CliModelRow {
   readonly unavailable?: boolean
 }
 
-/** A coding agent on the user's computer that can run a chat's turns. */
-export interface CliEngine {
-  readonly id: CliEngineId
-  readonly name: string
-  readonly tagline: string
-  readonly binary: string
-  readonly installHint: string
+/** An engine with its menus. */
+export interface CliEngine extends CliEngineFacts {
   readonly models: readonly CliModelRow[]
   readonly commands: readonly CliSlashCommand[]
-  readonly streamsTokens: boolean
-  readonly disabled: boolean
 }
 
 const DEFAULT_CONTEXT_WINDOW = 200_000
-const GROK_DOWNLOAD_PAGE = "https://x.ai"
 
 const claudeEfforts = ["low", "medium", "high", "xhigh", "max", "ultracode"]
 const codexEfforts = ["minimal", "low", "medium", "high", "xhigh"]
@@ -36,11 +35,7 @@ const codexEfforts = ["minimal", "low", "medium", "high", "xhigh"]
 /** Only the model menus change while the page lives, always by a new row; `cliCatalogTick` of the store tells views. */
 const engines: Record<CliEngineId, CliEngine> = {
   claude: {
-    id: "claude",
-    name: "Claude",
-    tagline: "Runs on your Claude subscription",
-    binary: "claude",
-    installHint: "Install Claude Code and run `claude` once to sign in.",
+    ...CLI_ENGINE_FACTS.claude,
     models: [
       { id: null, name: "Default", hint: "your Claude setting", efforts: claudeEfforts },
       {
@@ -71,15 +66,9 @@ const engines: Record<CliEngineId, CliEngine> = {
       { id: "haiku", name: "Haiku", hint: "fastest", efforts: [], contextWindow: 200_000 },
     ],
     commands: claudeSlashCommands,
-    streamsTokens: true,
-    disabled: true,
   },
   codex: {
-    id: "codex",
-    name: "ChatGPT",
-    tagline: "Runs on your ChatGPT subscription",
-    binary: "codex",
-    installHint: "npm install -g @openai/codex, then `codex login`.",
+    ...CLI_ENGINE_FACTS.codex,
     models: [
       { id: null, name: "Default", hint: "your Codex setting", efforts: codexEfforts },
       {
@@ -98,15 +87,9 @@ const engines: Record<CliEngineId, CliEngine> = {
       },
     ],
     commands: codexSlashCommands,
-    streamsTokens: false,
-    disabled: true,
   },
   grok: {
-    id: "grok",
-    name: "Grok",
-    tagline: "Runs on your Grok subscription",
-    binary: "grok",
-    installHint: `Install Grok Build (${GROK_DOWNLOAD_PAGE}), then run \`grok\` once to sign in.`,
+    ...CLI_ENGINE_FACTS.grok,
     models: [
       { id: null, name: "Default", hint: "your Grok setting", efforts: [] },
       {
@@ -125,25 +108,17 @@ const engines: Record<CliEngineId, CliEngine> = {
       },
     ],
     commands: grokSlashCommands,
-    streamsTokens: false,
-    disabled: true,
   },
 }
 
 export const CLI_ENGINES: Readonly<Record<CliEngineId, CliEngine>> = engines
 
-const engineIds: readonly CliEngineId[] = ["claude", "codex", "grok"]
-
-export function isCliEngine(value: unknown): value is CliEngineId {
-  return engineIds.some((id) => id === value)
-}
-
 /** Also true of an id that is no command-line engine, such as the built-in one. */
 export function isCliEngineEnabled(id: string): boolean {
-  return !(isCliEngine(id) && engines[id].disabled)
+  return !DISABLED_CLI_ENGINES.has(id)
 }
 
-export const enabledCliEngines: readonly CliEngineId[] = engineIds.filter(isCliEngineEnabled)
+export const enabledCliEngines: readonly CliEngineId[] = CLI_ENGINE_IDS.filter(isCliEngineEnabled)
 
 export function cliEnginesAvailable(account: Account | null): boolean {
   return enabledCliEngines.length > 0 && account?.features.cliEngines !== false
@@ -174,7 +149,7 @@ export function flagCliModelUnavailable(engine: string, modelId: string | null |
 /** Takes over the model lists that the host read from the installed tools. Answers whether any menu changed. */
 export function applyCliModelCatalog(catalog: Readonly<Record<string, unknown>> | null | undefined): boolean {
   let changed = false
-  for (const engine of engineIds) {
+  for (const engine of CLI_ENGINE_IDS) {
     const entries = catalog?.[engine]
     const rows = Array.isArray(entries) ? entries.flatMap(catalogRow) : []
     if (rows.length === 0) continue

@@ -14,7 +14,7 @@ export function parseServerLines(output: string): readonly ListedServer[] {
     const line = given.trim()
     const [, name, rest = ""] = /^([\w.-]+)\s*:\s*(.*)$/.exec(line) ?? []
     if (!name || /^no mcp servers/i.test(line)) return []
-    return [{ name, detail: rest.replace(/[-–]\s*[✓✗].*$/, "").trim(), connected: /✓|connected/i.test(line) }]
+    return [{ name, detail: rest.replace(/[-–]\s*[✓✔✗✘].*$/, "").trim(), connected: /[✓✔]|connected/i.test(line) }]
   })
 }
 
@@ -32,7 +32,8 @@ export function parseServerJson(output: string): readonly ListedServer[] | null 
   return Object.entries(root).map(([name, entry]) => serverOf(name, recordOf(entry)))
 }
 
-function serverOf(name: string, { url, command, args, enabled }: JsonRecord): ListedServer {
+function serverOf(name: string, entry: JsonRecord): ListedServer {
+  const { url, command, args } = isRecord(entry.transport) ? entry.transport : entry
   const detail = textOf(url) || [textOf(command), ...listOf(args).map(String)].join(" ").trim()
-  return { name, detail, connected: enabled !== false }
+  return { name, detail, connected: entry.enabled !== false }
 }

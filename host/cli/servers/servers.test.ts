@@ -21,6 +21,13 @@ function start() {
 const listings = [
   ["pelmora: /a b/node server.js - ✓ Connected", [["pelmora", "/a b/node server.js", true]]],
   ["old: https://x.example/mcp (HTTP) - ✗ Failed\r\nChecking…\n", [["old", "https://x.example/mcp (HTTP)", false]]],
+  [
+    "a: node x - ✔ Connected\nb: false - ✘ Failed to connect",
+    [
+      ["a", "node x", true],
+      ["b", "false", false],
+    ],
+  ],
   ["No MCP servers configured. Use: mcp add", []],
 ] as const
 
@@ -32,10 +39,15 @@ for (const [text, servers] of listings) {
     ))
 }
 
-test("a list in JSON may have three forms", () => {
+test("a list in JSON may have several forms", () => {
   const entry = { command: "node", args: ["a.js", 1], enabled: false }
   const expected = [{ name: "a", detail: "node a.js 1", connected: false }]
-  for (const json of [{ mcp_servers: { a: entry } }, { a: entry }, [{ id: "a", config: entry }, { url: "x" }]]) {
+  for (const json of [
+    { mcp_servers: { a: entry } },
+    { a: entry },
+    [{ id: "a", config: entry }, { url: "x" }],
+    [{ name: "a", enabled: false, transport: { command: "node", args: ["a.js", 1] } }],
+  ]) {
     assert.deepEqual(parseServerJson(JSON.stringify(json)), expected)
   }
   assert.isNull(parseServerJson("none"))

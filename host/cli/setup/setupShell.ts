@@ -16,10 +16,10 @@ export interface SetupCommand {
   onOutput(text: string): void
 }
 
-/** Runs a command without a window and waits for its end. How it ended says nothing about whether the tool works. */
-export async function runHidden(host: Host, { signal, onOutput, ...given }: SetupCommand): Promise<void> {
+/** Runs a command without a window, and answers whether it ended well. That says nothing of whether the tool works. */
+export async function runHidden(host: Host, { signal, onOutput, ...given }: SetupCommand): Promise<boolean> {
   const { program, args, cwd, env } = await shellFor(host, given)
-  if (signal.aborted) return
+  if (signal.aborted) return false
   const child = startProcess(program, args, { cwd, env, stdio: ["pipe", "pipe", "pipe"] })
   child.stdin?.on("error", () => {}) // It may end before it is spoken to.
   child.stdin?.end()
@@ -29,12 +29,13 @@ export async function runHidden(host: Host, { signal, onOutput, ...given }: Setu
   }
   const end = () => child.pid !== undefined && void endProcessTree(child.pid)
   signal.addEventListener("abort", end)
-  await new Promise<void>((resolve) => {
-    signal.addEventListener("abort", () => resolve())
-    child.once("error", () => resolve())
-    child.once("exit", () => resolve())
+  const ok = await new Promise<boolean>((resolve) => {
+    signal.addEventListener("abort", () => resolve(false))
+    child.once("error", () => resolve(false))
+    child.once("exit", (code) => resolve(code === 0))
   })
   signal.removeEventListener("abort", end)
+  return ok
 }
 
 export interface Conversation {

@@ -1,11 +1,13 @@
-import { createHash } from "node:crypto"
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs"
+import { once } from "node:events"
+import { mkdirSync, readFileSync } from "node:fs"
+import { createServer, type ServerResponse } from "node:http"
+import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { afterEach, assert, test, vi } from "vitest"
 import type { SetupEvent } from "../../../common/records/terminals.ts"
 import { FakeAgents } from "../../../test/fakeAgents.ts"
 import { createFakeHost } from "../../../test/fakeHost.ts"
-import type { httpFetch } from "../../http.ts"
+import { httpFetch } from "../../http.ts"
 import type { Shell } from "../../shell/shell.ts"
 import { loadPty } from "../../shell/system/pty.ts"
 import { ToolSetups } from "./setups.ts"
@@ -37,10 +39,13 @@ function start(members: Partial<Shell> = {}) {
   for (const folder of [home, fake.userData, fake.host.shell.paths.temp()]) mkdirSync(folder, { recursive: true })
   vi.stubEnv("HOME", home)
   vi.stubEnv("SHELL", "/bin/bash")
-  const sha256 = createHash("sha256").update(INSTALLER).digest("hex")
-  writeFileSync(fake.host.dataFile("cli-installers.json"), JSON.stringify({ codex: { sha256 }, grok: { sha256 } }))
-  const served = { script: INSTALLER }
-  const fetch = (async () => new Response(served.script)) as unknown as typeof httpFetch
+  const served = { answer: (response: ServerResponse): unknown => response.end(INSTALLER) }
+  const server = createServer((_request, response) => served.answer(response)).listen(0, "127.0.0.1")
+  const listening = once(server, "listening")
+  const fetch: typeof httpFetch = async (_address, options) => {
+    await listening
+    return httpFetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, options)
+  }
   const setups = new ToolSetups(fake.host, fetch)
 
   async function run(
@@ -57,7 +62,11 @@ function start(members: Partial<Shell> = {}) {
     await setups.run(tool, action, send, signal ?? new AbortController().signal)
     return events.filter(({ type }) => type !== "log")
   }
-  return { fake, home, served, setups, run, [Symbol.dispose]: () => fake[Symbol.dispose]() }
+  const end = () => {
+    server.close().closeAllConnections()
+    fake[Symbol.dispose]()
+  }
+  return { fake, home, served, setups, run, [Symbol.dispose]: end }
 }
 
 for (const [where, members] of [
@@ -101,17 +110,47 @@ for (const [where, members] of [
   })
 }
 
-test("an installer that nobody has checked is not run", async () => {
+const spoiled: readonly (readonly [string, (response: ServerResponse) => unknown])[] = [
+  ["is cut", (response) => response.write(INSTALLER, () => response.destroy())],
+  ["is a part", (response) => response.writeHead(206).end(INSTALLER)],
+  ["is led to plain http", (response) => response.writeHead(302, { location: "http://127.0.0.1:9/" }).end()],
+]
+
+for (const [name, answer] of spoiled) {
+  test(`an installer whose download ${name} is not run`, async () => {
+    using started = start()
+    started.served.answer = answer
+    assert.match(JSON.stringify((await started.run("codex", "install")).at(-1)), /The installer could not be fetched/)
+    assert.isFalse((await checkTool(started.fake.host, "codex")).installed)
+  })
+}
+
+const updates = [
+  ["finds nothing newer", "", "Claude Code updated · 1"],
+  ["fails", "process.exit(1)", "Claude Code update didn’t complete"],
+  ["stumbles when it is done", "fs.writeFileSync(mark, ''); process.exit(1)", "Claude Code updated · 2"],
+] as const
+
+for (const [name, update, label] of updates) {
+  test(`an update that ${name} ends in "${label}"`, async () => {
+    using started = start()
+    new FakeAgents(started.home, []).install(
+      "claude",
+      `const fs = require("fs"), mark = __filename + ".new"
+       if (process.argv[2] === "update") { ${update} } else console.log(fs.existsSync(mark) ? "2" : "1")`,
+    )
+    assert.deepInclude((await started.run("claude", "update")).at(-2), { label })
+  })
+}
+
+test("what cannot be set up says why", async () => {
   using started = start()
-  started.served.script += "touch ~/bad\n"
   const errorOf = async (tool: string, action = "install") =>
     ((await started.run(tool, action)).at(-1) as { error: string }).error
-  assert.match(await errorOf("codex"), /not the one that was checked, so it was not run/)
-  assert.match(await errorOf("claude"), /has not been checked yet/)
   assert.match(await errorOf("gam"), /by hand/)
-  assert.equal(await errorOf("nobody"), 'Unknown assistant "nobody".')
+  assert.equal(await errorOf("constructor"), 'Unknown assistant "constructor".')
   assert.equal(await errorOf("codex", "remove"), 'Unknown setup action "remove"')
-  assert.isFalse((await checkTool(started.fake.host, "codex")).installed)
+  assert.isFalse((await checkTool(started.fake.host, "constructor")).supported)
 })
 
 test("a tool has one run at a time, and a cancelled one makes room at once", async () => {

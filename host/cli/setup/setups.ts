@@ -5,7 +5,7 @@ import type { httpFetch } from "../../http.ts"
 import { withInstaller } from "./installers.ts"
 import { quoted, runHidden } from "./setupShell.ts"
 import { type SignIn, startSignIn } from "./signIn.ts"
-import { type ToolPlan, toolPlans, unsupportedReason } from "./toolPlans.ts"
+import { planOf, type ToolPlan, unsupportedReason } from "./toolPlans.ts"
 import { checkTool, probeTool } from "./toolStatus.ts"
 
 type Send = (event: SetupEvent) => void
@@ -18,6 +18,13 @@ interface SetupRun {
   readonly send: Send
   /** Nobody waits for it any more. */
   readonly signal: AbortSignal
+}
+
+interface CommandEnd {
+  /** It was run, and ended well. */
+  readonly ok: boolean
+  /** Why it was not run. */
+  readonly failure?: string
 }
 
 /** Installs command-line tools, signs in to them and keeps them current, without the user ever seeing a terminal. */
@@ -33,7 +40,7 @@ export class ToolSetups {
   }
 
   async run(tool: string, action: string, send: Send, signal: AbortSignal): Promise<void> {
-    const plan = toolPlans[tool]
+    const plan = planOf(tool)
     const actions: Readonly<Record<string, (run: SetupRun) => Promise<void>>> = {
       install: async (run) => void (await this.#install(run, send)),
       login: (run) => this.#signIn(run),
@@ -60,7 +67,7 @@ export class ToolSetups {
     const { label } = plan
     return this.#alone(run, `Already setting up ${label}…`, async () => {
       send(row("install", "running", `Installing ${label}…`))
-      const failure = await this.#carryOut(run)
+      const { failure } = await this.#carryOut(run)
       if (run.signal.aborted) return false
       const { installed, version } = await probeTool(this.#host, run.tool)
       send(
@@ -109,10 +116,12 @@ export class ToolSetups {
     const { label } = plan
     await this.#alone(run, `Already working on ${label}…`, async () => {
       send(row("update", "running", `Updating ${label}…`))
-      const failure = await this.#carryOut(run, plan.update)
+      const before = await probeTool(this.#host, tool)
+      const { ok, failure } = await this.#carryOut(run, plan.update)
       if (signal.aborted) return
       const { installed, version } = await probeTool(this.#host, tool)
-      if (installed && !failure) {
+      // An installer may stumble after its work is done.
+      if (installed && (ok || version !== before.version)) {
         send(row("update", "done", `${label} updated${version && ` · ${version}`}`))
         send({ type: "done", installed, ...(version && { version }) })
         return
@@ -137,26 +146,23 @@ export class ToolSetups {
     }
   }
 
-  /** Runs the command, or else the installer. Answers why it was not run; what it did is for the caller to look at. */
-  async #carryOut({ tool, plan, send, signal }: SetupRun, command?: string): Promise<string | null> {
+  /** Runs the command, or else the installer. What it did is for the caller to look at. */
+  async #carryOut({ tool, plan, send, signal }: SetupRun, command?: string): Promise<CommandEnd> {
     const { platform } = this.#host.shell.life
     const run = (line: string) =>
       runHidden(this.#host, { command: line, tool, signal, onOutput: (text) => send({ type: "log", text }) })
     const installation = command ? { command } : plan.install[platform]
-    if (!installation) return `No update path for ${plan.label} on this platform.`
+    if (!installation) return { ok: false, failure: `No update path for ${plan.label} on this platform.` }
     try {
-      if ("command" in installation) await run(installation.command)
-      else {
-        const { installer, args = "" } = installation
-        const start = (file: string) =>
-          platform === "win32"
-            ? `Invoke-Expression (Get-Content -Raw ${quoted(file, platform)})`
-            : `/bin/bash ${quoted(file, platform)} ${args}`
-        await withInstaller(this.#host, installer, (file) => run(start(file)), this.#fetch)
-      }
-      return null
+      if ("command" in installation) return { ok: await run(installation.command) }
+      const { installer, args = "" } = installation
+      const start = (file: string) =>
+        platform === "win32"
+          ? `Invoke-Expression (Get-Content -Raw ${quoted(file, platform)})`
+          : `/bin/bash ${quoted(file, platform)} ${args}`
+      return { ok: await withInstaller(this.#host, installer, signal, (file) => run(start(file)), this.#fetch) }
     } catch (error) {
-      return messageOf(error)
+      return { ok: false, failure: messageOf(error) }
     }
   }
 }

@@ -16,7 +16,7 @@ export interface ToolPlan {
   readonly sunset?: { readonly note: string }
 }
 
-/** A command, or an installer that is fetched and checked first, with its arguments. */
+/** A command, or an installer that is fetched first, with its arguments. */
 type Installation = { readonly command: string } | { readonly installer: string; readonly args?: string }
 
 interface SignInPlan {
@@ -40,7 +40,7 @@ export const toolPlans: Readonly<Record<string, ToolPlan>> = {
   claude: {
     label: "Claude Code",
     install: onDesktops({ installer: "claude" }),
-    signIn: { args: "", markers: ["claude.ai", "anthropic"] },
+    signIn: { args: "auth login", markers: ["claude.ai", "anthropic"] },
     update: "claude update",
   },
   codex: {
@@ -51,7 +51,7 @@ export const toolPlans: Readonly<Record<string, ToolPlan>> = {
   grok: {
     label: "xAI Grok Build",
     install: { darwin: { installer: "grok" }, linux: { installer: "grok" } },
-    signIn: { args: "", markers: ["x.ai", "grok", "xai"] },
+    signIn: { args: "login", markers: ["x.ai", "grok", "xai"] },
     unsupported: {
       win32:
         "Grok Build has no native Windows build yet — it runs only on macOS/Linux (or inside WSL2). Use Claude or Codex here.",
@@ -87,7 +87,10 @@ export const toolPlans: Readonly<Record<string, ToolPlan>> = {
   dropbox: { label: "Dropbox", binary: "dbxcli", install: {}, guided: true },
 }
 
-export const binaryOf = (tool: string): string => toolPlans[tool]?.binary ?? tool
+export const planOf = (tool: string): ToolPlan | undefined =>
+  Object.hasOwn(toolPlans, tool) ? toolPlans[tool] : undefined
+
+export const binaryOf = (tool: string): string => planOf(tool)?.binary ?? tool
 
 /** Why the tool can't be set up on this computer; null when it can. */
 export function unsupportedReason({ label, install, guided, unsupported }: ToolPlan, platform: string): string | null {

@@ -6,13 +6,13 @@ import { runProgram } from "../../processes/runProgram.ts"
 import { findTool } from "../findTool.ts"
 import { stripAnsi } from "../stripAnsi.ts"
 import { signedInState } from "./credentialTime.ts"
-import { binaryOf, toolPlans, unsupportedReason } from "./toolPlans.ts"
+import { binaryOf, planOf, unsupportedReason } from "./toolPlans.ts"
 
 const PROBE_LIMIT_MS = 15_000
 
 /** Whether a tool can be set up here, and how far it is. Never rejects. */
 export async function checkTool(host: Host, tool: string): Promise<CliSetupStatus> {
-  const plan = toolPlans[tool]
+  const plan = planOf(tool)
   const absent = { engine: tool, supported: false, installed: false, signedIn: false } as const
   if (!plan) return absent
   const { platform } = host.shell.life
@@ -56,7 +56,7 @@ async function askVersion(host: Host, tool: string): Promise<CliAvailability & {
   try {
     const { code, output, isTimedOut } = await runProgram(program, ["--version"], { env, timeoutMs: PROBE_LIMIT_MS })
     if (isTimedOut) return failed(`${binary} --version timed out`)
-    if (code !== 0) return failed(`${binary} --version exited with code ${code}`)
+    if (code !== 0) return failed(`${binary} --version exited ${tool === "claude" ? "with code " : ""}${code}`)
     return { ok: true, version: stripAnsi(output).trim(), program }
   } catch (error) {
     return failed(String(error))

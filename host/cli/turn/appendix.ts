@@ -19,10 +19,9 @@ export interface Appendix {
 
 /** The turn as the agent gets it: Claude reads the appendix as a file each time, the others once, before the prompt. */
 export async function withAppendix(engine: string, request: CliTurnRequest, places: Appendix): Promise<EngineTurn> {
-  const { appendix, appendixFirstTurn, appendixExtra, memoryVaultIds, ...turn } = request
-  if (!appendix) return turn
-  const isNew = !turn.sessionId || appendixFirstTurn
-  if (engine !== "claude" && !isNew) return turn
+  const { appendix, appendixFirstTurn, appendixExtra, memoryVaultIds, ...given } = request
+  const turn = { ...given, isNewSession: !given.sessionId || appendixFirstTurn === true }
+  if (!appendix || (engine !== "claude" && !turn.isNewSession)) return turn
   const own = await readFile(places.ownText, "utf8").catch(() => "")
   const text = [own.trim() ? own : appendixText(places, memoryVaultIds ?? undefined), appendixExtra?.trim()]
     .filter(Boolean)

@@ -1,6 +1,14 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
-import { count, type Engine, type EngineReader, type EngineTurn, toolResult } from "./engine.ts"
+import {
+  count,
+  type Engine,
+  type EngineOutput,
+  type EngineReader,
+  type EngineTurn,
+  NEW_MESSAGE,
+  toolResult,
+} from "./engine.ts"
 
 // Shell tools of every platform, and the question that becomes a card in the chat.
 const ALLOWED_TOOLS =
@@ -46,14 +54,14 @@ class ClaudeReader implements EngineReader {
     this.sessionId = sessionId ?? null
   }
 
-  take(line: JsonRecord): readonly CliEngineEvent[] {
+  take(line: JsonRecord): readonly EngineOutput[] {
     this.sessionId = textOf(line.session_id) || this.sessionId
     switch (line.type) {
       case "system":
         if (line.subtype !== "init") return []
         return [{ type: "init", sessionId: textOf(line.session_id) || null, model: textOf(line.model) }]
       case "stream_event":
-        return line.parent_tool_use_id ? [] : this.#piece(recordOf(recordOf(line.event).delta))
+        return line.parent_tool_use_id ? [] : this.#piece(recordOf(line.event))
       case "assistant":
         return this.#calls(line)
       case "user":
@@ -65,7 +73,9 @@ class ClaudeReader implements EngineReader {
     }
   }
 
-  #piece(delta: JsonRecord): readonly CliEngineEvent[] {
+  #piece(event: JsonRecord): readonly EngineOutput[] {
+    if (event.type === "content_block_start") return [NEW_MESSAGE]
+    const delta = recordOf(event.delta)
     const text = textOf(delta.text)
     const thinking = textOf(delta.thinking)
     if (delta.type === "text_delta" && text) {
@@ -76,17 +86,19 @@ class ClaudeReader implements EngineReader {
   }
 
   /** Calls are read here, where their arguments are complete; text only when none has arrived in pieces. */
-  #calls(line: JsonRecord): readonly CliEngineEvent[] {
+  #calls(line: JsonRecord): readonly EngineOutput[] {
+    // A failure comes as a message first, and then once more as the result.
+    if (line.is_api_error_message) return []
     const isOwn = !line.parent_tool_use_id
     const { usage } = recordOf(line.message)
     if (isOwn && isRecord(usage)) this.#lastUsage = usage
-    return blocksOf(line).flatMap((block): readonly CliEngineEvent[] => {
+    return blocksOf(line).flatMap((block): readonly EngineOutput[] => {
       if (block.type === "tool_use") {
         const call = { id: textOf(block.id), name: textOf(block.name), input: block.input }
         return [{ type: "tool_begin", ...call, ...parentOf(line) }]
       }
       const text = block.type === "text" && isOwn && !this.#hasStreamed ? textOf(block.text) : ""
-      return text ? [{ type: "text", text }] : []
+      return text ? [NEW_MESSAGE, { type: "text", text }] : []
     })
   }
 
@@ -95,7 +107,8 @@ class ClaudeReader implements EngineReader {
     const subtype = textOf(line.subtype)
     const result = textOf(line.result)
     if (line.is_error || (subtype && subtype !== "success")) {
-      return { type: "error", error: result || subtype || "Claude returned an error", sessionId }
+      const errors = listOf(line.errors).map(textOf).filter(Boolean).join("\n")
+      return { type: "error", error: result || errors || subtype || "Claude returned an error", sessionId }
     }
     const usage = recordOf(line.usage)
     const last = this.#lastUsage ?? usage

@@ -1,6 +1,15 @@
 import { asText, isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
-import { count, type Engine, type EngineReader, type EngineTurn, toolResult } from "./engine.ts"
+import { readThreadTokens } from "./codexThread.ts"
+import {
+  count,
+  type DoneEvent,
+  type Engine,
+  type EngineOutput,
+  type EngineReader,
+  NEW_MESSAGE,
+  toolResult,
+} from "./engine.ts"
 
 export const codex: Engine = {
   name: "Codex",
@@ -27,7 +36,10 @@ export const codex: Engine = {
       prompt,
     ].join("\n")
   },
-  read: (turn) => new CodexReader(turn),
+  async read({ sessionId }, home) {
+    const before = sessionId ? await readThreadTokens(home, sessionId) : {}
+    return new CodexReader(sessionId ?? null, home, recordOf(before.total_token_usage))
+  },
   installAdvice: "Install it (npm i -g @openai/codex) and run `codex login`.",
   signIn: {
     words: /login|auth|credential/i,
@@ -40,12 +52,17 @@ const FATAL_WORDS = /not supported|requires a newer version|invalid_request|unau
 class CodexReader implements EngineReader {
   sessionId: string | null
   notices = ""
+  readonly #home: string
+  /** What the thread had used when this turn began. */
+  readonly #usedBefore: JsonRecord
 
-  constructor({ sessionId }: EngineTurn) {
-    this.sessionId = sessionId ?? null
+  constructor(sessionId: string | null, home: string, usedBefore: JsonRecord) {
+    this.sessionId = sessionId
+    this.#home = home
+    this.#usedBefore = usedBefore
   }
 
-  take(line: JsonRecord): readonly CliEngineEvent[] {
+  take(line: JsonRecord): readonly EngineOutput[] {
     const { sessionId } = this
     switch (line.type) {
       case "thread.started":
@@ -56,13 +73,22 @@ class CodexReader implements EngineReader {
       case "item.completed":
         return completed(recordOf(line.item))
       case "turn.completed":
-        return [doneOf(recordOf(line.usage), sessionId)]
+        return [doneOf(recordOf(line.usage), this.#usedBefore, sessionId)]
       case "turn.failed":
         return [{ type: "error", error: textOf(recordOf(line.error).message) || "Codex turn failed", sessionId }]
       case "error":
         return this.#failure(line)
       default:
         return []
+    }
+  }
+
+  async complete(done: DoneEvent): Promise<DoneEvent> {
+    const tokens = this.sessionId ? await readThreadTokens(this.#home, this.sessionId) : {}
+    return {
+      ...done,
+      contextTokens: count(recordOf(tokens.last_token_usage).input_tokens) || done.contextTokens,
+      contextWindow: count(tokens.model_context_window),
     }
   }
 
@@ -93,7 +119,7 @@ function begun(item: JsonRecord): readonly CliEngineEvent[] {
   }
 }
 
-function completed(item: JsonRecord): readonly CliEngineEvent[] {
+function completed(item: JsonRecord): readonly EngineOutput[] {
   const id = asText(item.id)
   const text = textOf(item.text)
   const hasFailed = item.status === "failed"
@@ -104,9 +130,9 @@ function completed(item: JsonRecord): readonly CliEngineEvent[] {
   ]
   switch (kindOf(item)) {
     case "agent_message":
-      return text ? [{ type: "text", text }] : []
+      return text ? [NEW_MESSAGE, { type: "text", text }] : []
     case "reasoning":
-      return text ? [{ type: "thinking", text }] : []
+      return text ? [NEW_MESSAGE, { type: "thinking", text }] : []
     case "command_execution":
       return [
         { type: "tool_end", id, ok: !hasFailed && !item.exit_code, result: toolResult(textOf(item.aggregated_output)) },
@@ -127,15 +153,19 @@ function completed(item: JsonRecord): readonly CliEngineEvent[] {
   }
 }
 
-function doneOf(usage: JsonRecord, sessionId: string | null): CliEngineEvent {
-  const input = count(usage.input_tokens)
-  const cacheRead = count(usage.cached_input_tokens)
+/** The figures are those of the whole thread, and the input includes what came from the cache. */
+function doneOf(total: JsonRecord, before: JsonRecord, sessionId: string | null): CliEngineEvent {
+  // A figure that has not grown was the turn's own: older versions count anew with each process.
+  const isSum = count(total.input_tokens) > count(before.input_tokens)
+  const used = (name: string) => Math.max(0, count(total[name]) - (isSum ? count(before[name]) : 0))
+  const read = used("input_tokens")
+  const cacheRead = used("cached_input_tokens")
   return {
     type: "done",
     result: "",
     sessionId,
-    usage: { input, output: count(usage.output_tokens), cacheRead, cacheCreate: 0 },
-    contextTokens: input + cacheRead,
+    usage: { input: Math.max(0, read - cacheRead), output: used("output_tokens"), cacheRead, cacheCreate: 0 },
+    contextTokens: read,
     contextWindow: 0,
   }
 }

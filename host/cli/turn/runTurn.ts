@@ -3,17 +3,20 @@ import { stat } from "node:fs/promises"
 import type { Readable } from "node:stream"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, parseJson } from "../../../common/json.ts"
+import type { CliEngineId } from "../../../common/records/chat.ts"
 import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
 import type { Host, StreamRun } from "../../host.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 import { type FoundTool, findTool } from "../findTool.ts"
+import { withPrivateFile } from "../privateFile.ts"
 import { type Appendix, withAppendix } from "./appendix.ts"
 import { claude } from "./claude.ts"
 import { codex } from "./codex.ts"
 import type { Engine, EngineReader, EngineTurn } from "./engine.ts"
 import { grok } from "./grok.ts"
+import { createParagraphs } from "./paragraphs.ts"
 
-const engines: Readonly<Record<string, Engine>> = { claude, codex, grok }
+const engines: Readonly<Record<CliEngineId, Engine>> = { claude, codex, grok }
 
 const KEPT_ERROR_CHARS = 2000
 const SHOWN_ERROR_CHARS = 400
@@ -27,13 +30,12 @@ type Stream = Pick<StreamRun<"cliStream">, "signal" | "send">
 /** Runs one turn of a chat as one process of the agent, on the user's own subscription. It has no time limit. */
 export async function runCliTurn(
   host: Host,
-  id: string,
+  id: CliEngineId,
   request: CliTurnRequest,
   { signal, send }: Stream,
   appendix: Appendix,
 ): Promise<void> {
-  const engine = Object.hasOwn(engines, id) ? engines[id] : undefined
-  if (!engine) throw new Error(`Unknown engine "${id}"`)
+  const engine = engines[id]
   const turn = await withAppendix(id, request, appendix)
   const cwd = turn.cwd || host.shell.paths.home()
   // The system would say that the agent is missing.
@@ -41,14 +43,18 @@ export async function runCliTurn(
   const tool = await findTool(host, id)
   const failed = (reason: string) => new Error(`${engine.name} failed to start: ${reason}. ${engine.installAdvice}`)
   if (!tool) throw failed(`\`${id}\` was not found`)
-  if (signal.aborted) return
+  const reader = await engine.read(turn, host.shell.paths.home())
 
-  const child = startAgent(engine, turn, cwd, tool)
-  try {
-    await follow(child, engine, engine.read(turn), { signal, send })
-  } catch (error) {
-    throw failed(messageOf(error))
+  const run = async (promptFile?: string) => {
+    if (signal.aborted) return
+    const child = startAgent(engine, { ...turn, promptFile }, cwd, tool)
+    try {
+      await follow(child, engine, reader, { signal, send })
+    } catch (error) {
+      throw failed(messageOf(error))
+    }
   }
+  await (engine.input ? run() : withPrivateFile(host, "prompt.txt", turn.prompt, run))
 }
 
 function startAgent(engine: Engine, turn: EngineTurn, cwd: string, { program, env }: FoundTool): ChildProcess {
@@ -63,33 +69,38 @@ function startAgent(engine: Engine, turn: EngineTurn, cwd: string, { program, en
     child.stdin?.end(input)
     return child
   } catch (error) {
-    // What it was given is at fault, such as a prompt that is too long for a command line.
+    // What it was given is at fault, such as a persona that is too long for a command line.
     throw new Error(`Could not start ${engine.name}: ${messageOf(error)}`)
   }
 }
 
 async function follow(child: ChildProcess, engine: Engine, reader: EngineReader, stream: Stream): Promise<void> {
-  let hasEnded = false
+  /** There once the agent has said its last word. */
+  let ending: Promise<void> | undefined
+  const sendLast = async (event: CliEngineEvent) =>
+    stream.send(event.type === "done" && reader.complete ? await reader.complete(event) : event)
+  const eventsOf = createParagraphs()
   const errors = keepEnd(child.stderr)
   const lines = readLines(child.stdout, (texts) => {
-    const events = texts.flatMap((text) => {
+    const output = texts.flatMap((text) => {
       const line = parseJson(text)
       return isRecord(line) ? reader.take(line) : []
     })
-    for (const event of joined(events)) {
-      stream.send(event)
-      hasEnded ||= event.type === "done" || event.type === "error"
+    for (const event of eventsOf(output)) {
+      if (ending) return
+      if (event.type === "done" || event.type === "error") ending = sendLast(event)
+      else stream.send(event)
     }
   })
 
   const end = () => {
     // What an agent has left running after its answer, such as a server, is meant to stay.
-    if (!hasEnded && child.pid !== undefined) void endProcessTree(child.pid)
+    if (!ending && child.pid !== undefined) void endProcessTree(child.pid)
   }
   stream.signal.addEventListener("abort", end)
   const code = await exitOf(child).finally(() => stream.signal.removeEventListener("abort", end))
   lines.finish()
-  if (hasEnded) return
+  if (ending) return ending
   const said = (errors() + (reader.notices ?? "")).slice(-KEPT_ERROR_CHARS)
   const advice = engine.signIn.words.test(said) ? ` ${engine.signIn.advice}` : ""
   const tail = said && `\n${said.slice(-SHOWN_ERROR_CHARS)}`
@@ -135,18 +146,6 @@ function keepEnd(output: Readable | null): () => string {
     end = (end + text).slice(-KEPT_ERROR_CHARS)
   })
   return () => end
-}
-
-/** Words that arrived together go to the page as one text. */
-function joined(events: readonly CliEngineEvent[]): readonly CliEngineEvent[] {
-  const fewer: CliEngineEvent[] = []
-  for (const event of events) {
-    const last = fewer.at(-1)
-    if ((event.type === "text" || event.type === "thinking") && last?.type === event.type) {
-      fewer[fewer.length - 1] = { type: event.type, text: last.text + event.text }
-    } else fewer.push(event)
-  }
-  return fewer
 }
 
 const isFolder = (path: string): Promise<boolean> =>

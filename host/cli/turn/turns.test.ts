@@ -6,14 +6,17 @@ import { type AgentPart, FakeAgents } from "../../../test/fakeAgents.ts"
 import { createFakeHost } from "../../../test/fakeHost.ts"
 import { register } from "../index.ts"
 
+// Switched off in this build.
+vi.hoisted(() => Object.assign(globalThis, { __pmrFeatures: { cliEngines: ["claude", "codex", "grok"] } }))
+
 afterEach(() => vi.unstubAllEnvs())
 
-function start(disabledEngines: readonly string[] = []) {
+function start() {
   const fake = createFakeHost({}, ["--pmr-harness"])
   const home = fake.host.shell.paths.home()
-  mkdirSync(home, { recursive: true })
+  for (const folder of [home, fake.host.shell.paths.temp()]) mkdirSync(folder, { recursive: true })
   const agents = new FakeAgents(home)
-  register(fake.host, { disabledEngines })
+  register(fake.host)
   const run = (engine: string, request: Partial<CliTurnRequest> = {}) =>
     fake.stream("cliStream", { engine, payload: { prompt: "Do it.", appendix: false, ...request } })
   return { fake, home, agents, run, [Symbol.dispose]: () => fake[Symbol.dispose]() }
@@ -116,8 +119,8 @@ const turns: readonly Case[] = [
         type: "done",
         result: "",
         sessionId: "t1",
-        usage: { input: 9, output: 2, cacheRead: 3, cacheCreate: 0 },
-        contextTokens: 12,
+        usage: { input: 6, output: 2, cacheRead: 3, cacheCreate: 0 },
+        contextTokens: 9,
         contextWindow: 0,
       },
     ],
@@ -182,7 +185,7 @@ test("an agent is started with what the chat has chosen, on the user's own subsc
   const chosen = { sessionId: "s", model: "m", effort: "high", addDirs: ["/a", ""], cwd: join(home, ".local") }
   await run("claude", { ...chosen, forkSession: true, planMode: true, persona: " A poet ", fallbackModel: "f" }).events
   await run("codex", chosen).events
-  await run("grok", { ...chosen, prompt: 'Say "hi" & $HOME\n`now`' }).events
+  await run("grok", { ...chosen, prompt: '- Say "hi" & $HOME\n`now`' }).events
 
   const [claude, codex, grok] = agents.calls()
   assert.equal(
@@ -196,7 +199,11 @@ test("an agent is started with what the chat has chosen, on the user's own subsc
     'exec resume s --json -c sandbox_mode="danger-full-access" -c web_search="live" --skip-git-repo-check -m m -c model_reasoning_effort="high" -',
   )
   assert.match(codex!.input, /^Additional working directories .*\n- \/a\n\nDo it\.$/)
-  assert.deepEqual(grok!.args.slice(0, 2), ["-p", 'Say "hi" & $HOME\n`now`'])
+  assert.equal(
+    grok!.args.slice(2).join(" "),
+    "--output-format streaming-json --always-approve --no-auto-update -r s -m m --reasoning-effort high",
+  )
+  assert.equal(grok!.input, '- Say "hi" & $HOME\n`now`')
 })
 
 test("an agent is told of the application: Claude by a file at every turn, the others once", async () => {
@@ -224,6 +231,18 @@ test("an agent is told of the application: Claude by a file at every turn, the o
 
 const failures: readonly (readonly [string, string, AgentPart, RegExp])[] = [
   ["reports a failure", "claude", { says: [{ type: "result", subtype: "error_max_turns" }] }, /^error_max_turns$/],
+  [
+    "tells of its failure twice",
+    "claude",
+    {
+      says: [
+        { type: "assistant", message: { content: [{ type: "text", text: "No." }] }, is_api_error_message: true },
+        { type: "result", subtype: "success", is_error: true, result: "No." },
+      ],
+    },
+    /^No\.$/,
+  ],
+  ["knows no such model", "grok", { says: [{ type: "error", message: "No." }], code: 1 }, /^No\.$/],
   ["reports a refusal", "codex", { says: [{ type: "error", status: 401, message: "No." }], code: 1 }, /^No\.$/],
   [
     "dies with a reason",
@@ -250,24 +269,23 @@ for (const [name, engine, part, expected] of failures) {
 }
 
 test("what cannot start says why", async () => {
-  using started = start(["claude"])
+  using started = start()
   const errorOf = async (engine: string, request = {}) => {
     const [event] = await started.run(engine, request).events
     return (event as { error: string }).error
   }
-  assert.match(await errorOf("claude"), /turned off here/)
   assert.equal(await errorOf("toString"), 'Unknown engine "toString"')
   assert.match(await errorOf("codex", { cwd: "/nowhere" }), /folder \/nowhere does not exist/)
-  assert.match(await errorOf("grok", { prompt: "long ".repeat(1_000_000) }), /^Could not start Grok: /)
+  assert.match(await errorOf("claude", { persona: "long ".repeat(1_000_000) }), /^Could not start Claude: /)
   assert.deepEqual(await started.fake.request("cliCheck", "codex"), { ok: true, version: "codex 1.2.3" })
-  assert.deepInclude(await started.fake.request("cliCheck", "claude"), { ok: false, disabled: true })
+  assert.deepEqual(await started.fake.request("cliCheck", "nope"), { ok: false, error: 'Unknown engine "nope"' })
   assert.isEmpty(started.agents.calls())
 })
 
-for (const then of ["hang", "flood"] as const) {
-  test(`a ${then}ing agent ends when the user stops it, and holds up nothing`, async () => {
+for (const after of ["hang", "flood"] as const) {
+  test(`a ${after}ing agent ends when the user stops it, and holds up nothing`, async () => {
     using started = start()
-    started.agents.play({ says: [{ type: "thread.started", thread_id: "t" }], then })
+    started.agents.play({ says: [{ type: "thread.started", thread_id: "t" }], after })
     const { events, cancel } = started.run("codex")
     await vi.waitFor(() => assert.lengthOf(started.agents.calls(), 1), 5000)
     const asked = performance.now()

@@ -1,10 +1,9 @@
 import { readFile } from "node:fs/promises"
+import { CLI_ENGINE_IDS } from "../../../common/cliEngines.ts"
 import { isRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { CliModelOption } from "../../../common/records/terminals.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
-
-const ENGINES = ["claude", "codex", "grok"]
 
 /**
  * The model menus that replace the page's own: the user's file first, then what the Codex tool itself lists, then its
@@ -19,7 +18,7 @@ export async function getCliModels(files: {
   const user = recordOf(parseJson(await readFile(files.user, "utf8").catch(() => "")))
   const cache = recordOf(readJson<unknown>(files.cache, null))
   if (discovered) writeJson(files.cache, { ...cache, codex: discovered })
-  const lists = ENGINES.map((engine) => {
+  const lists = CLI_ENGINE_IDS.map((engine) => {
     const own = sanitizeList(user[engine])
     return [engine, own ?? (engine === "codex" ? (discovered ?? sanitizeList(cache.codex)) : null)] as const
   })

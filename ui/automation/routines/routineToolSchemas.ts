@@ -1,8 +1,9 @@
+import { CLI_ENGINE_IDS } from "../../../common/cliEngines.ts"
 import { EFFORT_VALUES } from "../../../common/records/models.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../../common/tools/schema.ts"
 
 export const REPEATS = ["interval", "daily", "weekly", "monthly", "once", "dates"] as const
-export const ENGINE_VALUES = ["pmr", "claude", "codex", "grok"] as const
+export const ENGINE_VALUES = ["pmr", ...CLI_ENGINE_IDS] as const
 /** A run has nobody to ask, so the other modes could only refuse. */
 export const ROUTINE_PERMISSION_MODES = ["auto", "readonly", "bypass"] as const
 

@@ -6,6 +6,7 @@ import { IconButton } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { cliEnginesAvailable } from "../../terminals/engines.ts"
 import { PersonalModelMenu } from "../personalModel/PersonalModelMenu.tsx"
+import { CliAccess } from "../pickers/CliAccess.tsx"
 import { CliChatOptionsBar } from "../pickers/CliChatOptionsBar.tsx"
 import { DeepDivePicker } from "../pickers/DeepDivePicker.tsx"
 import { EffortPicker } from "../pickers/EffortPicker.tsx"
@@ -24,7 +25,7 @@ export const ComposerControls = memo(function ComposerControls({ chatId }: { cha
     <>
       <EnginePicker chatId={chatId} />
       {engine ? <CliChatOptionsBar chatId={chatId} engine={engine} /> : <ModelAndEffort chatId={chatId} />}
-      <PermissionPicker chatId={chatId} />
+      {engine ? <CliAccess chatId={chatId} engine={engine} /> : <PermissionPicker chatId={chatId} />}
       <FolderButton chatId={chatId} />
       <i className="rule" />
       {getBridge()?.pickAttachments && (

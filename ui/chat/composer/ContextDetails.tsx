@@ -9,6 +9,8 @@ export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId:
   const stats = useAppStore((state) => state.chats[chatId]?.claudeStats)
   const showsSpeed = useAppStore((state) => state.settings.showGenerationSpeed)
   const isStreaming = useAppStore((state) => state.streaming[chatId] === true)
+  // A command-line agent keeps the conversation itself, and would not notice.
+  const canCompact = useAppStore((state) => !state.chats[chatId]?.engine)
   const [isCompacting, setIsCompacting] = useState(false)
   const isBegun = useAppStore((state) => Boolean(state.chats[chatId]?.messages.length))
   // The first answer keeps the room free, or its text would move when it ends.
@@ -34,10 +36,12 @@ export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId:
         {speed > 0 && <> · {speed} tokens/s</>}
       </span>
       <i className="grow" />
-      <button type="button" disabled={isStreaming || isCompacting} onClick={() => void compact()}>
-        {isCompacting && <Spinner />}
-        Compact now
-      </button>
+      {canCompact && (
+        <button type="button" disabled={isStreaming || isCompacting} onClick={() => void compact()}>
+          {isCompacting && <Spinner />}
+          Compact now
+        </button>
+      )}
     </div>
   )
 })

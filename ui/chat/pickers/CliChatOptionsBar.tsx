@@ -21,20 +21,23 @@ export const CliChatOptionsBar = memo(function CliChatOptionsBar({ chatId, engin
   useAppStore((state) => state.cliCatalogTick)
   const chat = useAppStore(useShallow((state) => optionsOf(chatId, state.chats[chatId])))
   const isFast = useAppStore((state) => state.claudeFastMode)
+  const { options } = CLI_ENGINES[engine]
   const { setChatPlanMode, setClaudeFastMode } = useAppStore.getState()
   return (
     <>
       <CliModelPicker chat={chat} engine={engine} />
       <CliEffortPicker chat={chat} engine={engine} />
-      <IconButton
-        title="Plan first"
-        active={chat.cliPlanMode === true}
-        onClick={() => setChatPlanMode(chatId, !chat.cliPlanMode)}
-      >
-        <ClipboardList className="i" />
-      </IconButton>
-      <CliFolders chat={chat} />
-      <CliPersona chat={chat} />
+      {options.includes("planMode") && (
+        <IconButton
+          title="Plan first"
+          active={chat.cliPlanMode === true}
+          onClick={() => setChatPlanMode(chatId, !chat.cliPlanMode)}
+        >
+          <ClipboardList className="i" />
+        </IconButton>
+      )}
+      {options.includes("addDirs") && <CliFolders chat={chat} />}
+      {options.includes("persona") && <CliPersona chat={chat} />}
       {engine === "claude" && chat.claudeModel?.startsWith("opus") && (
         <IconButton title="Fast" active={isFast} onClick={() => setClaudeFastMode(!isFast)}>
           <Zap className="i" />

@@ -1,5 +1,6 @@
 import { useState } from "react"
-import { SearchField, TitledBlock } from "../../shell/kit/index.ts"
+import { Notice, SearchField, TitledBlock } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
 import { type Connector, filterConnectors, remoteConnectors } from "../../terminals/connectors.ts"
 import { CliConnectorCard } from "./CliConnectorCard.tsx"
 import { McpConnectorCard } from "./McpConnectorCard.tsx"
@@ -7,6 +8,7 @@ import { RemoteConnectorCard } from "./RemoteConnectorCard.tsx"
 
 export function AppConnectorsList() {
   const [query, setQuery] = useState("")
+  const isUnavailable = useAppStore((state) => state.account?.features.connectors === false)
   const found = filterConnectors(query)
   return (
     <TitledBlock
@@ -14,6 +16,11 @@ export function AppConnectorsList() {
       desc="Connect business tools to your own account with a one-time sign-in — nothing to install. Chats then drive them, gated by each chat’s permission mode."
     >
       <div className="stack">
+        {isUnavailable && (
+          <Notice kind="warn" isOld>
+            The server of this account connects no apps. They need an online account server that does.
+          </Notice>
+        )}
         <SearchField
           label="Search apps"
           placeholder={`Search ${remoteConnectors.length} apps…`}

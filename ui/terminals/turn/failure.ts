@@ -10,9 +10,11 @@ export interface TurnFailure {
   readonly refusedModel?: string
 }
 
-/** Claude forgets sessions after some weeks; then the conversation is told anew. */
+/** Agents forget sessions after some weeks; then the conversation is told anew. */
 export const isLostSession = (error: string): boolean =>
-  /no conversation found|session.{0,20}not found|resuming session|could not be reopened/i.test(error)
+  /no conversation found|session.{0,20}not found|resuming session|could not be reopened|no rollout found|not found locally/i.test(
+    error,
+  )
 
 export function failureOf(error: string, engine: keyof typeof CLI_ENGINES, userText: string, chat: Chat): TurnFailure {
   const { name } = CLI_ENGINES[engine]

@@ -1,6 +1,8 @@
+import { isCliEngine } from "../../../common/cliEngines.ts"
 import { isRecord, type JsonRecord, textOf } from "../../../common/json.ts"
-import type { Chat, ChatStats } from "../../../common/records/chat.ts"
+import type { Chat, ChatStats, MessageSegment } from "../../../common/records/chat.ts"
 import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
+import type { ToolStep } from "../../../common/records/tools.ts"
 import { getBridge } from "../../bridge.ts"
 import { normalizeQuestions } from "../../engine/fences/questions.ts"
 import type { Reply } from "../../engine/turn/reply.ts"
@@ -9,7 +11,7 @@ import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
-import { CLI_ENGINES, cliModelContextWindow, isCliEngine } from "../engines.ts"
+import { CLI_ENGINES, cliModelContextWindow } from "../engines.ts"
 
 type EventOf<Type extends CliEngineEvent["type"]> = Extract<CliEngineEvent, { readonly type: Type }>
 
@@ -88,7 +90,10 @@ function createRows(reply: Reply, isClaude: boolean) {
       const row = isSubAgent
         ? { name: "sub_agent", label: subAgentLabel(isRecord(input) ? input : {}), owner: rowOf(id) }
         : { name, label: toolTraceLabel(name, input) }
-      reply.changeSegments((segments) => withStep(segments, [], { id: idOf(event), status: "running", ...row }))
+      const step: ToolStep = { id: idOf(event), status: "running", ...row }
+      reply.changeSegments(
+        (segments) => (parentId && withStepOf(segments, rowOf(parentId), step)) || withStep(segments, [], step),
+      )
     },
 
     end(event: EventOf<"tool_end">): void {
@@ -97,6 +102,13 @@ function createRows(reply: Reply, isClaude: boolean) {
       reply.changeSegments((segments) => withStepFields(segments, idOf(event), fields))
     },
   }
+}
+
+/** A sub-agent works on while the answer is written, so its calls join its row, wherever that stands by now. */
+function withStepOf(segments: readonly MessageSegment[], ownerId: string, step: ToolStep) {
+  const at = segments.findIndex((one) => one.kind === "tools" && one.steps.some(({ id }) => id === ownerId))
+  const segment = segments[at]
+  return segment?.kind === "tools" ? segments.with(at, { ...segment, steps: [...segment.steps, step] }) : null
 }
 
 function subAgentLabel({ description, subagent_type }: JsonRecord): string {

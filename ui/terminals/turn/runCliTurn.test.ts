@@ -7,12 +7,8 @@ import { firstState } from "../../state/workspaceState.ts"
 import { startCommandLineEngines } from "../index.ts"
 import "./runCliTurn.ts" // else the first test waits for it
 
-// Switched off in this build, so only here the engines answer chats.
-vi.mock("../engines.ts", async (load) => {
-  const table = await load<typeof import("../engines.ts")>()
-  for (const engine of Object.values(table.CLI_ENGINES)) Object.assign(engine, { disabled: false })
-  return { ...table, cliEnginesAvailable: () => true }
-})
+// Switched off in this build.
+vi.hoisted(() => Object.assign(globalThis, { __pmrFeatures: { cliEngines: ["claude", "codex", "grok"] } }))
 
 type Events = readonly CliEngineEvent[]
 
@@ -119,12 +115,22 @@ test("a turn shows texts, steps and questions, and counts its cost; the next one
   })
 })
 
+test("a sub-agent that works on does not cut the answer", async () => {
+  const id = await ask("claude", "Look around", [
+    { type: "tool_begin", id: "a", name: "Agent", input: {} },
+    { type: "text", text: "In one " },
+    { type: "tool_begin", id: "b", name: "Read", input: {}, parentId: "a" },
+    ...says("sentence."),
+  ])
+  expect(lastSegments(id)).toMatchObject([{ steps: [{ id: "0-a" }, { id: "0-a:b" }] }, { text: "In one sentence." }])
+})
+
 test("an agent that does not know the chat is told what was said", async () => {
   const id = act.createChat()
   act.setChatEngine(id, "grok")
   change(id, { folder: "/here" })
   await say(id, "One", says("Two", "pmr-x"))
-  expect(requests[0]?.sessionId).toMatch(new RegExp(`^pmr-${id}-[a-z0-9]+$`))
+  expect(requests[0]?.sessionId).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/)
   change(id, { folder: "/elsewhere" })
   await say(id, "Three", says("Four"))
   expect(requests[1]?.prompt).toContain("User: One\n\nAssistant: Two\n</conversation_history>\n\nThree")

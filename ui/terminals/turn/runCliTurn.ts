@@ -1,3 +1,4 @@
+import { isCliEngine } from "../../../common/cliEngines.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { Chat, CliEngineId } from "../../../common/records/chat.ts"
 import type { CliTurnRequest } from "../../../common/records/terminals.ts"
@@ -20,7 +21,7 @@ import { defaultMemoryVaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { clearDeepDive } from "../../state/turns.ts"
-import { CLI_ENGINES, cliModelEfforts, isCliEngine, isCliEngineEnabled } from "../engines.ts"
+import { CLI_ENGINES, cliModelEfforts, isCliEngineEnabled } from "../engines.ts"
 import { failureOf, isLostSession } from "./failure.ts"
 import { type FollowUp, followUpOf } from "./fencedFollowUps.ts"
 import { followStream } from "./followStream.ts"
@@ -117,9 +118,9 @@ function fail(
   { sessionId, appendixFirstTurn }: CliTurnRequest,
 ): PassOutcome {
   const isFirst = pass.attempt === 0
-  if (engine === "claude" && isFirst && sessionId && !appendixFirstTurn && isLostSession(error)) {
+  if (sessionId && !appendixFirstTurn && isLostSession(error)) {
     remember(chatId, noSession)
-    return { next: { ...pass, attempt: 1 } }
+    if (isFirst) return { next: { ...pass, attempt: 1 } }
   }
   const { card, remedy, refusedModel } = failureOf(error, engine, pass.text, chatOf(chatId))
   if (refusedModel) useAppStore.getState().markCliModelUnavailable(engine, refusedModel)
@@ -162,7 +163,7 @@ async function requestOf(
       })
   const model = chat.claudeModel
   const effort = cliModelEfforts(engine, model).find((level) => level === chat.claudeEffort)
-  const isClaude = engine === "claude"
+  const { options } = CLI_ENGINES[engine]
   return {
     prompt,
     sessionId: session.sessionId,
@@ -174,9 +175,10 @@ async function requestOf(
     appendixFirstTurn: session.isFresh || undefined,
     appendixExtra: appendixExtra(chat),
     memoryVaultIds: vaultsOf(chat),
-    ...(isClaude && model !== "sonnet" && model !== "haiku" && { fallbackModel: "sonnet" }),
-    ...(isClaude && { planMode: chat.cliPlanMode, persona: chat.cliPersona }),
-    ...(engine !== "grok" && { addDirs: chat.cliAddDirs }),
+    ...(engine === "claude" && model !== "sonnet" && model !== "haiku" && { fallbackModel: "sonnet" }),
+    ...(options.includes("planMode") && { planMode: chat.cliPlanMode }),
+    ...(options.includes("persona") && { persona: chat.cliPersona }),
+    ...(options.includes("addDirs") && { addDirs: chat.cliAddDirs }),
   }
 }
 

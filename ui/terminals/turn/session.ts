@@ -17,8 +17,8 @@ export function sessionOf(engine: CliEngineId, chat: Chat, parent: Chat | undefi
   const hasMoved = Boolean(known && !cliSessionBorrowed && claudeSessionCwd && claudeSessionCwd !== folder)
   const sessionId = hasMoved || (cliSessionBorrowed && !isBorrowed) ? undefined : known
   if (sessionId) return { sessionId, isBorrowed, isFresh: false, hasMoved }
-  // Grok's sessions have the names that they are given.
-  const named = engine === "grok" ? { sessionId: `pmr-${chat.id}-${Date.now().toString(36)}` } : {}
+  // Grok's sessions have the names that they are given, which have to be UUIDs.
+  const named = engine === "grok" ? { sessionId: crypto.randomUUID() } : {}
   return { ...named, isBorrowed: false, isFresh: true, hasMoved }
 }
 

@@ -1,0 +1,33 @@
+import type { CliEngineId } from "../../../common/records/chat.ts"
+import { PERMISSION_MODE_ICONS } from "../../shell/icons/permissionModeIcons.ts"
+import { MenuItem } from "../../shell/kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
+import { CLI_ENGINES } from "../../terminals/engines.ts"
+import { permissionModeLabels } from "../../tools/permissions.ts"
+import { PickerButton } from "./PickerButton.tsx"
+
+/** In place of the chat's permissions, which do not bind a command-line agent: says what does hold. */
+export function CliAccess({ chatId, engine }: { chatId: string; engine: CliEngineId }) {
+  const { name, options } = CLI_ENGINES[engine]
+  const isPlanning = useAppStore((state) => options.includes("planMode") && state.chats[chatId]?.cliPlanMode)
+  const mode = isPlanning ? "plan" : "bypass"
+  const Icon = PERMISSION_MODE_ICONS[mode]
+  const hint = isPlanning
+    ? `${name} proposes changes instead of making them`
+    : `${name} uses its own tools and never asks`
+  return (
+    <PickerButton
+      title="Permissions"
+      chosen={permissionModeLabels[mode]}
+      menuWidth={320}
+      menu={(close) => (
+        <MenuItem icon={<Icon className="i" />} hint={hint} checked onClick={close}>
+          {permissionModeLabels[mode]}
+        </MenuItem>
+      )}
+    >
+      <Icon className="i i14" />
+      <span>{permissionModeLabels[mode]}</span>
+    </PickerButton>
+  )
+}

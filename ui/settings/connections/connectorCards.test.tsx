@@ -78,6 +78,30 @@ test("an app whose last account was removed can be connected again", async () =>
   expect(text()).toBe("LLedgerNot connectedBooks.Connect")
 })
 
+test("another account of an app is added, and made the default", async () => {
+  vi.useFakeTimers()
+  const linked = ["a"]
+  let chosen = "a"
+  const connectors = {
+    connect: async () => linked.push("b"),
+    accounts: async () => ({
+      accounts: linked.map((id) => ({ connection_id: id, is_default: id === chosen, status: "ACTIVE" })),
+    }),
+    async setDefaultAccount(_app: string, id: string) {
+      chosen = id
+    },
+  }
+  vi.stubGlobal("pmr", { isDesktop: true, connectors })
+  useAppStore.setState({ connectorStatus: { ledger: true } })
+  await act(async () => root.render(<RemoteConnectorCard connector={{ ...app, mode: "remote" }} />))
+  await press(" Add another account")
+  await press("Connect")
+  await act(() => vi.advanceTimersByTimeAsync(2000))
+  expect(text()).toMatch(/Account 1Default.*Account 2Make default.*the new account will appear here/)
+  await press("Make default")
+  expect(text()).toMatch(/Account 1Make default.*Account 2Default/)
+})
+
 test("an app with a tool server is given its token, and says what went wrong", async () => {
   const answers = [{ ok: false, error: "Wrong token." }, { ok: true }]
   const row = { name: "ledger", detail: "", enabled: true, connected: true, tools: 1, transport: "http" }

@@ -3,7 +3,7 @@ import type { Person } from "./account.ts"
 export type ShareRole = "owner" | "editor" | "viewer"
 
 /** One document that the account's server keeps: the copy of something local, or one made there. */
-export interface CloudDocument {
+export interface CloudDoc {
   readonly id: string
   readonly kind: "library" | "memory" | "chat" | "automation"
   /** The Library document, note name or chat that it was published from. */
@@ -29,7 +29,7 @@ export interface CloudDocument {
 }
 
 export interface CloudDocumentInput {
-  readonly kind: CloudDocument["kind"]
+  readonly kind: CloudDoc["kind"]
   readonly local_id: string
   readonly title: string
   readonly content: string
@@ -39,7 +39,7 @@ export interface CloudDocumentInput {
 }
 
 export interface CloudChanges {
-  readonly documents: readonly CloudDocument[]
+  readonly documents: readonly CloudDoc[]
   /** Sent back as the mark of the next question. */
   readonly server_time: string
 }

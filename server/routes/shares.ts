@@ -1,4 +1,4 @@
-import type { CloudDocument, DocumentShare, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CloudDoc, DocumentShare, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
 import { accountByEmail, accountById } from "../accounts.ts"
 import { newId } from "../database.ts"
 import { type DocumentRow, documentById, fullDocument, openDocument, roleOn } from "../documents.ts"
@@ -113,7 +113,7 @@ function disableLink(call: Call): void {
 }
 
 /** People who may do more already keep their role. */
-function redeemLink(call: Call): CloudDocument {
+function redeemLink(call: Call): CloudDoc {
   const { db, account, body } = call
   const code = pastedCode(body, "code")
   const sql = "select id, link_role as role from documents where link_code = ?"

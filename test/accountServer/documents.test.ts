@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
 import * as Y from "yjs"
 import { base64ToBytes, bytesToBase64 } from "../../common/base64.ts"
-import type { CloudChanges, CloudDocument, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CloudChanges, CloudDoc, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
 import type {
   CoEditInitAnswer,
   CoEditState,
@@ -15,7 +15,7 @@ import { answerOf, failureOf, openDevice, openServer, password, signUp } from ".
 const gone = { status: 404, message: "This document is no longer available." }
 
 const publish = (client: ApiClient, content: string, fields: object = {}) =>
-  answerOf<CloudDocument>(
+  answerOf<CloudDoc>(
     client.upsertCloudDoc({
       kind: "library",
       local_id: "doc1",
@@ -61,7 +61,7 @@ class Copy {
   }
 
   async begin(): Promise<void> {
-    const { content } = await answerOf<CloudDocument>(this.client.collabGetDoc(this.document))
+    const { content } = await answerOf<CloudDoc>(this.client.collabGetDoc(this.document))
     this.shared.getText("content").insert(0, content!)
     const offered = { client_id: this.id, state_b64: this.#state() }
     const answer = await answerOf<CoEditInitAnswer>(this.client.collabInit(this.document, offered))
@@ -127,7 +127,7 @@ test("two copies that open a new document at once end with one text", async () =
   assert.equal(one.text, "Oh. Hello Bob")
   assert.equal(other.text, one.text)
   await one.sync("compact")
-  assert.equal((await answerOf<CloudDocument>(bob.collabGetDoc(id))).content, one.text)
+  assert.equal((await answerOf<CloudDoc>(bob.collabGetDoc(id))).content, one.text)
   assert.deepEqual((await answerOf<CoEditState>(bob.collabState(id))).updates, [])
 })
 
@@ -145,7 +145,7 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
     markdown: "> Hello world",
   }
   await ada.collabSync(id, { client_id: "copy-one", since_seq: 1, updates: [], compact })
-  const contentNow = async () => (await answerOf<CloudDocument>(ada.collabGetDoc(id))).content
+  const contentNow = async () => (await answerOf<CloudDoc>(ada.collabGetDoc(id))).content
   assert.equal(await contentNow(), "> Hello big world 😀")
   await copy.sync("compact")
   assert.equal(copy.text, "> Hello big world 😀")
@@ -184,7 +184,7 @@ test("no state that a copy offers takes the text away", async () => {
   assert.equal((await failureOf(offer(broken))).status, 400)
   await offer(bytesToBase64(Y.encodeStateAsUpdate(new Y.Doc())))
   assert.equal((await new Copy(bob, id, "copy-other").open()).text, "Hello world")
-  assert.equal((await answerOf<CloudDocument>(bob.collabGetDoc(id))).content, "Hello world")
+  assert.equal((await answerOf<CloudDoc>(bob.collabGetDoc(id))).content, "Hello world")
 })
 
 test("a reader changes nothing, sees no error, and reads along from the start", async () => {
@@ -198,7 +198,7 @@ test("a reader changes nothing, sees no error, and reads along from the start", 
   await writer.sync()
   assert.equal((await reader.sync()).presence[0]?.user_email, "ada@example.com")
   assert.equal(reader.text, "I was here. Hello!")
-  assert.equal((await answerOf<CloudDocument>(ada.collabGetDoc(id))).content, "Hello!")
+  assert.equal((await answerOf<CloudDoc>(ada.collabGetDoc(id))).content, "Hello!")
   assert.deepEqual(await failureOf(bob.collabSaveVersion(id, { label: "x", state_b64: "AA==", markdown: "" })), {
     status: 403,
     message: "You can read this document, but not change it.",

@@ -1,5 +1,5 @@
 import type { Person } from "../../common/records/account.ts"
-import type { CloudDocument, DocumentShare, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CloudDoc, DocumentShare, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
 import type { DocumentVersion, DocumentVersionInput, FullDocumentVersion } from "../../common/records/coediting.ts"
 import { callServer, trackEvent } from "../account/callServer.ts"
 
@@ -10,14 +10,14 @@ export async function listCollabPeople(search = ""): Promise<readonly Person[]> 
   return people
 }
 
-export const getCollabDoc = (docId: string) => callServer<CloudDocument>("collabGetDoc", docId)
+export const getCollabDoc = (docId: string) => callServer<CloudDoc>("collabGetDoc", docId)
 
-export async function listSharedWithMe(): Promise<readonly CloudDocument[]> {
-  return (await callServer<{ documents: readonly CloudDocument[] }>("collabSharedWithMe")).documents
+export async function listSharedWithMe(): Promise<readonly CloudDoc[]> {
+  return (await callServer<{ documents: readonly CloudDoc[] }>("collabSharedWithMe")).documents
 }
 
-export async function listMyCollabDocs(): Promise<readonly CloudDocument[]> {
-  return (await callServer<{ documents: readonly CloudDocument[] }>("collabMyDocs")).documents
+export async function listMyCollabDocs(): Promise<readonly CloudDoc[]> {
+  return (await callServer<{ documents: readonly CloudDoc[] }>("collabMyDocs")).documents
 }
 
 // ---- shares ----
@@ -50,7 +50,7 @@ export async function disableShareLink(docId: string): Promise<void> {
 }
 
 /** Takes the code or the whole link. */
-export const redeemShareLink = (code: string) => callServer<CloudDocument>("collabRedeemLink", code)
+export const redeemShareLink = (code: string) => callServer<CloudDoc>("collabRedeemLink", code)
 
 // ---- versions ----
 

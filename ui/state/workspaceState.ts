@@ -1,7 +1,7 @@
 import type { Account, AuthState, Organization, Person } from "../../common/records/account.ts"
 import type { PlaybookEntry, Routine, Workflow, WorkflowSchedule } from "../../common/records/automation.ts"
 import type { Chat, QueuedMessage, VideoMark } from "../../common/records/chat.ts"
-import type { CloudDocument } from "../../common/records/cloudDocuments.ts"
+import type { CloudDoc } from "../../common/records/cloudDocuments.ts"
 import type { McpServerStatus, ProviderGroupEntry } from "../../common/records/credentials.ts"
 import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
 import type { StandIns } from "../../common/records/localServer.ts"
@@ -68,7 +68,7 @@ export interface WorkspaceState {
   readonly playbooks: readonly PlaybookEntry[]
   readonly library: readonly LibraryEntry[]
   readonly templates: readonly DashboardTemplate[]
-  readonly cloudDocs: readonly CloudDocument[]
+  readonly cloudDocs: readonly CloudDoc[]
 
   readonly workflows: readonly Workflow[]
   readonly workflowsLoaded: boolean

@@ -2,7 +2,7 @@ import "../collab.css"
 import "./coEditor.css"
 import { useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDocument } from "../../../common/records/cloudDocuments.ts"
+import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
 import type { DocumentVersion } from "../../../common/records/coediting.ts"
 import { canEditDoc } from "../../library/cloud/cloudRights.ts"
 import { cx, FailedState, LoadingState, useCover, useEscape } from "../../shell/kit/index.ts"
@@ -20,7 +20,7 @@ import { type OpenEditor, openEditor } from "./openEditor.ts"
 import { useExchange } from "./useExchange.ts"
 
 interface CoEditorProps {
-  doc: CloudDocument
+  doc: CloudDoc
   /** One that stays open when the editor closes. Without it the editor opens its own. */
   session?: CoEditSession
   identity?: EditorIdentity
@@ -145,7 +145,7 @@ export function CoEditor(props: CoEditorProps) {
   )
 }
 
-function headLine({ my_role, owner }: CloudDocument, identity: EditorIdentity | undefined): string {
+function headLine({ my_role, owner }: CloudDoc, identity: EditorIdentity | undefined): string {
   if (identity) return `Editing as ${identity.name} · sandbox peer`
   if (my_role === "owner") return "Shared document · everyone you added edits live"
   return `Shared by ${owner.name || owner.email} · you can ${my_role === "viewer" ? "read" : "edit"}`

@@ -1,6 +1,6 @@
 import { nanoid } from "nanoid"
 import type {
-  CloudDocument,
+  CloudDoc,
   CloudDocumentInput,
   DocumentShare,
   DocumentShares,
@@ -18,7 +18,7 @@ const DAY_MS = 24 * 60 * 60_000
 
 /** All that the imitation keeps of one document. It is changed in place, as a server's tables are. */
 export interface KeptDocument {
-  document: Omit<CloudDocument, "share_count" | "active_editors"> & { readonly content: string }
+  document: Omit<CloudDoc, "share_count" | "active_editors"> & { readonly content: string }
   shares: DocumentShare[]
   link: ShareLink
   /** The co-editing state that the updates above `seq` follow. */
@@ -85,7 +85,7 @@ export function setContent(entry: KeptDocument, content: string): void {
   if (content !== entry.document.content) entry.document = { ...entry.document, content, updated_at: isoTime() }
 }
 
-function recordOf(entry: KeptDocument): CloudDocument {
+function recordOf(entry: KeptDocument): CloudDoc {
   const present = presentAt(entry).map(([, { email }]) => email)
   return {
     ...entry.document,
@@ -97,15 +97,15 @@ function recordOf(entry: KeptDocument): CloudDocument {
 }
 
 /** Newest first. */
-function listed(isWanted: (document: CloudDocument) => boolean): { readonly documents: readonly CloudDocument[] } {
+function listed(isWanted: (document: CloudDoc) => boolean): { readonly documents: readonly CloudDoc[] } {
   const showsSamples = new URLSearchParams(location.search).has("collab-demo")
   const entries = [...kept.values()].filter((entry) => showsSamples || ![sharedDocument, sharedChat].includes(entry))
   const records = entries.map(recordOf).filter(isWanted).reverse()
   return { documents: records.map(({ content: _, ...record }) => record) }
 }
 
-const isOwn = ({ my_role }: CloudDocument) => my_role === "owner"
-const isChat = ({ kind }: CloudDocument) => kind === "chat"
+const isOwn = ({ my_role }: CloudDoc) => my_role === "owner"
+const isChat = ({ kind }: CloudDoc) => kind === "chat"
 
 export const documentMethods = {
   listCloudDocs: (kind?: string) => listed((document) => isOwn(document) && (!kind || document.kind === kind)),

@@ -34,9 +34,10 @@ test("the card for machines ends the turn, and the model hears what became of it
   ])
   await chat.ask("Work")
   await app.waitFor("To work beside you.")
-  await app.click("Not now")
+  // "Continue" or "Not now", as this computer is equipped.
+  await app.click(".card footer button")
   await app.waitFor("Then here.")
-  assert.match((await chat.requests())[1]!.at(-1)!, /carry on without/i)
+  assert.match((await chat.requests())[1]!.at(-1)!, /^user: .*carry on with/i)
 })
 
 test("a suggested task starts in a chat of its own", async () => {
@@ -92,6 +93,14 @@ test("a turn sends its sections and its groups of tools in one order", async () 
     tools,
     [...names, "upload_library_doc", "brain_search", "run_tools"].map((name) => `"name":"${name}"`),
   )
+})
+
+test("a personal model gets a prompt of its own", async () => {
+  const chat = await TestChat.open(app, [{ steps: [{ text: "Fine." }] }], { model: "vrel-2", vrelRouteHintName: "Law" })
+  await chat.ask("Go")
+  const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
+  assert.match(sent, /You are Vrel, the user's personal model.*focused on the \\"Law\\" specialty/)
+  assert.notInclude(sent, "qbf-capabilities")
 })
 
 test("a bug is reported with the conversation", async () => {

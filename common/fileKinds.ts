@@ -14,7 +14,7 @@ export const IMAGE_EXTS: ReadonlySet<string> = new Set([
   ".avif",
 ])
 
-const MEDIA_TYPES: Readonly<Record<string, string>> = {
+const MEDIA_MIME_FOR: Readonly<Record<string, string>> = {
   ".mp3": "audio/mpeg",
   ".wav": "audio/wav",
   ".wave": "audio/wav",
@@ -45,9 +45,9 @@ const MEDIA_TYPES: Readonly<Record<string, string>> = {
 }
 
 /** Sound and video. */
-export const MEDIA_EXTS: ReadonlySet<string> = new Set(Object.keys(MEDIA_TYPES))
+export const MEDIA_EXTS: ReadonlySet<string> = new Set(Object.keys(MEDIA_MIME_FOR))
 
-export const mediaMimeFor = (ext: string): string => MEDIA_TYPES[ext] ?? "application/octet-stream"
+export const mediaMimeFor = (ext: string): string => MEDIA_MIME_FOR[ext] ?? "application/octet-stream"
 
 export function imageMimeFor(ext: string): string {
   if (ext === ".svg") return "image/svg+xml"

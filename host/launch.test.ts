@@ -33,6 +33,6 @@ for (const [name, args, expected, folder] of cases) {
 }
 
 test("only the value 1 makes a development run", () => {
-  assert.isTrue(readLaunch([], { PMR_DEV: "1" }).development)
-  assert.isFalse(readLaunch([], { PMR_DEV: "true" }).development)
+  assert.isTrue(readLaunch([], { PMR_DEV: "1" }).isDev)
+  assert.isFalse(readLaunch([], { PMR_DEV: "true" }).isDev)
 })

@@ -6,7 +6,7 @@ export interface Launch {
   readonly profile: string
   /** The half of the primary screen that the window takes. */
   readonly tile: "left" | "right" | null
-  readonly development: boolean
+  readonly isDev: boolean
 }
 
 const HARNESS_PORT = 8377
@@ -24,7 +24,7 @@ export function readLaunch(args: readonly string[], env: Readonly<Record<string,
       .trim()
       .slice(0, 24),
     tile: tile === "left" || tile === "right" ? tile : null,
-    development: env.PMR_DEV === "1",
+    isDev: env.PMR_DEV === "1",
   }
 }
 

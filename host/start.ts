@@ -21,7 +21,7 @@ export async function startHost(
     browserPath: process.env.PMR_BROWSER,
     headless: launch.harness !== null && !launch.harness.show,
     fullPace: launch.harness !== null,
-    development: launch.development,
+    development: launch.isDev,
     ...replacements,
   })
   // Nothing may ask for a path before the user-data folder has its place.

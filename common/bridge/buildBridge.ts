@@ -19,7 +19,7 @@ type Call = (...args: unknown[]) => unknown
  */
 export function buildBridge(wire: Wire, registered: readonly string[]): HostBridge {
   const known = new Set(registered)
-  let streamCount = 0
+  let reqSeq = 0
 
   function buildGroup(table: Table, prefix: string): Record<string, unknown> | undefined {
     const group: Record<string, unknown> = {}
@@ -64,7 +64,7 @@ export function buildBridge(wire: Wire, registered: readonly string[]): HostBrid
     const shape = member.shape as (...args: unknown[]) => Record<string, unknown>
     return (...args) => {
       const onEvent = args.pop() as Call
-      const requestId = `${member.prefix}_${Date.now()}_${streamCount++}`
+      const requestId = `${member.prefix}_${Date.now()}_${reqSeq++}`
       const stopListening = wire.listen(requestId, (event) => {
         const { type } = event as { type: string }
         if (type === "done" || type === "error") stopListening()

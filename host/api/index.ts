@@ -35,15 +35,15 @@ export const setModelKeys = (keys: readonly ModelKey[]): void => setKeys(keys)
 
 export function register(host: Host): void {
   const server = chooseServer(host)
-  const client = createApiClient({
+  const apiClient = createApiClient({
     server,
     storage: signInStorage(host),
     openExternal: (url) => openExternal(host, url),
   })
-  host.handle("api", (method, args) => callMethod(client, method, args ?? []))
-  host.handle("isSignedIn", () => client.isSignedIn())
-  host.handle("getRemember", () => client.getRemember())
-  host.handle("setRemember", (remember) => client.setRemember(remember))
+  host.handle("api", (method, args) => callMethod(apiClient, method, args ?? []))
+  host.handle("isSignedIn", () => apiClient.isSignedIn())
+  host.handle("getRemember", () => apiClient.getRemember())
+  host.handle("setRemember", (remember) => apiClient.setRemember(remember))
   host.handle("openAccountPage", async (page) => {
     await server.ready
     const address = pageAddresses[page]
@@ -104,9 +104,9 @@ function takeModelKey(): ModelKey | null {
 function signInStorage(host: Host): SignInStorage {
   const secrets = createSecrets(host)
   return {
-    loadTokens: () => parseJson(secrets.get("auth") ?? "") as TokenPair | null,
-    saveTokens: (tokens) => secrets.set("auth", tokens && JSON.stringify(tokens)),
-    loadRemember: () => secrets.get("authRemember") === "true",
-    saveRemember: (remember) => secrets.set("authRemember", String(remember)),
+    loadTokens: () => parseJson(secrets.getSecret("auth") ?? "") as TokenPair | null,
+    saveTokens: (tokens) => secrets.setSecret("auth", tokens && JSON.stringify(tokens)),
+    loadRemember: () => secrets.getSecret("authRemember") === "true",
+    saveRemember: (remember) => secrets.setSecret("authRemember", String(remember)),
   }
 }

@@ -19,7 +19,7 @@ export function register(host: Host): void {
   host.handle("routines.finish", routines.finish)
   host.handle("routines.setEnabled", routines.setEnabled)
   host.onReady(routines.start)
-  host.onQuit(routines.stop)
+  host.onQuit(routines.disposeRoutines)
 
   const workflows = createWorkflowStore(host)
   host.handle("workflows.list", workflows.list)

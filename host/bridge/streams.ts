@@ -9,20 +9,20 @@ type Run<Name extends StreamName> = (payload: Payload, stream: StreamRun<Name>) 
 
 /** Answers each start message with events under its request id, of which exactly the last is a "done" or an "error". */
 export function answerStream<Name extends StreamName>(bridge: BridgeHost, name: Name, run: Run<Name>): void {
-  const cancels = new Map<string, AbortController>()
+  const aiAborters = new Map<string, AbortController>()
 
   bridge.listen(name, ([start], from) => {
     const { requestId, ...payload } = start as Payload & { requestId: string }
     const cancel = new AbortController()
     const stopWatching = from.onGone(() => cancel.abort())
-    cancels.set(requestId, cancel)
+    aiAborters.set(requestId, cancel)
     void runStream(requestId, payload, cancel.signal, from, run).finally(() => {
       stopWatching()
-      cancels.delete(requestId)
+      aiAborters.delete(requestId)
     })
   })
 
-  bridge.listen(cancelMessage(name), ([requestId]) => cancels.get(requestId as string)?.abort())
+  bridge.listen(cancelMessage(name), ([requestId]) => aiAborters.get(requestId as string)?.abort())
 }
 
 async function runStream<Name extends StreamName>(

@@ -6,9 +6,11 @@ import { isRecord, type JsonRecord } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import { isMissing, setAside } from "./jsonFile.ts"
 
+const SAFE = /^[A-Za-z0-9_-]{1,128}$/
+
 /** Ids of the server and of older versions may hold characters that no file name can. */
-export function chatFileName(id: string): string {
-  if (/^[A-Za-z0-9_-]{1,128}$/.test(id)) return `${id}.json`
+export function fileNameFor(id: string): string {
+  if (SAFE.test(id)) return `${id}.json`
   return `x-${Buffer.from(id).toString("hex").slice(0, 200)}.json`
 }
 
@@ -26,7 +28,7 @@ export function listChatFiles(folder: string): readonly string[] {
 export function firstPortion(folder: string, ids: readonly string[], maxBytes: number): readonly string[] {
   let bytes = 0
   const end = ids.findIndex((id, index) => {
-    bytes += statSync(join(folder, chatFileName(id)), { throwIfNoEntry: false })?.size ?? 0
+    bytes += statSync(join(folder, fileNameFor(id)), { throwIfNoEntry: false })?.size ?? 0
     return index > 0 && bytes > maxBytes
   })
   return end < 0 ? ids : ids.slice(0, end)

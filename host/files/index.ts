@@ -5,15 +5,15 @@
 import { recordOf } from "../../common/json.ts"
 import type { SavedAppState } from "../../common/records/workspace.ts"
 import type { Host } from "../host.ts"
-import { adoptOldData } from "./adoptOldData.ts"
-import { createAppState } from "./appState.ts"
+import { createAppState } from "./appStateStore.ts"
 import { createChatContext } from "./chatContext.ts"
 import { createExchangedTexts } from "./exchangedTexts.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
+import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 import { saveFailure } from "./saveFailure.ts"
 
 export function register(host: Host): void {
-  host.onReady(() => adoptOldData(host))
+  host.onReady(() => migrateLegacyUserData(host))
 
   host.handle("layout.get", () => readJson(host.dataFile("layout.json"), null))
   host.handle("layout.set", (layout) => {
@@ -40,7 +40,7 @@ export function register(host: Host): void {
   // By now the last window has sent its last save.
   host.shell.life.onWillQuit(() => {
     try {
-      appState.writeSnapshot()
+      appState.writeLegacySnapshot()
     } catch {
       // It is only a copy, for older versions.
     }

@@ -6,9 +6,9 @@ type StoredSecret = { readonly enc?: string; readonly plain?: string }
 
 export interface Secrets {
   /** Null when there is none, or when it cannot be decrypted. */
-  get(key: string): string | null
+  getSecret(key: string): string | null
   /** Null or "" deletes the secret. */
-  set(key: string, value: string | null): void
+  setSecret(key: string, value: string | null): void
 }
 
 /** Secrets of the host in `secrets.json`, encrypted with the system's key store. They work once the host is ready. */
@@ -16,7 +16,7 @@ export function createSecrets(host: Host): Secrets {
   const path = () => host.dataFile("secrets.json")
   const box = host.shell.secrets
   /** What could not be stored lasts as long as the run. */
-  const unstored = new Map<string, string>()
+  const memSecrets = new Map<string, string>()
 
   function encrypt(text: string): string | null {
     try {
@@ -27,21 +27,21 @@ export function createSecrets(host: Host): Secrets {
   }
 
   return {
-    get(key) {
+    getSecret(key) {
       const { enc, plain } = readStored(path())[key] ?? {}
-      if (enc === undefined) return plain ?? unstored.get(key) ?? null
+      if (enc === undefined) return plain ?? memSecrets.get(key) ?? null
       try {
         return box.decrypt(Buffer.from(enc, "base64"))
       } catch {
         return null
       }
     },
-    set(key, value) {
+    setSecret(key, value) {
       const { [key]: _, ...others } = readStored(path())
       const enc = value ? encrypt(value) : null
       const isWritten = writeJson(path(), enc ? { ...others, [key]: { enc } } : others)
-      if (value && !(enc && isWritten)) unstored.set(key, value)
-      else unstored.delete(key)
+      if (value && !(enc && isWritten)) memSecrets.set(key, value)
+      else memSecrets.delete(key)
     },
   }
 }

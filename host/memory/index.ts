@@ -65,10 +65,12 @@ export function register(host: Host, parts: Partial<MemoryParts> = {}): void {
   }
 
   host.onReady(() => mirror.start())
-  host.onQuit(async () => {
+  host.onQuit(disposeMemory)
+
+  async function disposeMemory(): Promise<void> {
     vaults.closeAll()
     mirror.stop()
     await thread.call("finish", [], { timeoutMs: 2000, message: "A folder does not answer." }).catch(() => {})
     thread.end()
-  })
+  }
 }

@@ -10,14 +10,14 @@ const TEXT_MAX = 4_000
 const TRANSCRIPT_MAX = 500_000
 
 /** Starts crash reporting and answers whether it is on. */
-export function startCrashReports({ shell: { crash, life }, launch }: Host): boolean {
+export function initDiagnostics({ shell: { crash, life }, launch }: Host): boolean {
   const dsn = process.env.PMR_SENTRY_DSN || BUILT_IN_DSN
   if (!dsn) return false
   try {
     return crash.start({
       dsn,
       release: `pelmora-react@${life.version}`,
-      environment: launch.development ? "development" : "production",
+      environment: launch.isDev ? "development" : "production",
     })
   } catch {
     return false

@@ -6,7 +6,7 @@ const FIRST_CHECK_DELAY_MS = 12_000
 const CHECK_INTERVAL_MS = 4 * 60 * 60_000
 
 /** Keeps an installed application up to date, and the page informed. Any other run never updates itself. */
-export function registerUpdater(host: Host): void {
+export function initAutoUpdater(host: Host): void {
   const { life, updates } = host.shell
   let lastState: UpdaterState = { state: "idle" }
   host.handle("updater.getState", () => ({ ...lastState, current: life.version }))

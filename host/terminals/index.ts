@@ -15,7 +15,7 @@ export function register(host: Host): void {
   host.listen("terminal.resize", terminals.resize)
   host.listen("terminal.kill", terminals.kill)
   host.handle("terminal.readBuffer", terminals.readBuffer)
-  host.onQuit(terminals.killAll)
+  host.onQuit(terminals.killAllTerminals)
 
   // Never inside the user's repository.
   const own = () => host.dataFile("worktrees")

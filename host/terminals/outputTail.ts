@@ -1,4 +1,4 @@
-const MAX_CHARS = 65_536
+const TERM_BUFFER_CAP = 65_536
 const LINE_START_WITHIN = 2_048
 
 /**
@@ -7,7 +7,7 @@ const LINE_START_WITHIN = 2_048
  */
 export function withOutput(tail: string, text: string): string {
   const joined = tail + text
-  if (joined.length <= MAX_CHARS) return joined
-  const kept = joined.slice(-MAX_CHARS)
+  if (joined.length <= TERM_BUFFER_CAP) return joined
+  const kept = joined.slice(-TERM_BUFFER_CAP)
   return kept.slice(kept.slice(0, LINE_START_WITHIN).indexOf("\n") + 1)
 }

@@ -91,7 +91,7 @@ export function createTerminals(host: Host) {
     return tailChars > 0 ? output.slice(-tailChars) : output
   }
 
-  function killAll(): void {
+  function killAllTerminals(): void {
     for (const id of [...terminals.keys()]) {
       try {
         kill(id)
@@ -101,7 +101,7 @@ export function createTerminals(host: Host) {
     }
   }
 
-  return { create, write, resize, kill, readBuffer, killAll }
+  return { create, write, resize, kill, readBuffer, killAllTerminals }
 }
 
 const terminalSize = (cols?: number, rows?: number) => ({

@@ -17,7 +17,7 @@ interface Unfolded {
  * desktop, and brings it back to where it was.
  */
 export function createCompanion(windows: Windows, displays: Displays) {
-  let unfolded: Unfolded | null = null
+  let companionRestore: Unfolded | null = null
   let stopWatchingPage: Off | undefined
   let lastChange: Promise<unknown> = Promise.resolve()
 
@@ -31,8 +31,8 @@ export function createCompanion(windows: Windows, displays: Displays) {
       await window.restore()
       await wait(RESTORING_MS)
     }
-    unfolded ??= { bounds: await window.bounds(), isMaximized }
-    const workArea = await displays.workAreaFor(unfolded.bounds)
+    companionRestore ??= { bounds: await window.bounds(), isMaximized }
+    const workArea = await displays.workAreaFor(companionRestore.bounds)
     window.setMinimumSize(PANEL.minWidth, PANEL.minHeight)
     await window.setBounds(panelBounds(workArea, PANEL.width))
     // The system may not make a window that narrow; its right edge belongs beside the screen's all the same.
@@ -43,9 +43,9 @@ export function createCompanion(windows: Windows, displays: Displays) {
 
   async function unfold(window: MainWindow): Promise<void> {
     stopWatchingPage?.()
-    if (!unfolded) return
-    const { bounds, isMaximized } = unfolded
-    unfolded = null
+    if (!companionRestore) return
+    const { bounds, isMaximized } = companionRestore
+    companionRestore = null
     await window.setAlwaysOnTop(false)
     window.setMinimumSize(MIN_SIZE.width, MIN_SIZE.height)
     await window.setBounds(bounds)

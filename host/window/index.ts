@@ -6,7 +6,7 @@ import type { Host } from "../host.ts"
 import type { MainWindow } from "../shell/shell.ts"
 import { createCompanion } from "./companion.ts"
 import { startHarnessServer } from "./harnessServer.ts"
-import { openMainWindow } from "./mainWindow.ts"
+import { createWindow } from "./mainWindow.ts"
 import { openExternal } from "./openExternal.ts"
 
 export function register(host: Host): void {
@@ -40,15 +40,15 @@ export function register(host: Host): void {
   )
   host.handle("setCompanion", createCompanion(windows, displays))
   host.handle("openExternal", (url) => openExternal(host, url))
-  host.handle("appProfile", () => ({ profile: host.launch.profile, dev: host.launch.development }))
+  host.handle("appProfile", () => ({ profile: host.launch.profile, dev: host.launch.isDev }))
   host.fact("isDesktop", () => true)
   host.fact("platform", () => life.platform)
 
   host.onReady(async () => {
-    await openMainWindow(host)
+    await createWindow(host)
     if (host.launch.harness) startHarnessServer(host, host.launch.harness.port)
   })
-  life.onActivate(() => void (windows.current() ?? openMainWindow(host)))
+  life.onActivate(() => void (windows.current() ?? createWindow(host)))
   life.onAllWindowsClosed(() => {
     if (life.platform !== "darwin" || !life.canReopen) void life.quit()
   })

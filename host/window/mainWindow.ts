@@ -4,8 +4,9 @@ import type { MainWindow, Rect } from "../shell/shell.ts"
 import { openExternal } from "./openExternal.ts"
 
 export const MIN_SIZE = { width: 720, height: 480 }
+const ICON_PNG = "build/icon.png"
 
-export async function openMainWindow(host: Host): Promise<MainWindow> {
+export async function createWindow(host: Host): Promise<MainWindow> {
   const { shell, launch } = host
   const { paths, displays, windows } = shell
   const workArea = launch.tile && (await displays.primaryWorkArea().catch(() => null))
@@ -18,8 +19,8 @@ export async function openMainWindow(host: Host): Promise<MainWindow> {
     show: !launch.harness || launch.harness.show,
     background: "#0B0C10",
     title: "Pelmora",
-    icon: join(paths.app(), "build", "icon.png"),
-    development: launch.development,
+    icon: join(paths.app(), ICON_PNG),
+    development: launch.isDev,
     fullPace: launch.harness !== null,
     openOutside: (url) => void openExternal(host, url),
   })

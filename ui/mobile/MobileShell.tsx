@@ -7,7 +7,7 @@ import { BrandLogo, useBranding } from "../shell/brand/Brand.tsx"
 import { cx, LoadingState, PANEL_EASE } from "../shell/kit/index.ts"
 import { ToastStack } from "../shell/toasts/ToastStack.tsx"
 import { useAppStore } from "../state/store.ts"
-import { MobileNavContext } from "./mobileNav.ts"
+import { MobileNavProvider } from "./mobileNav.ts"
 import { useSoftKeyboard } from "./softKeyboard.ts"
 import { MOBILE_TABS } from "./tabs.ts"
 import { useScreenStack } from "./useScreenStack.ts"
@@ -19,7 +19,7 @@ export function MobileShell() {
   const { top, nav } = useScreenStack(tab)
   const Screen = (MOBILE_TABS.find(({ key }) => key === tab) ?? MOBILE_TABS[0]!).Screen
   return (
-    <MobileNavContext value={nav}>
+    <MobileNavProvider value={nav}>
       <div className="phone safe-sides">
         {!top && <MobileTopBar />}
         <div className="phone-content">
@@ -45,7 +45,7 @@ export function MobileShell() {
         {!top && !keyboardIsUp && <MobileTabBar />}
       </div>
       <ToastStack />
-    </MobileNavContext>
+    </MobileNavProvider>
   )
 }
 

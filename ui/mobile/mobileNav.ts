@@ -12,6 +12,6 @@ export interface MobileNav {
 
 const nowhere = () => undefined
 
-export const MobileNavContext = createContext<MobileNav>({ push: nowhere, pop: nowhere, reset: nowhere, depth: 0 })
+export const MobileNavProvider = createContext<MobileNav>({ push: nowhere, pop: nowhere, reset: nowhere, depth: 0 })
 
-export const useMobileNav = (): MobileNav => useContext(MobileNavContext)
+export const useMobileNav = (): MobileNav => useContext(MobileNavProvider)

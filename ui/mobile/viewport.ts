@@ -17,7 +17,7 @@ const hasWindow = typeof window !== "undefined"
 
 export let currentViewport: Viewport = hasWindow ? measure() : withoutWindow
 const callbacks = new Set<() => void>()
-let listening = false
+let viewportListening = false
 
 export function useViewport(): Viewport {
   return useSyncExternalStore(
@@ -64,8 +64,8 @@ function applyViewportClasses(): void {
 
 /** The first subscriber calls this. The listeners stay for the life of the page. */
 export function installViewportListeners(): void {
-  if (listening || !hasWindow) return
-  listening = true
+  if (viewportListening || !hasWindow) return
+  viewportListening = true
   applyViewportClasses()
   const passive = { passive: true }
   for (const event of ["resize", "orientationchange", "pageshow"])

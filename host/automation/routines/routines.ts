@@ -173,7 +173,7 @@ export function createRoutines(host: Host) {
     setEnabled,
     runs: (id: string, limit?: number) => log.runs(id, limit ?? undefined),
     start: () => releaseAll("The app closed while this run was in flight."),
-    stop() {
+    disposeRoutines() {
       clearInterval(timer)
       timer = undefined
       page = undefined

@@ -15,7 +15,7 @@ export function FriendsSection() {
   const { list, isLoaded, error, load } = useFriends()
   const { busyIds, act } = useFriendActions(load)
   const [isRefreshing, setIsRefreshing] = useState(false)
-  const [confirmation, confirm] = useConfirmSheet()
+  const [confirmation, openConfirm] = useConfirmSheet()
   const section = useRef<HTMLElement>(null)
   useScrolledToWhenAsked(section)
 
@@ -31,7 +31,7 @@ export function FriendsSection() {
       `You and ${personLabel(person)} are connected — you can share with each other by name now.`,
     )
   const askToRemove = (person: Person) =>
-    confirm({
+    openConfirm({
       title: `Remove ${personLabel(person)}?`,
       body: "You'll no longer see each other in the share picker, and neither of you can share anything new by name. Anything you've already shared stays shared — to take that back, open the document and remove them from its access list.",
       confirmLabel: "Remove connection",

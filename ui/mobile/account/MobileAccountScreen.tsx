@@ -4,18 +4,18 @@ import { AppIcon } from "../../shell/icons/AppIcon.tsx"
 import { cx } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type Connector, remoteConnectors } from "../../terminals/connectors.ts"
-import { MobileButton, MobileLoading, MobileScreen, useConfirmSheet } from "../kit/index.ts"
+import { LoadingPane, MobileButton, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useAskedSettings } from "./AskedSettingsScreen.tsx"
 import { FriendsSection } from "./FriendsSection.tsx"
 
 /** The few settings that a phone offers. */
 export function MobileAccountScreen() {
   const email = useAppStore((state) => state.account?.email)
-  const [confirmation, confirm] = useConfirmSheet()
+  const [confirmation, openConfirm] = useConfirmSheet()
   useAskedSettings()
-  if (email === undefined) return <MobileLoading />
+  if (email === undefined) return <LoadingPane />
   const askToSignOut = () =>
-    confirm({
+    openConfirm({
       title: "Sign out?",
       body: "Chats and documents stay in your account and on this device.",
       confirmLabel: "Sign out",
@@ -115,7 +115,7 @@ function AppRow({ app, isConnecting, onConnect }: { app: Connector; isConnecting
   )
 }
 
-const ACCENT_CHOICES = ["#6AD4A3", "#7AA2F7", "#B8A4FF", "#E6B45C", "#E5728A", "#82C8E5"]
+const MOBILE_ACCENT_CHOICES = ["#6AD4A3", "#7AA2F7", "#B8A4FF", "#E6B45C", "#E5728A", "#82C8E5"]
 
 function AccentCard() {
   const accent = useAppStore((state) => state.settings.accent)
@@ -125,7 +125,7 @@ function AccentCard() {
   return (
     <SettingsCard title="Accent colour">
       <div className="phone-swatches">
-        {ACCENT_CHOICES.map((color) => (
+        {MOBILE_ACCENT_CHOICES.map((color) => (
           <button
             key={color}
             type="button"

@@ -5,7 +5,7 @@ import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../com
 import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import { cx } from "../../shell/kit/index.ts"
-import { MobileLoading } from "../kit/index.ts"
+import { LoadingPane } from "../kit/index.ts"
 import { isFileKind } from "./documentContext.ts"
 
 interface DocumentPageProps {
@@ -37,7 +37,7 @@ export function DocumentPage({ document, onLink }: DocumentPageProps) {
     const link = typeof data === "object" && data !== null && "link" in data ? data.link : undefined
     if (typeof link === "string" && /^https?:\/\//i.test(link)) onLink(link)
   })
-  if (!document || page === null) return <MobileLoading />
+  if (!document || page === null) return <LoadingPane />
   return (
     <iframe
       ref={frame}

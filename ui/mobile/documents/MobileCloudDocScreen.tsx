@@ -33,7 +33,7 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
   const { pop } = useMobileNav()
   const { document, error, load } = useCloudDocument(docId)
   const [sheet, setSheet] = useState<"more" | "chat" | null>(null)
-  const [confirmation, confirm] = useConfirmSheet()
+  const [confirmation, openConfirm] = useConfirmSheet()
   const openChat = useOpenChat()
   const chatId = useAppStore(
     ({ chats }) =>
@@ -69,7 +69,7 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
         }
       />
       {error === null ? (
-        <DocumentPage document={document} onLink={(address) => confirm(linkQuestion(address))} />
+        <DocumentPage document={document} onLink={(address) => openConfirm(linkQuestion(address))} />
       ) : (
         <MobileEmptyState
           icon={<FileX className="i" />}
@@ -94,7 +94,7 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
                   label: isOwner ? "Delete from cloud" : "Leave this document",
                   icon: isOwner ? <Trash2 className="i i20" /> : <LogOut className="i i20" />,
                   danger: true,
-                  onClick: () => confirm(isOwner ? deletion(document, leave) : departure(document, leave)),
+                  onClick: () => openConfirm(isOwner ? deletion(document, leave) : departure(document, leave)),
                 },
               ]
             : []),

@@ -8,12 +8,12 @@ import { useAppStore } from "../../state/store.ts"
 import { useOpenChat } from "../chats/useOpenChat.tsx"
 import {
   BottomSheet,
+  LoadingPane,
   MobileButton,
   MobileEmptyState,
   MobileFailed,
   MobileIconButton,
   MobileListRow,
-  MobileLoading,
   MobileRows,
   MobileScreen,
   MobileSearchField,
@@ -74,7 +74,7 @@ export function MobileDocumentsScreen() {
           <RotateCw className="i i14" />
         </button>
       </div>
-      {!documents && <MobileLoading label="Loading your documents…" />}
+      {!documents && <LoadingPane label="Loading your documents…" />}
       {isEmpty && documents.problem && (
         <MobileFailed
           title="Your documents could not be loaded"

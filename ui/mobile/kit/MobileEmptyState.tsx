@@ -17,7 +17,7 @@ export function MobileEmptyState({ body, ...rest }: MobileEmptyStateProps) {
 }
 
 /** Takes the place of what a screen waits for. */
-export function MobileLoading({ label }: { label?: string }) {
+export function LoadingPane({ label }: { label?: string }) {
   return (
     <div className="phone-state">
       <LoadingState>{label}</LoadingState>

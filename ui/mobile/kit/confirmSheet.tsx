@@ -11,7 +11,7 @@ export interface Confirmation {
 }
 
 /** Answers the sheet, which the caller places anywhere in its screen, and how to ask with it. */
-export function useConfirmSheet(): readonly [sheet: ReactNode, confirm: (confirmation: Confirmation) => void] {
+export function useConfirmSheet(): readonly [sheet: ReactNode, openConfirm: (confirmation: Confirmation) => void] {
   const [asked, setAsked] = useState<Confirmation | null>(null)
   const close = () => setAsked(null)
   const confirm = () => {

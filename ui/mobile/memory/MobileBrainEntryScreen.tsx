@@ -11,7 +11,7 @@ import {
   getBrainEntry,
   updateBrainEntry,
 } from "../../tools/brainEntries.ts"
-import { MobileButton, MobileHeader, MobileLoading, MobileScreen, useConfirmSheet } from "../kit/index.ts"
+import { LoadingPane, MobileButton, MobileHeader, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { KindPill, WritingActions, WritingForm } from "./WritingForm.tsx"
 
@@ -34,7 +34,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
   /** Null while the entry is only read. */
   const [edit, setEdit] = useState<EntryEdit | null>(id ? null : newEntry)
   const { isBusy, change } = useOneChange()
-  const [confirmation, confirm] = useConfirmSheet()
+  const [confirmation, openConfirm] = useConfirmSheet()
 
   useEffect(() => {
     if (id) getBrainEntry(id).then(setEntry, warn)
@@ -64,7 +64,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
       onDone()
     })
   const askToDelete = ({ id: entryId, title }: BrainEntry) =>
-    confirm({
+    openConfirm({
       title: `Delete “${title}”?`,
       body: "The entry leaves the brain and agents stop consulting it. This can’t be undone.",
       confirmLabel: "Delete",
@@ -99,7 +99,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
       }
     >
       {edit && <EntryForm edit={edit} isNew={!id} onChange={setEdit} onCancel={() => setEdit(null)} />}
-      {!edit && !entry && <MobileLoading />}
+      {!edit && !entry && <LoadingPane />}
       {!edit && entry?.status === "draft" && (
         <section className="phone-held">
           <p>An agent proposed this entry. It isn’t consulted until you confirm it.</p>

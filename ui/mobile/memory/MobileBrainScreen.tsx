@@ -5,13 +5,13 @@ import { useAppStore } from "../../state/store.ts"
 import { type BrainEntry, type BrainKind, brainKinds, listBrainEntries } from "../../tools/brainEntries.ts"
 import {
   BottomSheet,
+  LoadingPane,
   MobileChips,
   MobileEmptyState,
   MobileFailed,
   MobileHeader,
   MobileIconButton,
   MobileListRow,
-  MobileLoading,
   MobileRows,
   MobileScreen,
   MobileSearchField,
@@ -86,7 +86,7 @@ export function MobileBrainScreen() {
         onChange={setFilter}
         options={[{ key: "all", label: "All" }, { key: "drafts", label: "Proposed", badge: drafts }, ...brainKinds]}
       />
-      {!entries && <MobileLoading label="Loading the brain…" />}
+      {!entries && <LoadingPane label="Loading the brain…" />}
       {entries?.length === 0 && problem && (
         <MobileFailed title="The brain could not be loaded" problem={problem} onRetry={() => void load()} />
       )}

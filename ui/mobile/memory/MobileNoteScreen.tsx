@@ -5,7 +5,7 @@ import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/index.ts"
 import { bodyToSave } from "../../memory/note/bodyToSave.ts"
 import { useAppStore } from "../../state/store.ts"
-import { MobileEmptyState, MobileHeader, MobileLoading, MobileScreen, useConfirmSheet } from "../kit/index.ts"
+import { LoadingPane, MobileEmptyState, MobileHeader, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { KindPill, WritingActions, WritingForm } from "./WritingForm.tsx"
 
@@ -35,7 +35,7 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
   /** Null while the note is only read. */
   const [edit, setEdit] = useState<NoteEdit | null>(isNew ? newNote : null)
   const [isSaving, setIsSaving] = useState(false)
-  const [confirmation, confirm] = useConfirmSheet()
+  const [confirmation, openConfirm] = useConfirmSheet()
 
   useEffect(() => {
     if (name === null) return
@@ -80,7 +80,7 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
   }
 
   const askToForget = ({ name: known, vaultId: vault = vaultId }: FullNote) =>
-    confirm({
+    openConfirm({
       title: `Forget “${known}”?`,
       body: "The note is removed from your vault and from every agent’s recall. This can’t be undone.",
       confirmLabel: "Forget it",
@@ -125,7 +125,7 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
       ) : note ? (
         <NoteText note={note} />
       ) : (
-        <MobileLoading />
+        <LoadingPane />
       )}
       {confirmation}
     </MobileScreen>

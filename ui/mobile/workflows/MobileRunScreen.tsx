@@ -5,7 +5,7 @@ import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/clou
 import { useCloudRun } from "../../automation/cloud/useCloudRun.ts"
 import { MarkdownView } from "../../chat/index.ts"
 import { Notice, Spinner } from "../../shell/kit/index.ts"
-import { MobileButton, MobileHeader, MobileIconButton, MobileLoading, MobileScreen } from "../kit/index.ts"
+import { LoadingPane, MobileButton, MobileHeader, MobileIconButton, MobileScreen } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { runStatusLabel } from "./runLabels.ts"
 
@@ -42,7 +42,7 @@ export function MobileRunScreen({ runId }: { runId: string }) {
       }
     >
       {error && <Notice kind="bad">{error}</Notice>}
-      {run ? <RunBody run={run} isBusy={isBusy} onDecide={decide} /> : !error && <MobileLoading />}
+      {run ? <RunBody run={run} isBusy={isBusy} onDecide={decide} /> : !error && <LoadingPane />}
     </MobileScreen>
   )
 }

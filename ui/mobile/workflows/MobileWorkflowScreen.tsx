@@ -10,18 +10,18 @@ import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   BottomSheet,
+  LoadingPane,
   MobileButton,
   MobileHeader,
   MobileIconButton,
   MobileListRow,
-  MobileLoading,
   MobileScreen,
   useConfirmSheet,
 } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { MobileRunScreen } from "./MobileRunScreen.tsx"
-import { runStatusLabel, runStatusTone } from "./runLabels.ts"
+import { runStatusClass, runStatusLabel } from "./runLabels.ts"
 
 const FIRST_LOOK_MS = 1_500
 
@@ -37,7 +37,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
   const { pop } = useMobileNav()
   const { runs, isLoading, problem, reload } = useCloudRuns(id)
   const [isStarting, setIsStarting] = useState(false)
-  const [confirmation, confirm] = useConfirmSheet()
+  const [confirmation, openConfirm] = useConfirmSheet()
   const start = (input: string) => {
     setIsStarting(false)
     const { pushToast, models, orAllModels: orAll } = useAppStore.getState()
@@ -50,7 +50,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
     setTimeout(() => void reload(), FIRST_LOOK_MS)
   }
   const askToDelete = () =>
-    confirm({
+    openConfirm({
       title: `Delete “${name}”?`,
       body: "The workflow and its schedule are removed. Past runs stay readable until cleared.",
       confirmLabel: "Delete",
@@ -89,7 +89,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
         ))}
       </ol>
       <h2 className="phone-heading">Runs</h2>
-      {isLoading && <MobileLoading label="Loading runs…" />}
+      {isLoading && <LoadingPane label="Loading runs…" />}
       {!isLoading && runs.length === 0 && <p className="phone-text">{problem || "No runs yet — tap ▶ to fire one."}</p>}
       <div className="phone-list">
         {runs.map((run) => (
@@ -110,7 +110,7 @@ function RunRow({ run }: { run: WorkflowRun }) {
   return (
     <MobileListRow
       icon={<CloudRunStatusIcon status={status} />}
-      title={<span className={cx(runStatusTone(status))}>{runStatusLabel(status)}</span>}
+      title={<span className={cx(runStatusClass(status))}>{runStatusLabel(status)}</span>}
       sub={[plainText(output_preview ?? ""), error].filter(Boolean).join(" · ") || trigger_reason}
       trailing={shortTimeAgo(created_at)}
       onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}

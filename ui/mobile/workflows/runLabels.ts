@@ -1,13 +1,21 @@
 import type { CloudRunStatus } from "../../../common/records/automation.ts"
 
-const labels: Readonly<Record<CloudRunStatus, readonly [label: string, tone: string]>> = {
-  queued: ["Queued", "text-ink-2"],
-  running: ["Running", "text-accent-ink"],
-  waiting: ["Waiting for approval", "text-warn"],
-  succeeded: ["Done", "text-ok"],
-  failed: ["Failed", "text-bad"],
-  canceled: ["Stopped", "text-ink-3"],
+const RUN_STATUS_LABELS: Readonly<Record<CloudRunStatus, string>> = {
+  queued: "Queued",
+  running: "Running",
+  waiting: "Waiting for approval",
+  succeeded: "Done",
+  failed: "Failed",
+  canceled: "Stopped",
 }
 
-export const runStatusLabel = (status: CloudRunStatus): string => labels[status]?.[0] ?? status
-export const runStatusTone = (status: CloudRunStatus): string => labels[status]?.[1] ?? "text-ink-2"
+const textColors: Partial<Readonly<Record<CloudRunStatus, string>>> = {
+  queued: "text-accent-ink",
+  running: "text-accent-ink",
+  waiting: "text-warn",
+  succeeded: "text-ok",
+  failed: "text-bad",
+}
+
+export const runStatusLabel = (status: CloudRunStatus): string => RUN_STATUS_LABELS[status] ?? status
+export const runStatusClass = (status: CloudRunStatus): string => textColors[status] ?? "text-ink-3"

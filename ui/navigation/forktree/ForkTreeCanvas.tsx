@@ -39,13 +39,13 @@ interface ForkTreeCanvasProps {
   /** Whether the search finds a chat. */
   isFound: (chat: Chat) => boolean
   /** Goes up when the selected chat shall come into the middle. */
-  focusCount: number
+  focusNonce: number
   onSelect: (chatId: string) => void
   onOpen: (chatId: string) => void
 }
 
 /** The drawing, which the user pushes around and zooms. */
-export function ForkTreeCanvas({ chats, query, isFound, focusCount, onSelect, onOpen }: ForkTreeCanvasProps) {
+export function ForkTreeCanvas({ chats, query, isFound, focusNonce, onSelect, onOpen }: ForkTreeCanvasProps) {
   const layout = useMemo(() => layoutForkTree(chats), [chats])
   const canvas = useRef<HTMLDivElement>(null)
   const { box, view, fitDrawing, centre, zoom, pushStart } = useCanvasView(canvas, layout)
@@ -56,12 +56,12 @@ export function ForkTreeCanvas({ chats, query, isFound, focusCount, onSelect, on
     () => centre(layout.byId.get(useAppStore.getState().activeChatId)),
     [centre, layout],
   )
-  const focused = useRef(focusCount)
+  const focused = useRef(focusNonce)
   useEffect(() => {
-    if (focused.current === focusCount) return
-    focused.current = focusCount
+    if (focused.current === focusNonce) return
+    focused.current = focusNonce
     centreSelected()
-  }, [focusCount, centreSelected])
+  }, [focusNonce, centreSelected])
 
   const hovered = hoveredId ? layout.byId.get(hoveredId) : undefined
   const cardPlace = hovered && {

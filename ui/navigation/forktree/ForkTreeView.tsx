@@ -18,7 +18,7 @@ export function ForkTreeView() {
   const chats = useProjectChats(projectId)
   const [search, setSearch] = useState("")
   const [showsList, setShowsList] = useState(true)
-  const [focusCount, setFocusCount] = useState(0)
+  const [focusNonce, setFocusNonce] = useState(0)
 
   // What is typed shows at once, however many branches there are to look through.
   const sought = useDeferredValue(search.trim())
@@ -34,7 +34,7 @@ export function ForkTreeView() {
   const selectAndFocus = useCallback(
     (id: string) => {
       select(id)
-      setFocusCount((count) => count + 1)
+      setFocusNonce((count) => count + 1)
     },
     [select],
   )
@@ -60,7 +60,7 @@ export function ForkTreeView() {
         <NoForks />
       ) : (
         <div className="forktree-body">
-          <ForkTreeCanvas key={projectId} {...{ chats, query, isFound, focusCount }} onSelect={select} onOpen={open} />
+          <ForkTreeCanvas key={projectId} {...{ chats, query, isFound, focusNonce }} onSelect={select} onOpen={open} />
           <AnimatePresence initial={false}>
             {showsList && (
               <m.aside

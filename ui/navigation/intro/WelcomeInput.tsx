@@ -1,7 +1,7 @@
 import { ArrowUp } from "lucide-react"
 import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 
-const PLACEHOLDERS = [
+const WELCOME_PLACEHOLDERS = [
   "A color, a mood, a thing you love the look of…",
   "Your name — or whatever you like being called…",
   "What you do — be specific…",
@@ -35,7 +35,7 @@ export function WelcomeInput({ step, isBusy, onSend }: WelcomeInputProps) {
         ref={box}
         rows={1}
         aria-label="Your answer"
-        placeholder={PLACEHOLDERS[step] ?? "Say anything…"}
+        placeholder={WELCOME_PLACEHOLDERS[step] ?? "Say anything…"}
         disabled={isBusy}
         value={text}
         onChange={({ currentTarget }) => setText(currentTarget.value)}

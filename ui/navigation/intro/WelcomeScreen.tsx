@@ -83,7 +83,7 @@ function WelcomeChat({ conversation, onLeave }: WelcomeChatProps) {
       <WelcomeSteps step={step} />
       <div className="welcome-talk">
         {answer && <p className="welcome-answer">{answer}</p>}
-        <WelcomeReply text={reply} isBusy={isBusy} />
+        <WelcomeReplyView text={reply} isBusy={isBusy} />
         {status && <p className="welcome-status">{statusTexts[status]}</p>}
         {error && (
           <Notice
@@ -108,7 +108,7 @@ function WelcomeChat({ conversation, onLeave }: WelcomeChatProps) {
   )
 }
 
-function WelcomeReply({ text, isBusy }: { text: string; isBusy: boolean }) {
+function WelcomeReplyView({ text, isBusy }: { text: string; isBusy: boolean }) {
   return (
     <article className="welcome-reply" aria-live="polite" aria-busy={isBusy}>
       <header>

@@ -1,13 +1,13 @@
 import { Check } from "lucide-react"
 import { cx } from "../../shell/kit/index.ts"
 
-const STEPS = ["Color", "Name", "You", "Tour", "Account"]
+const WELCOME_STEPS = ["Color", "Name", "You", "Tour", "Account"]
 
 /** How far the welcome has come. */
 export function WelcomeSteps({ step }: { step: number }) {
   return (
     <ol className="welcome-steps">
-      {STEPS.map((name, index) => (
+      {WELCOME_STEPS.map((name, index) => (
         <li key={name} className={cx({ done: index < step })} aria-current={index === step ? "step" : undefined}>
           {index < step ? <Check className="i i12" /> : <i />}
           {name}

@@ -1,4 +1,4 @@
-const rows: readonly (readonly [words: RegExp, hex: string, name: string])[] = [
+const ACCENT_KEYWORDS: readonly (readonly [words: RegExp, hex: string, name: string])[] = [
   [/teal|turquoise|cyan|aqua/i, "#2DD4BF", "ocean teal"],
   [/purple|violet|lavender|lilac/i, "#A78BFA", "soft violet"],
   [/red|crimson|scarlet/i, "#F87171", "signal red"],
@@ -14,6 +14,6 @@ const rows: readonly (readonly [words: RegExp, hex: string, name: string])[] = [
 export function guessAccent(answer: string): { readonly hex: string; readonly name: string } {
   const exact = /#[\da-f]{6}/i.exec(answer)?.[0]
   if (exact) return { hex: exact, name: "your exact shade" }
-  const [, hex, name] = rows.find(([words]) => words.test(answer)) ?? [/./, "#8B7CF6", "a color of our own"]
+  const [, hex, name] = ACCENT_KEYWORDS.find(([words]) => words.test(answer)) ?? [/./, "#8B7CF6", "a color of our own"]
   return { hex, name }
 }

@@ -19,7 +19,7 @@ export interface WelcomeCallbacks {
 }
 
 const ONBOARDING_MODEL = "anthropic/claude-sonnet-5"
-const MAX_PASSES = 5
+const WELCOME_MAX_PASSES = 5
 
 /**
  * Answers the newest message of the history, which it continues, and does to the workspace what the conversation brings
@@ -34,8 +34,8 @@ export async function runWelcomeConversation(
   if (!hasAppBridge() || (await isServerWithoutModels())) return runScriptedWelcome(history, actions, callbacks)
   const run = { isCancelled: false }
   const system: ModelMessage = { role: "system", content: conciergePrompt(hasAccount) }
-  for (let pass = 0; pass < MAX_PASSES && !run.isCancelled; pass++) {
-    const { content, toolCalls } = await streamReply([system, ...history], callbacks, run)
+  for (let pass = 0; pass < WELCOME_MAX_PASSES && !run.isCancelled; pass++) {
+    const { content, toolCalls } = await streamWelcomeReply([system, ...history], callbacks, run)
     if (run.isCancelled) return
     history.push(assistantMessage(content, toolCalls))
     if (toolCalls.length === 0) return
@@ -55,7 +55,7 @@ async function isServerWithoutModels(): Promise<boolean> {
   return recordOf(await quietly(callServer("serverCapabilities"))).models === false
 }
 
-function streamReply(
+function streamWelcomeReply(
   messages: ModelMessage[],
   { onText, onToolStart, registerCancel }: WelcomeCallbacks,
   run: { isCancelled: boolean },

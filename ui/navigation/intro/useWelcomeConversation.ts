@@ -9,7 +9,7 @@ import type { WelcomeActions } from "./conciergeTools.ts"
 import { runWelcomeConversation } from "./runWelcomeConversation.ts"
 import { typeOutWords } from "./typeOutWords.ts"
 
-const DEFAULT_CLOSING = "Create your account and everything here is yours to keep."
+const WELCOME_DEFAULT_CLOSING = "Create your account and everything here is yours to keep."
 const FIRST_WORD_MS = 420
 const HANDOVER_MS = 700
 const QUICK_HANDOVER_MS = 50
@@ -32,7 +32,7 @@ export function useWelcomeConversation() {
   const [error, setError] = useState<string | null>(null)
 
   const history = useRef<ModelMessage[]>([{ role: "assistant", content: WELCOME_MESSAGE }])
-  const outcome = useRef<Outcome>({ stops: null, isFinished: false, closing: DEFAULT_CLOSING })
+  const outcome = useRef<Outcome>({ stops: null, isFinished: false, closing: WELCOME_DEFAULT_CLOSING })
   const cancelCurrent = useRef<() => void>(() => undefined)
   const cancel = useCallback(() => cancelCurrent.current(), [])
   useEffect(() => cancel, [cancel])
@@ -61,7 +61,7 @@ export function useWelcomeConversation() {
         reach(3)
       },
       finish(closing) {
-        outcome.current = { ...outcome.current, isFinished: true, closing: closing || DEFAULT_CLOSING }
+        outcome.current = { ...outcome.current, isFinished: true, closing: closing || WELCOME_DEFAULT_CLOSING }
       },
     }
   }, [])

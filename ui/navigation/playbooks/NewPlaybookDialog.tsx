@@ -20,7 +20,7 @@ export function NewPlaybookDialog() {
   )
 }
 
-const ICON_CHOICES = [
+const PLAYBOOK_ICON_CHOICES = [
   "BookMarked",
   "Scale",
   "FileSearch",
@@ -45,7 +45,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
   const [name, setName] = useState("")
   const [description, setDescription] = useState("")
   const [body, setBody] = useState("")
-  const [icon, setIcon] = useState(ICON_CHOICES[0]!)
+  const [icon, setIcon] = useState(PLAYBOOK_ICON_CHOICES[0]!)
   const [hasFiles, setHasFiles] = useState(false)
   const [files, setFiles] = useState<readonly AddedFile[]>([])
   const [isBusy, setIsBusy] = useState(false)
@@ -114,7 +114,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
         <fieldset>
           <legend>Icon</legend>
           <div className="playbook-icons">
-            {ICON_CHOICES.map((choice) => (
+            {PLAYBOOK_ICON_CHOICES.map((choice) => (
               <IconButton key={choice} title={choice} active={choice === icon} onClick={() => setIcon(choice)}>
                 <NamedIcon name={choice} />
               </IconButton>

@@ -31,17 +31,17 @@ const extensions: Readonly<Record<FileBadgeKind, string>> = {
   txt: "txt log md markdown rst",
   code: "js mjs cjs jsx ts tsx py rb go rs java kt c h cpp cs php swift html htm css json xml yml yaml sh sql",
 }
-const kindByExtension = new Map(
+const FILE_EXTENSION_KINDS = new Map(
   Object.entries(extensions).flatMap(([kind, list]) => list.split(" ").map((ext) => [ext, kind as FileBadgeKind])),
 )
 
 export function fileBadgeKind(fileName: string): FileBadgeKind | undefined {
   const extension = /\.([a-z\d]+)$/i.exec(fileName)?.[1]
-  return kindByExtension.get(extension?.toLowerCase() ?? "")
+  return FILE_EXTENSION_KINDS.get(extension?.toLowerCase() ?? "")
 }
 
-const badgeOfDocument: Partial<Readonly<Record<DocKind, FileBadgeKind>>> = { pdf: "pdf", docx: "doc" }
+const DOC_KIND_BADGES: Partial<Readonly<Record<DocKind, FileBadgeKind>>> = { pdf: "pdf", docx: "doc" }
 
 /** The badge of a Library document by its kind; other kinds have pictures of their own. */
-export const docKindBadge = (kind: DocKind | undefined): FileBadgeKind | undefined => kind && badgeOfDocument[kind]
+export const docKindBadge = (kind: DocKind | undefined): FileBadgeKind | undefined => kind && DOC_KIND_BADGES[kind]
 export const hasDocKindBadge = (kind: DocKind): boolean => docKindBadge(kind) !== undefined

@@ -82,7 +82,7 @@ function PhoneLayout() {
   )
 }
 
-const tabViews: Readonly<Record<NavTab, ComponentType>> = {
+const DESKTOP_VIEWS: Readonly<Record<NavTab, ComponentType>> = {
   forktree: views.ForkTreeView,
   library: views.LibraryView,
   memory: views.MemoryView,
@@ -94,7 +94,7 @@ const tabViews: Readonly<Record<NavTab, ComponentType>> = {
 function DesktopLayout() {
   // The tab before stays until the next one has loaded: that is sooner than any sign of waiting would be gone again.
   const nav = useDeferredValue(useAppStore((state) => state.nav))
-  const TabView = tabViews[nav]
+  const TabView = DESKTOP_VIEWS[nav]
   return (
     <>
       <TitleBar />

@@ -5,7 +5,7 @@ import type { Chat } from "../../common/records/chat.ts"
 import type { AppStateMeta, AppStatePatch, SavedAppState, SavedChats } from "../../common/records/workspace.ts"
 import {
   byId,
-  chatFileName,
+  fileNameFor,
   firstPortion,
   listChatFiles,
   readChatFiles,
@@ -46,14 +46,14 @@ export function createAppState(userData: string) {
     const meta = await readOrSetAside(metaFile, ({ projects }) => Array.isArray(projects))
     if (!isRecord(meta)) return recover(names)
     const isThere = new Set(names)
-    const canWait = inPortions ? chatsThatCanWait(meta).filter((id) => isThere.has(chatFileName(id))) : []
+    const canWait = inPortions ? chatsThatCanWait(meta).filter((id) => isThere.has(fileNameFor(id))) : []
     const coming = canWait.slice(firstPortion(chatFolder, canWait, FIRST_PORTION_BYTES).length)
-    const later = new Set(coming.map(chatFileName))
+    const later = new Set(coming.map(fileNameFor))
     const { chatOrder, ...rest } = meta
     const order = listOf(chatOrder).filter((id) => typeof id === "string")
     const { chats, unread } = await readChats(
       names.filter((name) => !later.has(name)),
-      order.filter((id) => !later.has(chatFileName(id))),
+      order.filter((id) => !later.has(fileNameFor(id))),
     )
     return {
       ...rest,
@@ -66,17 +66,17 @@ export function createAppState(userData: string) {
 
   function more(ids: readonly string[]): Promise<SavedChats> {
     const portion = firstPortion(chatFolder, ids, PORTION_BYTES)
-    return readChats(portion.map(chatFileName), portion)
+    return readChats(portion.map(fileNameFor), portion)
   }
 
   /** What these files hold, which should be the chats `expected`. A damaged one is put back as it was at the last quit. */
   async function readChats(names: readonly string[], expected: readonly string[]): Promise<SavedChats> {
     const { loaded, damaged } = await readChatFiles(chatFolder, names)
     const unread = expected.filter((id) => !loaded.has(id))
-    const lost = unread.filter((id) => damaged.includes(chatFileName(id)))
+    const lost = unread.filter((id) => damaged.includes(fileNameFor(id)))
     const copies = chatsOf(lost.length > 0 ? await readSingleFile() : null)
     for (const chat of lost.flatMap((id) => copies.get(id) ?? [])) {
-      replaceFileSync(join(chatFolder, chatFileName(chat.id)), JSON.stringify(chat))
+      replaceFileSync(join(chatFolder, fileNameFor(chat.id)), JSON.stringify(chat))
       loaded.set(chat.id, chat)
     }
     return { chats: inOrder(expected, loaded), unread }
@@ -99,12 +99,12 @@ export function createAppState(userData: string) {
   }
 
   function isSingleFileNewer(): boolean {
-    const [metaTime, singleTime] = [modifiedAt(metaFile), modifiedAt(singleFile)]
+    const [metaTime, singleTime] = [mtimeOf(metaFile), mtimeOf(singleFile)]
     return singleTime !== null && metaTime !== null && singleTime > metaTime
   }
 
   function putMetaAheadOfSingleFile(): void {
-    const ahead = new Date(Math.max(Date.now(), modifiedAt(singleFile) ?? 0) + SNAPSHOT_LEAD_MS)
+    const ahead = new Date(Math.max(Date.now(), mtimeOf(singleFile) ?? 0) + SNAPSHOT_LEAD_MS)
     utimesSync(metaFile, ahead, ahead)
   }
 
@@ -115,7 +115,7 @@ export function createAppState(userData: string) {
     known ??= new Set(listChatFiles(chatFolder))
     const written = new Set<string>()
     for (const [id, chat] of Object.entries(chats)) {
-      const name = chatFileName(id)
+      const name = fileNameFor(id)
       replaceFileSync(join(chatFolder, name), JSON.stringify(chat))
       written.add(name)
       known.add(name)
@@ -126,7 +126,7 @@ export function createAppState(userData: string) {
       if (isSingleFileNewer()) putMetaAheadOfSingleFile()
     }
     const others = full ? [...known].filter((name) => !written.has(name)) : []
-    for (const name of [...removed.map(chatFileName), ...others]) removeQuietly(join(chatFolder, name))
+    for (const name of [...removed.map(fileNameFor), ...others]) removeQuietly(join(chatFolder, name))
     return true
   }
 
@@ -135,15 +135,15 @@ export function createAppState(userData: string) {
   }
 
   /** Writes the single file for older versions that share this folder. False when there is nothing to write. */
-  function writeSnapshot(): boolean {
-    if (modifiedAt(metaFile) === null) return false
+  function writeLegacySnapshot(): boolean {
+    if (mtimeOf(metaFile) === null) return false
     const { chatOrder, ...rest } = JSON.parse(readFileSync(metaFile, "utf8")) as JsonRecord
     replaceFileSync(singleFile, JSON.stringify({ ...rest, chats: inOrder(chatOrder, readChatFilesNow(chatFolder)) }))
     putMetaAheadOfSingleFile()
     return true
   }
 
-  return { get, more, patch, set, writeSnapshot }
+  return { get, more, patch, set, writeLegacySnapshot }
 }
 
 /** First the chats that `order` names, then all others. */
@@ -154,7 +154,7 @@ function inOrder(order: unknown, loaded: ReadonlyMap<string, Chat>): Chats {
 
 const chatsOf = (single: JsonRecord | null) => byId(Object.values(recordOf(single?.chats)))
 
-function modifiedAt(path: string): number | null {
+function mtimeOf(path: string): number | null {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? null
 }
 

@@ -13,7 +13,7 @@ import { join } from "node:path"
 import { afterEach, assert, beforeEach, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import type { AppStateMeta } from "../../common/records/workspace.ts"
-import { createAppState } from "./appState.ts"
+import { createAppState } from "./appStateStore.ts"
 
 let folder: string
 let store: ReturnType<typeof createAppState>
@@ -68,7 +68,7 @@ test("the single file of an older version wins only when it was written later", 
   assert.deepInclude((await store.get())!, { activeProjectId: "old", split: false })
 
   save("a")
-  assert.isTrue(store.writeSnapshot())
+  assert.isTrue(store.writeLegacySnapshot())
   assert.deepInclude((await store.get())!, { activeProjectId: "p1", split: true })
   assert.deepEqual(JSON.parse(readFileSync(file("appstate.json"), "utf8")).chats, { a: chat("a") })
 
@@ -78,7 +78,7 @@ test("the single file of an older version wins only when it was written later", 
 
 test("work that was saved after the clock was set back wins over the copy of the last quit", async () => {
   save("a")
-  store.writeSnapshot()
+  store.writeLegacySnapshot()
   age("appstate.json", 3600)
   save("a", "b")
   assert.deepEqual(Object.keys((await store.get())!.chats), ["a", "b"])
@@ -122,7 +122,7 @@ test.each(damagedChats)("a damaged chat is set aside and not taken for deleted: 
 
 test("a damaged chat comes back as it was at the last quit, and still counts as unread", async () => {
   save("a", "b")
-  store.writeSnapshot()
+  store.writeLegacySnapshot()
   writeFileSync(file("appstate/chats/b.json"), "")
   assert.deepInclude((await store.get())!, { chats: { a: chat("a"), b: chat("b") }, unread: ["b"] })
   assert.deepEqual((await store.get())!.chats.b, chat("b"))
@@ -151,7 +151,7 @@ for (const [name, damage] of damages) {
 test("a lost list of projects is taken from the last snapshot, with the newer chats", async () => {
   const projects = [{ id: "p1", name: "Work" }]
   store.patch({ meta: { ...meta("a"), projects } as never, chats: { a: chat("a") } })
-  store.writeSnapshot()
+  store.writeLegacySnapshot()
   store.patch({ chats: { a: chat("a", "newer"), b: chat("b") } })
   writeFileSync(file("appstate/meta.json"), "")
   age("appstate/meta.json", 5)

@@ -9,7 +9,7 @@ const CONTENT = [
 ]
 
 /** Copies what a version that named its folder otherwise has left, unless this folder has been used already. */
-export function adoptOldData({ shell: { paths }, launch }: Host): void {
+export function migrateLegacyUserData({ shell: { paths }, launch }: Host): void {
   if (userDataName(launch) !== APPLICATION_NAME) return
   const [from, to] = [paths.oldUserData(), paths.userData()]
   if (from === to || !existsSync(from)) return

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, test } from "vitest"
 import { createFakeHost } from "../../test/fakeHost.ts"
-import { adoptOldData } from "./adoptOldData.ts"
+import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 
 test("what an older version has left is copied once, and never over a folder that is in use", () => {
   using fake = createFakeHost()
@@ -11,14 +11,14 @@ test("what an older version has left is copied once, and never over a folder tha
   mkdirSync(join(old, "library"), { recursive: true })
   for (const name of ["appstate.json", "library/a.md", "foreign.txt"]) writeFileSync(join(old, name), "old")
 
-  adoptOldData({ ...host, launch: { ...host.launch, profile: "Other" } })
+  migrateLegacyUserData({ ...host, launch: { ...host.launch, profile: "Other" } })
   assert.isFalse(existsSync(host.dataFile("appstate.json")))
-  adoptOldData(host)
+  migrateLegacyUserData(host)
   assert.equal(readFileSync(host.dataFile("library/a.md"), "utf8"), "old")
   assert.isFalse(existsSync(host.dataFile("foreign.txt")))
 
   writeFileSync(host.dataFile("library/a.md"), "new")
-  adoptOldData(host)
+  migrateLegacyUserData(host)
   assert.equal(readFileSync(host.dataFile("library/a.md"), "utf8"), "new")
   assert.equal(readFileSync(join(old, "library/a.md"), "utf8"), "old")
 })

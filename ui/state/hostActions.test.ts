@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from "vitest"
+import type { Chat } from "../../common/records/chat.ts"
+import type { SetupEvent } from "../../common/records/terminals.ts"
+import { fakeModel } from "../engine/loop/fakeModel.ts"
+import { useAppStore } from "./store.ts"
+import { registerTurnDriver } from "./turnDrivers.ts"
+import { firstState } from "./workspaceState.ts"
+
+const act = useAppStore.getState()
+const state = () => useAppStore.getState()
+const said = (id: string, role: "user" | "assistant", text: string) =>
+  ({ id, role, segments: [{ kind: "text", text }], createdAt: 1 }) as const
+
+function chatWith(fields: Partial<Chat>): string {
+  const id = act.createChat()
+  useAppStore.setState({ chats: { ...state().chats, [id]: { ...state().chats[id]!, ...fields } } })
+  return id
+}
+
+beforeEach(() => useAppStore.setState(firstState()))
+
+test.each([
+  ["the model's sentence", { text: " A sum. " }, "Older", "A sum."],
+  ["the last answer when the model fails", { error: "Away" }, undefined, "1 response · Four."],
+  ["the one it had when the model fails", { error: "Away" }, "Older", "Older"],
+])("a chat's summary is %s", async (_name, answer, summary, expected) => {
+  const { log } = fakeModel([answer])
+  const unfinished = { ...said("m3", "assistant", "And"), streaming: true }
+  const messages = [said("m1", "user", "Two and two?"), said("m2", "assistant", "Four."), unfinished]
+  const id = chatWith({ messages, ...(summary && { summary }) })
+  const done = act.summarizeChat(id)
+  expect(state().summarizing[id]).toBe(true)
+  await done
+  expect(log[0]![1]).toBe("user: User: Two and two?\n\nAssistant: Four.")
+  expect([state().chats[id]!.summary, state().summarizing[id]]).toEqual([expected, false])
+})
+
+test("a picked folder is remembered once, and stays the chat's when it is forgotten", async () => {
+  const picks = ["/home/ada/Taxes", "/home/ada/Taxes", null]
+  fakeModel([], { pickFolder: async () => picks.shift() ?? null })
+  const id = act.createChat()
+  while (picks.length > 0) await act.pickChatFolder(id)
+  expect(state().settings.savedFolders).toMatchObject([{ label: "Taxes", path: "/home/ada/Taxes" }])
+  act.removeSavedFolder(state().settings.savedFolders[0]!.id)
+  expect([state().settings.savedFolders, state().chats[id]!.folder]).toEqual([[], "/home/ada/Taxes"])
+})
+
+test.each([
+  [true, ["Count the files"]],
+  [false, []],
+])("after a sign-in that ends with %j, a command-line agent is asked %j", async (signedIn, expected) => {
+  let tell!: (event: SetupEvent) => void
+  const stream = vi.fn((_id: string, _action: string, onEvent: typeof tell) => {
+    tell = onEvent
+    return () => {}
+  })
+  fakeModel([], { setup: { stream } })
+  const asked: string[] = []
+  registerTurnDriver("claude", async ({ text }) => void asked.push(text))
+  const card = { kind: "cli_error", engine: "claude", mode: "auth", message: "Signed out" } as const
+  const failed = { ...said("m2", "assistant", ""), segments: [card] }
+  const id = chatWith({ engine: "claude", messages: [said("m1", "user", "Count the files"), failed] })
+
+  act.recoverCli(id, "m2")
+  expect(stream).toHaveBeenCalledExactlyOnceWith("claude", "login", tell)
+  tell({ type: "done", signedIn })
+  await vi.waitFor(() => expect(state().streaming[id]).toBeFalsy())
+  expect(asked).toEqual(expected)
+  expect(state().chats[id]!.messages[1]!.segments.includes(card)).toBe(!signedIn)
+})

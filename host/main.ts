@@ -6,6 +6,7 @@ import * as cli from "./cli/index.ts"
 import * as credentials from "./credentials/index.ts"
 import * as desktop from "./desktop/index.ts"
 import * as files from "./files/index.ts"
+import { startHarnessServer } from "./harness/harnessServer.ts"
 import type { Host } from "./host.ts"
 import * as library from "./library/index.ts"
 import * as memory from "./memory/index.ts"
@@ -23,7 +24,7 @@ export function registerAreas(host: Host): void {
   attachments.register(host)
   credentials.register(host)
   terminals.register(host)
-  models.register(host)
+  models.register(host, credentials.getCredentials())
   library.register(host)
   memory.register(host)
   automation.register(host)
@@ -31,5 +32,7 @@ export function registerAreas(host: Host): void {
   desktop.register(host)
   tools.register(host)
   cli.register(host)
-  window.register(host)
+  window.register(host, () => {
+    if (host.launch.harness) startHarnessServer(host, host.launch.harness.port)
+  })
 }

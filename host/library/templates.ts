@@ -3,11 +3,11 @@ import { basename, extname, join } from "node:path"
 import { isRecord, listOf, textOf } from "../../common/json.ts"
 import type { StageResult } from "../../common/records/automation.ts"
 import type { DashboardTemplate } from "../../common/records/library.ts"
+import { safe } from "../files/guards.ts"
 import { readJson, setAside, writeJson } from "../files/jsonFile.ts"
 import { replaceByCopy } from "../files/replaceFile.ts"
 import { removeStagedFile, stageFile } from "../files/stageFile.ts"
 import type { Host } from "../host.ts"
-import { safe } from "../tools/guards.ts"
 import { timeId } from "./store.ts"
 
 /** Generators of dashboards look for it under this name. */

@@ -4,27 +4,27 @@
  */
 import type { ModelRequest } from "../../common/records/models.ts"
 import { getApiClient } from "../api/index.ts"
-import { getCredentials } from "../credentials/index.ts"
 import type { Host } from "../host.ts"
 import { getCliModels } from "./catalogs/cliModels.ts"
+import type { ModelCatalog } from "./catalogs/modelCatalog.ts"
 import { getOpenRouterModels } from "./catalogs/openRouterModels.ts"
 import { publicLists } from "./catalogs/publicLists.ts"
 import { logEngineTo } from "./turn/engineLog.ts"
-import { runModelTurn } from "./turn/modelTurn.ts"
+import { type OwnKeys, runModelTurn } from "./turn/modelTurn.ts"
 
 export { streamCompletion } from "./turn/streamCompletion.ts"
 
-export function register(host: Host): void {
+export function register(host: Host, { envVault, catalog }: { envVault: OwnKeys; catalog: ModelCatalog }): void {
   const { openRouter } = publicLists(host.launch, process.env)
   host.onReady(() => logEngineTo(host.dataFile("engine-log.jsonl")))
 
   host.stream("aiStream", ({ payload }, { signal, send }) =>
     // The page's typed call is the only sender.
-    runModelTurn(payload as ModelRequest, send, signal, { ...getCredentials(), api: getApiClient() }),
+    runModelTurn(payload as ModelRequest, send, signal, { envVault, catalog, api: getApiClient() }),
   )
   host.handle("orModels", async () => {
     const models = await getOpenRouterModels(openRouter, host.dataFile("openrouter-models.cache.json"))
-    getCredentials().catalog.setOrModels(models)
+    catalog.setOrModels(models)
     return models
   })
   host.handle("cliModels", () =>

@@ -1,5 +1,5 @@
 import { readWhole } from "../files/readWhole.ts"
-import { WorkingFolder } from "../tools/workingFolder.ts"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import type { SlideSpec } from "./deck/writePptx.ts"
 import type { ReadPicture } from "./pictures.ts"
 import { type DocxEditOp, type DocxEditOptions, editDocx } from "./word/editDocx.ts"

@@ -1,5 +1,5 @@
 import type { ArtifactCheck } from "../../common/bridge/tools.ts"
-import { artifactBabel } from "./babel.ts"
+import { artifactBabel } from "../library/check/babel.ts"
 
 const MAX_MESSAGE_LENGTH = 700
 const asRuntime = { sourceType: "module", presets: [["react", { runtime: "classic" }]] } as const

@@ -3,9 +3,9 @@ import { open } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, describe, expect, test } from "vitest"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import { editFile, listDir, readFile, viewImage, writeFile } from "./files.ts"
 import type { HostTool } from "./tool.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 afterAll(() => rmSync(root, { recursive: true }))

@@ -2,10 +2,10 @@ import type { Dirent } from "node:fs"
 import { type FileHandle, lstat, readdir, stat } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { decodeText, isText, readLines } from "../files/textFile.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 import { pictureType } from "./pictureType.ts"
-import { decodeText, isText, readLines } from "./textFile.ts"
 import { hostTool } from "./tool.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 const neverListed = new Set(["node_modules", ".git"])
 

@@ -3,12 +3,12 @@ import { messageOf } from "../../common/failure.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
 import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 import { inferDocKind } from "../library/documentKinds.ts"
 import { getLibrary } from "../library/index.ts"
 import { officeThread } from "../office/thread.ts"
 import { newPdfThread } from "../pdf/thread.ts"
 import { hostTool } from "./tool.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 const pdfThread = newPdfThread()
 

@@ -3,9 +3,9 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Document, Packer, Paragraph } from "docx"
 import { afterAll, assert, expect, test } from "vitest"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import { officeTasks } from "../office/officeTasks.ts"
 import { type OfficeCalls, officeToolsWith } from "./office.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 afterAll(() => rmSync(root, { recursive: true }))

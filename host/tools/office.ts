@@ -1,11 +1,11 @@
 import { messageOf } from "../../common/failure.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
-import { requireExt } from "./guards.ts"
 import { type HostTool, hostTool } from "./tool.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 const WORD = "Word document"
 const CHECK = "Any warning in `check` is a defect to fix."

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, expect, test, vi } from "vitest"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 vi.setConfig({ testTimeout: 30_000 })
 

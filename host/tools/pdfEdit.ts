@@ -2,12 +2,12 @@ import type { FileHandle } from "node:fs/promises"
 import { basename } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
-import { requireExt } from "./guards.ts"
 import { type HostTool, hostTool } from "./tool.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
 
 export type PdfCalls = Pick<PdfThread, "call">
 

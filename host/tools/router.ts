@@ -4,9 +4,9 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
-import { isWithin } from "./guards.ts"
+import { isWithin } from "../files/guards.ts"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import type { HostTool } from "./tool.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 export interface ToolCall {
   readonly name: string

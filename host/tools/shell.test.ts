@@ -3,10 +3,10 @@ import { mkdtempSync, realpathSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, afterEach, assert, describe, expect, test, vi } from "vitest"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { commandEnvironment, setEnvKeyProvider } from "./env.ts"
 import { runShell } from "./shell.ts"
-import { WorkingFolder } from "./workingFolder.ts"
 
 // Starting programs and threads takes its time on a busy machine.
 vi.setConfig({ testTimeout: 30_000 })

@@ -1,7 +1,7 @@
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { type ArgumentsOf, type Parameters, toolSchema } from "../../common/tools/schema.ts"
-import type { WorkingFolder } from "./workingFolder.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 
 /** What a tool knows of the call beside its arguments. */
 interface ToolContext {

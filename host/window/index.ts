@@ -1,15 +1,14 @@
 /**
- * The main window: its place and shape, its controls in the title bar, and the control server of test runs. Start with
- * mainWindow.ts.
+ * The main window: its place and shape, and its controls in the title bar. Start with mainWindow.ts.
  */
 import type { Host } from "../host.ts"
 import type { MainWindow } from "../shell/shell.ts"
 import { createCompanion } from "./companion.ts"
-import { startHarnessServer } from "./harnessServer.ts"
 import { createWindow } from "./mainWindow.ts"
 import { openExternal } from "./openExternal.ts"
 
-export function register(host: Host): void {
+/** `onOpened` hears when the first window has its page. */
+export function register(host: Host, onOpened: () => void): void {
   const { life, windows, displays } = host.shell
 
   const onWindow = (act: (window: MainWindow) => Promise<unknown>) => () => {
@@ -44,10 +43,7 @@ export function register(host: Host): void {
   host.fact("isDesktop", () => true)
   host.fact("platform", () => life.platform)
 
-  host.onReady(async () => {
-    await createWindow(host)
-    if (host.launch.harness) startHarnessServer(host, host.launch.harness.port)
-  })
+  host.onReady(() => createWindow(host).then(onOpened))
   life.onActivate(() => void (windows.current() ?? createWindow(host)))
   life.onAllWindowsClosed(() => {
     if (life.platform !== "darwin" || !life.canReopen) void life.quit()

@@ -42,7 +42,7 @@ for (const [width, x] of [
     const { state, window } = fakeWindow(width)
     const displays: Displays = { primaryWorkArea: async () => workArea, workAreaFor: async () => workArea }
     using fake = createFakeHost({ displays, windows: windowsWith(window) })
-    register(fake.host)
+    register(fake.host, () => {})
     const before = structuredClone(state)
 
     assert.deepEqual(await fake.request("setCompanion", false), { ok: true, companion: false })
@@ -57,7 +57,7 @@ for (const [width, x] of [
 
 test("without a window its controls do nothing", async () => {
   using fake = createFakeHost({ windows: windowsWith(null) })
-  register(fake.host)
+  register(fake.host, () => {})
   fake.send("minimize")
   assert.isFalse(await fake.request("isMaximized"))
   assert.isFalse(((await fake.request("setCompanion", true)) as { ok: boolean }).ok)

@@ -33,7 +33,8 @@ test("after a whole run no secret lies in a file, a log or an answer to the page
     return JSON.stringify(answer)
   }
   try {
-    for (const area of [api, credentials, models, tools]) area.register(fake.host)
+    for (const area of [api, credentials, tools]) area.register(fake.host)
+    models.register(fake.host, credentials.getCredentials())
     await fake.ready()
 
     await ask("setRemember", true)

@@ -9,25 +9,15 @@ import {
 import type { ProviderCatalogEntry, ProviderGroupEntry, ProviderModel } from "../../../common/records/credentials.ts"
 import { type httpFetch, networkReason } from "../../http.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
+import type { OwnKeys, ProviderEndpoint } from "../../models/turn/modelTurn.ts"
 import { labelOf } from "./keyGroups.ts"
 import { collapseSnapshots, describeModel, fromOpenRouter } from "./modelDescriptions.ts"
 import type { SavedKeys } from "./savedKeys.ts"
 
-/** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */
-interface ProviderEndpoint {
-  readonly base: string
-  readonly headers: Readonly<Record<string, string>>
-  readonly provider: ProviderId
-  readonly label: string
-}
-
 /** Key groups that run models, on the user's own accounts. */
-export interface ProviderAccounts {
+export interface ProviderAccounts extends OwnKeys {
   providerGroups(): ProviderGroupEntry[]
   providerCatalog(): ProviderCatalogEntry[]
-  /** Null for a group that no longer runs models. Read afresh at every call. */
-  providerEndpoint(groupId: string): ProviderEndpoint | null
-  providerProtocol(groupId: string, model: string): "chat" | "responses"
   /** Asked of the provider once, then remembered. A failure throws its sentence. */
   providerModels(groupId: string, options?: { readonly refresh?: boolean }): Promise<readonly ProviderModel[]>
   forgetModels(groupId?: string): void

@@ -3,9 +3,9 @@ import { copyFile, link, mkdir, readdir, rm, stat } from "node:fs/promises"
 import { basename, dirname, join, parse } from "node:path"
 import { asText } from "../../../common/json.ts"
 import type { TaskNeeds } from "../../../common/records/autopilot.ts"
+import { isWithin } from "../../files/guards.ts"
+import { WorkingFolder } from "../../files/workingFolder.ts"
 import { readAsText } from "../../tools/documents/readAsText.ts"
-import { isWithin } from "../../tools/guards.ts"
-import { WorkingFolder } from "../../tools/workingFolder.ts"
 import { wholePath } from "./taskModule.ts"
 
 const MAX_COPIES = 1000

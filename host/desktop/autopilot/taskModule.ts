@@ -3,7 +3,7 @@ import { type AnyNode, type ExportDefaultDeclaration, type ObjectExpression, typ
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { TaskBudget, TaskNeeds } from "../../../common/records/autopilot.ts"
-import { isWithin, safe } from "../../tools/guards.ts"
+import { isWithin, safe } from "../../files/guards.ts"
 import { signInsIn } from "./taskSignIns.ts"
 import { readSite } from "./taskSites.ts"
 

@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { artifactBabel } from "../../tools/babel.ts"
+import { artifactBabel } from "./babel.ts"
 import { buildReport, type DocRun, summarizeSmoke } from "./checkReport.ts"
 import { checkScriptSyntax } from "./inlineScripts.ts"
 import { checkPmrContract } from "./windowApiUse.ts"

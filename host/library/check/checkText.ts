@@ -1,7 +1,7 @@
 import type { DocKind } from "../../../common/records/library.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
-import { artifactBabel } from "../../tools/babel.ts"
 import { rewriteVendoredCdnImports } from "../threeImports.ts"
+import { artifactBabel } from "./babel.ts"
 import { checkScriptSyntax } from "./inlineScripts.ts"
 import { docStructuralCheck } from "./structuralCheck.ts"
 import { type AppSpace, checkPmrContract, type WindowApiUse } from "./windowApiUse.ts"

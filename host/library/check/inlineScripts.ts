@@ -1,5 +1,5 @@
 import { messageOf } from "../../../common/failure.ts"
-import type { ScriptParser } from "../../tools/babel.ts"
+import type { ScriptParser } from "./babel.ts"
 
 export interface InlineScript {
   readonly code: string

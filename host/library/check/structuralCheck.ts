@@ -1,6 +1,6 @@
 import type { DocKind } from "../../../common/records/library.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
-import { type HtmlElement, parseHtml } from "../../tools/web/htmlTree.ts"
+import { type HtmlElement, parseHtml } from "../../html/htmlTree.ts"
 
 const MAX_OF_A_KIND = 5
 

@@ -1,15 +1,29 @@
-import { PROVIDERS } from "../../../common/models/providers.ts"
+import { PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
-import type { EnvVault } from "../../credentials/keys/envVault.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
 import { AuthError } from "./modelErrors.ts"
 import { isTransientNetError } from "./retryRules.ts"
 import { type CompletionHooks, streamCompletion } from "./streamCompletion.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
+/** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */
+export interface ProviderEndpoint {
+  readonly base: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly provider: ProviderId
+  readonly label: string
+}
+
+/** What a turn needs of the user's saved keys. */
+export interface OwnKeys {
+  /** Null for a group that no longer runs models. Read afresh at every call. */
+  providerEndpoint(groupId: string): ProviderEndpoint | null
+  providerProtocol(groupId: string, model: string): "chat" | "responses"
+}
+
 interface TurnSources {
-  readonly envVault: Pick<EnvVault, "providerEndpoint" | "providerProtocol">
+  readonly envVault: OwnKeys
   readonly catalog: Pick<ModelCatalog, "lookup">
   readonly api: Pick<ApiClient, "apiBase" | "getAccessToken" | "getGuestToken" | "refresh"> | null
 }

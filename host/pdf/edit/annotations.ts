@@ -1,5 +1,6 @@
 import { type PDFDocument, PDFHexString, type PDFPage, PDFString } from "@cantoo/pdf-lib"
-import { bounds, cornersOf, type MatchLine, type Point } from "../text/findOnPage.ts"
+import { bounds, cornersOf, type MatchLine } from "../text/findOnPage.ts"
+import type { Point } from "../text/point.ts"
 import type { Color } from "./colors.ts"
 import { numbers, shortNumber } from "./drawing.ts"
 

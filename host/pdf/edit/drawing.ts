@@ -6,7 +6,7 @@ import {
   type RGB,
   rgb,
 } from "@cantoo/pdf-lib"
-import type { Point } from "../text/findOnPage.ts"
+import type { Point } from "../text/point.ts"
 import type { Color } from "./colors.ts"
 
 /** Numbers of a page's content, as short as they can be. */

@@ -1,7 +1,8 @@
-import { findOnPage, type Point, type RunSlice, turn } from "../text/findOnPage.ts"
+import { findOnPage, type RunSlice } from "../text/findOnPage.ts"
 import { foldWording } from "../text/foldText.ts"
 import { type PageGlyphs, readingsOfGlyphs } from "../text/glyphs.ts"
 import type { Box, PlacedSlice } from "../text/placeSlices.ts"
+import { type Point, turn } from "../text/point.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 
 // In points. Above and below, the edges of a letter are blurred into the next pixel.

@@ -1,5 +1,5 @@
+import { decodeText, isText } from "../../files/textFile.ts"
 import { xmlDecode } from "../../office/xml.ts"
-import { decodeText, isText } from "../../tools/textFile.ts"
 import { foldText, foldWording } from "../text/foldText.ts"
 
 /** Words that have to be gone, and how they are recognised in the texts of a file. */

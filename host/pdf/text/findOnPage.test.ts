@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
 import { bounds, findOnPage, linesOf, type Measure } from "./findOnPage.ts"
-import { layerOf, type PageTextLayer, type PdfTextRun } from "./textLayer.ts"
+import { layerOf, type PageTextLayer } from "./textLayer.ts"
+import type { PdfTextRun } from "./textRun.ts"
 
 const run = (str: string, x: number, y: number, more: Partial<PdfTextRun> = {}): PdfTextRun => ({
   str,

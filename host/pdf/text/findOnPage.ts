@@ -1,5 +1,7 @@
 import { foldWording } from "./foldText.ts"
-import { CAP_HEIGHT, DESCENT, type PageTextLayer } from "./textLayer.ts"
+import { type Point, turn } from "./point.ts"
+import type { PageTextLayer } from "./textLayer.ts"
+import { CAP_HEIGHT, DESCENT } from "./textRun.ts"
 
 /** The characters `from` to `to` of a run. */
 export interface RunSlice {
@@ -125,18 +127,6 @@ function fractionAt(text: string, index: number, measure?: Measure): number {
   const whole = measure?.(text) ?? 0
   if (!measure || whole <= 0) return index / text.length
   return Math.min(1, Math.max(0, measure(text.slice(0, index)) / whole))
-}
-
-export interface Point {
-  readonly x: number
-  readonly y: number
-}
-
-/** Around the page's corner, counter-clockwise. */
-export function turn({ x, y }: Point, angle: number): Point {
-  if (angle === 0) return { x, y }
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
-  return { x: x * cos - y * sin, y: x * sin + y * cos }
 }
 
 /** The corners of a line on the page: upper left, upper right, lower left, lower right. */

@@ -1,6 +1,6 @@
 import type { PDFiumPage } from "@hyzyla/pdfium"
-import type { Point } from "./findOnPage.ts"
 import { type FoldedText, foldPieces } from "./foldText.ts"
+import type { Point } from "./point.ts"
 
 /** The rasteriser's own functions, for which its package has no methods. Numbers are places in its memory. */
 interface Engine {

@@ -1,7 +1,8 @@
-import { type Point, type RunSlice, turn } from "./findOnPage.ts"
+import type { RunSlice } from "./findOnPage.ts"
 import { foldPieces } from "./foldText.ts"
 import { DIVIDING_HYPHEN, type PageGlyphs } from "./glyphs.ts"
-import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textLayer.ts"
+import { type Point, turn } from "./point.ts"
+import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
 
 /** A rectangle in the space of a text that stands at `angle`. */
 export interface Box {

@@ -1,26 +1,7 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { type FoldedText, foldText } from "./foldText.ts"
+import type { PdfTextRun } from "./textRun.ts"
 import { touchingRuns } from "./touchingRuns.ts"
-
-// All places are in the space of the page: points from its bottom left corner, before it is turned for reading.
-
-/** A piece of text as the page draws it. */
-export interface PdfTextRun {
-  readonly str: string
-  /** Where its baseline begins. */
-  readonly x: number
-  readonly y: number
-  /** Along the baseline. */
-  readonly w: number
-  readonly size: number
-  /** The direction of the baseline, in radians; 0 for upright text. */
-  readonly angle: number
-  readonly endsLine: boolean
-}
-
-// How far letters reach below and above the baseline, as parts of their size.
-export const DESCENT = 0.22
-export const CAP_HEIGHT = 0.86
 
 export interface PageTextLayer {
   /** Whether the page could be read at all. One that could not has no text either. */

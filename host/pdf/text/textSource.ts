@@ -5,7 +5,8 @@ import { loadPdfium } from "../pdfium.ts"
 import { openPdfText } from "../pdfjs.ts"
 import { severalAtOnce } from "../severalAtOnce.ts"
 import { PageGlyphs } from "./glyphs.ts"
-import { layerOf, type PageTextLayer, type PdfTextRun, readRuns } from "./textLayer.ts"
+import { layerOf, type PageTextLayer, readRuns } from "./textLayer.ts"
+import type { PdfTextRun } from "./textRun.ts"
 
 /** Reads the texts of many pages at once, in the order of their numbers. */
 export type ReadManyPages = (file: number, pages: readonly number[]) => Promise<(PdfTextRun[] | undefined)[]>

@@ -1,5 +1,5 @@
-import { type Point, turn } from "./findOnPage.ts"
-import type { PdfTextRun } from "./textLayer.ts"
+import { type Point, turn } from "./point.ts"
+import type { PdfTextRun } from "./textRun.ts"
 
 // As parts of the letters' size. A blank is at least 0.2 wide.
 const WIDEST_GAP = 0.15

@@ -6,7 +6,7 @@ import type { RemovedWorktree } from "../../../common/bridge/git.ts"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { GitWorktree } from "../../../common/records/terminals.ts"
-import { isWithin } from "../../tools/guards.ts"
+import { isWithin } from "../../files/guards.ts"
 import { git } from "./git.ts"
 import { listWorktrees, statusOf } from "./inspect.ts"
 

@@ -1,10 +1,10 @@
 import type { FileHandle } from "node:fs/promises"
 import { extname } from "node:path"
+import { decodeText } from "../../files/textFile.ts"
+import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { runProgram } from "../../processes/runProgram.ts"
 import { type PdfCalls, readScannedPage } from "../pdfRead.ts"
-import { decodeText } from "../textFile.ts"
 import type { TextThread } from "../textThread.ts"
-import type { WorkingFolder } from "../workingFolder.ts"
 import type { PictureReader } from "./ocr.ts"
 
 const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]

@@ -1,8 +1,8 @@
+import { decodeText } from "../../files/textFile.ts"
+import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
 import { pdfThread } from "../pdfRead.ts"
-import { decodeText } from "../textFile.ts"
 import { textThread } from "../textThread.ts"
-import type { WorkingFolder } from "../workingFolder.ts"
 import { documentToMarkdown, isDocument } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
 

@@ -2,9 +2,9 @@ import { stat } from "node:fs/promises"
 import { availableParallelism } from "node:os"
 import { basename, dirname, relative, sep } from "node:path"
 import { flag, number, text } from "../../../common/tools/schema.ts"
+import { isWithin, realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
-import { isWithin, realPlace } from "../guards.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import {
   byName,

@@ -1,7 +1,7 @@
 import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync, readSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
-import { isWithin, realPlace } from "../guards.ts"
-import { decodeText } from "../textFile.ts"
+import { isWithin, realPlace } from "../../files/guards.ts"
+import { decodeText } from "../../files/textFile.ts"
 
 // Searches files for lines. It reads without waiting, so it belongs into threads of its own: `planSearch` cuts a folder
 // into parts, `countMatches` works on them in any number of threads at once, and `showMatches` reads the lines that are

@@ -1,5 +1,5 @@
 import { number, text } from "../../../common/tools/schema.ts"
-import { isText } from "../textFile.ts"
+import { isText } from "../../files/textFile.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import type { PageText } from "./pageText.ts"

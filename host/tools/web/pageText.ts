@@ -1,4 +1,4 @@
-import { type HtmlElement, type HtmlNode, parseHtml } from "./htmlTree.ts"
+import { type HtmlElement, type HtmlNode, parseHtml } from "../../html/htmlTree.ts"
 
 export interface PageText {
   readonly title: string

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs"
 import { createContext, runInContext } from "node:vm"
-import { recordOf } from "../../common/json.ts"
-import { shippedFile } from "../shippedFile.ts"
+import { recordOf } from "../../../common/json.ts"
+import { shippedFile } from "../../shippedFile.ts"
 
 interface ParseOptions {
   readonly sourceType: "module" | "script"

@@ -21,5 +21,5 @@ export interface PageState {
 export interface CheckQuestions {
   state(): PageState
   /** Clicks the control of that number and answers its label; null when there is none to click. */
-  click(index: number): string | null
+  clickProbe(index: number): string | null
 }

@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
 import { htmlArtifactKey, reactArtifactKey } from "./artifactKeys.ts"
-import { atBodyEnd, atBodyStart, atHeadStart } from "./documentTags.ts"
+import { atBodyEnd, atBodyStart, atHeadStart } from "./docInject.ts"
 import { accentRgbTriple, docPlaceholderHtml, previewHtml } from "./previewPages.ts"
 
 test("artifacts keep their keys, and no data is not the same as null", () => {

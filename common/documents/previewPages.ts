@@ -1,7 +1,7 @@
 import { markdownToLineTaggedHtml } from "../markdown/markdownToLineTaggedHtml.ts"
 import type { DocKind } from "../records/library.ts"
+import { atBodyEnd } from "./docInject.ts"
 import { DOC_PREVIEW_CSS, DOC_SCROLLBAR_CSS } from "./documentStyles.ts"
-import { atBodyEnd } from "./documentTags.ts"
 
 // Documents as whole HTML pages, with the same markup that the host serves for them.
 

@@ -1,8 +1,8 @@
-import { atBodyEnd, atBodyStart, atHeadStart } from "./documentTags.ts"
-import blockedResources from "./frame/blockedResources.ts?script"
-import checkStub from "./frame/checkStub.ts?script"
-import windowApi from "./frame/windowApi.ts?script"
-import { inspectorTag, scriptTag } from "./inspectorTag.ts"
+import { atBodyStart, atHeadStart } from "./docInject.ts"
+import appBridge from "./frame/appBridge.ts?script"
+import CSP_REPORTER from "./frame/blockedResources.ts?script"
+import DOC_CHECK_HARNESS from "./frame/checkStub.ts?script"
+import { instrumentDocHtml, scriptTag } from "./inspectorTag.ts"
 import { injectPreviewTheme } from "./previewPages.ts"
 
 interface ServedPageOptions {
@@ -15,9 +15,9 @@ interface ServedPageOptions {
 /** A document as frames get it: with the ways to its viewer, and ready to tell what it was not allowed to load. */
 export function servedPage(html: string, { inspectorAccent, isCheck = false }: ServedPageOptions = {}): string {
   // The later a tag is put to the same place, the nearer it stands to the text before that place.
-  let page = inspectorAccent === undefined ? html : atBodyEnd(html, inspectorTag(inspectorAccent))
+  let page = inspectorAccent === undefined ? html : instrumentDocHtml(html, inspectorAccent)
   page = injectPreviewTheme(page)
-  const reporter = scriptTag("csp-report", blockedResources)
-  if (!isCheck) return atBodyStart(page, reporter + scriptTag("app-bridge", windowApi))
-  return atHeadStart(atBodyStart(page, reporter), scriptTag("check-harness", checkStub))
+  const reporter = scriptTag("csp-report", CSP_REPORTER)
+  if (!isCheck) return atBodyStart(page, reporter + scriptTag("app-bridge", appBridge))
+  return atHeadStart(atBodyStart(page, reporter), scriptTag("check-harness", DOC_CHECK_HARNESS))
 }

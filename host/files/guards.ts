@@ -9,7 +9,7 @@ import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 
 export function safe(root: string, path: string | undefined, allowOutside?: boolean): string {
   const given = path ?? ""
   const target = resolve(root, /^~(?=[\\/]|$)/.test(given) ? join(homedir(), given.slice(1)) : given)
-  if (allowOutside !== true && !(isWithin(root, target) && isWithin(realPlace(root), realPlace(target))))
+  if (allowOutside !== true && !(insideRoot(root, target) && insideRoot(realPlace(root), realPlace(target))))
     throw escapes(given)
   return target
 }
@@ -18,7 +18,7 @@ export function safe(root: string, path: string | undefined, allowOutside?: bool
 export const escapes = (path: string): Error =>
   Object.assign(new Error(`Path escapes project root: ${path}`), { code: "ELOOP" })
 
-export function isWithin(root: string, path: string): boolean {
+export function insideRoot(root: string, path: string): boolean {
   const way = relative(root, path)
   return !way.startsWith("..") && !isAbsolute(way)
 }

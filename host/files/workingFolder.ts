@@ -2,7 +2,7 @@ import { constants } from "node:fs"
 import { type FileHandle, mkdir, mkdtemp, open, readlink, rm, stat, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, dirname, join } from "node:path"
-import { escapes, isWithin, realPlace, safe } from "./guards.ts"
+import { escapes, insideRoot, realPlace, safe } from "./guards.ts"
 
 const { O_CREAT, O_DIRECTORY = 0, O_EXCL, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY, O_RDWR } = constants
 
@@ -97,7 +97,7 @@ export class WorkingFolder {
     if (!canHoldFolders) return use(this.#realPlaceInside(path))
     await using folder = await open(path, O_RDONLY | O_DIRECTORY)
     const held = `/proc/self/fd/${folder.fd}`
-    if (!isWithin(realPlace(this.root), await readlink(held))) throw escapes(path)
+    if (!insideRoot(realPlace(this.root), await readlink(held))) throw escapes(path)
     return await use(held)
   }
 
@@ -134,7 +134,7 @@ export class WorkingFolder {
 
   #realPlaceInside(path: string): string {
     const real = realPlace(path)
-    if (!isWithin(realPlace(this.root), real)) throw escapes(path)
+    if (!insideRoot(realPlace(this.root), real)) throw escapes(path)
     return real
   }
 }

@@ -11,7 +11,7 @@ import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
 const BACKGROUND = "#0b0c10"
 const FIRST_HEIGHT = 1_000
 const MIN_HEIGHT = 120
-const MAX_HEIGHT = 2_400
+const MAX_H = 2_400
 /** For an artifact that never tells its height. */
 const UNKNOWN_HEIGHT = 800
 const SETTLE_TIMEOUT_MS = 6_000
@@ -33,14 +33,14 @@ const COMPONENT_HEIGHT = `(() => {
 /** Draws an artifact as the chat shows it, so that the model sees what it has written. Never rejects. */
 export async function captureArtifact(
   hidden: HiddenPages,
-  memory: Pick<MemoryDocuments, "lend">,
+  memDocs: Pick<MemoryDocuments, "lend">,
   options: Partial<ArtifactCaptureOptions>,
 ): Promise<PageCapture> {
   try {
     const width = Math.min(1600, Math.max(320, Math.round(Number(options.width) || 900)))
     const html = await pageOf(options)
     const heightCode = options.kind === "html" ? PAGE_HEIGHT : COMPONENT_HEIGHT
-    return await memory.lend("cap-", html, (url) => capture(hidden, url, width, heightCode))
+    return await memDocs.lend("cap-", html, (url) => capture(hidden, url, width, heightCode))
   } catch (error) {
     return { ok: false, error: messageOf(error) }
   }
@@ -57,12 +57,12 @@ function capture(hidden: HiddenPages, url: string, width: number, heightCode: st
     await loadDocument(page, url)
     const { settled, last } = await settle(page, heightCode, SETTLE_TIMEOUT_MS)
     const whole = settled ?? (last || UNKNOWN_HEIGHT)
-    const height = Math.min(MAX_HEIGHT, Math.max(MIN_HEIGHT, whole))
+    const height = Math.min(MAX_H, Math.max(MIN_HEIGHT, whole))
     await page.setContentSize(width, height)
     await wait(PAINT_MS)
     const { png, empty } = await withTimeLimit(page.capture(), CAPTURE_TIMEOUT_MS, "capture timed out")
     if (empty) throw new Error("The render produced an empty image.")
     const dataUrl = `data:image/png;base64,${Buffer.from(png).toString("base64")}`
-    return { ok: true, dataUrl, width, height, truncated: whole > MAX_HEIGHT }
+    return { ok: true, dataUrl, width, height, truncated: whole > MAX_H }
   })
 }

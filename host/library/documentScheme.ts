@@ -16,17 +16,21 @@ import type { LibraryStore } from "./store.ts"
 import { rewriteVendoredCdnImports } from "./threeImports.ts"
 
 interface DocumentSources {
-  readonly store: Pick<LibraryStore, "find" | "fileOf" | "versionFileOf">
-  readonly memory: Pick<MemoryDocuments, "get">
+  readonly store: Pick<LibraryStore, "find" | "fileOf" | "versionFilePath">
+  readonly memDocs: Pick<MemoryDocuments, "get">
   readonly pdfPages: PdfPages
   readonly thread: Pick<WorkerThread<DocumentTasks>, "call">
 }
+
+// Shipped beside the host.
+const RUNTIME_DIR = "react-runtime"
+const DOC_LIB_DIR = "doc-lib"
 
 const NOT_FOUND: SchemeAnswer = { status: 404, body: "Not found" }
 const DEFAULT_ACCENT = "106, 212, 163"
 const ONE_YEAR = "public, max-age=31536000, immutable"
 
-const assetTypes: Readonly<Record<string, string>> = {
+const RUNTIME_MIME: Readonly<Record<string, string>> = {
   ".css": "text/css; charset=utf-8",
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
@@ -34,7 +38,7 @@ const assetTypes: Readonly<Record<string, string>> = {
 }
 
 /** Answers the addresses `pmr-doc://…`: documents, and the files that the application ships for them. */
-export function documentScheme({ store, memory, pdfPages, thread }: DocumentSources) {
+export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSources) {
   // Any answer can be put into a frame, and one without the policy would lend a document a page that has none.
   return async ({ url }: SchemeRequest): Promise<SchemeAnswer> => {
     const answer = await find(url)
@@ -51,13 +55,13 @@ export function documentScheme({ store, memory, pdfPages, thread }: DocumentSour
         case "version":
           return await restorePoint(key, searchParams)
         case "mem": {
-          const html = memory.get(key)
+          const html = memDocs.get(key)
           return html === undefined ? NOT_FOUND : page(html, { isCheck: key.startsWith(DOC_CHECK_PREFIX) })
         }
         case "react-runtime":
-          return await asset("react-runtime", key)
+          return await asset(RUNTIME_DIR, key)
         case "lib":
-          return await asset("doc-lib", key, { "Cache-Control": ONE_YEAR })
+          return await asset(DOC_LIB_DIR, key, { "Cache-Control": ONE_YEAR })
         default:
           return NOT_FOUND
       }
@@ -81,7 +85,7 @@ export function documentScheme({ store, memory, pdfPages, thread }: DocumentSour
 
   async function restorePoint(key: string, query: URLSearchParams): Promise<SchemeAnswer> {
     const [id = "", version = ""] = key.split("/")
-    const file = store.versionFileOf(id, version)
+    const file = store.versionFilePath(id, version)
     if (!file) return NOT_FOUND
     const kind = inferDocKind(file) ?? "html"
     const pdfPage = query.get("pdfpage")
@@ -93,18 +97,18 @@ export function documentScheme({ store, memory, pdfPages, thread }: DocumentSour
   function render(kind: DocKind, file: string, title: string, address: string): Promise<string> {
     switch (kind) {
       case "markdown":
-        return thread.call("markdownPage", [file, title])
+        return thread.call("markdownToHtml", [file, title])
       case "docx":
-        return thread.call("wordPage", [file, title])
+        return thread.call("docxToHtml", [file, title])
       case "pdf":
-        return pdfPages.shell(file, title, (number) => `${address}?pdfpage=${number}`)
+        return pdfPages.pdfShellHtml(file, title, (number) => `${address}?pdfpage=${number}`)
       default:
         return readFile(file, "utf8")
     }
   }
 
   async function pdfPicture(file: string, pdfPage: string): Promise<SchemeAnswer> {
-    const body = await pdfPages.picture(file, Number.parseInt(pdfPage, 10))
+    const body = await pdfPages.renderPdfPagePng(file, Number.parseInt(pdfPage, 10))
     if (!body) return NOT_FOUND
     return { status: 200, headers: { "Content-Type": "image/png", "Cache-Control": "no-cache" }, body }
   }
@@ -123,7 +127,7 @@ function accentOf(query: URLSearchParams): string {
 async function asset(shipped: string, path: string, headers: Record<string, string> = {}): Promise<SchemeAnswer> {
   const folder = fileURLToPath(shippedFile(shipped))
   const file = resolve(folder, path)
-  const type = assetTypes[extname(file).toLowerCase()]
+  const type = RUNTIME_MIME[extname(file).toLowerCase()]
   if (!type || !file.startsWith(folder + sep)) return NOT_FOUND
   // Modules belong to another origin than the documents that use them.
   const shared = { "Content-Type": type, "Access-Control-Allow-Origin": "*" }

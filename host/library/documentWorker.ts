@@ -1,8 +1,8 @@
 import { answerCalls } from "../worker.ts"
 import { checkText } from "./check/checkText.ts"
-import { markdownPage, wordPage } from "./documentPages.ts"
+import { docxToHtml, markdownToHtml } from "./docRender.ts"
 
-const tasks = { checkText, markdownPage, wordPage }
+const tasks = { checkText, markdownToHtml, docxToHtml }
 export type DocumentTasks = typeof tasks
 
 answerCalls(tasks)

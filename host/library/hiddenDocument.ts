@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import type { HiddenPage, HiddenPages } from "../shell/shell.ts"
 
-const POLL_MS = 150
+const SETTLE_POLL_MS = 150
 /** The same height so many times in a row: the document has settled. */
 const EQUAL_READINGS = 3
 const LOAD_TIMEOUT_MS = 12_000
@@ -93,7 +93,7 @@ export async function settle(
       last = height
       if (equal === EQUAL_READINGS) return { settled: height, last }
     }
-    await wait(Math.min(POLL_MS, Math.max(0, end - Date.now())))
+    await wait(Math.min(SETTLE_POLL_MS, Math.max(0, end - Date.now())))
   }
   return { last }
 }

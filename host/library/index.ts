@@ -12,13 +12,13 @@ import { newPdfThread } from "../pdf/thread.ts"
 import { shippedFile } from "../shippedFile.ts"
 import { WorkerThread } from "../worker.ts"
 import { captureArtifact } from "./captureArtifact.ts"
-import { type CardPictures, createCardPictures } from "./cardPictures.ts"
-import { runDocSmoke } from "./check/checkRun.ts"
+import { runDocSmoke } from "./check/docSmoke.ts"
 import { fullDocCheck } from "./check/fullDocCheck.ts"
 import { contentBytes, readContent } from "./documentContent.ts"
 import { isDocKind } from "./documentKinds.ts"
 import { documentScheme } from "./documentScheme.ts"
 import type { DocumentTasks } from "./documentWorker.ts"
+import { createLibraryThumbs, type LibraryThumbs } from "./libraryThumbs.ts"
 import { mediaScheme } from "./mediaScheme.ts"
 import { createMemoryDocuments, isDocumentKey } from "./memoryDocuments.ts"
 import { createPdfPages } from "./pdfPages.ts"
@@ -46,8 +46,8 @@ export function getLibrary(): Library {
 export function register(host: Host): void {
   const { schemes, hidden, dialogs, system } = host.shell
   const store = createLibraryStore(host.dataFile("library"), () => host.push("onLibraryChanged"))
-  const pictures = createCardPictures(hidden, host.dataFile("library-thumbs"))
-  const memory = createMemoryDocuments()
+  const libThumbs = createLibraryThumbs(hidden, host.dataFile("library-thumbs"))
+  const memDocs = createMemoryDocuments()
   const newThread = () => new WorkerThread<DocumentTasks>(shippedFile("documentWorker.js"))
   const thread = newThread()
   // A check may take long, and no document waits for it.
@@ -60,7 +60,7 @@ export function register(host: Host): void {
       fullDocCheck(
         {
           checkText: (...args) => checkThread.call("checkText", args),
-          run: (html) => runDocSmoke(html, hidden, memory),
+          run: (html) => runDocSmoke(html, hidden, memDocs),
         },
         text,
         kind,
@@ -72,15 +72,15 @@ export function register(host: Host): void {
     { scheme: "pmr-media", standard: true, stream: true, fetch: true },
   ])
   host.onReady(() => {
-    schemes.handle("pmr-doc", documentScheme({ store, memory, pdfPages: createPdfPages(newPdfThread()), thread }))
-    schemes.handle("pmr-media", mediaScheme(store, pictures))
+    schemes.handle("pmr-doc", documentScheme({ store, memDocs, pdfPages: createPdfPages(newPdfThread()), thread }))
+    schemes.handle("pmr-media", mediaScheme(store, libThumbs))
     host.onQuit(store.watch())
   })
 
-  registerDocuments(host, store, pictures)
+  registerDocuments(host, store, libThumbs)
   host.handle("library.delete", async (id) => {
     await store.delete(id)
-    await Promise.all([pictures.remove(id), videos.projects.delete(id)])
+    await Promise.all([libThumbs.remove(id), videos.projects.deleteProject(id)])
     return true
   })
   registerTemplates(host)
@@ -91,16 +91,16 @@ export function register(host: Host): void {
     return file !== null && system.path(file)
   })
 
-  host.handle("docHost.put", memory.put)
+  host.handle("docHost.put", memDocs.put)
   host.handle("docHost.putReact", async (key, code, data) => {
     if (!isDocumentKey(key) || typeof code !== "string" || code.length > MAX_CODE_CHARS) return false
     const page = await reactPage(code, data).catch(() => null)
-    return page !== null && memory.put(key, page)
+    return page !== null && memDocs.put(key, page)
   })
-  host.handle("captureArtifact", (options) => captureArtifact(hidden, memory, options ?? {}))
+  host.handle("captureArtifact", (options) => captureArtifact(hidden, memDocs, options ?? {}))
 }
 
-function registerDocuments(host: Host, store: LibraryStore, pictures: CardPictures): void {
+function registerDocuments(host: Host, store: LibraryStore, libThumbs: LibraryThumbs): void {
   host.handle("library.list", store.list)
   host.handle("library.path", async () => {
     await mkdir(store.folder, { recursive: true })
@@ -120,17 +120,17 @@ function registerDocuments(host: Host, store: LibraryStore, pictures: CardPictur
   host.handle("library.restoreVersion", (id, version) =>
     attemptAsync(async () => ({ bytes: await store.restoreVersion(id, version) })),
   )
-  host.handle("library.thumb", (wanted) => cardPicture(store, pictures, wanted))
+  host.handle("library.thumb", (wanted) => cardPicture(store, libThumbs, wanted))
 }
 
 async function cardPicture(
   store: LibraryStore,
-  pictures: CardPictures,
+  libThumbs: LibraryThumbs,
   wanted: CardPictureRequest,
 ): Promise<CardPicture> {
   const order = await pictureOrder(store, wanted).catch((error) => ({ error: messageOf(error) }))
   if ("error" in order) return { ok: false, error: order.error }
-  const picture = await pictures.ensure({ ...order, force: wanted.force === true })
+  const picture = await libThumbs.ensure({ ...order, force: wanted.force === true })
   if (!picture.ok) return picture
   return { ok: true, url: `pmr-media://thumb/${encodeURIComponent(order.key)}?v=${picture.stamp}` }
 }

@@ -3,10 +3,10 @@ import { readFile, stat } from "node:fs/promises"
 import { extname } from "node:path"
 import type { SchemeAnswer, SchemeRequest } from "../shell/shell.ts"
 import { type ByteRange, parseRange } from "./byteRange.ts"
-import type { CardPictures } from "./cardPictures.ts"
+import type { LibraryThumbs } from "./libraryThumbs.ts"
 import type { LibraryStore } from "./store.ts"
 
-const mediaTypes: Readonly<Record<string, string>> = {
+const MEDIA_MIME: Readonly<Record<string, string>> = {
   ".m4a": "audio/mp4",
   ".mp3": "audio/mpeg",
   ".mp4": "video/mp4",
@@ -14,7 +14,7 @@ const mediaTypes: Readonly<Record<string, string>> = {
 }
 
 /** Answers the addresses `pmr-media://…`: films in parts, as a player asks for them, and the pictures of cards. */
-export function mediaScheme(store: Pick<LibraryStore, "find" | "fileOf">, pictures: Pick<CardPictures, "serve">) {
+export function mediaScheme(store: Pick<LibraryStore, "find" | "fileOf">, libThumbs: Pick<LibraryThumbs, "serve">) {
   return async ({ url, headers }: SchemeRequest): Promise<SchemeAnswer> => {
     let address: URL
     let key: string
@@ -34,7 +34,7 @@ export function mediaScheme(store: Pick<LibraryStore, "find" | "fileOf">, pictur
   }
 
   async function cardPicture(key: string, stamp: string): Promise<SchemeAnswer> {
-    const file = await pictures.serve(key, stamp)
+    const file = await libThumbs.serve(key, stamp)
     if (!file) return { status: 404 }
     const headers = { "Content-Type": "image/png", "Cache-Control": "public, max-age=31536000, immutable" }
     return { status: 200, headers, body: await readFile(file) }
@@ -43,7 +43,7 @@ export function mediaScheme(store: Pick<LibraryStore, "find" | "fileOf">, pictur
   async function film(id: string, wanted: string | undefined): Promise<SchemeAnswer> {
     const file = store.fileOf(store.find(id))
     if (!file) return { status: 404 }
-    const type = mediaTypes[extname(file).toLowerCase()]
+    const type = MEDIA_MIME[extname(file).toLowerCase()]
     if (!type) return { status: 415 }
     const { size } = await stat(file)
     // A film is replaced in its place when it is rendered again.

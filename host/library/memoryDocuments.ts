@@ -1,4 +1,5 @@
 const MAX_DOCUMENTS = 60
+const KEY_RE = /^[\w.-]{1,80}$/
 const MAX_HTML_CHARS = 8_000_000
 /** What is registered under it is served for a check: its calls have no effect. */
 export const DOC_CHECK_PREFIX = "chk-"
@@ -43,4 +44,4 @@ export function createMemoryDocuments(): MemoryDocuments {
   }
 }
 
-export const isDocumentKey = (key: unknown): key is string => typeof key === "string" && /^[\w.-]{1,80}$/.test(key)
+export const isDocumentKey = (key: unknown): key is string => typeof key === "string" && KEY_RE.test(key)

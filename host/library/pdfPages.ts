@@ -2,7 +2,7 @@ import { open, stat } from "node:fs/promises"
 import { docShellHtml } from "../../common/documents/previewPages.ts"
 import { messageOf } from "../../common/failure.ts"
 import type { PdfThread } from "../pdf/thread.ts"
-import { errorNote } from "./documentPages.ts"
+import { errorNote } from "./docRender.ts"
 
 const PDF_MAX_PAGES = 80
 const PDF_SCALE = 1.6
@@ -10,9 +10,9 @@ const PDF_CACHE_CAP = 160
 
 export interface PdfPages {
   /** A page that loads the pictures of the document's pages as they are scrolled to. `pageUrl` counts from 0. */
-  shell(file: string, title: string, pageUrl: (page: number) => string): Promise<string>
+  pdfShellHtml(file: string, title: string, pageUrl: (page: number) => string): Promise<string>
   /** One page as PNG, counted from 0; null past the last one. Rejects when the file cannot be drawn. */
-  picture(file: string, page: number): Promise<Uint8Array | null>
+  renderPdfPagePng(file: string, page: number): Promise<Uint8Array | null>
 }
 
 export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
@@ -23,11 +23,11 @@ export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
     await using opened = await open(file)
     return await use(opened.fd)
   }
-  const countPages = (file: string) => withFile(file, (descriptor) => thread.call("countPages", [descriptor]))
+  const pdfPageCount = (file: string) => withFile(file, (descriptor) => thread.call("countPages", [descriptor]))
 
   async function body(file: string, pageUrl: (page: number) => string): Promise<string> {
     try {
-      const count = await countPages(file)
+      const count = await pdfPageCount(file)
       const shown = Math.min(count, PDF_MAX_PAGES)
       const pages = Array.from(
         { length: shown },
@@ -42,17 +42,17 @@ export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
   }
 
   return {
-    async shell(file, title, pageUrl) {
+    async pdfShellHtml(file, title, pageUrl) {
       return docShellHtml(title, "pmr-doc-pdf", `<div class="pmr-pdf-doc">${await body(file, pageUrl)}</div>`)
     },
 
-    async picture(file, wanted) {
+    async renderPdfPagePng(file, wanted) {
       const page = Math.max(0, Math.trunc(wanted) || 0)
       const { mtimeMs } = await stat(file)
       const key = `${file}:${mtimeMs}:${page}`
       let picture = pictures.get(key)
       if (!picture) {
-        if (page >= (await countPages(file))) return null
+        if (page >= (await pdfPageCount(file))) return null
         picture = await withFile(file, (descriptor) => thread.call("drawPage", [descriptor, page + 1, PDF_SCALE]))
       }
       pictures.delete(key)

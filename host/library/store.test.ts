@@ -84,7 +84,7 @@ test.each(outside)("the file %j is none of the Library", async (file) => {
 
 test.each(["mirror.bin", "../index.json", "1.txt", "1.md/.."])("%j is no restore point", async (name) => {
   const { id } = await save("a")
-  assert.isNull(store.versionFileOf(id, name))
-  assert.isNull(store.versionFileOf("..", "1.md"))
+  assert.isNull(store.versionFilePath(id, name))
+  assert.isNull(store.versionFilePath("..", "1.md"))
   assert.equal(await store.restoreVersion(id, name).catch((error) => error.message), "Unknown version.")
 })

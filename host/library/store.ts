@@ -6,7 +6,7 @@ import { inTurn } from "../files/inTurn.ts"
 import { replaceByCopy, replaceFile } from "../files/replaceFile.ts"
 import { type Catalogue, createCatalogue } from "./catalogue.ts"
 import { DOC_DEFAULT_TITLE, DOC_EXT, inferDocKind, isDocKind } from "./documentKinds.ts"
-import { createRestorePoints } from "./restorePoints.ts"
+import { createLibraryVersions } from "./libraryVersions.ts"
 import { watchDocuments } from "./watchDocuments.ts"
 
 interface SavedDocument {
@@ -31,7 +31,7 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
   delete(id: string): Promise<void>
   versions(id: string): Promise<LibraryVersion[]>
   /** Null for a name that no restore point of the document can have. */
-  versionFileOf(id: string, version: string): string | null
+  versionFilePath(id: string, version: string): string | null
   /** Answers the size of the document. */
   restoreVersion(id: string, version: string): Promise<number>
   /** Keeps restore points of all changes from now on, and of those made since the last run. Answers how to stop. */
@@ -41,24 +41,24 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
 const randomBase36 = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
 export const timeId = (prefix: string): string => `${prefix}_${Date.now().toString(36)}${randomBase36()}`
 
-/** All documents of the Library. `onChanged` hears of every change of the list. */
-export function createLibraryStore(folder: string, onChanged: () => void): LibraryStore {
+/** All documents of the Library. `notifyLibraryChanged` hears of every change of the list. */
+export function createLibraryStore(folder: string, notifyLibraryChanged: () => void): LibraryStore {
   const catalogue = createCatalogue(folder)
-  const restorePoints = createRestorePoints(join(folder, ".versions"), catalogue.fileOf)
+  const libVersions = createLibraryVersions(join(folder, ".versions"), catalogue.fileOf)
   /** In turn with the tools too, which edit documents by their files. */
   const inDocument = <T>(id: string, change: () => Promise<T>, entry = catalogue.find(id)) =>
     inTurn(catalogue.fileOf(entry) ?? join(folder, id), change)
 
   function change(rule: (entries: readonly LibraryEntry[]) => readonly LibraryEntry[]): void {
     catalogue.change(rule)
-    onChanged()
+    notifyLibraryChanged()
   }
 
   async function update(entry: LibraryEntry, document: SavedDocument): Promise<LibraryEntry> {
     const file = catalogue.fileOf(entry)
     if (!file) throw new Error("That document has no file in the Library folder.")
     const bytes = await write(file, document)
-    await restorePoints.snapshotIfChanged(entry)
+    await libVersions.snapshotIfChanged(entry)
     const { title, description } = document
     const changes = {
       ...(title && { title }),
@@ -92,7 +92,7 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
       throw error
     }
     // From now on there is something to compare changes with.
-    await inDocument(id, () => restorePoints.snapshotIfChanged(entry), entry)
+    await inDocument(id, () => libVersions.snapshotIfChanged(entry), entry)
     return entry
   }
 
@@ -101,7 +101,7 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
     list: catalogue.list,
     find: catalogue.find,
     fileOf: catalogue.fileOf,
-    versionFileOf: restorePoints.fileOf,
+    versionFilePath: libVersions.versionFilePath,
 
     saveDocumentToLibrary(document) {
       const { id } = document
@@ -123,28 +123,28 @@ export function createLibraryStore(folder: string, onChanged: () => void): Libra
       inDocument(id, async () => {
         const file = catalogue.fileOf(catalogue.find(id))
         if (file) await rm(file, { force: true }).catch(() => {}) // the entry goes all the same
-        await restorePoints.removeAll(id)
+        await libVersions.removeAll(id)
         change((entries) => entries.filter((entry) => entry.id !== id))
       }),
 
-    versions: (id) => inDocument(id, () => restorePoints.list(id)),
+    versions: (id) => inDocument(id, () => libVersions.list(id)),
 
     restoreVersion: (id, version) =>
       inDocument(id, async () => {
         const entry = catalogue.find(id)
         if (!entry || !catalogue.fileOf(entry)) throw new Error("Unknown document.")
-        const bytes = await restorePoints.restore(entry, version)
+        const bytes = await libVersions.restore(entry, version)
         change((entries) => entries.map((one) => (one.id === id ? { ...one, bytes } : one)))
         return bytes
       }),
 
     watch() {
       const stop = watchDocuments(folder, catalogue.list, (entry) => {
-        void inDocument(entry.id, () => restorePoints.snapshotIfChanged(entry), entry)
+        void inDocument(entry.id, () => libVersions.snapshotIfChanged(entry), entry)
       })
       void (async () => {
         for (const entry of catalogue.list()) {
-          await inDocument(entry.id, () => restorePoints.snapshotIfTouched(entry), entry)
+          await inDocument(entry.id, () => libVersions.snapshotIfTouched(entry), entry)
         }
       })()
       return stop

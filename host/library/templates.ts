@@ -20,37 +20,37 @@ const FILTERS = [
 
 /** HTML files that the user keeps as patterns for dashboards. They lie in a folder of their own, apart from the Library. */
 export function registerTemplates(host: Host): void {
-  const folder = host.dataFile("templates")
-  const index = join(folder, "index.json")
-  const fileOf = ({ file }: DashboardTemplate) => join(folder, basename(file))
+  const templatesDir = host.dataFile("templates")
+  const tplIndexPath = join(templatesDir, "index.json")
+  const fileOf = ({ file }: DashboardTemplate) => join(templatesDir, basename(file))
 
-  function list(): DashboardTemplate[] {
-    const content: unknown = readJson(index, [])
-    if (!Array.isArray(content)) setAside(index)
+  function readTplIndex(): DashboardTemplate[] {
+    const content: unknown = readJson(tplIndexPath, [])
+    if (!Array.isArray(content)) setAside(tplIndexPath)
     return listOf(content).flatMap((record) => (isRecord(record) ? (templateOf(record) ?? []) : []))
   }
-  const find = (id: string) => list().find((template) => template.id === id)
+  const find = (id: string) => readTplIndex().find((template) => template.id === id)
 
   function change(rule: (templates: readonly DashboardTemplate[]) => readonly DashboardTemplate[]): void {
-    writeJson(index, rule(list()))
+    writeJson(tplIndexPath, rule(readTplIndex()))
     host.push("onTemplatesChanged")
   }
 
   /** Earlier versions brought templates of their own along. */
-  async function dropSeeded(): Promise<void> {
-    const records = listOf(readJson(index, [])).filter(isRecord)
+  async function dropSeededTemplates(): Promise<void> {
+    const records = listOf(readJson(tplIndexPath, [])).filter(isRecord)
     const seeded = records.filter(({ builtin }) => builtin === true)
     if (seeded.length === 0) return
     writeJson(
-      index,
+      tplIndexPath,
       records.filter((record) => !seeded.includes(record)),
     )
-    for (const { file } of seeded) await rm(join(folder, basename(textOf(file)) || "none"), { force: true })
+    for (const { file } of seeded) await rm(join(templatesDir, basename(textOf(file)) || "none"), { force: true })
   }
 
   host.handle("templates.list", async () => {
-    await dropSeeded()
-    return list()
+    await dropSeededTemplates()
+    return readTplIndex()
   })
 
   host.handle("templates.read", async (id) => {
@@ -61,7 +61,7 @@ export function registerTemplates(host: Host): void {
   host.handle("templates.add", async () => {
     const files = await host.shell.dialogs.openFiles({ title: TITLE, multiple: true, filters: FILTERS })
     if (files.length === 0) return { ok: false, added: [] }
-    await dropSeeded()
+    await dropSeededTemplates()
     const added = (await Promise.all(files.map((file) => store(file).catch(() => [])))).flat()
     change((templates) => [...added.toReversed(), ...templates])
     return { ok: true, added }
@@ -70,7 +70,7 @@ export function registerTemplates(host: Host): void {
   async function store(source: string): Promise<DashboardTemplate[]> {
     const id = timeId("tpl")
     const template = { id, name: basename(source), file: id + (extname(source) || ".html"), createdAt: Date.now() }
-    const copy = join(folder, template.file)
+    const copy = join(templatesDir, template.file)
     await replaceByCopy(copy, source)
     return [{ ...template, bytes: (await stat(copy)).size }]
   }

@@ -1,7 +1,7 @@
-import manifest from "../doc-lib/MANIFEST.json" with { type: "json" }
+import DOC_LIB_MANIFEST from "../doc-lib/MANIFEST.json" with { type: "json" }
 
 const LIBRARY = "pmr-doc://lib/three/"
-const THREE_ADDONS: ReadonlySet<string> = new Set(manifest.three.addons)
+const THREE_ADDONS: ReadonlySet<string> = new Set(DOC_LIB_MANIFEST.three.addons)
 
 /** Public networks that serve published packages by their names. */
 const CDN_HOSTS = ["unpkg\\.com", "cdn\\.jsdelivr\\.net/npm", "esm\\.sh", "cdn\\.skypack\\.dev", "esm\\.run"].join("|")

@@ -1,10 +1,10 @@
-const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" }
+const XML_ENT: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" }
 
 /** Turns character references and the five named ones into characters, once; unknown ones stay as they are written. */
 export function xmlDecode(text: string): string {
   if (!text.includes("&")) return text
   return text.replace(/&(?:#x([0-9a-fA-F]+)|#([0-9]+)|([a-zA-Z]+));/g, (written, hexadecimal, decimal, name) => {
-    if (name) return Object.hasOwn(NAMED, name) ? NAMED[name]! : written
+    if (name) return Object.hasOwn(XML_ENT, name) ? XML_ENT[name]! : written
     const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal)
     return code >= 1 && code <= 0x10ffff ? String.fromCodePoint(code) : written
   })

@@ -1,6 +1,6 @@
 import { readWhole } from "../files/readWhole.ts"
-import type { PdfEditOptions } from "./edit/editPdf.ts"
 import type { PdfEditOp } from "./edit/operation.ts"
+import type { PdfEditOptions } from "./edit/pdfEdit.ts"
 import { countPages, drawPage, readPages } from "./pages.ts"
 import type { EditedFacts } from "./redact/verify.ts"
 import { type ReadManyPages, readRunsOf, TextSource } from "./text/textSource.ts"
@@ -16,7 +16,7 @@ export const pdfTasks = {
     return withTexts(file, (texts) => inspectPdf(readWhole(file), texts, name, pages))
   },
   editPdf: async (file: number, name: string, edits: readonly PdfEditOp[], options: PdfEditOptions) =>
-    (await import("./edit/editPdf.ts")).editPdf(file, name, edits, options, readMany),
+    (await import("./edit/pdfEdit.ts")).editPdf(file, name, edits, options, readMany),
   verifyPdf: async (file: number, facts?: EditedFacts) => {
     const { verify } = await import("./redact/verify.ts")
     return withTexts(file, (texts) => verify(readWhole(file), texts, facts))

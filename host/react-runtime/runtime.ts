@@ -4,7 +4,7 @@
  */
 import type { ComponentType, ReactNode } from "react"
 
-interface Payload {
+interface ReactArtifactPayload {
   readonly code: string
   readonly data: unknown
 }
@@ -50,7 +50,7 @@ if (embedded) {
 }
 reportHeight()
 
-function run({ code, data }: Payload): void {
+function run({ code, data }: ReactArtifactPayload): void {
   let App: unknown
   try {
     App = componentOf(code)

@@ -92,8 +92,8 @@ export const createVideo = hostTool({
     const { id } = await store.saveDocumentToLibrary({ kind: "video", title, description, sourceChatId: meta.chatId })
     try {
       const size = { width: evenPixels(width), height: evenPixels(height) }
-      const project = await videos.projects.scaffold(id, { title, fps: rate, durationInFrames, ...size })
-      const ready = (await videos.toolchain.status()).installed
+      const project = await videos.projects.scaffoldProject(id, { title, fps: rate, durationInFrames, ...size })
+      const ready = (await videos.toolchain.toolchainStatus()).installed
       const tools = ready
         ? ""
         : ` Rendering is not set up on this computer. ${INSTALL_HINT}; never install them yourself.`
@@ -116,7 +116,7 @@ export const renderVideo = hostTool({
   parameters: { "id*": text() },
   answersUnscrubbed: true,
   async run({ id }) {
-    const result = await getLibrary().videos.render(id)
+    const result = await getLibrary().videos.renderVideoDoc(id)
     if (result.ok) return JSON.stringify(result)
     throw new Error(`${result.error} ${result.needsToolchain ? INSTALL_HINT : "Fix the source and render again"}.`)
   },

@@ -4,7 +4,7 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
-import { isWithin } from "../files/guards.ts"
+import { insideRoot } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import type { HostTool } from "./tool.ts"
 
@@ -52,7 +52,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const tool = toolByName.get(name)
     const path = textOf(args?.path)
     const library = tool?.readsLibrary ? libraryFolder() : null
-    const isInLibrary = library !== null && isAbsolute(path) && isWithin(library, path)
+    const isInLibrary = library !== null && isAbsolute(path) && insideRoot(library, path)
     // What may be read without a working folder, and not be left.
     const readable = isInLibrary && !args?.out ? library : conceptFolderOf(name, path, parts.conceptFolder?.())
     if (!root && !readable && !tool?.anywhere) return failed(NO_FOLDER)
@@ -72,7 +72,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
 
 /** The folder, when this call reads a file in it. */
 function conceptFolderOf(tool: string, path: string, folder: string | undefined): string | undefined {
-  return folder && tool === "read_file" && isAbsolute(path) && isWithin(folder, path) ? folder : undefined
+  return folder && tool === "read_file" && isAbsolute(path) && insideRoot(folder, path) ? folder : undefined
 }
 
 const failed = (error: string): ToolResult => ({ ok: false, error })

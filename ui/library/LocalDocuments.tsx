@@ -36,7 +36,7 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
   // What is typed shows at once, however many documents there are.
   const wanted = useDeferredValue(search.trim())
   const [drawn, setDrawn] = useState(CARDS_AT_A_TIME)
-  const found = own.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
+  const visibleLibraryDocs = own.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
 
   if (own.length === 0) {
     return (
@@ -49,7 +49,7 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
       </EmptyState>
     )
   }
-  if (found.length === 0) {
+  if (visibleLibraryDocs.length === 0) {
     return (
       <EmptyState
         icon={<SearchX className="i" />}
@@ -62,20 +62,20 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
       />
     )
   }
-  const copies = cloudCopies(cloudDocs, cloudMirrors)
+  const cloudMirrorByLocalId = cloudCopies(cloudDocs, cloudMirrors)
   return (
     <div className="doc-grid">
-      {found.slice(0, drawn).map((entry) => (
+      {visibleLibraryDocs.slice(0, drawn).map((entry) => (
         <LocalCard
           key={entry.id}
           entry={entry}
-          cloudCopy={copies.get(entry.id)}
+          cloudCopy={cloudMirrorByLocalId.get(entry.id)}
           onOpen={onOpen}
           pictureRound={pictureRound}
           {...sharing}
         />
       ))}
-      {drawn < found.length && <ListEnd key={drawn} onNear={() => setDrawn(drawn + CARDS_AT_A_TIME)} />}
+      {drawn < visibleLibraryDocs.length && <ListEnd key={drawn} onNear={() => setDrawn(drawn + CARDS_AT_A_TIME)} />}
     </div>
   )
 }

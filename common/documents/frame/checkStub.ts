@@ -80,7 +80,7 @@ function state(): PageState {
   }
 }
 
-function click(index: number): string | null {
+function clickProbe(index: number): string | null {
   const control = document.querySelectorAll<HTMLButtonElement>(CONTROLS)[index]
   if (!control || control.disabled) return null
   const { width, height } = control.getBoundingClientRect()
@@ -94,4 +94,4 @@ function click(index: number): string | null {
   return label.trim().slice(0, 60)
 }
 
-Object.assign(window, { __pmrCheck: { ...found, state, click } satisfies CheckRecord & CheckQuestions, pmr })
+Object.assign(window, { __pmrCheck: { ...found, state, clickProbe } satisfies CheckRecord & CheckQuestions, pmr })

@@ -3,7 +3,7 @@ import { copyFile, link, mkdir, readdir, rm, stat } from "node:fs/promises"
 import { basename, dirname, join, parse } from "node:path"
 import { asText } from "../../../common/json.ts"
 import type { TaskNeeds } from "../../../common/records/autopilot.ts"
-import { isWithin } from "../../files/guards.ts"
+import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { readAsText } from "../../tools/documents/readAsText.ts"
 import { wholePath } from "./taskModule.ts"
@@ -20,7 +20,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: TrackWrite) 
   /** The approved place around a path, and the path as it is. */
   function find(given: unknown, access: "read" | "write") {
     const path = wholePath(asText(given))
-    const found = roots.find((place) => isWithin(place.root, path) && (access === "read" || place.access === "write"))
+    const found = roots.find((place) => insideRoot(place.root, path) && (access === "read" || place.access === "write"))
     if (!found) throw new Error(`The task may not ${access === "read" ? "read" : "change"} ${asText(given) || "that"}.`)
     // A single file is reached through its folder.
     const root = found.root === path ? dirname(path) : found.root

@@ -3,7 +3,7 @@ import { type AnyNode, type ExportDefaultDeclaration, type ObjectExpression, typ
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { TaskBudget, TaskNeeds } from "../../../common/records/autopilot.ts"
-import { isWithin, safe } from "../../files/guards.ts"
+import { insideRoot, safe } from "../../files/guards.ts"
 import { signInsIn } from "./taskSignIns.ts"
 import { readSite } from "./taskSites.ts"
 
@@ -171,7 +171,7 @@ const plainPath = (path: string): string =>
 export const wholePath = (path: string): string => safe("/", path, true)
 
 const reachesFolder = ({ files = [] }: TaskNeeds, folder: string) =>
-  files.some(({ path }) => isWithin(wholePath(path), wholePath(folder)))
+  files.some(({ path }) => insideRoot(wholePath(path), wholePath(folder)))
 
 const REPEATS = ["daily", "interval", "monthly", "once", "weekly"]
 

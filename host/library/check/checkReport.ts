@@ -1,6 +1,6 @@
 import type { PageState } from "../../../common/documents/checkRecord.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
-import type { WindowApiUse } from "./windowApiUse.ts"
+import type { DocContractResult } from "./windowApiUse.ts"
 
 /** What happened when a document was opened where nobody saw it. */
 export type DocSmokeResult =
@@ -68,7 +68,7 @@ function emptiness({ rendered, stuckLoading }: DocRun): string[] {
 export function buildReport(
   { errors, warnings }: Findings,
   result?: DocSmokeResult,
-  use?: WindowApiUse,
+  use?: DocContractResult,
 ): DocumentCheck {
   const run = runOf(result)
   return {

@@ -4,13 +4,13 @@ import { rewriteVendoredCdnImports } from "../threeImports.ts"
 import { artifactBabel } from "./babel.ts"
 import { checkScriptSyntax } from "./inlineScripts.ts"
 import { docStructuralCheck } from "./structuralCheck.ts"
-import { type AppSpace, checkPmrContract, type WindowApiUse } from "./windowApiUse.ts"
+import { type AppSpace, checkPmrContract, type DocContractResult } from "./windowApiUse.ts"
 
 export interface TextCheck {
   readonly structure: DocumentCheck
   /** Of scripts that cannot be parsed. */
   readonly syntaxErrors: readonly string[]
-  readonly use: WindowApiUse
+  readonly use: DocContractResult
 }
 
 /** What the text of a document tells without being run. Done by a worker. */

@@ -7,7 +7,7 @@ export interface AppSpace {
   readonly connectors: readonly string[]
 }
 
-export interface WindowApiUse {
+export interface DocContractResult {
   readonly errors: readonly string[]
   readonly warnings: readonly string[]
   readonly usesPmr: boolean
@@ -16,20 +16,29 @@ export interface WindowApiUse {
   readonly connectors: readonly string[]
 }
 
-/** The methods of the object `pmr`, and what their first argument names. */
-const methods: Readonly<Record<string, "collection" | "connector" | undefined>> = {
-  ready: undefined,
-  ai: undefined,
-  app: "connector",
-  "data.list": "collection",
-  "data.get": "collection",
-  "data.put": "collection",
-  "data.remove": "collection",
-  "env.names": undefined,
-  "env.fetch": undefined,
+interface WindowApi {
+  /** With what their first argument names. */
+  readonly methods: Readonly<Record<string, "collection" | "connector" | undefined>>
+  readonly properties: readonly string[]
+  readonly namespaces: readonly string[]
 }
-const properties = ["available", "appId", "collections", "connectors", "canWrite", "__pmrAppBridge"]
-const namespaces = ["data", "env"]
+
+/** What the object `pmr` has. */
+const PMR_API: WindowApi = {
+  methods: {
+    ready: undefined,
+    ai: undefined,
+    app: "connector",
+    "data.list": "collection",
+    "data.get": "collection",
+    "data.put": "collection",
+    "data.remove": "collection",
+    "env.names": undefined,
+    "env.fetch": undefined,
+  },
+  properties: ["available", "appId", "collections", "connectors", "canWrite", "__pmrAppBridge"],
+  namespaces: ["data", "env"],
+}
 
 const APP_CALL = "pmr.app(connector, action, args)"
 const LIST_CALL = "pmr.data.list(collection, { limit, offset })"
@@ -38,7 +47,7 @@ const REMOVE_CALL = "pmr.data.remove(collection, key)"
 const AI_CALL = "pmr.ai(prompt, input)"
 
 /** Methods that models make up, and what they mean. */
-const mistakes: Readonly<Record<string, string>> = {
+const PMR_MISTAKES: Readonly<Record<string, string>> = {
   action: APP_CALL,
   call: APP_CALL,
   run: APP_CALL,
@@ -58,7 +67,7 @@ const mistakes: Readonly<Record<string, string>> = {
 const USE = /(?<![\w$])pmr\s*\.\s*([A-Za-z_$][\w$]*)(?:\s*\.\s*([A-Za-z_$][\w$]*))?/g
 
 /** Compares a document's calls of `pmr` with what there is and, when it is known, with the document's app space. */
-export function checkPmrContract(html: string, space?: AppSpace): WindowApiUse {
+export function checkPmrContract(html: string, space?: AppSpace): DocContractResult {
   const source = extractScripts(html)
     .map(({ code }) => code)
     .join("\n;\n")
@@ -67,16 +76,16 @@ export function checkPmrContract(html: string, space?: AppSpace): WindowApiUse {
   if (!/\bpmr\b/.test(source)) return { ...found, usesPmr: false, collections: [], connectors: [] }
 
   for (const { 0: text, 1: first = "", 2: second, index } of source.matchAll(USE)) {
-    if (properties.includes(first)) continue
+    if (PMR_API.properties.includes(first)) continue
     const path = second ? `${first}.${second}` : first
     const rest = source.slice(index + text.length, index + text.length + 200)
-    const isMethod = Object.hasOwn(methods, path)
+    const isMethod = Object.hasOwn(PMR_API.methods, path)
     if (!/^\s*\(/.test(rest.slice(0, 40))) {
-      if (!isMethod && !namespaces.includes(path)) {
+      if (!isMethod && !PMR_API.namespaces.includes(path)) {
         found.warnings.push(`the document reads \`pmr.${path}\`, which does not exist — it will be undefined`)
       }
     } else if (isMethod) {
-      const [kind, name] = [methods[path], firstStringArg(rest)]
+      const [kind, name] = [PMR_API.methods[path], firstStringArg(rest)]
       if (kind && name) named[kind].add(name)
     } else {
       found.errors.push(wrongCall(path))
@@ -98,10 +107,10 @@ const NEVER_READY =
   "the document never calls `await pmr.ready()`. Call it once on startup and branch on `pmr.available`, so the document still renders when it is opened outside Pelmora."
 
 function wrongCall(path: string): string {
-  if (Object.hasOwn(mistakes, path)) {
-    return `\`pmr.${path}(…)\` is not part of the document API — use ${mistakes[path]}. As written this throws the moment the user triggers it.`
+  if (Object.hasOwn(PMR_MISTAKES, path)) {
+    return `\`pmr.${path}(…)\` is not part of the document API — use ${PMR_MISTAKES[path]}. As written this throws the moment the user triggers it.`
   }
-  const all = Object.keys(methods).map((method) => `pmr.${method}`)
+  const all = Object.keys(PMR_API.methods).map((method) => `pmr.${method}`)
   return `\`pmr.${path}(…)\` is not a document API method. The full API is: ${all.join(", ")}.`
 }
 

@@ -21,7 +21,7 @@ export interface Videos {
   readonly projects: VideoProjects
   readonly toolchain: VideoToolchain
   /** Renders a document's project and puts the film into the document. Never rejects. */
-  render(docId: string): Promise<VideoRenderResult>
+  renderVideoDoc(docId: string): Promise<VideoRenderResult>
 }
 
 const NOT_INSTALLED = "Remotion is not installed on this machine yet."
@@ -31,7 +31,7 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
   const toolchain = createToolchain(folder, () => childSearchPath(host))
   const projects = createVideoProjects(join(folder, "projects"))
 
-  async function render(docId: string): Promise<VideoRenderResult> {
+  async function renderVideoDoc(docId: string): Promise<VideoRenderResult> {
     const entry = store.find(docId)
     if (!entry) return { ok: false, error: `No Library document with id "${docId}".` }
     if (entry.kind !== "video") return { ok: false, error: `Document "${docId}" is a ${entry.kind}, not a video.` }
@@ -63,7 +63,8 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
     try {
       const project = await projects.info(docId)
       if (!project?.exists) return { ok: false, error: "This video has no project to render." }
-      if (!(await toolchain.status()).installed) return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
+      if (!(await toolchain.toolchainStatus()).installed)
+        return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
       const browser = host.shell.paths.browser()
       const order = { toolchain: folder, project: project.dir, output, browser }
       const film = await inScratchFolder(host.shell.paths.temp(), (scratch) => runRender(order, scratch, tell))
@@ -74,18 +75,18 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
     }
   }
 
-  host.handle("video.status", toolchain.status)
+  host.handle("video.status", toolchain.toolchainStatus)
   host.handle("video.project", (docId) => projects.info(String(docId ?? "")))
-  host.handle("video.render", (docId) => render(String(docId ?? "")))
+  host.handle("video.render", (docId) => renderVideoDoc(String(docId ?? "")))
   host.handle("video.install", async () => {
-    const result = await toolchain.install((progress) =>
+    const result = await toolchain.installToolchain((progress) =>
       host.push("onVideoProgress", { scope: "install", ...progress }),
     )
     const message = result.ok ? (result.warning ?? "") : result.error
     host.push("onVideoProgress", { scope: "install", phase: result.ok ? "done" : "error", message })
     return result
   })
-  return { projects, toolchain, render }
+  return { projects, toolchain, renderVideoDoc }
 }
 
 /** The toolchain leaves the compiled project and copies of its assets behind. */

@@ -15,29 +15,29 @@ export interface VideoProjects {
   /** Null for an id that names no folder. */
   info(docId: string): Promise<VideoProjectInfo | null>
   /** Makes a project that can be rendered as it is. */
-  scaffold(docId: string, video: NewVideo): Promise<VideoProjectMeta & { readonly dir: string }>
+  scaffoldProject(docId: string, video: NewVideo): Promise<VideoProjectMeta & { readonly dir: string }>
   /** What the last render has found out about the film. */
   noteMeta(docId: string, meta: VideoProjectMeta): void
-  delete(docId: string): Promise<void>
+  deleteProject(docId: string): Promise<void>
 }
 
 export function createVideoProjects(folder: string): VideoProjects {
   // The ids come from a list that the agent can edit.
-  const dirOf = (docId: string) => (/^[\w-]{1,80}$/.test(docId) ? join(folder, docId) : null)
+  const projectDir = (docId: string) => (/^[\w-]{1,80}$/.test(docId) ? join(folder, docId) : null)
 
   return {
     async info(docId) {
-      const dir = dirOf(docId)
+      const dir = projectDir(docId)
       if (!dir) return null
       const exists = await stat(join(dir, "src/index.ts")).then(
         () => true,
         () => false,
       )
-      return { dir, exists, meta: exists ? readMeta(dir) : null }
+      return { dir, exists, meta: exists ? readProjectMeta(dir) : null }
     },
 
-    async scaffold(docId, { title, ...wanted }) {
-      const dir = dirOf(docId)
+    async scaffoldProject(docId, { title, ...wanted }) {
+      const dir = projectDir(docId)
       if (!dir) throw new Error("This document cannot have a video project.")
       const given = Object.entries(wanted).filter(([, value]) => value !== undefined)
       const meta: VideoProjectMeta = { ...DEFAULTS, ...Object.fromEntries(given) }
@@ -50,12 +50,12 @@ export function createVideoProjects(folder: string): VideoProjects {
     },
 
     noteMeta(docId, meta) {
-      const dir = dirOf(docId)
+      const dir = projectDir(docId)
       if (dir) writeJson(metaFile(dir), meta)
     },
 
-    async delete(docId) {
-      const dir = dirOf(docId)
+    async deleteProject(docId) {
+      const dir = projectDir(docId)
       if (dir) await rm(dir, { recursive: true, force: true }).catch(() => {})
     },
   }
@@ -63,7 +63,7 @@ export function createVideoProjects(folder: string): VideoProjects {
 
 const metaFile = (dir: string) => join(dir, "video.json")
 
-function readMeta(dir: string): VideoProjectMeta {
+function readProjectMeta(dir: string): VideoProjectMeta {
   const { fps, width, height, durationInFrames } = recordOf(readJson<unknown>(metaFile(dir), null))
   return {
     fps: Number(fps) || DEFAULTS.fps,

@@ -21,15 +21,15 @@ const isWindows = process.platform === "win32"
 export interface VideoToolchain {
   /** Where they lie; projects below it find them. */
   readonly folder: string
-  status(): Promise<VideoToolchainStatus>
-  install(onProgress: (progress: Progress) => void): Promise<VideoInstallResult>
+  toolchainStatus(): Promise<VideoToolchainStatus>
+  installToolchain(onProgress: (progress: Progress) => void): Promise<VideoInstallResult>
 }
 
 /** `searchPath` says where programs are looked for. */
 export function createToolchain(folder: string, searchPath: () => Promise<string>): VideoToolchain {
   return {
     folder,
-    async status() {
+    async toolchainStatus() {
       // npm writes this file when everything else is there.
       const installed = await exists(join(folder, "node_modules/.package-lock.json"))
       const folders = (await searchPath()).split(delimiter).filter(Boolean)
@@ -37,7 +37,7 @@ export function createToolchain(folder: string, searchPath: () => Promise<string
       return { installed, npmAvailable: found.includes(true), licenseUrl: LICENSE_URL }
     },
 
-    async install(onProgress) {
+    async installToolchain(onProgress) {
       try {
         await mkdir(folder, { recursive: true })
         // The lock names each package with the digest of its content; nothing else gets installed.

@@ -78,9 +78,9 @@ export function stillVisible(
   const readings = readingsOfGlyphs(glyphs)
   return wordings.filter((wording) => {
     const wanted = foldWording(wording)
-    for (const { text, map } of readings)
+    for (const { text, normMap } of readings)
       for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length))
-        if (map.slice(at, at + wanted.length).some(isVisible)) return true
+        if (normMap.slice(at, at + wanted.length).some(isVisible)) return true
     return findOnPage(layer, wording).flat().some(isLeftOut)
   })
 }

@@ -36,12 +36,12 @@ export class Wordings {
   without(text: string): string {
     let result = text
     for (const [, wording] of this.#folded) {
-      const { text: folded, map } = foldText(result)
+      const { text: folded, normMap } = foldText(result)
       const pieces: string[] = []
       let from = 0
       for (let at = folded.indexOf(wording); at >= 0; at = folded.indexOf(wording, at + wording.length)) {
-        pieces.push(result.slice(from, map[at]), REDACTED)
-        from = map[at + wording.length - 1]! + 1
+        pieces.push(result.slice(from, normMap[at]), REDACTED)
+        from = normMap[at + wording.length - 1]! + 1
       }
       result = pieces.join("") + result.slice(from)
     }

@@ -37,9 +37,9 @@ export function findOnPage(layer: PageTextLayer, needle: string): RunSlice[][] {
   if (!wanted) return []
   // By their first character: the readings of a page find the same places.
   const found = new Map<number, readonly number[]>()
-  for (const { text, map } of layer.readings)
+  for (const { text, normMap } of layer.readings)
     for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length))
-      if (!found.has(map[at]!)) found.set(map[at]!, map.slice(at, at + wanted.length))
+      if (!found.has(normMap[at]!)) found.set(normMap[at]!, normMap.slice(at, at + wanted.length))
   return [...found].sort(([a], [b]) => a - b).map(([, places]) => slicesOf(layer, places))
 }
 

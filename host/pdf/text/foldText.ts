@@ -1,7 +1,7 @@
 /** A text in the form in which wording is compared, and for each character the place that it comes from. */
 export interface FoldedText {
   readonly text: string
-  readonly map: readonly number[]
+  readonly normMap: readonly number[]
 }
 
 /**
@@ -9,7 +9,7 @@ export interface FoldedText {
  * dropped.
  */
 export function foldText(text: string): FoldedText {
-  const map: number[] = []
+  const normMap: number[] = []
   const pieces: string[] = []
   let isAfterSpace = true
   for (let at = 0; at < text.length; at++) {
@@ -19,17 +19,17 @@ export function foldText(text: string): FoldedText {
     isAfterSpace = isSpace
     const folded = isSpace ? " " : foldLetter(character)
     pieces.push(folded)
-    for (let count = folded.length; count > 0; count--) map.push(at)
+    for (let count = folded.length; count > 0; count--) normMap.push(at)
   }
-  return { text: pieces.join(""), map }
+  return { text: pieces.join(""), normMap }
 }
 
 /** The pieces as one text, which maps to their places in the list. */
 export function foldPieces(pieces: readonly string[]): FoldedText {
   const owners: number[] = []
   for (const [index, piece] of pieces.entries()) for (let count = piece.length; count > 0; count--) owners.push(index)
-  const { text, map } = foldText(pieces.join(""))
-  return { text, map: map.map((at) => owners[at]!) }
+  const { text, normMap } = foldText(pieces.join(""))
+  return { text, normMap: normMap.map((at) => owners[at]!) }
 }
 
 export const foldWording = (wording: string): string => foldText(wording).text.trim()

@@ -63,7 +63,7 @@ function ownGlyphs(text: string, slice: RunSlice, inRun: readonly number[], glyp
     const drawn = lettersOf(order.map((index) => glyphs.textOf(index)))
     const places = placesOf(wanted, drawn.text)
     const at = places.length === written.length ? places[inTurn] : undefined
-    if (at !== undefined) return drawn.map.slice(at, at + wanted.length).map((place) => order[place]!)
+    if (at !== undefined) return drawn.normMap.slice(at, at + wanted.length).map((place) => order[place]!)
   }
   return undefined
 }

@@ -101,30 +101,30 @@ function inWholeWords(
   successors: ReadonlyMap<number, number>,
 ): Spelling {
   const followers = new Set(successors.values())
-  const map: number[] = []
+  const normMap: number[] = []
   let text = ""
   for (const first of items.keys())
     for (let run = followers.has(first) ? undefined : first; run !== undefined; run = successors.get(run)) {
       const start = starts[run]!
       const end = start + items[run]!.str.length + (successors.has(run) ? 0 : 1)
-      for (let at = start; at < end; at++) map.push(at)
+      for (let at = start; at < end; at++) normMap.push(at)
       text += raw.slice(start, end)
     }
-  return { text, map }
+  return { text, normMap }
 }
 
 /** Of what the pattern finds, only some characters stay. */
-function keeping({ text, map }: Spelling, pattern: RegExp, stays: (character: string) => boolean): Spelling {
+function keeping({ text, normMap }: Spelling, pattern: RegExp, stays: (character: string) => boolean): Spelling {
   const dropped = new Set<number>()
   for (const { index, 0: found } of text.matchAll(pattern))
     for (let at = index; at < index + found.length; at++) if (!stays(text[at]!)) dropped.add(at)
   return {
     text: text.replace(pattern, (found) => found.split("").filter(stays).join("")),
-    map: map.filter((_, at) => !dropped.has(at)),
+    normMap: normMap.filter((_, at) => !dropped.has(at)),
   }
 }
 
 function folded(spelling: Spelling): FoldedText {
-  const { text, map } = foldText(spelling.text.replace(/[\u00ad\u2010]/g, "-"))
-  return { text, map: map.map((at) => spelling.map[at]!) }
+  const { text, normMap } = foldText(spelling.text.replace(/[\u00ad\u2010]/g, "-"))
+  return { text, normMap: normMap.map((at) => spelling.normMap[at]!) }
 }

@@ -6,7 +6,7 @@ import type { RemovedWorktree } from "../../../common/bridge/git.ts"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { GitWorktree } from "../../../common/records/terminals.ts"
-import { isWithin } from "../../files/guards.ts"
+import { insideRoot } from "../../files/guards.ts"
 import { git } from "./git.ts"
 import { listWorktrees, statusOf } from "./inspect.ts"
 
@@ -29,7 +29,7 @@ export async function removeWorktree(
   if (!main || !existsSync(main.path)) return failed("cannot resolve the main worktree to run removal from")
   if (force) return remove(worktree, main.path, { force, mayDelete: true })
 
-  if (!isWithin(realFolder(own), realFolder(worktree.path))) {
+  if (!insideRoot(realFolder(own), realFolder(worktree.path))) {
     return failed("Pelmora did not make this worktree, so it stays")
   }
   const work = await countWork(worktree)

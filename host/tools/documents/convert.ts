@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises"
 import { basename, dirname, extname, join, relative, sep } from "node:path"
 import { messageOf } from "../../../common/failure.ts"
 import { flag, number, text } from "../../../common/tools/schema.ts"
-import { isWithin } from "../../files/guards.ts"
+import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
 import { type PdfCalls, pdfThread } from "../pdfRead.ts"
@@ -174,5 +174,5 @@ async function mayReplace(folder: WorkingFolder, output: string, source: string)
 /** From the working folder when it lies there. */
 function shown(folder: WorkingFolder, given: string): string {
   const path = folder.path(given)
-  return isWithin(folder.root, path) ? relative(folder.root, path).split(sep).join("/") || "." : path
+  return insideRoot(folder.root, path) ? relative(folder.root, path).split(sep).join("/") || "." : path
 }

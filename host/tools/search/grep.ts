@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises"
 import { availableParallelism } from "node:os"
 import { basename, dirname, relative, sep } from "node:path"
 import { flag, number, text } from "../../../common/tools/schema.ts"
-import { isWithin, realPlace } from "../../files/guards.ts"
+import { insideRoot, realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
 import { type HostTool, hostTool } from "../tool.ts"
@@ -128,6 +128,6 @@ function windowsOf(files: readonly FileMatches[], first: number, end: number): F
 
 /** What stands before the names of files: nothing for the working folder itself. */
 function shownFolder(root: string, start: string): string {
-  const way = isWithin(root, start) ? relative(root, start) : start
+  const way = insideRoot(root, start) ? relative(root, start) : start
   return way ? `${way.split(sep).join("/").replace(/\/$/, "")}/` : ""
 }

@@ -1,6 +1,6 @@
 import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync, readSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
-import { isWithin, realPlace } from "../../files/guards.ts"
+import { insideRoot, realPlace } from "../../files/guards.ts"
 import { decodeText } from "../../files/textFile.ts"
 
 // Searches files for lines. It reads without waiting, so it belongs into threads of its own: `planSearch` cuts a folder
@@ -239,12 +239,12 @@ function readText(path: string): string {
 function inPlace<T>(folder: string, confinedTo: string | undefined, otherwise: T, use: (place: string) => T): T {
   try {
     if (confinedTo === undefined) return use(folder)
-    if (process.platform !== "linux") return isWithin(confinedTo, realPlace(folder)) ? use(folder) : otherwise
+    if (process.platform !== "linux") return insideRoot(confinedTo, realPlace(folder)) ? use(folder) : otherwise
     // What is read through the open folder lies in it, whatever its path leads to meanwhile.
     const held = openSync(folder, O_RDONLY | O_DIRECTORY)
     try {
       const place = `/proc/self/fd/${held}`
-      return isWithin(confinedTo, readlinkSync(place)) ? use(place) : otherwise
+      return insideRoot(confinedTo, readlinkSync(place)) ? use(place) : otherwise
     } finally {
       closeSync(held)
     }

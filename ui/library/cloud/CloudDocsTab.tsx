@@ -25,7 +25,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   const [open, setOpen] = useState<CloudDoc | null>(null)
   const [sharing, setSharing] = useState<CloudDoc | null>(null)
   const [question, setQuestion] = useState<Question | null>(null)
-  const [lists, reload] = useCloudLists(open === null)
+  const [lists, reloadCloudLists] = useCloudLists(open === null)
   const { ShareDocDialog } = views
 
   const show = (document: CloudDoc) => {
@@ -44,14 +44,14 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   const matching = (documents: readonly CloudDoc[] = []) =>
     documents.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
   const [own, shared] = [matching(lists?.own), matching(lists?.shared)]
-  const remove = (document: CloudDoc) => () => setQuestion(askToRemove(document, reload))
+  const remove = (document: CloudDoc) => () => setQuestion(askToRemove(document, reloadCloudLists))
 
   return (
     <>
       {!open && (
         <div className="cloud-docs">
           <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
-            <RefreshButton onRefresh={reload} />
+            <RefreshButton onRefresh={reloadCloudLists} />
           </SectionHeader>
           <p>
             A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
@@ -85,7 +85,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
           <SectionHeader icon={<UsersRound className="i" />} label="Shared with you">
             <OpenLinkField
               onRedeemed={async (document) => {
-                await reload()
+                await reloadCloudLists()
                 setOpen(document)
               }}
             />
@@ -116,7 +116,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
               title={sharing.title}
               docKind={sharing.doc_kind}
               onClose={() => setSharing(null)}
-              onChanged={() => void reload()}
+              onChanged={() => void reloadCloudLists()}
             />
           )}
           <ConfirmDialog

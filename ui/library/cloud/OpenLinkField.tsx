@@ -12,7 +12,7 @@ export function OpenLinkField({ onRedeemed }: { onRedeemed: (document: CloudDoc)
   const [link, setLink] = useState("")
   const [isBusy, setIsBusy] = useState(false)
 
-  async function open(): Promise<void> {
+  async function openSharedDocLink(): Promise<void> {
     const code = link.trim()
     if (!code || isBusy) return
     const { pushToast } = useAppStore.getState()
@@ -37,7 +37,7 @@ export function OpenLinkField({ onRedeemed }: { onRedeemed: (document: CloudDoc)
       className="link-field"
       onSubmit={(event) => {
         event.preventDefault()
-        void open()
+        void openSharedDocLink()
       }}
     >
       <label className="field small">

@@ -15,9 +15,9 @@ type Reload = () => Promise<CloudLists>
 
 /** What the user is asked before a document goes: its owner deletes it, everybody else leaves it. */
 export const askToRemove = (document: CloudDoc, reload: Reload): Question =>
-  document.my_role === "owner" ? askToDelete(document, reload) : askToLeave(document, reload)
+  document.my_role === "owner" ? confirmDeleteCloudDoc(document, reload) : confirmLeaveCloudDoc(document, reload)
 
-function askToDelete({ id, title, share_count }: CloudDoc, reload: Reload): Question {
+function confirmDeleteCloudDoc({ id, title, share_count }: CloudDoc, reload: Reload): Question {
   return {
     title: `Delete “${title}” from the cloud?`,
     message: share_count
@@ -37,7 +37,7 @@ function askToDelete({ id, title, share_count }: CloudDoc, reload: Reload): Ques
   }
 }
 
-function askToLeave({ id, title, owner }: CloudDoc, reload: Reload): Question {
+function confirmLeaveCloudDoc({ id, title, owner }: CloudDoc, reload: Reload): Question {
   return {
     title: `Leave “${title}”?`,
     message: `You'll no longer see this document or be able to edit it. Nothing is deleted — ${owner.name || owner.email} still has it, and can share it with you again.`,

@@ -28,7 +28,7 @@ export async function readCloudLists(before: CloudLists): Promise<CloudLists> {
 export function useCloudLists(active: boolean) {
   const [lists, setLists] = useState<CloudLists>()
   const latest = useRef(noCloudLists)
-  const reload = useCallback(async (): Promise<CloudLists> => {
+  const reloadCloudLists = useCallback(async (): Promise<CloudLists> => {
     const loaded = await readCloudLists(latest.current)
     latest.current = loaded
     // What has not changed is not drawn again.
@@ -42,8 +42,8 @@ export function useCloudLists(active: boolean) {
     const follow = () => {
       clearInterval(timer)
       if (document.hidden) return
-      void reload()
-      timer = setInterval(() => void reload(), CLOUD_LIST_POLL_MS)
+      void reloadCloudLists()
+      timer = setInterval(() => void reloadCloudLists(), CLOUD_LIST_POLL_MS)
     }
     follow()
     document.addEventListener("visibilitychange", follow)
@@ -51,7 +51,7 @@ export function useCloudLists(active: boolean) {
       clearInterval(timer)
       document.removeEventListener("visibilitychange", follow)
     }
-  }, [active, reload])
+  }, [active, reloadCloudLists])
 
-  return [lists, reload] as const
+  return [lists, reloadCloudLists] as const
 }

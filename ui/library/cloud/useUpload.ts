@@ -22,7 +22,7 @@ export function useUpload({ onShare, onUploaded }: UploadSteps) {
       if (isUploading.current) return
       isUploading.current = true
       setUploadingId(docId)
-      void uploadToShare(docId, { onShare, onUploaded }).finally(() => {
+      void uploadDocToCloud(docId, { onShare, onUploaded }).finally(() => {
         isUploading.current = false
         setUploadingId(null)
       })
@@ -32,7 +32,7 @@ export function useUpload({ onShare, onUploaded }: UploadSteps) {
   return [uploadingId, upload] as const
 }
 
-async function uploadToShare(docId: string, { onShare, onUploaded }: UploadSteps): Promise<void> {
+async function uploadDocToCloud(docId: string, { onShare, onUploaded }: UploadSteps): Promise<void> {
   const { uploadLibraryDocToCloud, pushToast } = useAppStore.getState()
   const answer = await uploadLibraryDocToCloud(docId)
   if (!answer.ok) {

@@ -1,4 +1,5 @@
 import { Clapperboard, Download, Play } from "lucide-react"
+import type { VideoToolchainStatus } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, Notice, Spinner } from "../../shell/kit/index.ts"
 import type { VideoWork } from "./useVideoWork.ts"
@@ -7,10 +8,19 @@ import { percentText, videoPhaseLabel } from "./videoPhaseLabel.ts"
 const UNKNOWN_SHARE = 0.35
 const NOT_INSTALLED = "Remotion is not installed on this machine yet"
 
+interface CardProps extends Pick<VideoWork, "progress"> {
+  /** What the card's button has started still runs. */
+  busy: boolean
+}
+
+interface RemotionSetupCardProps extends CardProps {
+  tool: VideoToolchainStatus
+  onInstall: () => void
+}
+
 /** Once on each computer: what renders videos is not part of the application. */
-export function RemotionSetupCard({ tool, busy, progress, install }: VideoWork) {
-  const isBusy = busy === "install"
-  const hasNpm = tool?.npmAvailable === true
+export function RemotionSetupCard({ tool, busy, progress, onInstall }: RemotionSetupCardProps) {
+  const hasNpm = tool.npmAvailable
   const percent = percentText(progress)
   return (
     <section className="video-card">
@@ -25,11 +35,7 @@ export function RemotionSetupCard({ tool, busy, progress, install }: VideoWork) 
       <div className="video-licence">
         Free for individuals, non-profits, and companies with up to 3 employees. Larger companies need a paid
         per-developer licence.{" "}
-        <button
-          type="button"
-          className="link"
-          onClick={() => tool && void getBridge()?.openExternal?.(tool.licenseUrl)}
-        >
+        <button type="button" className="link" onClick={() => void getBridge()?.openExternal?.(tool.licenseUrl)}>
           Read the licence
         </button>
       </div>
@@ -39,11 +45,11 @@ export function RemotionSetupCard({ tool, busy, progress, install }: VideoWork) 
           nodejs.org, then come back here.
         </Notice>
       )}
-      <Button disabled={isBusy || !hasNpm} onClick={install}>
-        {isBusy ? <Spinner /> : <Download className="i i14" />}
-        {isBusy ? "Installing…" : "Install Remotion on this computer"}
+      <Button disabled={busy || !hasNpm} onClick={onInstall}>
+        {busy ? <Spinner /> : <Download className="i i14" />}
+        {busy ? "Installing…" : "Install Remotion on this computer"}
       </Button>
-      {isBusy && (
+      {busy && (
         <div className="video-progress">
           <p className="cut">
             {videoPhaseLabel(progress)}
@@ -59,9 +65,13 @@ export function RemotionSetupCard({ tool, busy, progress, install }: VideoWork) 
   )
 }
 
-export function VideoNotRenderedCard({ tool, project, busy, progress, render }: VideoWork) {
-  const isBusy = busy === "render"
-  const canRender = tool?.installed === true
+interface VideoNotRenderedCardProps extends CardProps {
+  projectDir: string | undefined
+  canRender: boolean
+  onRender: () => void
+}
+
+export function VideoNotRenderedCard({ projectDir, canRender, busy, progress, onRender }: VideoNotRenderedCardProps) {
   return (
     <section className="video-card">
       <i className="tile-icon">
@@ -72,16 +82,16 @@ export function VideoNotRenderedCard({ tool, project, busy, progress, render }: 
         The project exists but no frames have been drawn. Ask the assistant in the sidebar for the video you want, or
         render what is there now.
       </p>
-      {project && (
-        <code className="cut" title={project.dir}>
-          {project.dir}
+      {projectDir && (
+        <code className="cut" title={projectDir}>
+          {projectDir}
         </code>
       )}
-      <Button disabled={isBusy || !canRender} title={canRender ? undefined : NOT_INSTALLED} onClick={render}>
-        {isBusy ? <Spinner /> : <Play className="i i14" />}
-        {isBusy ? videoPhaseLabel(progress) : "Render it"}
+      <Button disabled={busy || !canRender} title={canRender ? undefined : NOT_INSTALLED} onClick={onRender}>
+        {busy ? <Spinner /> : <Play className="i i14" />}
+        {busy ? videoPhaseLabel(progress) : "Render it"}
       </Button>
-      {isBusy && <small>{percentText(progress)}</small>}
+      {busy && <small>{percentText(progress)}</small>}
     </section>
   )
 }

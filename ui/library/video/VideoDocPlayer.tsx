@@ -32,7 +32,22 @@ export function VideoDocPlayer({ doc, version, onMark, onRendered }: VideoDocPla
         <Film key={`${doc.id} ${version}`} docId={doc.id} version={version} work={work} onMark={onMark} />
       ) : (
         <div className="video-stage">
-          {work.tool && !work.tool.installed ? <RemotionSetupCard {...work} /> : <VideoNotRenderedCard {...work} />}
+          {work.tool && !work.tool.installed ? (
+            <RemotionSetupCard
+              tool={work.tool}
+              busy={work.busy === "install"}
+              progress={work.progress}
+              onInstall={work.requestRemotionInstall}
+            />
+          ) : (
+            <VideoNotRenderedCard
+              projectDir={work.project?.dir}
+              canRender={work.tool?.installed === true}
+              busy={work.busy === "render"}
+              progress={work.progress}
+              onRender={work.requestVideoRender}
+            />
+          )}
         </div>
       )}
       {work.error && (
@@ -67,18 +82,18 @@ function Film({ docId, version, work, onMark }: FilmProps) {
   const address = libraryMediaUrl(docId, version)
   const fps = project?.meta?.fps
 
-  function note(seconds: number, length: number): void {
+  function reportVideoMark(seconds: number, length: number): void {
     setTime(seconds)
     const frame = fps && { fps, frame: Math.round(seconds * fps) }
     onMark({ docId, seconds, ...(length > 0 && { duration: length }), ...frame })
   }
-  function seek(frac: number): void {
+  function seekVideo(frac: number): void {
     const shown = film.current
     if (!shown || !Number.isFinite(shown.duration)) return
     shown.currentTime = Math.min(shown.duration, Math.max(0, frac * shown.duration))
-    note(shown.currentTime, shown.duration)
+    reportVideoMark(shown.currentTime, shown.duration)
   }
-  function togglePlay(): void {
+  function togglePlayback(): void {
     if (film.current?.paused)
       void film.current.play().catch(() => {}) // the film shows that it does not play
     else film.current?.pause()
@@ -94,13 +109,13 @@ function Film({ docId, version, work, onMark }: FilmProps) {
             src={address}
             preload="metadata"
             playsInline
-            onClick={togglePlay}
+            onClick={togglePlayback}
             onLoadedMetadata={({ currentTarget }) => {
               setDuration(currentTarget.duration)
               setHasFailed(false)
-              note(currentTarget.currentTime, currentTarget.duration)
+              reportVideoMark(currentTarget.currentTime, currentTarget.duration)
             }}
-            onTimeUpdate={({ currentTarget }) => note(currentTarget.currentTime, currentTarget.duration)}
+            onTimeUpdate={({ currentTarget }) => reportVideoMark(currentTarget.currentTime, currentTarget.duration)}
             onPlay={() => setIsPlaying(true)}
             onPause={() => setIsPlaying(false)}
             onError={() => setHasFailed(true)}
@@ -121,8 +136,8 @@ function Film({ docId, version, work, onMark }: FilmProps) {
         )}
       </div>
       <div className="video-controls">
-        <VideoScrubber frac={duration > 0 ? time / duration : 0} onSeek={seek} />
-        <IconButton title={isPlaying ? "Pause" : "Play"} onClick={togglePlay}>
+        <VideoScrubber frac={duration > 0 ? time / duration : 0} onSeek={seekVideo} />
+        <IconButton title={isPlaying ? "Pause" : "Play"} onClick={togglePlayback}>
           {isPlaying ? <Pause className="i" /> : <Play className="i" />}
         </IconButton>
         <IconButton
@@ -157,7 +172,7 @@ function Film({ docId, version, work, onMark }: FilmProps) {
   )
 }
 
-function RerenderButton({ tool, busy, render }: VideoWork) {
+function RerenderButton({ tool, busy, requestVideoRender }: VideoWork) {
   const isInstalled = tool?.installed === true
   return (
     <Button
@@ -165,7 +180,7 @@ function RerenderButton({ tool, busy, render }: VideoWork) {
       size="sm"
       disabled={busy !== null || !isInstalled}
       title={isInstalled ? "Re-render this video from its source" : "Remotion is not installed on this machine yet"}
-      onClick={render}
+      onClick={requestVideoRender}
     >
       {busy === "render" ? <Spinner /> : <Clapperboard className="i i14" />} Re-render
     </Button>

@@ -11,8 +11,8 @@ export interface VideoWork {
   readonly busy: "install" | "render" | null
   readonly progress: VideoProgress | null
   readonly error: string
-  install(): void
-  render(): void
+  requestRemotionInstall(): void
+  requestVideoRender(): void
   dismissError(): void
 }
 
@@ -24,13 +24,13 @@ export function useVideoWork(docId: string, onRendered: () => void): VideoWork {
   const [progress, setProgress] = useState<VideoProgress | null>(null)
   const [error, setError] = useState("")
 
-  const load = useCallback(async () => {
+  const loadVideoState = useCallback(async () => {
     const video = getBridge()?.video
     const [status, info] = await Promise.all([quietly(video?.status?.()), quietly(video?.project?.(docId))])
     if (status) setTool(status)
     if (info) setProject(info)
   }, [docId])
-  useEffect(() => void load(), [load])
+  useEffect(() => void loadVideoState(), [loadVideoState])
 
   useEffect(
     () =>
@@ -49,7 +49,7 @@ export function useVideoWork(docId: string, onRendered: () => void): VideoWork {
     setProgress(null)
     try {
       setError(await act())
-      await load()
+      await loadVideoState()
     } catch (failure) {
       setError(messageOf(failure))
     }
@@ -63,13 +63,13 @@ export function useVideoWork(docId: string, onRendered: () => void): VideoWork {
     busy,
     progress,
     error,
-    install: () =>
+    requestRemotionInstall: () =>
       void run("install", async () => {
         const answer = await getBridge()?.video?.install?.()
         if (answer?.ok) return answer.warning ?? ""
         return answer?.error || "The install did not finish."
       }),
-    render: () =>
+    requestVideoRender: () =>
       void run("render", async () => {
         const answer = await getBridge()?.video?.render?.(docId)
         if (!answer?.ok) return answer?.error || "The render failed."

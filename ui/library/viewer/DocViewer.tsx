@@ -42,14 +42,14 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const readOnly = collab?.readOnly === true
   const editable = isEditable(kind, readOnly)
 
-  const post = useCallback((command: InspectCommand) => {
+  const postInspect = useCallback((command: InspectCommand) => {
     frame.current?.contentWindow?.postMessage({ pmr: "inspect", ...command }, "*")
   }, [])
-  const sync = useCollabFrameSync({ collab, kind, title, post, showPresence })
-  const page = useDocumentPage({ doc, editable, streams: sync.streams, post })
+  const sync = useCollabFrameSync({ collab, kind, title, postInspect, showPresence })
+  const page = useDocumentPage({ doc, editable, streams: sync.streams, postInspect })
   const { refresh } = page
   useDocAppBridge(frame, id)
-  useEffect(() => post({ type: "mode", on: mode === "edit" }), [mode, post])
+  useEffect(() => postInspect({ type: "mode", on: mode === "edit" }), [mode, postInspect])
   // It is still drawn while it leaves.
   const isOpen = useIsPresent()
   const layer = useRef<HTMLElement>(null)
@@ -74,7 +74,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   )
 
   /** False while the chat is not ready: the question stays where it was written. */
-  function ask(question: string, { label, path, html }: SectionPick): boolean {
+  function askAboutSection(question: string, { label, path, html }: SectionPick): boolean {
     if (!chatId) return false
     useAppStore.getState().sendMessage(question, chatId, { context: [{ label, path, text: html }] })
     setShowsChat(true)
@@ -129,14 +129,14 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
             picks={editable && mode === "edit"}
             onLoad={() => {
               page.forgetPatch()
-              post({ type: "mode", on: mode === "edit" })
+              postInspect({ type: "mode", on: mode === "edit" })
               sync.onFrameLoad()
             }}
             onScroll={sync.noteScroll}
             onHover={sync.publishHover}
             onPick={sync.publishPick}
-            post={post}
-            onAsk={ask}
+            postInspect={postInspect}
+            onAsk={askAboutSection}
           />
         )}
         {!showsChat && (

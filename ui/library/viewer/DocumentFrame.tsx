@@ -25,30 +25,30 @@ interface DocumentFrameProps {
   onScroll: (y: number) => void
   onHover: (section: PointedSection | null) => void
   onPick: (section: PointedSection | null) => void
-  post: (command: InspectCommand) => void
+  postInspect: (command: InspectCommand) => void
   /** Answers whether the question was taken. */
   onAsk: (question: string, pick: SectionPick) => boolean
 }
 
 /** The running document, and the question about the section that the reader has picked in it. */
 export function DocumentFrame(props: DocumentFrameProps) {
-  const { frame, kind, title, address, page, picks, post, onPick, onAsk } = props
+  const { frame, kind, title, address, page, picks, postInspect, onPick, onAsk } = props
   const area = useRef<HTMLDivElement>(null)
   const size = useSize(area)
   const [pick, setPick] = useState<SectionPick | null>(null)
   const isScaled = kind === "html" && size.width > 0 && size.width < DOC_FRAME_WIDTH
   const scale = isScaled ? size.width / DOC_FRAME_WIDTH : 1
 
-  const close = (resume = true) => {
+  const closeAskBox = (resume = true) => {
     setPick(null)
     onPick(null)
-    if (resume) post({ type: "resume" })
+    if (resume) postInspect({ type: "resume" })
   }
-  useEscape(pick !== null, close)
+  useEscape(pick !== null, closeAskBox)
   useFrameInput(frame, !picks)
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the change of the mode counts
   useEffect(() => {
-    if (!picks && pick) close()
+    if (!picks && pick) closeAskBox()
   }, [picks])
 
   useFrameMessages(frame, (data) => {
@@ -59,7 +59,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
       case "hover":
         return props.onHover(message.path === null ? null : { path: message.path, label: message.label ?? "section" })
       case "dismiss":
-        return close(false)
+        return closeAskBox(false)
       case "pick":
         setPick(message)
         onPick({ path: message.path, label: message.label })
@@ -94,7 +94,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
           scale={scale}
           area={size.width > 0 ? size : { width: 800, height: 600 }}
           onAsk={(question) => {
-            if (onAsk(question, pick)) close()
+            if (onAsk(question, pick)) closeAskBox()
           }}
         />
       )}

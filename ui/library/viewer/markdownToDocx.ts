@@ -21,7 +21,7 @@ const CODE_FONT = "Consolas"
 const NUMBERING = "pmr-numbered"
 const MAX_LEVEL = 4
 
-const headings = [
+const HEADING_STYLES = [
   HeadingLevel.HEADING_1,
   HeadingLevel.HEADING_2,
   HeadingLevel.HEADING_3,
@@ -83,7 +83,7 @@ function readBlock(lines: readonly string[], at: number): Block {
 
 function paragraph(line: string): Paragraph {
   const [, marks, heading] = /^(#{1,6})\s+(.*)$/.exec(line) ?? []
-  if (marks) return written(heading, { heading: headings[marks.length - 1]! })
+  if (marks) return written(heading, { heading: HEADING_STYLES[marks.length - 1]! })
   if (/^\s*([-*_])(?:\s*\1){2}[-*_\s]*$/.test(line)) {
     return new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: "CCCCCC" } } })
   }

@@ -13,12 +13,12 @@ interface FrameSync {
   readonly collab: CloudDocBinding | undefined
   readonly kind: string
   readonly title: string
-  readonly post: (command: InspectCommand) => void
+  readonly postInspect: (command: InspectCommand) => void
   readonly showPresence: boolean
 }
 
 /** Joins a document's frame to the people who edit the document, and brings its reader back to where he was. */
-export function useCollabFrameSync({ collab, kind, title, post, showPresence }: FrameSync) {
+export function useCollabFrameSync({ collab, kind, title, postInspect, showPresence }: FrameSync) {
   const session = collab?.session ?? null
   const peers = collab?.peers ?? NO_PEERS
   const streams = session !== null && kind === "markdown"
@@ -30,8 +30,8 @@ export function useCollabFrameSync({ collab, kind, title, post, showPresence }: 
     const text = session?.ytext.toString() ?? ""
     if (text === sent.current) return
     sent.current = text
-    post({ type: "patch", html: markdownPreviewHtml(text, title) })
-  }, [session, title, post])
+    postInspect({ type: "patch", html: markdownPreviewHtml(text, title) })
+  }, [session, title, postInspect])
 
   useEffect(() => {
     if (!streams || !session) return
@@ -55,8 +55,8 @@ export function useCollabFrameSync({ collab, kind, title, post, showPresence }: 
   useEffect(() => {
     if (!session) return
     const items = showPresence ? marksOf(peers, recent, session.ytext.toString(), Date.now()) : []
-    post({ type: "marks", items })
-  }, [session, showPresence, signature, recent, post])
+    postInspect({ type: "marks", items })
+  }, [session, showPresence, signature, recent, postInspect])
 
   return useMemo(
     () => ({
@@ -65,7 +65,7 @@ export function useCollabFrameSync({ collab, kind, title, post, showPresence }: 
       onFrameLoad() {
         sent.current = null
         if (streams) patch()
-        if (scrolledTo.current > 0) post({ type: "scrollTo", y: scrolledTo.current })
+        if (scrolledTo.current > 0) postInspect({ type: "scrollTo", y: scrolledTo.current })
       },
       noteScroll(y: number) {
         scrolledTo.current = y
@@ -73,7 +73,7 @@ export function useCollabFrameSync({ collab, kind, title, post, showPresence }: 
       publishPick: (section: PointedSection | null) => session?.setSection(section),
       publishHover: (section: PointedSection | null) => session?.setHover(section),
     }),
-    [streams, patch, post, session],
+    [streams, patch, postInspect, session],
   )
 }
 

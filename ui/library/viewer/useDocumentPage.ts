@@ -14,11 +14,11 @@ interface DocumentPage {
   readonly editable: boolean
   /** The frame gets its text from a live session. */
   readonly streams: boolean
-  readonly post: (command: InspectCommand) => void
+  readonly postInspect: (command: InspectCommand) => void
 }
 
 /** What the frame of a document loads, and how it is brought up to date when the document has changed. */
-export function useDocumentPage({ doc, editable, streams, post }: DocumentPage) {
+export function useDocumentPage({ doc, editable, streams, postInspect }: DocumentPage) {
   const { id, kind, title } = doc
   const accent = useAppStore((state) => state.settings.accent)
   const [reloads, setReloads] = useState(0)
@@ -48,10 +48,10 @@ export function useDocumentPage({ doc, editable, streams, post }: DocumentPage) 
     if (!now || (kind === "html" && /<script[\s>]/i.test(now))) return false
     if (now !== patched.current) {
       patched.current = now
-      post({ type: "patch", html: kind === "markdown" ? markdownPreviewHtml(now, title) : now })
+      postInspect({ type: "patch", html: kind === "markdown" ? markdownPreviewHtml(now, title) : now })
     }
     return true
-  }, [streams, kind, id, title, post])
+  }, [streams, kind, id, title, postInspect])
 
   const refresh = useCallback(
     async (manual = false) => {

@@ -1,7 +1,7 @@
 import { Image } from "lucide-react"
 import { useEffect, useMemo, useRef, useState } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
-import { atHeadStart } from "../../../common/documents/documentTags.ts"
+import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml } from "../../../common/documents/previewPages.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { useSize } from "../../shell/kit/useSize.ts"

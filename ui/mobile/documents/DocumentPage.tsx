@@ -1,6 +1,6 @@
 import { useMemo, useRef } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
-import { atHeadStart } from "../../../common/documents/documentTags.ts"
+import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
 import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"

@@ -1,5 +1,5 @@
 import { accent, glide } from "./colors.ts"
-import { labelOf } from "./sections.ts"
+import { labelFor } from "./sections.ts"
 
 const BOX = `position: fixed; z-index: 2147483646; box-sizing: border-box; pointer-events: none; opacity: 0;
   border: 2px solid ${accent()}; border-radius: 8px; background: ${accent(0.08)};
@@ -27,7 +27,7 @@ export function highlight(section: Element): void {
     opacity: "1",
   })
   const chip = box.firstChild as HTMLElement
-  chip.textContent = labelOf(section)
+  chip.textContent = labelFor(section)
   Object.assign(
     chip.style,
     top < MIN_TOP

@@ -5,10 +5,10 @@
 import type { InspectCommand } from "../../inspectMessages.ts"
 import { coalesced } from "./coalesced.ts"
 import { hideHighlight, highlight, highlighted } from "./highlight.ts"
-import { findMarksAgain, placeMarksSoon, showMarks } from "./marks.ts"
+import { findMarksAgain, renderMarks, schedulePosition } from "./marks.ts"
 import { patchPage } from "./morph.ts"
 import { restoreScroll, scrollReporter } from "./scrolling.ts"
-import { labelOf, pathOf, sectionAround } from "./sections.ts"
+import { cssPath, labelFor, sectionAround } from "./sections.ts"
 
 const HOVER_REPORT_MS = 90
 const DISMISS_MS = 60
@@ -60,7 +60,7 @@ function obey(command: InspectCommand): void {
       findMarksAgain()
       break
     case "marks":
-      showMarks(command.items ?? [])
+      renderMarks(command.items ?? [])
       break
     case "scrollTo":
       if (typeof command.y === "number" && command.y > 0) restoreScroll(command.y)
@@ -113,8 +113,8 @@ function pick(event: MouseEvent): void {
   send({
     type: "pick",
     rect: { x, y, w: width, h: height },
-    path: pathOf(section),
-    label: labelOf(section),
+    path: cssPath(section),
+    label: labelFor(section),
     html: section.outerHTML.slice(0, MAX_HTML_CHARS),
   })
 }
@@ -128,7 +128,7 @@ function onScroll(): void {
 function onMove(): void {
   const section = highlighted()
   if (section) highlight(section)
-  placeMarksSoon()
+  schedulePosition()
   if (!isHeld) return
   isHeld = false
   hideHighlight()
@@ -136,12 +136,12 @@ function onMove(): void {
 }
 
 function reportHover(section: Element | null): void {
-  const path = section && pathOf(section)
+  const path = section && cssPath(section)
   if (path === hoverPath) return
   hoverPath = path
   clearTimeout(hoverReport)
   hoverReport = window.setTimeout(
-    () => send({ type: "hover", path, label: section && labelOf(section) }),
+    () => send({ type: "hover", path, label: section && labelFor(section) }),
     HOVER_REPORT_MS,
   )
 }

@@ -14,23 +14,23 @@ const PLACE_AFTER_MS = 16
 let layer: HTMLElement | undefined
 let marks: { readonly item: InspectMark; readonly box: HTMLElement; targets: readonly Element[] }[] = []
 
-export function showMarks(items: readonly InspectMark[]): void {
+export function renderMarks(items: readonly InspectMark[]): void {
   layer ??= createLayer()
-  marks = items.map((item) => ({ item, box: createBox(item), targets: targetsOf(item) }))
+  marks = items.map((item) => ({ item, box: createBox(item), targets: markTargets(item) }))
   layer.replaceChildren(...marks.map(({ box }) => box))
-  placeMarks()
+  positionMarks()
 }
 
 /** After the document's content has changed. */
 export function findMarksAgain(): void {
-  for (const mark of marks) mark.targets = targetsOf(mark.item)
-  placeMarks()
+  for (const mark of marks) mark.targets = markTargets(mark.item)
+  positionMarks()
 }
 
 /** On a timer, because a hidden document gets no animation frames. */
-export const placeMarksSoon = coalesced(PLACE_AFTER_MS, placeMarks)
+export const schedulePosition = coalesced(PLACE_AFTER_MS, positionMarks)
 
-function placeMarks(): void {
+function positionMarks(): void {
   for (const { box, targets } of marks) {
     const found = targets.map((target) => target.getBoundingClientRect()).filter(({ width, height }) => width || height)
     box.style.display = found.length > 0 ? "" : "none"
@@ -48,7 +48,7 @@ function placeMarks(): void {
   }
 }
 
-function targetsOf({ path, line0, line1 }: InspectMark): readonly Element[] {
+function markTargets({ path, line0, line1 }: InspectMark): readonly Element[] {
   const named = path ? firstMatch(path) : null
   if (named) return [named]
   if (typeof line0 !== "number" || typeof line1 !== "number") return []

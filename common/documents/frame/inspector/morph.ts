@@ -30,12 +30,12 @@ function morphNode(old: ChildNode, wanted: ChildNode): void {
   } else if (old instanceof CharacterData) {
     if (old.data !== wanted.textContent) old.data = wanted.textContent ?? ""
   } else if (old instanceof Element && old.outerHTML !== (wanted as Element).outerHTML) {
-    copyAttributes(old, wanted as Element)
+    syncAttrs(old, wanted as Element)
     morph(old, wanted)
   }
 }
 
-function copyAttributes(element: Element, wanted: Element): void {
+function syncAttrs(element: Element, wanted: Element): void {
   for (const { name } of [...element.attributes].reverse()) {
     if (name !== "data-pmr" && !wanted.hasAttribute(name)) element.removeAttribute(name)
   }

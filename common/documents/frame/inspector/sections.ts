@@ -1,5 +1,5 @@
-const SECTION_TAGS = "section,article,header,footer,aside,table,figure,form,fieldset,canvas,svg"
-const SECTION_NAMES =
+const SEL = "section,article,header,footer,aside,table,figure,form,fieldset,canvas,svg"
+const CLASSY =
   /card|panel|section|kpi|chart|tile|widget|block|grid|stat|metric|hero|table|legend|summary|toolbar|sidebar|banner|box/i
 const MIN_WIDTH = 48
 const MIN_HEIGHT = 26
@@ -19,7 +19,7 @@ export function sectionAround(target: EventTarget | null): Element | null {
     if (width < MIN_WIDTH || height < MIN_HEIGHT) continue
     const area = width * height
     if (area > MAX_SHARE * pageArea) break
-    if (node.matches(SECTION_TAGS) || SECTION_NAMES.test(classText(node)) || SECTION_NAMES.test(node.id)) return node
+    if (node.matches(SEL) || CLASSY.test(classText(node)) || CLASSY.test(node.id)) return node
     if (area >= MIN_PLAIN_AREA) plain ??= node
   }
   return plain
@@ -28,7 +28,7 @@ export function sectionAround(target: EventTarget | null): Element | null {
 const isPage = (node: Node) => node === document.body || node === document.documentElement
 const classText = (element: Element) => element.getAttribute("class") ?? ""
 
-export function labelOf(section: Element): string {
+export function labelFor(section: Element): string {
   const heading = section.querySelector('h1, h2, h3, h4, [class*="title" i]')
   const text = (heading?.textContent ?? "").replace(/\s+/g, " ").trim()
   if (text) return text.slice(0, 44)
@@ -37,7 +37,7 @@ export function labelOf(section: Element): string {
 }
 
 /** A selector that finds the section again, also in other readers' frames. */
-export function pathOf(section: Element): string {
+export function cssPath(section: Element): string {
   const steps: string[] = []
   for (
     let element: Element | null = section;

@@ -7,7 +7,8 @@ import { replaceFile } from "../files/replaceFile.ts"
 
 const VERSIONS_KEEP = 25
 const MAX_VERSION_BYTES = 40 * 1024 * 1024
-const VERSION_NAME = /^(\d+)(\.(?:html|md|pdf|docx))$/
+const ID_RE = /^[\w.-]{1,80}$/
+const VERSION_RE = /^(\d+)(\.(?:html|md|pdf|docx))$/
 
 /**
  * Earlier contents of the Library's documents. Beside them lies a mirror of each document's content as it was last seen:
@@ -15,7 +16,7 @@ const VERSION_NAME = /^(\d+)(\.(?:html|md|pdf|docx))$/
  *
  * The operations of one document must not overlap.
  */
-export interface RestorePoints {
+export interface LibraryVersions {
   /** Notes a change of the document. Never fails: nothing else may depend on it. */
   snapshotIfChanged(entry: LibraryEntry): Promise<void>
   /** The same, but trusts size and time of the file, so that a whole Library is looked through quickly. */
@@ -23,19 +24,21 @@ export interface RestorePoints {
   /** Newest first. */
   list(docId: string): Promise<LibraryVersion[]>
   /** Null for a name that no restore point of the document can have. The file need not exist. */
-  fileOf(docId: string, version: string): string | null
+  versionFilePath(docId: string, version: string): string | null
   /** Puts the content back and answers its size. What it replaces becomes a restore point. */
   restore(entry: LibraryEntry, version: string): Promise<number>
   removeAll(docId: string): Promise<void>
 }
 
-export function createRestorePoints(folder: string, liveFileOf: (entry: LibraryEntry) => string | null): RestorePoints {
-  const folderOf = (docId: string) =>
-    /^[\w.-]{1,80}$/.test(docId) && !/^\.\.?$/.test(docId) ? join(folder, docId) : null
+export function createLibraryVersions(
+  folder: string,
+  liveFileOf: (entry: LibraryEntry) => string | null,
+): LibraryVersions {
+  const folderOf = (docId: string) => (ID_RE.test(docId) && !/^\.\.?$/.test(docId) ? join(folder, docId) : null)
 
-  function fileOf(docId: string, version: string): string | null {
+  function versionFilePath(docId: string, version: string): string | null {
     const own = folderOf(docId)
-    return own && VERSION_NAME.test(version) ? join(own, version) : null
+    return own && VERSION_RE.test(version) ? join(own, version) : null
   }
 
   async function snapshot(entry: LibraryEntry): Promise<void> {
@@ -61,7 +64,7 @@ export function createRestorePoints(folder: string, liveFileOf: (entry: LibraryE
   }
 
   return {
-    fileOf,
+    versionFilePath,
     snapshotIfChanged: (entry) => snapshot(entry).catch(() => {}),
     async snapshotIfTouched(entry) {
       if (!(await isUntouched(entry).catch(() => false))) await snapshot(entry).catch(() => {})
@@ -78,7 +81,7 @@ export function createRestorePoints(folder: string, liveFileOf: (entry: LibraryE
     },
 
     async restore(entry, version) {
-      const [own, chosen, live] = [folderOf(entry.id), fileOf(entry.id, version), liveFileOf(entry)]
+      const [own, chosen, live] = [folderOf(entry.id), versionFilePath(entry.id, version), liveFileOf(entry)]
       if (!own || !chosen || !live) throw new Error("Unknown version.")
       const wanted = await readFile(chosen)
       const replaced = await readFile(live).catch(nullIfMissing)
@@ -103,12 +106,12 @@ const nullIfMissing = (error: unknown): null => {
 /** Undefined: such documents have no restore points. */
 function versionExtension(file: string): string | undefined {
   const extension = extensionOf(file)
-  return VERSION_NAME.test(`0${extension}`) ? extension : undefined
+  return VERSION_RE.test(`0${extension}`) ? extension : undefined
 }
 
 async function versionNames(folder: string): Promise<string[]> {
   const names = await readdir(folder).catch(() => [])
-  return names.filter((name) => VERSION_NAME.test(name))
+  return names.filter((name) => VERSION_RE.test(name))
 }
 
 /** Its name is the time, or the next one that is free: two changes may fall into one millisecond. */

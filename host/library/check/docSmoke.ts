@@ -13,6 +13,7 @@ const MAX_CLICKS = 5
 /** After a click, so that what it started can fail. */
 const CLICK_PAUSE_MS = 220
 const READ_TIMEOUT_MS = 5_000
+const STATE_PROBE = "__pmrCheck.state()"
 
 const NOTHING: CheckRecord = { errors: [], rejections: [], console: [], csp: [], calls: [] }
 
@@ -23,12 +24,12 @@ const NOTHING: CheckRecord = { errors: [], rejections: [], console: [], csp: [],
 export async function runDocSmoke(
   html: string,
   hidden: HiddenPages,
-  memory: Pick<MemoryDocuments, "lend">,
+  memDocs: Pick<MemoryDocuments, "lend">,
 ): Promise<DocSmokeResult> {
   if (!html.trim()) return { skipped: true, reason: "empty document" }
   if (html.length > MAX_HTML_CHARS) return { skipped: true, reason: "too large to run" }
   try {
-    return await memory.lend(DOC_CHECK_PREFIX, html, (url) =>
+    return await memDocs.lend(DOC_CHECK_PREFIX, html, (url) =>
       withHiddenPage(hidden, WINDOW, (page) => tryOut(page, url)),
     )
   } catch (error) {
@@ -55,7 +56,7 @@ async function tryOut(page: HiddenPage, url: string): Promise<DocSmokeResult> {
   let state: PageState
   try {
     atLoad = (await readRecord()) ?? NOTHING
-    state = await ask<PageState>("__pmrCheck.state()")
+    state = await ask<PageState>(STATE_PROBE)
   } catch (error) {
     return { failedToLoad: `it stopped responding after it had loaded (${messageOf(error)})` }
   }
@@ -88,7 +89,7 @@ async function clickThrough(
   let clicked = 0
   for (let index = 0; index < count; index++) {
     const before = await failures()
-    const label = await ask<string | null>(`__pmrCheck.click(${index})`).catch(() => null)
+    const label = await ask<string | null>(`__pmrCheck.clickProbe(${index})`).catch(() => null)
     if (label === null) continue
     clicked++
     await wait(CLICK_PAUSE_MS)

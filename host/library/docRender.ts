@@ -4,12 +4,12 @@ import { messageOf } from "../../common/failure.ts"
 
 // Documents as pages of HTML without anything outside of them. Done by a worker, since long ones take their time.
 
-export async function markdownPage(file: string, title: string): Promise<string> {
+export async function markdownToHtml(file: string, title: string): Promise<string> {
   return markdownPreviewHtml(await readFile(file, "utf8"), title)
 }
 
 /** Never fails: what is wrong with the file stands in the page. */
-export async function wordPage(file: string, title: string): Promise<string> {
+export async function docxToHtml(file: string, title: string): Promise<string> {
   return docShellHtml(title, "pmr-doc-docx", `<main class="pmr-doc-page">${await wordBody(file)}</main>`)
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs"
 import { assert, expect, test } from "vitest"
 import { pack, readZip, unpack, writeZip } from "../zip.ts"
-import { type DocxEditOp, editDocx } from "./editDocx.ts"
+import { type DocxEditOp, editDocx } from "./docxEdit.ts"
 import { openPackage } from "./package.ts"
 import { readDocx } from "./readDocx.ts"
 

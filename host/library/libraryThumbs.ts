@@ -9,9 +9,13 @@ import { withTimeLimit } from "../timeLimit.ts"
 import { createSparePage, loadDocument, type SparePage, settle } from "./hiddenDocument.ts"
 import { isDocumentKey } from "./memoryDocuments.ts"
 
-/** On white, as the viewer shows a page that has no colour of its own. */
-const WINDOW = { width: 1280, height: 800, background: "#FFFFFF" }
-const CARD = { width: 760, height: 475 }
+// The window in which a document is drawn, and the picture that is kept of it.
+const LOGICAL_W = 1280
+const LOGICAL_H = 800
+const CARD_W = 760
+const CARD_H = 475
+/** As the viewer shows a page that has no colour of its own. */
+const BACKGROUND = "#FFFFFF"
 const SETTLE_TIMEOUT_MS = 5_000
 const CAPTURE_TIMEOUT_MS = 12_000
 const PAINT_MS = 250
@@ -34,24 +38,24 @@ type PictureResult =
   { readonly ok: true; readonly file: string; readonly stamp: string } | { readonly ok: false; readonly error: string }
 
 /** Still pictures of documents, each made once for each content. */
-export interface CardPictures {
+export interface LibraryThumbs {
   ensure(order: PictureOrder): Promise<PictureResult>
   /** The picture's file, or null when there is none for this content. */
   serve(key: string, stamp: string): Promise<string | null>
   remove(key: string): Promise<void>
 }
 
-export function createCardPictures(hidden: HiddenPages, folder: string): CardPictures {
+export function createLibraryThumbs(hidden: HiddenPages, folder: string): LibraryThumbs {
   /** By the file that is being made. */
   const pending = new Map<string, Promise<PictureResult>>()
-  const spare = createSparePage(hidden, WINDOW)
+  const spare = createSparePage(hidden, { width: LOGICAL_W, height: LOGICAL_H, background: BACKGROUND })
   const fileOf = (key: string, stamp: string) => join(folder, `${key}__${stamp}.png`)
 
   async function make(file: string, { key, url }: PictureOrder): Promise<void> {
     if (await exists(file)) return
     await replaceFile(file, await capture(spare, url))
     await removeAllBut(key, file)
-    await dropOldest(folder)
+    await pruneAll(folder)
   }
 
   async function removeAllBut(key: string, kept?: string): Promise<void> {
@@ -107,7 +111,11 @@ async function capture(spare: SparePage, url: string): Promise<Uint8Array> {
     await settle(page, HEIGHT, SETTLE_TIMEOUT_MS)
     await wait(PAINT_MS)
     if (page.destroyed) throw new Error("window closed")
-    const picture = await withTimeLimit(page.capture(CARD), CAPTURE_TIMEOUT_MS, "capture timed out")
+    const picture = await withTimeLimit(
+      page.capture({ width: CARD_W, height: CARD_H }),
+      CAPTURE_TIMEOUT_MS,
+      "capture timed out",
+    )
     if (picture.empty) throw new Error("the render produced an empty frame")
     return picture.png
   } finally {
@@ -115,7 +123,7 @@ async function capture(spare: SparePage, url: string): Promise<Uint8Array> {
   }
 }
 
-async function dropOldest(folder: string): Promise<void> {
+async function pruneAll(folder: string): Promise<void> {
   const names = (await readdir(folder)).filter((name) => name.endsWith(".png"))
   if (names.length <= MAX_CACHED) return
   const files = await Promise.all(

@@ -2,7 +2,6 @@ import { Bug, Ellipsis, Maximize2, Minimize2, PanelRight, UserRoundPlus, UsersRo
 import { type HTMLAttributes, type PointerEvent, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../common/records/workspace.ts"
 import type { CollabPeer } from "../collab/session/presence.ts"
-import { MobileBackButton } from "../mobile/mobilePane.tsx"
 import { Avatar } from "../shell/icons/Avatar.tsx"
 import { AnchoredPopover, IconButton, MenuItem, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
@@ -29,7 +28,6 @@ export function ChatHeader(props: ChatHeaderProps) {
   const Size = fullscreen ? Minimize2 : Maximize2
   return (
     <header className="pane-head" {...headerDragProps} onPointerDown={keepFromDragging}>
-      <MobileBackButton label="Back to chats" />
       <h1 onMouseEnter={wholeTextWhenCut}>{title}</h1>
       {isDocumentChat && <span className="chip">Library document</span>}
       <VaultMenu chatId={chatId} />

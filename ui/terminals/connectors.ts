@@ -1,3 +1,4 @@
+import { hexToRgba } from "../../common/hexToRgba.ts"
 import type { McpServerInput } from "../../common/records/credentials.ts"
 import { connectorCatalog } from "./connectorCatalog.ts"
 
@@ -85,13 +86,6 @@ export function connectorName(id: string): string {
 
 export function connectorAccent(id: string): string {
   return connectorsById.get(id)?.accent ?? DEFAULT_CONNECTOR_ACCENT
-}
-
-export function hexToRgba(colour: string, alpha: number): string {
-  const short = /^#?([\da-f])([\da-f])([\da-f])$/i.exec(colour)
-  const digits = short ? short.slice(1).map((digit) => digit + digit) : /^#?(..)(..)(..)$/.exec(colour)?.slice(1)
-  if (!digits?.every((pair) => /^[\da-f]{2}$/i.test(pair))) return colour
-  return `rgba(${digits.map((pair) => Number.parseInt(pair, 16)).join(", ")}, ${alpha})`
 }
 
 export function connectorChipStyle(id: string): {

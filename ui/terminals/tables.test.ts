@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
-import { connectorName, connectorsById, filterConnectors, hexToRgba, remoteConnectors } from "./connectors.ts"
+import { hexToRgba } from "../../common/hexToRgba.ts"
+import { connectorName, connectorsById, filterConnectors, remoteConnectors } from "./connectors.ts"
 import {
   applyCliModelCatalog,
   CLI_ENGINES,

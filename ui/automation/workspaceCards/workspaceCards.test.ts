@@ -1,7 +1,6 @@
 import { assert, test } from "vitest"
 import type { Chat } from "../../../common/records/chat.ts"
 import { flattenForkTree } from "./forkTree.ts"
-import { highlightPieces } from "./highlightPieces.ts"
 
 const chat = (id: string, createdAt: number, parentChatId?: string) => ({ id, createdAt, parentChatId }) as Chat
 const trees: readonly [name: string, chats: readonly Chat[], rows: string][] = [
@@ -23,13 +22,3 @@ for (const [name, chats, rows] of trees) {
     assert.equal(shown.join(" "), rows)
   })
 }
-
-test("words are marked as they are written, up to a limit", () => {
-  const marks = (text: string, term: string) => highlightPieces(text, term).filter(({ isMarked }) => isMarked).length
-  assert.deepEqual(
-    highlightPieces("An Ant", "an").map(({ text, isMarked }) => (isMarked ? `<${text}>` : text)),
-    ["<An>", " ", "<An>", "t"],
-  )
-  assert.deepEqual(highlightPieces("abc", ""), [{ text: "abc", isMarked: false }])
-  assert.deepEqual([marks("-a".repeat(99), "a"), marks("a-".repeat(99), "a"), marks("a".repeat(99), "a")], [20, 21, 40])
-})

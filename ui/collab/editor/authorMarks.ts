@@ -1,6 +1,6 @@
 import { StateEffect, StateField } from "@codemirror/state"
 import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view"
-import { hexToRgba } from "../../terminals/connectors.ts"
+import { hexToRgba } from "../../../common/hexToRgba.ts"
 import type { AuthorRange } from "../session/authorship.ts"
 import type { LiveEdit } from "../session/liveEdits.ts"
 

@@ -1,6 +1,6 @@
 import "../phone.css"
 import { ChevronLeft, Cpu, Ellipsis, Pencil, UserRoundPlus, UsersRound } from "lucide-react"
-import { useEffect, useState } from "react"
+import { useCallback, useEffect, useState } from "react"
 import { useModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
 import { useSharedChatSync } from "../../collab/chat/useSharedChatSync.ts"
@@ -12,7 +12,6 @@ import { useMobileNav } from "../mobileNav.ts"
 import { MobileComposer } from "./MobileComposer.tsx"
 import { ModelPickerSheet } from "./ModelPickerSheet.tsx"
 import { RenameSheet } from "./RenameSheet.tsx"
-import { useOpenChat } from "./useOpenChat.tsx"
 
 type Panel = "actions" | "model" | "rename" | "share"
 
@@ -43,6 +42,18 @@ export function MobileChatScreen({ chatId }: { chatId: string }) {
       {panel === "share" && <views.ShareChatDialog chatId={chatId} onClose={close} />}
       <ArtifactSheet chatId={chatId} />
     </section>
+  )
+}
+
+/** Makes a chat the active one and shows it over the current tab. */
+export function useOpenChat(): (chatId: string) => void {
+  const { push } = useMobileNav()
+  return useCallback(
+    (chatId) => {
+      useAppStore.getState().selectChat(chatId)
+      push(`chat:${chatId}`, <MobileChatScreen key={chatId} chatId={chatId} />)
+    },
+    [push],
   )
 }
 

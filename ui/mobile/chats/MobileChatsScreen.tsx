@@ -17,9 +17,9 @@ import {
 } from "../kit/index.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { chatRowText } from "./chatRowText.ts"
+import { useOpenChat } from "./MobileChatScreen.tsx"
 import { OpenSharedChatSheet } from "./OpenSharedChatSheet.tsx"
 import { RenameSheet } from "./RenameSheet.tsx"
-import { useOpenChat } from "./useOpenChat.tsx"
 
 export function MobileChatsScreen() {
   const chats = useChatsShallow()

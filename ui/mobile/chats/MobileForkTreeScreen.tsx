@@ -5,7 +5,7 @@ import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { MobileEmptyState, MobileListRow, MobileRows, MobileScreen } from "../kit/index.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { chatFamilies, type FamilyRow } from "./chatFamilies.ts"
-import { useOpenChat } from "./useOpenChat.tsx"
+import { useOpenChat } from "./MobileChatScreen.tsx"
 
 const MAX_INDENT_LEVELS = 6
 const INDENT_PX = 18

@@ -6,7 +6,7 @@ import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
 import { useAppStore } from "../../state/store.ts"
-import { useOpenChat } from "../chats/useOpenChat.tsx"
+import { useOpenChat } from "../chats/MobileChatScreen.tsx"
 import {
   ActionSheet,
   BottomSheet,

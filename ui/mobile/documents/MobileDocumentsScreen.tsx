@@ -5,7 +5,7 @@ import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
 import { useAppStore } from "../../state/store.ts"
-import { useOpenChat } from "../chats/useOpenChat.tsx"
+import { useOpenChat } from "../chats/MobileChatScreen.tsx"
 import {
   BottomSheet,
   LoadingPane,

@@ -1,4 +1,4 @@
-import { highlightPieces } from "../../automation/workspaceCards/highlightPieces.ts"
+import { highlightPieces } from "../../shell/display/highlightPieces.ts"
 
 /** A text with the searched words marked. */
 export function HighlightMatch({ text, query }: { text: string; query: string }) {

@@ -1,5 +1,6 @@
 import { useState } from "react"
-import { connectorAccent, hexToRgba } from "../../terminals/connectors.ts"
+import { hexToRgba } from "../../../common/hexToRgba.ts"
+import { connectorAccent } from "../../terminals/connectors.ts"
 import { cx } from "../kit/cx.ts"
 import { BRAND_LOGO_COMPONENTS } from "./brandLogos.tsx"
 

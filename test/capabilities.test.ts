@@ -60,12 +60,6 @@ const schemas: readonly ToolSchema[] = [
   webSearchSchema,
 ]
 
-/** Tools that other areas are about to add, with all names that their arguments may hold. */
-const expected: Readonly<Record<string, string>> = {
-  create_video: "title description seconds fps width height",
-  render_video: "id",
-}
-
 const schemaOf = new Map(schemas.map((schema) => [schema.function.name, schema.function.parameters]))
 
 /** What is wrong with a value, by the names and choices of its schema. */
@@ -89,19 +83,11 @@ function defects(value: unknown, schema: JsonRecord, at: string): string[] {
   ]
 }
 
-function namesIn(value: unknown): string[] {
-  if (Array.isArray(value)) return value.flatMap(namesIn)
-  return isRecord(value) ? Object.entries(value).flatMap(([name, part]) => [name, ...namesIn(part)]) : []
-}
-
 function callDefects(call: string): string[] {
   const [, name = "", args = "{}"] = /^(\w+)\((.*)\)$/s.exec(call.trim()) ?? []
   const value = JSON.parse(args)
   const schema = schemaOf.get(name)
-  if (schema) return defects(value, schema as unknown as JsonRecord, name)
-  const allowed = expected[name]?.split(" ")
-  if (!allowed) return [`there is no tool ${name || call}`]
-  return namesIn(value).flatMap((key) => (allowed.includes(key) ? [] : [`${name} has no ${key}`]))
+  return schema ? defects(value, schema as unknown as JsonRecord, name) : [`there is no tool ${name || call}`]
 }
 
 const blocks = (text: string, tag: string) =>
@@ -109,9 +95,7 @@ const blocks = (text: string, tag: string) =>
 
 /** Prompts of the server for terminals, and a field of an answer. */
 const otherNames = ["to_library", "ship_check", "pages_dir"]
-const known = new Set(
-  `${JSON.stringify(schemas)} ${JSON.stringify(expected)} ${otherNames.join(" ")}`.match(/[a-z]+(?:_[a-z]+)+/g),
-)
+const known = new Set(`${JSON.stringify(schemas)} ${otherNames.join(" ")}`.match(/[a-z]+(?:_[a-z]+)+/g))
 
 for (const file of files) {
   test(`${file} calls tools as they are`, () => {

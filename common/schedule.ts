@@ -1,14 +1,14 @@
 import { isRecord, listOf } from "./json.ts"
 import type { RoutineSchedule } from "./records/automation.ts"
 
-const MIN_INTERVAL_MINUTES = 5
+export const MIN_SCHEDULE_INTERVAL_MINUTES = 5
 const MAX_INTERVAL_MINUTES = 525_600
 
 const minuteMs = 60_000
 
 /** Whole minutes from 5 to a year; an hour when there is no value. */
 export const clampInterval = (minutes: unknown): number =>
-  wholeWithin(minutes || 60, MIN_INTERVAL_MINUTES, MAX_INTERVAL_MINUTES)
+  wholeWithin(minutes || 60, MIN_SCHEDULE_INTERVAL_MINUTES, MAX_INTERVAL_MINUTES)
 
 /**
  * The first moment after `from` at which a schedule fires; null when it never does again. `last` is when it last fired:

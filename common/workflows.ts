@@ -88,7 +88,7 @@ export function consolidateReports(title: string, reports: readonly AgentReport[
   return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
 }
 
-export const DEFAULT_HELPER_MODEL = "claude-haiku-4-5"
+export const WORKFLOW_SUBAGENT_DEFAULT_MODEL = "claude-haiku-4-5"
 export const DEFAULT_MERGE_MODEL = "claude-sonnet-5"
 export const MERGE_TEMPERATURE = 0.2
 
@@ -99,6 +99,9 @@ export const mergeTask = (input: string, digest: string): string =>
   `Original task input:\n${input}\n\nSub-agent reports to merge:\n\n${digest}`
 
 // ---- the tags that tie an automation to its workflow ----
+
+export const workflowTag = (id: string): string => `[wf:${id}]`
+export const workflowRunTag = (id: string): string => `[wfrun:${id}]`
 
 interface Automation {
   readonly instruction: string

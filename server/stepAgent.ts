@@ -7,7 +7,6 @@ import type { ToolStep } from "../common/records/tools.ts"
 import {
   agentTask,
   consolidateReports,
-  DEFAULT_HELPER_MODEL,
   DEFAULT_MERGE_MODEL,
   failedFindings,
   MERGE_SYSTEM_PROMPT,
@@ -15,6 +14,7 @@ import {
   mergeTask,
   stepSystemPrompt,
   stepTask,
+  WORKFLOW_SUBAGENT_DEFAULT_MODEL,
   type WorkflowTexts,
   workflowAgentSystemPrompt,
 } from "../common/workflows.ts"
@@ -88,7 +88,7 @@ class StepWork {
     try {
       return {
         name: agent.name,
-        findings: await this.ask(agent.model || DEFAULT_HELPER_MODEL, agent.effort, system, task),
+        findings: await this.ask(agent.model || WORKFLOW_SUBAGENT_DEFAULT_MODEL, agent.effort, system, task),
       }
     } catch (error) {
       if (this.#place.signal.aborted || error instanceof LimitReached) throw error

@@ -16,8 +16,8 @@ import { browserToolSchemas } from "../ui/computer/browserToolSchemas.ts"
 import { desktopToolSchemas } from "../ui/computer/desktopToolSchemas.ts"
 import { subAgentsSchema } from "../ui/engine/agents/subAgentsSchema.ts"
 import { corpusExtractSchema } from "../ui/engine/corpus/corpusExtractSchema.ts"
-import { runToolsSchema } from "../ui/engine/script/runToolsTool.ts"
-import { askLinkedChatSchema } from "../ui/engine/tools/askLinkedChat.ts"
+import { RUN_TOOLS_SCHEMA } from "../ui/engine/script/runToolsTool.ts"
+import { ASK_LINKED_CHAT_TOOL } from "../ui/engine/tools/askLinkedChat.ts"
 import { askUserSchema } from "../ui/engine/tools/askUser.ts"
 import { desktopSetup } from "../ui/engine/tools/desktopSetup.ts"
 import { planToolSchema } from "../ui/engine/tools/plan.ts"
@@ -39,8 +39,8 @@ const schemas: readonly ToolSchema[] = [
   DELETE_MEMORY_SCHEMA,
   uploadLibraryDocSchema,
   uploadMemoryNoteSchema,
-  runToolsSchema,
-  askLinkedChatSchema,
+  RUN_TOOLS_SCHEMA,
+  ASK_LINKED_CHAT_TOOL,
   askUserSchema,
   ...autopilotToolSchemas,
   ...desktopSetup.schemas,

@@ -10,7 +10,7 @@ import { stopAllSubAgents } from "./agents/stopAllSubAgents.ts"
 export function startEngine(): void {
   registerTurnDriver("pmr", async (turn) => {
     // Outside the application no model can be reached.
-    if (!getBridge()) return (await import("./preview/playPreview.ts")).playPreview(turn)
+    if (!getBridge()) return (await import("./preview/playDemoReply.ts")).playDemoReply(turn)
     return (await import("./turn/runEngineTurn.ts")).runEngineTurn(turn)
   })
   provideServices({

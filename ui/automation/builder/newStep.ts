@@ -1,6 +1,6 @@
 import { nanoid } from "nanoid"
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
-import { DEFAULT_HELPER_MODEL, DEFAULT_MERGE_MODEL, stepInstructions } from "../../../common/workflows.ts"
+import { DEFAULT_MERGE_MODEL, stepInstructions, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 
 const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
 
@@ -30,7 +30,7 @@ export const newSubagentStep = (): WorkflowStep => ({
 export const newHelper = (position: number): WorkflowHelper => ({
   id: nanoid(ID_LENGTH),
   name: `Helper ${position}`,
-  model: DEFAULT_HELPER_MODEL,
+  model: WORKFLOW_SUBAGENT_DEFAULT_MODEL,
   instructions: "",
 })
 

@@ -9,7 +9,7 @@ import type {
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { clampInterval } from "../../../common/schedule.ts"
 import { knownTimeZone } from "../../../common/timeZone.ts"
-import { workflowTagOf } from "../../../common/workflows.ts"
+import { workflowRunTag, workflowTag, workflowTagOf } from "../../../common/workflows.ts"
 import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
@@ -66,10 +66,10 @@ export function automationBody({ name, steps }: Workflow, context: AutomationCon
   }
 }
 
-export const scheduledInstruction = ({ id, name }: Workflow): string => `Run the “${name}” workflow. [wf:${id}]`
+export const scheduledInstruction = ({ id, name }: Workflow): string => `Run the “${name}” workflow. ${workflowTag(id)}`
 
 const onDemandInstruction = ({ id, name }: Workflow): string =>
-  `Run the “${name}” workflow on demand, from a chat. [wfrun:${id}]`
+  `Run the “${name}” workflow on demand, from a chat. ${workflowRunTag(id)}`
 
 export type CloudScheduleSpec =
   | { readonly kind: "interval"; readonly everyMinutes: number }
@@ -139,7 +139,7 @@ export const routineForWorkflow = (automations: Automations, workflowId: string)
   routinesForWorkflow(automations, workflowId)[0]
 
 export const routinesRunningWorkflow = (automations: Automations, workflowId: string): Automations =>
-  automations.filter(({ instruction }) => instruction?.includes(`[wfrun:${workflowId}]`))
+  automations.filter(({ instruction }) => instruction?.includes(workflowRunTag(workflowId)))
 
 export const routinesLinkedToWorkflow = (automations: Automations, workflowId: string): Automations => [
   ...routinesForWorkflow(automations, workflowId),

@@ -22,9 +22,9 @@ import {
 } from "./cloudRoutine.ts"
 import { routineRuns } from "./workflowRuns.ts"
 
-const POLL_MS = 2_500
-const QUEUED_LIMIT_MS = 3 * 60_000
-const RUNNING_LIMIT_MS = 15 * 60_000
+const CLOUD_RUN_POLL_MS = 2_500
+const CLOUD_RUN_QUEUED_LIMIT_MS = 3 * 60_000
+const CLOUD_RUN_RUNNING_LIMIT_MS = 15 * 60_000
 
 export interface CloudRunContext extends AutomationContext {
   readonly callbacks: Pick<AgentLoopCallbacks, "onToolBegin" | "onToolEnd">
@@ -79,7 +79,7 @@ async function followRun(
   let last: CloudRunProgress | undefined
   let hasRun = false
   while (true) {
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+    await new Promise((resolve) => setTimeout(resolve, CLOUD_RUN_POLL_MS))
     if (isAborted()) {
       await quietly(controlCloudRun(runId, "stop"))
       rows.close(false, "stopped")
@@ -89,14 +89,17 @@ async function followRun(
     try {
       last = await fetchRunProgress(runId)
     } catch (error) {
-      if (waited <= RUNNING_LIMIT_MS) continue
+      if (waited <= CLOUD_RUN_RUNNING_LIMIT_MS) continue
       const known = last && { status: last.status }
       rows.close(false, messageOf(error))
       return { ok: false, output: last?.output_text ?? "", runId, ...known, error: messageOf(error) }
     }
     hasRun ||= last.status === "running"
     rows.follow(workflow, last)
-    const result = resultOf(last, { isLate: waited > RUNNING_LIMIT_MS, isStuck: !hasRun && waited > QUEUED_LIMIT_MS })
+    const result = resultOf(last, {
+      isLate: waited > CLOUD_RUN_RUNNING_LIMIT_MS,
+      isStuck: !hasRun && waited > CLOUD_RUN_QUEUED_LIMIT_MS,
+    })
     if (!result) continue
     rows.close(result.ok, result.note)
     const { note: _note, ...answer } = result

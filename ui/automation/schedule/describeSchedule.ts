@@ -1,6 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
-import { clampInterval, nextFireAt } from "../../../common/schedule.ts"
+import { clampInterval, MIN_SCHEDULE_INTERVAL_MINUTES, nextFireAt } from "../../../common/schedule.ts"
 
 export const weekdayNames = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"] as const
 
@@ -59,7 +59,7 @@ export const scheduleIntervalMinutes = (value: unknown, unit: IntervalUnit): num
 
 /** In the largest unit that divides it. */
 export function splitIntervalMinutes(minutes: unknown): { readonly count: number; readonly unit: IntervalUnit } {
-  const whole = Math.max(5, Math.round(Number(minutes)) || 5)
+  const whole = Math.max(MIN_SCHEDULE_INTERVAL_MINUTES, Math.round(Number(minutes)) || 0)
   const unit = whole % 1_440 === 0 ? "days" : whole % 60 === 0 ? "hours" : "minutes"
   return { count: whole / intervalUnitMinutes[unit], unit }
 }

@@ -7,7 +7,6 @@ import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/rec
 import {
   agentTask,
   consolidateReports,
-  DEFAULT_HELPER_MODEL,
   DEFAULT_MERGE_MODEL,
   failedFindings,
   MERGE_SYSTEM_PROMPT,
@@ -15,6 +14,7 @@ import {
   mergeTask,
   stepTask,
   WORKFLOW_STEP_SYSTEM_PROMPT,
+  WORKFLOW_SUBAGENT_DEFAULT_MODEL,
   type WorkflowTexts,
   workflowAgentSystemPrompt,
 } from "../../../common/workflows.ts"
@@ -45,7 +45,7 @@ export interface WorkflowRunResult {
   readonly error?: string
 }
 
-const AGENTS_AT_ONCE = 3
+const WORKFLOW_SUBAGENT_CONCURRENCY = 3
 const AGENT_TOOLS = "the tools read_file, list_dir, grep, run_shell, fetch_url and read_pdf"
 
 /** Runs a workflow on this computer, step by step. Never fails: what went wrong is in the result. */
@@ -96,10 +96,10 @@ function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunC
   if (step.type !== "llm") {
     const count = step.agents?.length ?? 0
     const row = { kind: "sub_agent_block", text: `${step.title} · ${countOf(count, "agent")}` }
-    return traced(context, row, () => runSubAgentBlock(step, texts, context))
+    return traceWorkflowCommand(context, row, () => runSubAgentBlock(step, texts, context))
   }
   const row = { kind: "llm_block", text: `${step.title} · ${modelNamed(step.model).name}`, owner: step.id }
-  return traced(context, row, () =>
+  return traceWorkflowCommand(context, row, () =>
     runAgent({ ...step, system: WORKFLOW_STEP_SYSTEM_PROMPT, task: stepTask(step, texts) }, context),
   )
 }
@@ -113,7 +113,7 @@ async function runSubAgentBlock(
 ): Promise<string> {
   const { agents = [], title, synthesize, synthesizeModel } = step
   if (agents.length === 0) return texts.previous || texts.input
-  const reports = await mapWithConcurrency(agents, AGENTS_AT_ONCE, async (agent) => {
+  const reports = await mapWithConcurrency(agents, WORKFLOW_SUBAGENT_CONCURRENCY, async (agent) => {
     if (context.isAborted()) return []
     const findings = await runWorkflowAgent(agent, step, texts, context).catch((error) =>
       failedFindings(messageOf(error)),
@@ -122,7 +122,7 @@ async function runSubAgentBlock(
   })
   const digest = consolidateReports(title, reports.flat())
   if (!synthesize) return digest
-  return traced(context, { kind: "synthesize", text: "Merge findings" }, () =>
+  return traceWorkflowCommand(context, { kind: "synthesize", text: "Merge findings" }, () =>
     completeOnce(
       {
         model: modelNamed(synthesizeModel || DEFAULT_MERGE_MODEL).slug,
@@ -141,11 +141,11 @@ function runWorkflowAgent(
   texts: WorkflowTexts,
   context: WorkflowRunContext,
 ): Promise<string> {
-  const model = agent.model || DEFAULT_HELPER_MODEL
+  const model = agent.model || WORKFLOW_SUBAGENT_DEFAULT_MODEL
   const row = { kind: "sub_agent", text: `${agent.name} · ${modelNamed(model).name}`, owner: agent.id }
   const system = workflowAgentSystemPrompt(WORKFLOW_STEP_SYSTEM_PROMPT, agent, AGENT_TOOLS)
   const task = agentTask(agent, sharedInstructions, texts)
-  return traced(context, row, () => runAgent({ ...agent, model, maxRounds, system, task }, context))
+  return traceWorkflowCommand(context, row, () => runAgent({ ...agent, model, maxRounds, system, task }, context))
 }
 
 // ---- one agent ----
@@ -157,9 +157,9 @@ interface AgentTask extends Pick<WorkflowStep, "id" | "model" | "effort" | "maxR
 
 function runAgent(
   { id, model, effort, maxRounds, system, task }: AgentTask,
-  { folder, gateTool, callbacks, isAborted }: WorkflowRunContext,
+  context: WorkflowRunContext,
 ): Promise<string> {
-  const prefixed = <Call extends TracedCall>(call: Call): Call => ({ ...call, id: `${id}:${call.id}` })
+  const { folder, gateTool } = context
   return runAgentLoop(
     {
       system,
@@ -170,15 +170,20 @@ function runAgent(
       root: folder || null,
       gateTool: ({ name }, args) => gateTool(name, args),
     },
-    {
-      onText() {},
-      onAssistantTurnStart() {},
-      onToolBegin: (call) => callbacks.onToolBegin(prefixed(call)),
-      onToolEnd: (call, result, ok) => callbacks.onToolEnd(prefixed(call), result, ok),
-      registerCancel: callbacks.registerCancel,
-      isAborted,
-    },
+    workflowStepCallbacks(id, context),
   )
+}
+
+function workflowStepCallbacks(id: string, { callbacks, isAborted }: WorkflowRunContext): AgentLoopCallbacks {
+  const prefixed = <Call extends TracedCall>(call: Call): Call => ({ ...call, id: `${id}:${call.id}` })
+  return {
+    onText() {},
+    onAssistantTurnStart() {},
+    onToolBegin: (call) => callbacks.onToolBegin(prefixed(call)),
+    onToolEnd: (call, result, ok) => callbacks.onToolEnd(prefixed(call), result, ok),
+    registerCancel: callbacks.registerCancel,
+    isAborted,
+  }
 }
 
 function modelNamed(id = ""): { readonly slug: string; readonly name: string } {
@@ -189,7 +194,7 @@ function modelNamed(id = ""): { readonly slug: string; readonly name: string } {
 // ---- rows and files ----
 
 /** Shows the work as a row of its own. `owner` is the prefix of the calls that belong under it. */
-async function traced<Answer>(
+async function traceWorkflowCommand<Answer>(
   { callbacks }: WorkflowRunContext,
   { kind, text, owner }: { readonly kind: string; readonly text: string; readonly owner?: string },
   work: () => Promise<Answer>,
@@ -212,7 +217,7 @@ async function traced<Answer>(
 }
 
 function writeWorkflowOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
-  return traced(context, { kind: "wf_write", text: path }, async () => {
+  return traceWorkflowCommand(context, { kind: "wf_write", text: path }, async () => {
     if ((await context.gateTool("write_file", { path, content })) === "deny") {
       throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
     }

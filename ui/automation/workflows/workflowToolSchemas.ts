@@ -2,6 +2,8 @@ import { choice, list, record, text, toolSchema } from "../../../common/tools/sc
 
 export const ASSISTANT_DEFAULT_MODEL = "claude-sonnet-5"
 export const runWorkflowHint = "To run it now on this machine use run_workflow"
+const runAndScheduleHint = `${runWorkflowHint}; to make it run automatically on a schedule, follow up with schedule_workflow`
+const stepOutputFileHint = "Optional: also write this step's output to this file (relative to the working folder)."
 
 const agent = record({
   name: text('Short focus label, e.g. "Backend mapper".'),
@@ -20,7 +22,7 @@ const step = record({
   ),
   shared_instructions: text("subagent step ONLY: context given to every helper."),
   output_var: text("Optional: store this step's output under this name for {{var.NAME}} downstream."),
-  output_file: text("Optional: also write this step's output to this file (relative to the working folder)."),
+  output_file: text(stepOutputFileHint),
 })
 
 export const listWorkflowsSchema = toolSchema(
@@ -31,7 +33,7 @@ export const listWorkflowsSchema = toolSchema(
 
 export const createWorkflowSchema = toolSchema(
   "create_workflow",
-  `Create a saved workflow in the user's Workflows tab, or update an existing one by passing its id. A workflow is a reusable chain of steps. Two step types: an "llm" step (one instruction run on a model with the full agent tool-loop) and a "subagent" step (a FAN-OUT of N helpers that investigate in parallel and distil their findings into one digest the later steps reference). Reference the original input as {{input}}, the previous step's output as {{prev}}, and named outputs as {{var.NAME}} (set output_var to name a step's output). ${runWorkflowHint}; to make it run automatically on a schedule, follow up with schedule_workflow. When the user describes a repeatable multi-step process, offer to save it as one. Shows the user a card with an "Open in Workflows" button.`,
+  `Create a saved workflow in the user's Workflows tab, or update an existing one by passing its id. A workflow is a reusable chain of steps. Two step types: an "llm" step (one instruction run on a model with the full agent tool-loop) and a "subagent" step (a FAN-OUT of N helpers that investigate in parallel and distil their findings into one digest the later steps reference). Reference the original input as {{input}}, the previous step's output as {{prev}}, and named outputs as {{var.NAME}} (set output_var to name a step's output). ${runAndScheduleHint}. When the user describes a repeatable multi-step process, offer to save it as one. Shows the user a card with an "Open in Workflows" button.`,
   {
     id: text("Existing workflow id to UPDATE (from list_workflows). Omit to create a new workflow."),
     name: text("Workflow name (required when creating)."),

@@ -32,8 +32,8 @@ interface AgentDesktop {
   readonly run: (name: string, args: JsonRecord) => Promise<ToolResult>
 }
 
-const REPORT_LIMIT = 8000
-const HISTORY_LIMIT = 60
+const SUBAGENT_REPORT_LIMIT = 8000
+const SUBAGENT_HISTORY_LIMIT = 60
 const RETRY_PAUSE_MS = 3000
 
 /** Has the agent answer the last message of its history. Never fails: what went wrong is in its record. */
@@ -66,7 +66,10 @@ export async function runSubAgent(agent: SubAgent, context: SubAgentContext, mod
     if (!isStopped()) agent.state = "failed"
     return
   }
-  const kept = reply.length > REPORT_LIMIT ? `${reply.slice(0, REPORT_LIMIT)}\n…[truncated at 8000 chars]` : reply
+  const kept =
+    reply.length > SUBAGENT_REPORT_LIMIT
+      ? `${reply.slice(0, SUBAGENT_REPORT_LIMIT)}\n…[truncated at 8000 chars]`
+      : reply
   agent.report = (modelNote && `${modelNote}\n`) + kept || "(the sub-agent returned no text)"
   if (!isStopped()) agent.state = "idle"
 }
@@ -99,8 +102,8 @@ function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => bool
  */
 export function trimAgentHistory(history: readonly ModelMessage[]): readonly ModelMessage[] {
   const whole = pairToolResults(history)
-  if (whole.length <= HISTORY_LIMIT) return whole
-  let start = whole.length - (HISTORY_LIMIT - 2)
+  if (whole.length <= SUBAGENT_HISTORY_LIMIT) return whole
+  let start = whole.length - (SUBAGENT_HISTORY_LIMIT - 2)
   while (whole[start]?.role === "tool") start++
   const note = `[…${start - 1} earlier messages dropped to stay inside the context window. Your findings so far are in your replies below; re-read anything you need rather than assuming.]`
   return [whole[0]!, { role: "user", content: note }, ...whole.slice(start)]

@@ -28,8 +28,8 @@ export interface SubAgent {
   vms: string[]
 }
 
-const RECENT_TOOLS = 12
-const MAX_TRACE = 3 * RECENT_TOOLS
+const SUBAGENT_RECENT_TOOLS = 12
+const MAX_TRACE = 3 * SUBAGENT_RECENT_TOOLS
 
 /** All sub-agents of all chats. */
 export const subAgentRegistry = new Map<string, SubAgent>()
@@ -63,7 +63,7 @@ export function noteToolStart(agent: SubAgent, tool: string): void {
   agent.toolCalls++
   agent.lastActivityAt = Date.now()
   agent.trace.push({ tool, at: agent.lastActivityAt })
-  if (agent.trace.length > MAX_TRACE) agent.trace = agent.trace.slice(-RECENT_TOOLS)
+  if (agent.trace.length > MAX_TRACE) agent.trace = agent.trace.slice(-SUBAGENT_RECENT_TOOLS)
 }
 
 /** Ends its running requests. Whatever else it is doing ends at the next look at its state. */
@@ -109,7 +109,7 @@ export function agentSnapshot(agent: SubAgent, isDetailed: boolean): Readonly<Re
     ...(agent.vms.length > 0 && { machines: agent.vms }),
     ...(agent.error && { error: agent.error }),
     ...(isDetailed
-      ? { recent_tools: agent.trace.slice(-RECENT_TOOLS).map(({ tool }) => tool), report: shownReport(agent) }
+      ? { recent_tools: agent.trace.slice(-SUBAGENT_RECENT_TOOLS).map(({ tool }) => tool), report: shownReport(agent) }
       : { last_tool: agent.trace.at(-1)?.tool ?? "", report_chars: agent.report.length }),
   }
 }

@@ -28,8 +28,8 @@ import {
 import { subAgentsSchema } from "./subAgentsSchema.ts"
 
 const SUBAGENT_DEFAULT_MODEL = "claude-sonnet-5"
-const MAX_TASKS = 6
-const TEXT_LIMIT = 8000
+const MAX_SUBAGENT_TASKS = 6
+const SUBAGENT_TEXT_LIMIT = 8000
 const NAME_LENGTH = 60
 
 /** Agents that the model starts, asks and stops. */
@@ -78,7 +78,7 @@ function list(): ToolResult {
 
 async function say(agent: SubAgent, message: string, context: SubAgentContext): Promise<ToolResult> {
   if (!message) return toolError("say needs a message — what do you want to ask or tell the sub-agent?")
-  if (message.length > TEXT_LIMIT) return toolError(`That message is ${message.length} chars (max 8000).`)
+  if (message.length > SUBAGENT_TEXT_LIMIT) return toolError(`That message is ${message.length} chars (max 8000).`)
   if (agent.state === "running") {
     return toolError(
       `"${agent.name}" is still working on the last thing (${secondsSince(agent.lastActivityAt)}s since its last tool call). Use action "check" to see where it is, and say again once it is idle.`,
@@ -155,14 +155,14 @@ function refusalOf(tasks: readonly Task[], shared: string, { desktop }: SubAgent
   if (!tasks.length) {
     return "spawn needs tasks: [{name, instructions}] — at least one task with non-empty instructions."
   }
-  if (tasks.length > MAX_TASKS) {
+  if (tasks.length > MAX_SUBAGENT_TASKS) {
     return `Too many tasks (${tasks.length}). Max 6 at a time — start a batch, then start another when they are done.`
   }
-  const long = tasks.find(({ instructions }) => instructions.length > TEXT_LIMIT)
+  const long = tasks.find(({ instructions }) => instructions.length > SUBAGENT_TEXT_LIMIT)
   if (long) {
     return `Task "${long.name.slice(0, 40) || "?"}" is ${long.instructions.length} chars (max 8000) — split it, or move text common to the batch into shared_context.`
   }
-  if (shared.length > TEXT_LIMIT) return `shared_context is ${shared.length} chars (max 8000).`
+  if (shared.length > SUBAGENT_TEXT_LIMIT) return `shared_context is ${shared.length} chars (max 8000).`
   if (!desktop && tasks.some((task) => task.desktop)) {
     return "This build has no desktop tools, so a sub-agent cannot be given a machine. Drop `desktop` from the task and it will run with the ordinary toolset."
   }

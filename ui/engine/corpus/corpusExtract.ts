@@ -12,7 +12,7 @@ import type { PageTool } from "../../tools/registry.ts"
 import { acquireAgentSlot, isRateRefusal, releaseAgentSlot } from "../agents/runSlots.ts"
 import type { AgentLoopCallbacks } from "../loop/agentLoop.ts"
 import { corpusExtractSchema } from "./corpusExtractSchema.ts"
-import { findDocuments, leavesFolder } from "./documentFiles.ts"
+import { leavesFolder, listExtractFiles } from "./documentFiles.ts"
 import { extractorPrompt } from "./extractorPrompt.ts"
 import { type LedgerRow, mergeLedgerRows, parseLedgerRows } from "./ledgerRows.ts"
 import { writeLedger } from "./ledgerText.ts"
@@ -56,7 +56,7 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
     )
   }
 
-  const { files, notes: listing, isCapped } = await findDocuments(paths, context.folder, MAX_CORPUS_FILES)
+  const { files, notes: listing, isCapped } = await listExtractFiles(paths, context.folder, MAX_CORPUS_FILES)
   const notes = [...listing, ...(isCapped ? [CAPPED] : [])]
   if (!files.length) {
     const searched = `No extractable files (.md/.txt/.markdown) found under: ${paths.join(", ")}.`

@@ -22,7 +22,7 @@ export function leavesFolder(path: string): boolean {
 }
 
 /** The plain-text documents at these paths. What is no folder is taken as a document as it is. */
-export async function findDocuments(
+export async function listExtractFiles(
   paths: readonly string[],
   folder: string,
   maxFiles: number,

@@ -1,5 +1,5 @@
 import { messageOf } from "../../../common/failure.ts"
-import { findDocuments, leavesFolder } from "../corpus/documentFiles.ts"
+import { leavesFolder, listExtractFiles } from "../corpus/documentFiles.ts"
 import { readPage } from "../corpus/readPages.ts"
 
 const MAX_DEEP_DIVE_FILES = 600
@@ -23,7 +23,7 @@ export async function loadDocumentSet(
   isAborted: () => boolean = () => false,
 ): Promise<DocumentSet> {
   const paths = wanted.map((path) => path.trim()).filter((path) => path && !leavesFolder(path))
-  const found = await findDocuments(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
+  const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
   const files = found.files.toSorted()
   if (!files.length) {
     return {

@@ -1,6 +1,14 @@
 import { nanoid } from "nanoid"
 import { type ChainMode, type ChainRole, deepDiveModels, mergeChainConfig } from "./chainConfig.ts"
-import { judgePrompt, type RoundPrompt, researchPrompt, verifyPrompt } from "./chainPrompts.ts"
+import {
+  judgePrompt,
+  judgeRequest,
+  type RoundPrompt,
+  researcherPrompt,
+  researchRequest,
+  verifierPrompt,
+  verifyRequest,
+} from "./chainPrompts.ts"
 import { type RoundCallbacks, type RoundText, runChainRound } from "./chainRequest.ts"
 import { loadDocumentSet } from "./documentSet.ts"
 
@@ -50,7 +58,10 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
     context.priorContext &&
     `\n\n## PRIOR CONVERSATION (for context — the request above is what to answer now)\n${context.priorContext}`
 
-  const research = await runRound("research", researchPrompt({ ...material, request: request + prior }, isOnlyRound))
+  const research = await runRound("research", {
+    system: researcherPrompt(material, isOnlyRound),
+    user: researchRequest({ ...material, request: request + prior }),
+  })
   if (isAborted()) return finish(research.text)
   if (isBlank(research)) {
     context.runDone(false)
@@ -60,7 +71,10 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
   }
   if (isOnlyRound) return finish(research.text)
 
-  const verdicts = await runRound("verify", verifyPrompt(material, research.text))
+  const verdicts = await runRound("verify", {
+    system: verifierPrompt(material),
+    user: verifyRequest(material, research.text),
+  })
   if (isAborted()) return finish(config.rounds === 2 ? verdicts.text : research.text)
   if (isBlank(verdicts)) {
     onAnomaly(
@@ -71,7 +85,10 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
   }
   if (config.rounds === 2) return finish(verdicts.text)
 
-  const final = await runRound("judge", judgePrompt(material, research.text, verdicts.text))
+  const final = await runRound("judge", {
+    system: judgePrompt(material),
+    user: judgeRequest(material, research.text, verdicts.text),
+  })
   if (isAborted() || !isBlank(final)) return finish(final.text)
   onAnomaly(
     `Deep Dive: the judge round produced no output${reason(final)}. Delivering the verified round-2 findings instead.`,

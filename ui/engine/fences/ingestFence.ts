@@ -15,10 +15,10 @@ interface IngestRequest {
 
 /** Takes the request out of a reply. Any JSON is one: what it leaves out has its usual value. */
 export function extractIngestFence(segments: readonly MessageSegment[]) {
-  return takeFirstFence(segments, INGEST_FENCE, readIngestRequest)
+  return takeFirstFence(segments, INGEST_FENCE, parseIngestRequest)
 }
 
-function readIngestRequest(body: unknown, written: string): IngestRequest | null {
+function parseIngestRequest(body: unknown, written: string): IngestRequest | null {
   if (body === null && written.trim() !== "null") return null
   const { path, images, ocr_max_pages: pages } = isRecord(body) ? body : ({} as JsonRecord)
   return {

@@ -50,7 +50,7 @@ async function storedTexts(chatId: string, ids: readonly string[]): Promise<Read
 }
 
 /** Keeps the turn's own messages, and the earlier transcripts in which the turn has cleared results. */
-export async function saveTurnTranscripts(
+export async function saveTurnContext(
   chatId: string,
   messageId: string,
   turnMessages: readonly ModelMessage[],

@@ -4,7 +4,7 @@ import { assistantMessage } from "../../../common/models/toolRound.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { parseByoModelId } from "../../models/modelRows.ts"
-import { runToolsSchema, scriptToolNames } from "../script/runToolsTool.ts"
+import { RUN_TOOLS_SCHEMA, scriptToolNames } from "../script/runToolsTool.ts"
 import { clearOldToolResults } from "./clearToolResults.ts"
 import { COMPACT_FRACTION, compactTurnSteps } from "./compactTurnSteps.ts"
 import type { GateAnswer } from "./gateQueue.ts"
@@ -120,7 +120,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       if (callbacks.isAborted()) return "aborted"
       if (round > 1) callbacks.onAssistantTurnStart()
       if (!noShrink) await makeRoom(round)
-      const { text, toolCalls } = await rounds.ask(tools)
+      const { text, toolCalls } = await rounds.requestWithContinuations(tools)
       const blank = !text.trim()
       // Some providers refuse a conversation that holds an empty message.
       if (!blank || toolCalls.length) messages.push(assistantMessage(text, toolCalls))
@@ -153,7 +153,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
 
   async function runCalls(calls: readonly ToolCall[]): Promise<void> {
     for (const call of calls) {
-      const { text } = await toolRunner.run(call)
+      const { text } = await toolRunner.runOneToolCall(call)
       const content = await shapeToolResult(call.name, text, taskDigest, noShrink)
       messages.push({ role: "tool", tool_call_id: call.id, content })
       if (callbacks.isAborted()) break
@@ -169,8 +169,8 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
   for (const schema of [...hostTools, ...extraTools]) {
     if (!byName.has(schema.function.name)) byName.set(schema.function.name, schema)
   }
-  const scriptTools = excludeTools.includes(runToolsSchema.function.name) ? [] : scriptToolNames([...byName.keys()])
-  return { tools: [...byName.values(), ...(scriptTools.length ? [runToolsSchema] : [])], scriptTools }
+  const scriptTools = excludeTools.includes(RUN_TOOLS_SCHEMA.function.name) ? [] : scriptToolNames([...byName.keys()])
+  return { tools: [...byName.values(), ...(scriptTools.length ? [RUN_TOOLS_SCHEMA] : [])], scriptTools }
 }
 
 /** Asks for the answer itself, without tools, when the run has ended without one. */
@@ -197,7 +197,7 @@ async function wrapUp(
   })
   for (const effort of [undefined, "low"] as const) {
     try {
-      const { text } = await rounds.ask([], effort)
+      const { text } = await rounds.requestWithContinuations([], effort)
       if (text.trim()) {
         messages.push({ role: "assistant", content: text })
         return text

@@ -14,7 +14,7 @@ export interface ModelRounds {
   /** The model that answers now: the host may have failed over to another one. */
   readonly model: () => string
   /** One answer to the conversation, continued when the output limit cut it. */
-  readonly ask: (tools: readonly ToolSchema[], effort?: EffortLevel) => Promise<RoundAnswer>
+  readonly requestWithContinuations: (tools: readonly ToolSchema[], effort?: EffortLevel) => Promise<RoundAnswer>
 }
 
 /** Sends the conversation as it stands, again and again, to the model of one run. */
@@ -38,7 +38,7 @@ export function createModelRounds(
     return result
   }
 
-  async function ask(tools: readonly ToolSchema[], effort?: EffortLevel): Promise<RoundAnswer> {
+  async function requestWithContinuations(tools: readonly ToolSchema[], effort?: EffortLevel): Promise<RoundAnswer> {
     const length = messages.length
     const usualEffort = effort ?? options.effort
     try {
@@ -72,7 +72,7 @@ export function createModelRounds(
     }
   }
 
-  return { model: () => model, ask }
+  return { model: () => model, requestWithContinuations }
 }
 
 function buildLoopRequest(

@@ -1,6 +1,9 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { ContentPart, ModelMessage } from "../../../common/records/models.ts"
 
+const MAX_SCREENSHOT_MESSAGES = 3
+const MAX_RECORDING_MESSAGES = 2
+
 interface MediaKind {
   readonly keep: number
   readonly part: ContentPart["type"]
@@ -9,13 +12,13 @@ interface MediaKind {
 }
 
 export const screenshotKind: MediaKind = {
-  keep: 3,
+  keep: MAX_SCREENSHOT_MESSAGES,
   part: "image_url",
   noun: "screenshot",
   advice: "take a new one if you need to look again",
 }
 export const recordingKind: MediaKind = {
-  keep: 2,
+  keep: MAX_RECORDING_MESSAGES,
   part: "input_audio",
   noun: "recording",
   advice: "listen again if you need to",

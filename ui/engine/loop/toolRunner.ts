@@ -16,7 +16,7 @@ interface ToolOutcome {
 
 interface ToolRunner {
   /** Never fails: whatever goes wrong is a result that the model can read. */
-  readonly run: (call: TracedCall) => Promise<ToolOutcome>
+  readonly runOneToolCall: (call: TracedCall) => Promise<ToolOutcome>
   /** What the tools of this round showed and played, as messages. */
   readonly takeMedia: () => ModelMessage[]
 }
@@ -32,7 +32,7 @@ export function createToolRunner(
   const media = new RoundMedia()
   let scriptCalls = 0
 
-  async function run(call: TracedCall): Promise<ToolOutcome> {
+  async function runOneToolCall(call: TracedCall): Promise<ToolOutcome> {
     const args = recordOf(parseJson(call.arguments))
     const { gateTool } = options
     const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
@@ -75,11 +75,11 @@ export function createToolRunner(
       isAborted: callbacks.isAborted,
       async callTool(name, toolArgs) {
         const id = `${call.id}.s${++scriptCalls}`
-        const { ok, text } = await run({ id, name, arguments: JSON.stringify(toolArgs), parent: call.id })
+        const { ok, text } = await runOneToolCall({ id, name, arguments: JSON.stringify(toolArgs), parent: call.id })
         return { ok, result: text }
       },
     })
   }
 
-  return { run, takeMedia: () => media.takeMessages() }
+  return { runOneToolCall, takeMedia: () => media.takeMessages() }
 }

@@ -1,6 +1,6 @@
 import type { ScriptBudget } from "./budget.ts"
 import { ownEntries, recordFrom } from "./members.ts"
-import { ScriptFunction } from "./scriptFunction.ts"
+import { ScriptClosure } from "./scriptClosure.ts"
 import { ScriptScope } from "./scriptScope.ts"
 import { refuseLength } from "./sizes.ts"
 
@@ -20,7 +20,7 @@ export const scriptConstructors: Readonly<Record<string, new (...args: never[]) 
 }
 
 const isData = (value: unknown): value is object =>
-  typeof value === "object" && value !== null && !(value instanceof ScriptFunction)
+  typeof value === "object" && value !== null && !(value instanceof ScriptClosure)
 
 // The page's own `Math`, `JSON`, `Object` and `Array` would be the script's to change, so it gets frozen copies.
 

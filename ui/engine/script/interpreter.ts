@@ -19,10 +19,10 @@ import type {
 import type { ScriptBudget } from "./budget.ts"
 import { scriptConstructors, sleep } from "./builtins.ts"
 import type { Evaluation } from "./evaluation.ts"
-import { listMethods } from "./listMethods.ts"
+import { CALLBACK_ARRAY_METHODS } from "./listMethods.ts"
 import { BLOCKED_PROPERTIES, ownEntries, readMember, recordFrom, writeMember } from "./members.ts"
 import { applyInfixOperator, typeName } from "./operators.ts"
-import { definitionOf, ScriptFunction } from "./scriptFunction.ts"
+import { definitionOf, ScriptClosure } from "./scriptClosure.ts"
 import { ScriptScope } from "./scriptScope.ts"
 import { BreakSignal, ContinueSignal, ReturnSignal, ScriptStop, ScriptThrow } from "./signals.ts"
 import { BYTES, bytesOf, refuseHuge, refuseLength } from "./sizes.ts"
@@ -55,7 +55,7 @@ export class ToolScriptInterpreter {
 
   // ---- statements ----
 
-  *runBlock(statements: readonly AnyNode[], scope: ScriptScope): Evaluation<void> {
+  *execBlock(statements: readonly AnyNode[], scope: ScriptScope): Evaluation<void> {
     for (const statement of statements) {
       if (statement.type === "FunctionDeclaration") this.#declareFunction(statement, scope)
     }
@@ -75,17 +75,17 @@ export class ToolScriptInterpreter {
       case "VariableDeclaration":
         for (const { id, init } of node.declarations) {
           const value = init ? yield this.#evaluate(init, scope) : undefined
-          yield* this.#bind(id, value, scope, node.kind === "const")
+          yield* this.#bindPattern(id, value, scope, node.kind === "const")
         }
         return
       case "FunctionDeclaration":
         this.#declareFunction(node, scope)
         return
       case "BlockStatement":
-        return yield* this.runBlock(node.body, new ScriptScope(scope))
+        return yield* this.execBlock(node.body, new ScriptScope(scope))
       case "IfStatement": {
         const branch = (yield this.#evaluate(node.test, scope)) ? node.consequent : node.alternate
-        if (branch) yield* this.runBlock([branch], new ScriptScope(scope))
+        if (branch) yield* this.execBlock([branch], new ScriptScope(scope))
         return
       }
       case "WhileStatement":
@@ -125,7 +125,7 @@ export class ToolScriptInterpreter {
   /** One pass of a loop; false when the loop is over. */
   *#pass(body: AnyNode, scope: ScriptScope): Evaluation<boolean> {
     try {
-      yield* this.runBlock([body], scope)
+      yield* this.execBlock([body], scope)
     } catch (signal) {
       if (signal instanceof BreakSignal) return false
       if (!(signal instanceof ContinueSignal)) throw signal
@@ -153,9 +153,9 @@ export class ToolScriptInterpreter {
       this.#budget.step()
       const scope = new ScriptScope(outer)
       if (node.left.type === "VariableDeclaration") {
-        yield* this.#bind(node.left.declarations[0]!.id, item, scope, node.left.kind === "const")
+        yield* this.#bindPattern(node.left.declarations[0]!.id, item, scope, node.left.kind === "const")
       } else {
-        yield* this.#assign(node.left, item, outer)
+        yield* this.#assignTo(node.left, item, outer)
       }
       if (!(yield* this.#pass(node.body, scope))) return
     }
@@ -171,19 +171,19 @@ export class ToolScriptInterpreter {
     let failure: { readonly signal: unknown } | null = null
     try {
       try {
-        yield* this.runBlock(block.body, new ScriptScope(outer))
+        yield* this.execBlock(block.body, new ScriptScope(outer))
       } catch (signal) {
         if (!handler || !(signal instanceof ScriptThrow)) throw signal
         const scope = new ScriptScope(outer)
-        if (handler.param) yield* this.#bind(handler.param, signal.value, scope, false)
-        yield* this.runBlock(handler.body.body, scope)
+        if (handler.param) yield* this.#bindPattern(handler.param, signal.value, scope, false)
+        yield* this.execBlock(handler.body.body, scope)
       }
     } catch (signal) {
       failure = { signal }
     }
     if (finalizer) {
       try {
-        yield* this.runBlock(finalizer.body, new ScriptScope(outer))
+        yield* this.execBlock(finalizer.body, new ScriptScope(outer))
       } catch (signal) {
         // A `finally` that leaves a loop or returns must not bring a stopped script back to life.
         if (!(failure?.signal instanceof ScriptStop)) throw signal
@@ -204,7 +204,7 @@ export class ToolScriptInterpreter {
     if (start === cases.length) start = cases.findIndex(({ test }) => !test)
     if (start < 0) return
     try {
-      for (const { consequent } of cases.slice(start)) yield* this.runBlock(consequent, scope)
+      for (const { consequent } of cases.slice(start)) yield* this.execBlock(consequent, scope)
     } catch (signal) {
       if (!(signal instanceof BreakSignal)) throw signal
     }
@@ -218,10 +218,10 @@ export class ToolScriptInterpreter {
   }
 
   #function(node: { params: readonly Pattern[]; body: AnyNode }, scope: ScriptScope, name = "(anonymous)") {
-    return new ScriptFunction({ name, params: node.params, body: node.body, scope })
+    return new ScriptClosure({ name, params: node.params, body: node.body, scope })
   }
 
-  *#callFunction(fn: ScriptFunction, args: readonly unknown[]): Evaluation {
+  *#callFunction(fn: ScriptClosure, args: readonly unknown[]): Evaluation {
     // The deeper the call, the more it costs: an endless recursion is over before it has filled the memory.
     this.#budget.step(1 + Math.floor(this.#depth / 1000))
     this.#depth++
@@ -232,15 +232,20 @@ export class ToolScriptInterpreter {
     }
   }
 
-  *#runBody(fn: ScriptFunction, args: readonly unknown[]): Evaluation {
+  *#runBody(fn: ScriptClosure, args: readonly unknown[]): Evaluation {
     const { params, body, scope: outer } = definitionOf(fn)
     const scope = new ScriptScope(outer)
     for (const [index, param] of params.entries()) {
-      yield* this.#bind(param, param.type === "RestElement" ? this.#made(args.slice(index)) : args[index], scope, false)
+      yield* this.#bindPattern(
+        param,
+        param.type === "RestElement" ? this.#made(args.slice(index)) : args[index],
+        scope,
+        false,
+      )
     }
     if (body.type !== "BlockStatement") return yield this.#evaluate(body, scope)
     try {
-      yield* this.runBlock(body.body, new ScriptScope(scope))
+      yield* this.execBlock(body.body, new ScriptScope(scope))
     } catch (signal) {
       if (signal instanceof ReturnSignal) return signal.value
       throw signal
@@ -251,17 +256,17 @@ export class ToolScriptInterpreter {
   // ---- patterns and assignment ----
 
   /** Declares the names of a pattern. */
-  *#bind(pattern: AnyNode, value: unknown, scope: ScriptScope, constant: boolean): Evaluation<void> {
+  *#bindPattern(pattern: AnyNode, value: unknown, scope: ScriptScope, constant: boolean): Evaluation<void> {
     this.#budget.step()
     switch (pattern.type) {
       case "Identifier":
         return scope.declare(pattern.name, value, constant)
       case "AssignmentPattern": {
         const given = value === undefined ? yield this.#evaluate(pattern.right, scope) : value
-        return yield* this.#bind(pattern.left, given, scope, constant)
+        return yield* this.#bindPattern(pattern.left, given, scope, constant)
       }
       case "RestElement":
-        return yield* this.#bind(pattern.argument, value, scope, constant)
+        return yield* this.#bindPattern(pattern.argument, value, scope, constant)
       case "ObjectPattern":
         return yield* this.#bindObject(pattern, value, scope, constant)
       case "ArrayPattern": {
@@ -270,7 +275,7 @@ export class ToolScriptInterpreter {
         for (const [index, element] of pattern.elements.entries()) {
           if (!element) continue
           const item = element.type === "RestElement" ? this.#made(items.slice(index)) : items[index]
-          yield* this.#bind(element, item, scope, constant)
+          yield* this.#bindPattern(element, item, scope, constant)
         }
         return
       }
@@ -286,11 +291,11 @@ export class ToolScriptInterpreter {
       if (property.type === "RestElement") {
         this.#budget.countEntries(value)
         const rest = recordFrom(ownEntries(value).filter(([key]) => !taken.has(key)))
-        yield* this.#bind(property.argument, rest, scope, constant)
+        yield* this.#bindPattern(property.argument, rest, scope, constant)
       } else {
         const key = yield* this.#propertyKey(property, scope)
         taken.add(key)
-        yield* this.#bind(property.value, this.#read(value, key, property), scope, constant)
+        yield* this.#bindPattern(property.value, this.#read(value, key, property), scope, constant)
       }
     }
   }
@@ -300,7 +305,7 @@ export class ToolScriptInterpreter {
     return key.type === "Identifier" ? key.name : String((key as { value?: unknown }).value)
   }
 
-  *#assign(target: AnyNode, value: unknown, scope: ScriptScope): Evaluation<void> {
+  *#assignTo(target: AnyNode, value: unknown, scope: ScriptScope): Evaluation<void> {
     switch (target.type) {
       case "Identifier":
         return this.#setVariable(target, target.name, value, scope)
@@ -314,7 +319,7 @@ export class ToolScriptInterpreter {
       case "ArrayPattern":
       case "AssignmentPattern": {
         const names = new ScriptScope(scope)
-        yield* this.#bind(target, value, names, false)
+        yield* this.#bindPattern(target, value, names, false)
         for (const [name, { value: part }] of names.vars) this.#setVariable(target, name, part, scope)
         return
       }
@@ -354,7 +359,7 @@ export class ToolScriptInterpreter {
         return this.#made(text)
       }
       case "ArrayExpression":
-        return yield* this.#listOf(node.elements, scope)
+        return yield* this.#evalArgs(node.elements, scope)
       case "ObjectExpression":
         return yield* this.#record(node, scope)
       case "ArrowFunctionExpression":
@@ -387,7 +392,7 @@ export class ToolScriptInterpreter {
       case "UpdateExpression": {
         const old = Number(yield this.#evaluate(node.argument, scope))
         const changed = node.operator === "++" ? old + 1 : old - 1
-        yield* this.#assign(node.argument, changed, scope)
+        yield* this.#assignTo(node.argument, changed, scope)
         return node.prefix ? changed : old
       }
       case "AssignmentExpression": {
@@ -418,7 +423,7 @@ export class ToolScriptInterpreter {
   }
 
   /** The elements of a list or an argument list. */
-  *#listOf(nodes: readonly (AnyNode | null)[], scope: ScriptScope): Evaluation<unknown[]> {
+  *#evalArgs(nodes: readonly (AnyNode | null)[], scope: ScriptScope): Evaluation<unknown[]> {
     const items: unknown[] = []
     for (const node of nodes) {
       if (!node) items.push(undefined)
@@ -473,7 +478,7 @@ export class ToolScriptInterpreter {
   *#assignment({ operator, left, right }: AssignmentExpression, scope: ScriptScope): Evaluation {
     if (operator === "=") {
       const value = yield this.#evaluate(right, scope)
-      yield* this.#assign(left, value, scope)
+      yield* this.#assignTo(left, value, scope)
       return value
     }
     const binding = operator === "+=" && left.type === "Identifier" ? scope.lookup(left.name) : null
@@ -490,7 +495,7 @@ export class ToolScriptInterpreter {
     if (isLogical && decidesAlone(infix, old)) return old
     const given = yield this.#evaluate(right, scope)
     const value = isLogical ? given : this.#infix(infix, old, given)
-    yield* this.#assign(left, value, scope)
+    yield* this.#assignTo(left, value, scope)
     return value
   }
 
@@ -512,23 +517,23 @@ export class ToolScriptInterpreter {
       const fn = yield this.#evaluate(callee, scope)
       if (node.optional && (fn === null || fn === undefined)) return undefined
       const label = callee.type === "Identifier" ? `${callee.name}()` : "the value"
-      const args = yield* this.#listOf(node.arguments, scope)
-      if (label !== "parallel()" || fn instanceof ScriptFunction)
+      const args = yield* this.#evalArgs(node.arguments, scope)
+      if (label !== "parallel()" || fn instanceof ScriptClosure)
         return yield* this.#invoke(fn, undefined, args, node, label)
       const fail = (message: string) => this.#fail(node, message)
       return yield* this.#builtins.parallelMap(args, (each, given) => this.#callAny(each, given), fail)
     }
     const { object: owner, property, computed } = callee
     if (!computed && owner.type === "Identifier" && owner.name === "tools" && property.type === "Identifier") {
-      const [argument] = yield* this.#listOf(node.arguments, scope)
+      const [argument] = yield* this.#evalArgs(node.arguments, scope)
       return yield* this.#builtins.runTool(property.name, argument, (message) => this.#fail(node, message))
     }
     const object = yield this.#evaluate(owner, scope)
     if ((callee.optional || node.optional) && (object === null || object === undefined)) return undefined
     const name = yield* this.#memberKey(callee, scope)
-    const args = yield* this.#listOf(node.arguments, scope)
-    if (Array.isArray(object) && Object.hasOwn(listMethods, name)) {
-      return yield* listMethods[name]!(object, this.#callback(name, args[0], node), args, {
+    const args = yield* this.#evalArgs(node.arguments, scope)
+    if (Array.isArray(object) && Object.hasOwn(CALLBACK_ARRAY_METHODS, name)) {
+      return yield* CALLBACK_ARRAY_METHODS[name]!(object, this.#callback(name, args[0], node), args, {
         fail: (message) => this.#fail(node, message),
         budget: this.#budget,
       })
@@ -540,7 +545,7 @@ export class ToolScriptInterpreter {
 
   #callback(method: string, fn: unknown, node: AnyNode): (...args: readonly unknown[]) => Evaluation {
     return (...args) => {
-      if (!(fn instanceof ScriptFunction) && typeof fn !== "function") {
+      if (!(fn instanceof ScriptClosure) && typeof fn !== "function") {
         this.#fail(node, `${method}() needs a function as its first argument`)
       }
       return this.#callAny(fn, args)
@@ -548,7 +553,7 @@ export class ToolScriptInterpreter {
   }
 
   #callAny(callee: unknown, args: readonly unknown[]): Evaluation {
-    return callee instanceof ScriptFunction ? this.#callFunction(callee, args) : this.#callBuiltin(callee, args)
+    return callee instanceof ScriptClosure ? this.#callFunction(callee, args) : this.#callBuiltin(callee, args)
   }
 
   /** A built-in as the function of a list method. Its failure is no error of the script: it ends the run. */
@@ -558,11 +563,11 @@ export class ToolScriptInterpreter {
   }
 
   *#invoke(callee: unknown, receiver: unknown, args: readonly unknown[], node: AnyNode, label: string): Evaluation {
-    if (callee instanceof ScriptFunction) return yield this.#callFunction(callee, args)
+    if (callee instanceof ScriptClosure) return yield this.#callFunction(callee, args)
     const fail = (message: string) => this.#fail(node, message)
     if (typeof callee !== "function") return fail(`${label} is not a function`)
     if (callee === sleep) return yield* this.#builtins.sleep(args)
-    if (!keepsValues.has(callee) && args.some((arg) => arg instanceof ScriptFunction)) {
+    if (!keepsValues.has(callee) && args.some((arg) => arg instanceof ScriptClosure)) {
       return fail(`${label} cannot take a function argument in a tool script`)
     }
     const lists = [receiver, ...args].filter(Array.isArray)
@@ -591,7 +596,7 @@ export class ToolScriptInterpreter {
       const names = Object.keys(scriptConstructors).join(", ")
       return this.#fail(node, `\`new\` is only available for ${names} in a tool script`)
     }
-    const args = yield* this.#listOf(node.arguments, scope)
+    const args = yield* this.#evalArgs(node.arguments, scope)
     // Before it is made: a set takes many times the room of the list that it is made from.
     if (Array.isArray(args[0])) this.#budget.take(args[0].length * BYTES.entry)
     else this.#budget.take(bytesOf(args[0]))

@@ -39,7 +39,7 @@ function fold(name: string, order: (list: readonly unknown[]) => Generator<numbe
 }
 
 /** The methods of a list that take a function of the script. All others are the language's own. */
-export const listMethods: Readonly<Record<string, ListMethod>> = {
+export const CALLBACK_ARRAY_METHODS: Readonly<Record<string, ListMethod>> = {
   *map(list, call) {
     const results: unknown[] = []
     for (const index of upwards(list)) results.push(yield call(list[index], index, list))

@@ -1,4 +1,4 @@
-import { definitionOf, ScriptFunction } from "./scriptFunction.ts"
+import { definitionOf, ScriptClosure } from "./scriptClosure.ts"
 import { refuseLength } from "./sizes.ts"
 
 // The wall of the sandbox. From any value its `constructor` leads to the compiler of the page, and its prototype to the
@@ -42,7 +42,7 @@ type Fail = (message: string) => never
 export function readMember(object: unknown, key: string, fail: Fail): unknown {
   if (BLOCKED_PROPERTIES.has(key)) return fail(`"${key}" is not available inside a tool script`)
   if (object === null || object === undefined) return fail(`cannot read "${key}" of ${object}`)
-  if (object instanceof ScriptFunction) {
+  if (object instanceof ScriptClosure) {
     if (key === "name") return definitionOf(object).name
     if (key === "length") return definitionOf(object).params.length
     return fail(`cannot read "${key}" of a function`)
@@ -60,7 +60,7 @@ export function readMember(object: unknown, key: string, fail: Fail): unknown {
 export function writeMember(object: unknown, key: string, value: unknown, fail: Fail): void {
   if (BLOCKED_PROPERTIES.has(key)) fail(`"${key}" cannot be assigned inside a tool script`)
   if (object === null || object === undefined) fail(`cannot set "${key}" of ${object}`)
-  if (typeof object === "function" || object instanceof ScriptFunction) {
+  if (typeof object === "function" || object instanceof ScriptClosure) {
     throw new TypeError(`Cannot assign to "${key}" of a function`)
   }
   if (Array.isArray(object)) refuseLength(Number(key === "length" ? value : key))

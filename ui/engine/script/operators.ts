@@ -1,5 +1,5 @@
 import { BLOCKED_PROPERTIES } from "./members.ts"
-import { ScriptFunction } from "./scriptFunction.ts"
+import { ScriptClosure } from "./scriptClosure.ts"
 
 /** The operands have been evaluated; what they mean together is left to the language itself. */
 export function applyInfixOperator(operator: string, left: unknown, right: unknown): unknown {
@@ -59,5 +59,5 @@ export function applyInfixOperator(operator: string, left: unknown, right: unkno
 }
 
 export function typeName(value: unknown): string {
-  return value instanceof ScriptFunction ? "function" : typeof value
+  return value instanceof ScriptClosure ? "function" : typeof value
 }

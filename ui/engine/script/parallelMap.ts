@@ -1,7 +1,7 @@
 import type { ScriptBudget } from "./budget.ts"
 import { drive, type Evaluation, Outside } from "./evaluation.ts"
 import type { ScriptCall } from "./interpreter.ts"
-import { ScriptFunction } from "./scriptFunction.ts"
+import { ScriptClosure } from "./scriptClosure.ts"
 import { ScriptStop } from "./signals.ts"
 
 const DEFAULT_WIDTH = 4
@@ -16,7 +16,7 @@ export function* parallelMap(
 ): Evaluation {
   if (!Array.isArray(list)) return fail("parallel() takes an array as its first argument")
   const items: readonly unknown[] = list
-  if (!(fn instanceof ScriptFunction) && typeof fn !== "function") {
+  if (!(fn instanceof ScriptClosure) && typeof fn !== "function") {
     return fail("parallel() takes a function as its second argument")
   }
   const workers = Math.min(Math.max(Math.trunc(Number(width) || DEFAULT_WIDTH), 1), MAX_WIDTH, items.length)

@@ -53,9 +53,9 @@ export async function runToolScript(
       parallelMap: (args, call, fail) => parallelMap(args, call, fail, budget),
       sleep: ([ms]) => pause(ms, budget),
     })
-    const scope = new ScriptScope(buildGlobals(host.toolNames, log.append, budget))
+    const scope = new ScriptScope(buildGlobals(host.toolNames, log.appendLog, budget))
     try {
-      await drive(interpreter.runBlock(program.body, scope), budget.pauseIfDue)
+      await drive(interpreter.execBlock(program.body, scope), budget.pauseIfDue)
       return { ok: true, value: undefined }
     } catch (signal) {
       if (signal instanceof ReturnSignal) return { ok: true, value: signal.value }

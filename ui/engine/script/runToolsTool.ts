@@ -26,7 +26,7 @@ for (const file of entries) {
 }
 return hits`
 
-export const runToolsSchema = toolSchema(
+export const RUN_TOOLS_SCHEMA = toolSchema(
   "run_tools",
   `Run a small JavaScript program that CALLS YOUR OTHER TOOLS, so that work of many steps happens in one call. Call a tool as tools.<name>({ ...args }): it returns the tool's result directly (parsed to an object when the tool answers with JSON) and THROWS on failure. \`return\` gives back the only thing you will see, so distil: return the ten matching filenames, not the forty files you read. log(...) records a line, and parallel(items, fn, limit) runs an iteration concurrently (default 4, max 12).
 

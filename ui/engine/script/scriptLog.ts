@@ -9,7 +9,7 @@ export class ScriptLog {
     this.#maxChars = maxChars
   }
 
-  readonly append = (...values: readonly unknown[]): void => {
+  readonly appendLog = (...values: readonly unknown[]): void => {
     const room = this.#maxChars - this.#chars
     if (room <= 0) {
       this.truncated = true

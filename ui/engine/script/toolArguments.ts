@@ -1,6 +1,6 @@
 import type { ScriptBudget } from "./budget.ts"
 import { BLOCKED_PROPERTIES } from "./members.ts"
-import { ScriptFunction } from "./scriptFunction.ts"
+import { ScriptClosure } from "./scriptClosure.ts"
 import { BYTES, bytesOf } from "./sizes.ts"
 
 const MAX_DEPTH = 24
@@ -19,7 +19,7 @@ export function plainData(
   // What stands in many places is copied for each.
   budget.take(BYTES.entry + bytesOf(value))
   if (typeof value === "bigint") return value.toString()
-  if (typeof value === "function" || typeof value === "symbol" || value instanceof ScriptFunction) return undefined
+  if (typeof value === "function" || typeof value === "symbol" || value instanceof ScriptClosure) return undefined
   if (typeof value !== "object" || value === null) return value
   if (depth > MAX_DEPTH) fail(`${label} arguments are nested too deeply`)
   if (path.has(value)) fail(`${label} arguments contain a circular reference — pass plain data`)

@@ -6,7 +6,7 @@ import type { PageTool } from "../../tools/registry.ts"
 import type { LinkedChat } from "../fences/linkedChats.ts"
 import { consultLinkedChat } from "../turn/consultLinkedChat.ts"
 
-export const askLinkedChatSchema = toolSchema(
+export const ASK_LINKED_CHAT_TOOL = toolSchema(
   "ask_linked_chat",
   "Ask one of the chats that the user linked to this one. Each linked chat has its own full conversation and may know things that this chat does not. It reasons over its own transcript, read-only, and returns an answer; your question is not added to its visible history. Ask one focused question when a linked chat's context is relevant. Returns {ok:true, answer} or {ok:false, error}.",
   {
@@ -18,7 +18,7 @@ export const askLinkedChatSchema = toolSchema(
 )
 
 export const askLinkedChat: PageTool = {
-  schemas: [askLinkedChatSchema],
+  schemas: [ASK_LINKED_CHAT_TOOL],
   async run(_name, args, { chatId, run }) {
     const { chats } = useAppStore.getState()
     const chat = chats[chatId]

@@ -10,7 +10,7 @@ import { checkContext, compactAfterOverflow, isContextOverflow } from "../compac
 import { answerDeepDive, chainModeOf } from "../deepdive/answerDeepDive.ts"
 import { attachCloudWriteDocument, attachSavedDocument } from "../documents/documentArtifacts.ts"
 import { toolStepsMarker } from "../history/toolStepsMarker.ts"
-import { saveTurnTranscripts } from "../history/turnTranscripts.ts"
+import { saveTurnContext } from "../history/turnTranscripts.ts"
 import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
 import { warningLine } from "../text/warningLine.ts"
 import { MEMORY_TOOLS, memoryVaultsOf, recallMemory } from "./chatMemory.ts"
@@ -61,7 +61,7 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   try {
     await checkContext(chatId, reply, model)
     const run = await askModel(turn, pass, reply, model, usage)
-    artifacts = await showArtifacts(chatId, reply, pass.rounds.artifactFixes < MAX_ARTIFACT_FIX_ROUNDS)
+    artifacts = await showArtifacts(chatId, reply, pass.rounds._artifactFixRound < MAX_ARTIFACT_FIX_ROUNDS)
     const followUp = await followUpOf(run, artifacts.withheld, pass.rounds)
     next = followUp && { followUp }
   } catch (error) {
@@ -141,7 +141,7 @@ async function answerWithTools(
       onMessages(messages, anchorIndex) {
         // Deleting a chat stops its turn, which must not bring back what was dropped with it.
         if (model.isPersonal || !useAppStore.getState().chats[turn.chatId]) return
-        void saveTurnTranscripts(turn.chatId, reply.messageId, messages.slice(anchorIndex + 1), history)
+        void saveTurnContext(turn.chatId, reply.messageId, messages.slice(anchorIndex + 1), history)
       },
     },
     run.callbacks,

@@ -15,8 +15,8 @@ export const MAX_ARTIFACT_FIX_ROUNDS = 2
 
 /** How many further rounds of each kind have followed the user's message. */
 export interface FollowUpRounds {
-  readonly artifactFixes: number
-  readonly fences: number
+  readonly _artifactFixRound: number
+  readonly _fenceRound: number
 }
 
 /** What the model is told next, without the user having said anything. */
@@ -36,12 +36,12 @@ export async function followUpOf(
   if (failures) {
     return {
       text: artifactCheckFailedMessage(failures),
-      rounds: { ...rounds, artifactFixes: rounds.artifactFixes + 1 },
+      rounds: { ...rounds, _artifactFixRound: rounds._artifactFixRound + 1 },
     }
   }
-  if (run.model.isPersonal || rounds.fences >= FENCE_ROUND_LIMIT) return null
+  if (run.model.isPersonal || rounds._fenceRound >= FENCE_ROUND_LIMIT) return null
   const text = await answerPlanFence(run)
-  return text && !run.isAborted() ? { text, rounds: { ...rounds, fences: rounds.fences + 1 } } : null
+  return text && !run.isAborted() ? { text, rounds: { ...rounds, _fenceRound: rounds._fenceRound + 1 } } : null
 }
 
 /** A plan that was written as a fence instead of with the `plan` tool. Answers what the model is told, or "". */

@@ -22,7 +22,7 @@ import { webSearchSchema } from "../../tools/webSearch.ts"
 import { subAgentsSchema } from "../agents/subAgentsSchema.ts"
 import { corpusExtractSchema } from "../corpus/corpusExtractSchema.ts"
 import { appProvisionSchema } from "../tools/appProvisionSchema.ts"
-import { askLinkedChatSchema } from "../tools/askLinkedChat.ts"
+import { ASK_LINKED_CHAT_TOOL } from "../tools/askLinkedChat.ts"
 import { askUserSchema } from "../tools/askUser.ts"
 import { planToolSchema } from "../tools/plan.ts"
 import { suggestTaskSchema } from "../tools/suggestTask.ts"
@@ -50,7 +50,7 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],
     hasAutopilotBridge(bridge?.autopilot) && autopilotToolSchemas,
-    linkedChatsOf(chat, chats).length > 0 && [askLinkedChatSchema],
+    linkedChatsOf(chat, chats).length > 0 && [ASK_LINKED_CHAT_TOOL],
     signedIn && [uploadLibraryDocSchema, uploadMemoryNoteSchema],
     signedIn && appSpaceTools.schemas,
     signedIn && brainTools.schemas,

@@ -46,7 +46,7 @@ async function runPasses(turn: Turn, route: AutoRoute | undefined) {
     messageId: turn.messageId,
     text: turn.text,
     route,
-    rounds: { artifactFixes: 0, fences: 0 },
+    rounds: { _artifactFixRound: 0, _fenceRound: 0 },
   }
   let succeeded = false
   let wasCharged = false

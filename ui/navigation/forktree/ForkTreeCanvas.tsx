@@ -20,10 +20,10 @@ import { ForkTreeLines } from "./ForkTreeLines.tsx"
 import { ForkTreeNode, type ForkTreeNodeProps } from "./ForkTreeNode.tsx"
 import {
   drawnParent,
+  FORK_NODE_HEIGHT,
+  FORK_NODE_WIDTH,
   type ForkTreeLayout,
   layoutForkTree,
-  NODE_HEIGHT,
-  NODE_WIDTH,
   type NodePlace,
 } from "./layoutForkTree.ts"
 
@@ -65,7 +65,7 @@ export function ForkTreeCanvas({ chats, query, isFound, focusNonce, onSelect, on
 
   const hovered = hoveredId ? layout.byId.get(hoveredId) : undefined
   const cardPlace = hovered && {
-    left: inBox(x + (hovered.centerX + NODE_WIDTH / 2) * scale + CARD.gap, box.width - CARD.width - CARD.gap),
+    left: inBox(x + (hovered.centerX + FORK_NODE_WIDTH / 2) * scale + CARD.gap, box.width - CARD.width - CARD.gap),
     top: inBox(y + hovered.topY * scale, box.height - CARD.room),
     maxHeight: box.height - 2 * CARD.margin,
   }
@@ -134,9 +134,9 @@ const shownBlocks = ({ x, y, zoom }: CanvasView, { width, height }: { width: num
 })
 
 const isWithin = ({ centerX, topY }: NodePlace, { left, right, top, bottom }: Blocks): boolean =>
-  centerX + NODE_WIDTH / 2 >= left * BLOCK_PX &&
-  centerX - NODE_WIDTH / 2 <= right * BLOCK_PX &&
-  topY + NODE_HEIGHT >= top * BLOCK_PX &&
+  centerX + FORK_NODE_WIDTH / 2 >= left * BLOCK_PX &&
+  centerX - FORK_NODE_WIDTH / 2 <= right * BLOCK_PX &&
+  topY + FORK_NODE_HEIGHT >= top * BLOCK_PX &&
   topY <= bottom * BLOCK_PX
 
 const Drawing = memo(function Drawing({
@@ -259,7 +259,7 @@ function useCanvasView(canvas: RefObject<HTMLDivElement | null>, layout: ForkTre
     pushStart,
     centre: useCallback(
       (place: { centerX: number; topY: number } | undefined) => {
-        if (place) move((now) => centredView(now, box, { x: place.centerX, y: place.topY + NODE_HEIGHT / 2 }))
+        if (place) move((now) => centredView(now, box, { x: place.centerX, y: place.topY + FORK_NODE_HEIGHT / 2 }))
       },
       [move, box],
     ),

@@ -3,7 +3,7 @@ import { linkPairColor } from "../../shell/display/groupColors.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
-import { drawnParent, type ForkTreeLayout, NODE_HEIGHT, type NodePlace } from "./layoutForkTree.ts"
+import { drawnParent, FORK_NODE_HEIGHT, type ForkTreeLayout, type NodePlace } from "./layoutForkTree.ts"
 
 /** The lines from each chat to its forks, which end behind the cards, and the arcs between linked chats, above them. */
 export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layout: ForkTreeLayout }) {
@@ -46,7 +46,7 @@ export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layou
 const MIN_BEND = 28
 
 function edgePath(from: NodePlace, to: NodePlace): string {
-  const start = from.topY + NODE_HEIGHT
+  const start = from.topY + FORK_NODE_HEIGHT
   const bend = Math.max(MIN_BEND, Math.abs(to.topY - start) / 2)
   return `M ${from.centerX} ${start} C ${from.centerX} ${start + bend}, ${to.centerX} ${to.topY - bend}, ${to.centerX} ${to.topY}`
 }
@@ -54,7 +54,7 @@ function edgePath(from: NodePlace, to: NodePlace): string {
 function LinkArc({ pair, from, to, color }: { pair: string; from: NodePlace; to: NodePlace; color: string }) {
   const isConsulting = useAppStore((state) => state.consulting[pair] !== undefined)
   const rise = 30 + Math.min(120, 0.12 * Math.abs(to.centerX - from.centerX))
-  const [fromY, toY] = [from.topY + NODE_HEIGHT / 2, to.topY + NODE_HEIGHT / 2]
+  const [fromY, toY] = [from.topY + FORK_NODE_HEIGHT / 2, to.topY + FORK_NODE_HEIGHT / 2]
   const control = `${(from.centerX + to.centerX) / 2} ${Math.min(fromY, toY) - rise}`
   const path = `M ${from.centerX} ${fromY} Q ${control} ${to.centerX} ${toY}`
   return <path className={cx("fork-arc", { consulting: isConsulting })} d={path} stroke={color} />

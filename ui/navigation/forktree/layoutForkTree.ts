@@ -1,11 +1,11 @@
 import type { Chat } from "../../../common/records/chat.ts"
 
-export const NODE_WIDTH = 224
-export const NODE_HEIGHT = 84
-const SIBLING_GAP = 30
-const LEVEL_GAP = 70
-const TREE_GAP = 64
-const MARGIN = 48
+export const FORK_NODE_WIDTH = 224
+export const FORK_NODE_HEIGHT = 84
+const FORK_SIBLING_GAP = 30
+const FORK_LEVEL_GAP = 70
+const FORK_ROOT_GAP = 64
+const FORK_MARGIN = 48
 const MIN_SIZE = { width: 360, height: 240 }
 
 export interface NodePlace {
@@ -45,7 +45,7 @@ export function layoutForkTree(chats: readonly DrawnChat[]): ForkTreeLayout {
   const widths = new Map<string, number>()
   const measure = ({ id }: DrawnChat): number => {
     const below = forksOf(id).map(measure)
-    const width = Math.max(NODE_WIDTH, sum(below) + SIBLING_GAP * (below.length - 1))
+    const width = Math.max(FORK_NODE_WIDTH, sum(below) + FORK_SIBLING_GAP * (below.length - 1))
     widths.set(id, width)
     return width
   }
@@ -54,26 +54,26 @@ export function layoutForkTree(chats: readonly DrawnChat[]): ForkTreeLayout {
     const centerX = left + widths.get(chat.id)! / 2
     byId.set(chat.id, { centerX, topY })
     const below = forksOf(chat.id)
-    const total = sum(below.map(({ id }) => widths.get(id)!)) + SIBLING_GAP * (below.length - 1)
+    const total = sum(below.map(({ id }) => widths.get(id)!)) + FORK_SIBLING_GAP * (below.length - 1)
     let x = centerX - total / 2
     for (const fork of below) {
-      place(fork, x, topY + NODE_HEIGHT + LEVEL_GAP)
-      x += widths.get(fork.id)! + SIBLING_GAP
+      place(fork, x, topY + FORK_NODE_HEIGHT + FORK_LEVEL_GAP)
+      x += widths.get(fork.id)! + FORK_SIBLING_GAP
     }
   }
 
-  let left = MARGIN
+  let left = FORK_MARGIN
   for (const root of withLinkedTogether(forks.get(undefined) ?? [], drawn)) {
     measure(root)
-    place(root, left, MARGIN)
-    left += widths.get(root.id)! + TREE_GAP
+    place(root, left, FORK_MARGIN)
+    left += widths.get(root.id)! + FORK_ROOT_GAP
   }
-  if (byId.size === 0) return { byId, width: 2 * MARGIN, height: 2 * MARGIN }
+  if (byId.size === 0) return { byId, width: 2 * FORK_MARGIN, height: 2 * FORK_MARGIN }
   const lowest = Math.max(...[...byId.values()].map(({ topY }) => topY))
   return {
     byId,
-    width: Math.max(MIN_SIZE.width, left - TREE_GAP + MARGIN),
-    height: Math.max(MIN_SIZE.height, lowest + NODE_HEIGHT + MARGIN),
+    width: Math.max(MIN_SIZE.width, left - FORK_ROOT_GAP + FORK_MARGIN),
+    height: Math.max(MIN_SIZE.height, lowest + FORK_NODE_HEIGHT + FORK_MARGIN),
   }
 }
 

@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { blankAutomation, nextRunAt } from "../../../common/cloudRoutine.ts"
 import type { CloudRoutine, StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
+import { workflowTag } from "../../../common/workflows.ts"
 import { ServerCallError } from "../../account/callServer.ts"
 import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
 import { isoTime } from "./isoTime.ts"
@@ -37,7 +38,7 @@ function keep(partial: Partial<StoredCloudRoutine>): StoredCloudRoutine {
 
 const running = ({ id, name, steps }: Workflow) => ({
   name,
-  instruction: `Run the "${name}" workflow. [wf:${id}]`,
+  instruction: `Run the "${name}" workflow. ${workflowTag(id)}`,
   workflow_json: JSON.stringify({ steps }),
 })
 

@@ -9,10 +9,10 @@ interface Definition {
 }
 
 /** Kept apart from the function itself, so that a script finds nothing of the interpreter on its own functions. */
-const definitions = new WeakMap<ScriptFunction, Definition>()
+const definitions = new WeakMap<ScriptClosure, Definition>()
 
 /** A function written in a script. */
-export class ScriptFunction {
+export class ScriptClosure {
   constructor(definition: Definition) {
     definitions.set(this, definition)
     Object.freeze(this)
@@ -24,4 +24,4 @@ export class ScriptFunction {
   }
 }
 
-export const definitionOf = (fn: ScriptFunction): Definition => definitions.get(fn)!
+export const definitionOf = (fn: ScriptClosure): Definition => definitions.get(fn)!

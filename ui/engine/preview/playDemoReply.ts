@@ -11,7 +11,7 @@ import { settledTools, withStep } from "../turn/toolRows.ts"
 import { type PreviewStep, type PreviewTool, previewScript } from "./previewScript.ts"
 
 /** Types a scripted reply as if a model were answering. */
-export async function playPreview(turn: Turn): Promise<void> {
+export async function playDemoReply(turn: Turn): Promise<void> {
   const reply = openReply(turn.chatId, turn.messageId)
   await wait(260)
   for (const step of previewScript(turn.text)) {

@@ -185,6 +185,11 @@ export interface Playbook {
   readonly bundled: boolean
 }
 
+export interface PlaybookAsset {
+  readonly name: string
+  readonly bytes: number
+}
+
 export interface PlaybookDraft {
   readonly name: string
   readonly body: string

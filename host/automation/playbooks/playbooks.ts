@@ -3,7 +3,7 @@ import { basename, join, resolve } from "node:path"
 import { attemptAsync } from "../../../common/failure.ts"
 import { listOf, textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { Playbook, PlaybookDraft, StageResult } from "../../../common/records/automation.ts"
+import type { Playbook, PlaybookAsset, PlaybookDraft, StageResult } from "../../../common/records/automation.ts"
 import { replaceFile } from "../../files/replaceFile.ts"
 import { stageFile } from "../../files/stageFile.ts"
 import type { Host } from "../../host.ts"
@@ -25,7 +25,7 @@ export function createPlaybooks(host: Host) {
   }
 
   /** The files that come with a playbook. */
-  async function assets(id: string): Promise<readonly { readonly name: string; readonly bytes: number }[]> {
+  async function assets(id: string): Promise<readonly PlaybookAsset[]> {
     const folder = (await find(id))?.assetRoot
     if (!folder) return []
     return Promise.all(

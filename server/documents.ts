@@ -1,4 +1,4 @@
-import type { CloudDoc, ShareRole } from "../common/records/cloudDocuments.ts"
+import type { CollabDocument, ShareRole } from "../common/records/cloudDocuments.ts"
 import { type Database, newId } from "./database.ts"
 import type { Call } from "./http.ts"
 import { toPerson } from "./people.ts"
@@ -66,7 +66,7 @@ export const documentTables = `
 export interface DocumentRow {
   readonly id: string
   readonly owner: string
-  readonly kind: CloudDoc["kind"]
+  readonly kind: CollabDocument["kind"]
   readonly local_id: string | null
   readonly title: string
   readonly description: string
@@ -111,7 +111,11 @@ export interface Reader {
 }
 
 /** The documents that an account owns or was given, the latest first. `condition` speaks of them by their columns. */
-export function listDocuments({ db, services, account }: Reader, condition: string, ...values: string[]): CloudDoc[] {
+export function listDocuments(
+  { db, services, account }: Reader,
+  condition: string,
+  ...values: string[]
+): CollabDocument[] {
   return db
     .all<ListedRow>(`${listed} and ${condition} order by updated_at desc, documents.rowid desc`, account.id, ...values)
     .map((row) => ({
@@ -152,7 +156,7 @@ export function contentOf(db: Database, id: string): string {
 export const announcedContent = (db: Database, id: string): string =>
   db.one<{ content: string }>("select content from documents where id = ?", id)!.content
 
-export function fullDocument(call: Reader, id: string): CloudDoc {
+export function fullDocument(call: Reader, id: string): CollabDocument {
   const [document] = listDocuments(call, "documents.id = ?", id)
   return { ...(document ?? refuse(404, unavailable)), content: contentOf(call.db, id) }
 }
@@ -187,7 +191,7 @@ export function openDocument(
 // ---- writing ----
 
 export interface DocumentInput {
-  readonly kind: CloudDoc["kind"]
+  readonly kind: CollabDocument["kind"]
   readonly local_id: string | null
   readonly title: string
   readonly description: string

@@ -1,7 +1,7 @@
-import type { Person } from "../common/records/account.ts"
+import type { CollabPerson } from "../common/records/account.ts"
 import type { Database } from "./database.ts"
 
-export const toPerson = ({ id, email }: { readonly id: string; readonly email: string }): Person => ({
+export const toPerson = ({ id, email }: { readonly id: string; readonly email: string }): CollabPerson => ({
   user_id: id,
   name: "",
   email,
@@ -27,7 +27,7 @@ export function withdrawShares(db: Database, left: readonly string[], owners: re
 }
 
 /** The friends and teammates with whom an account may share, each once. */
-export function peopleAround(db: Database, account: string): Person[] {
+export function peopleAround(db: Database, account: string): CollabPerson[] {
   return db
     .all<{ id: string; email: string }>(
       `select id, email from accounts where id <> ? and (

@@ -1,4 +1,4 @@
-import type { CoEditPresence } from "../common/records/coediting.ts"
+import type { CollabPresence } from "../common/records/coediting.ts"
 import type { Account } from "./accounts.ts"
 
 const lastsMs = 15_000
@@ -7,7 +7,7 @@ export interface Present {
   readonly clientId: string
   readonly account: Account
   readonly mayEdit: boolean
-  readonly state: CoEditPresence
+  readonly state: CollabPresence
   readonly at: number
 }
 

@@ -4,7 +4,7 @@ const MAX_NAME_LENGTH = 120
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what it looks for
 const FORBIDDEN = /[\u0000-\u001f<>:"/\\|?*#[\]]/g
 const EDGE_DOTS_AND_SPACE = /^[\s.]+|[\s.]+$/g
-const RESERVED_DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
+const RESERVED_NAMES = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 const HALF_CHARACTER_AT_END = /[\ud800-\udbff]$/
 
 /** The name under which a note is stored. The page uses it to tell in advance where a save will land. */
@@ -18,5 +18,5 @@ export function sanitizeNoteName(requested: unknown): string {
     .replace(HALF_CHARACTER_AT_END, "")
     .replace(/[\s.]+$/, "")
   if (!cleaned) return "Untitled"
-  return RESERVED_DEVICE.test(cleaned) ? `${cleaned} note` : cleaned
+  return RESERVED_NAMES.test(cleaned) ? `${cleaned} note` : cleaned
 }

@@ -101,7 +101,7 @@ export interface MfaChallenge {
   readonly mfaToken: string
 }
 
-export interface Person {
+export interface CollabPerson {
   readonly user_id: string
   readonly name: string
   readonly email: string
@@ -109,9 +109,13 @@ export interface Person {
 }
 
 export interface FriendsList {
-  readonly friends: readonly (Person & { readonly since: string })[]
-  readonly incoming: readonly { readonly id: string; readonly person: Person }[]
-  readonly outgoing: readonly { readonly id: string; readonly person: Person; readonly pending_signup?: boolean }[]
+  readonly friends: readonly (CollabPerson & { readonly since: string })[]
+  readonly incoming: readonly { readonly id: string; readonly person: CollabPerson }[]
+  readonly outgoing: readonly {
+    readonly id: string
+    readonly person: CollabPerson
+    readonly pending_signup?: boolean
+  }[]
 }
 
 /** One operation of a chat sync round, and its answer. */

@@ -1,9 +1,9 @@
-import type { Person } from "./account.ts"
+import type { CollabPerson } from "./account.ts"
 
 export type ShareRole = "owner" | "editor" | "viewer"
 
 /** One document that the account's server keeps: the copy of something local, or one made there. */
-export interface CloudDoc {
+export interface CollabDocument {
   readonly id: string
   readonly kind: "library" | "memory" | "chat" | "automation"
   /** The Library document, note name or chat that it was published from. */
@@ -14,11 +14,11 @@ export interface CloudDoc {
   readonly doc_kind: string
   /** JSON text of further facts. */
   readonly meta_json: string | null
-  readonly owner: Person
+  readonly owner: CollabPerson
   readonly my_role: ShareRole
   readonly share_count: number
   readonly source?: "automation" | null
-  readonly active_editors: readonly Person[]
+  readonly active_editors: readonly CollabPerson[]
   readonly content_chars?: number
   /** A co-editing state exists. */
   readonly collab_ready?: boolean
@@ -29,7 +29,7 @@ export interface CloudDoc {
 }
 
 export interface CloudDocumentInput {
-  readonly kind: CloudDoc["kind"]
+  readonly kind: CollabDocument["kind"]
   readonly local_id: string
   readonly title: string
   readonly content: string
@@ -39,7 +39,7 @@ export interface CloudDocumentInput {
 }
 
 export interface CloudChanges {
-  readonly documents: readonly CloudDoc[]
+  readonly documents: readonly CollabDocument[]
   /** Sent back as the mark of the next question. */
   readonly server_time: string
 }
@@ -54,7 +54,7 @@ export interface ExchangedText {
 }
 
 /** A share of a document: the person, and what they may do. */
-export interface DocumentShare extends Person {
+export interface DocumentShare extends CollabPerson {
   readonly role: "editor" | "viewer"
   readonly created_at: string
 }
@@ -68,8 +68,8 @@ export interface ShareLink {
   readonly created_at: string | null
 }
 
-export interface DocumentShares {
-  readonly owner: Person
+export interface DocShareList {
+  readonly owner: CollabPerson
   readonly shares: readonly DocumentShare[]
   readonly can_manage: boolean
   readonly link: ShareLink | null

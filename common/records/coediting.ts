@@ -1,29 +1,29 @@
-import type { Person } from "./account.ts"
+import type { CollabPerson } from "./account.ts"
 
 /** A document's co-editing state. Fields ending in `_b64` hold Yjs updates. */
-export interface CoEditState {
+export interface CollabState {
   readonly initialized: boolean
   readonly state_b64: string | null
   /** The highest number folded into the state. */
   readonly state_seq: number
   readonly seq: number
-  readonly updates: readonly CoEditUpdate[]
+  readonly updates: readonly CollabUpdate[]
 }
 
-export interface CoEditUpdate {
+export interface CollabUpdate {
   readonly seq: number
   readonly update_b64: string
   /** Of the copy that sent it. */
   readonly client_id: string
 }
 
-export interface CoEditInitRequest {
+export interface CollabInitRequest {
   readonly client_id: string
   readonly state_b64: string
 }
 
 /** Refused when another copy was first: its state then comes along, covering everything up to `seq`. */
-export interface CoEditInitAnswer {
+export interface CollabInitReply {
   readonly accepted: boolean
   readonly state_b64: string | null
   readonly seq: number
@@ -31,57 +31,60 @@ export interface CoEditInitAnswer {
 }
 
 /** What one copy shows of itself to the others; only the copies read `state`. */
-export interface CoEditPresence {
+export interface CollabPresence {
   readonly clientID: number
   readonly state: unknown
 }
 
-export interface CoEditCompaction {
+/** Another copy that is open now. */
+export interface CollabPresenceEntry {
+  readonly client_id: string
+  readonly user_email: string
+  readonly state: CollabPresence
+}
+
+export interface CollabCompaction {
   readonly state_b64: string
   readonly covers_seq: number
   /** The document's text as the copy sees it. */
   readonly markdown: string
 }
 
-export interface CoEditSyncRequest {
+export interface CollabSyncRequest {
   readonly client_id: string
   readonly since_seq: number
   readonly updates: readonly string[]
-  readonly presence?: CoEditPresence
+  readonly presence?: CollabPresence
   readonly leave?: true
-  readonly compact?: CoEditCompaction
+  readonly compact?: CollabCompaction
 }
 
-export interface CoEditSyncAnswer {
+export interface CollabSyncReply {
   readonly seq: number
   readonly state_seq: number
   readonly compacted: boolean
-  readonly updates: readonly CoEditUpdate[]
-  readonly presence: readonly {
-    readonly client_id: string
-    readonly user_email: string
-    readonly state: CoEditPresence
-  }[]
+  readonly updates: readonly CollabUpdate[]
+  readonly presence: readonly CollabPresenceEntry[]
 }
 
-export interface DocumentVersion {
+export interface CollabVersion {
   readonly id: string
   readonly seq: number
   readonly label: string | null
   readonly created_at: string
-  readonly created_by: Person
+  readonly created_by: CollabPerson
   readonly chars: number
-  readonly contributors: readonly Person[]
+  readonly contributors: readonly CollabPerson[]
   /** Saved by a person under a name. */
   readonly named: boolean
 }
 
-export interface FullDocumentVersion extends DocumentVersion {
+export interface FullCollabVersion extends CollabVersion {
   readonly markdown: string
   readonly state_b64: string
 }
 
-export interface DocumentVersionInput {
+export interface CollabVersionInput {
   readonly label: string | null
   readonly state_b64: string
   readonly markdown: string

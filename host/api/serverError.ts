@@ -19,16 +19,16 @@ export const unreachable = (): ServerError =>
 /** `detail` is a sentence, or the list of fields that the server found faulty. */
 export function humanizeDetail(detail: unknown, status?: number): string {
   if (typeof detail === "string" && detail.trim()) return detail
-  const sentences = new Set(listOf(detail).map(humanizeItem))
+  const sentences = new Set(listOf(detail).map(_humanizeItem))
   sentences.delete("")
   if (sentences.size > 0) return [...sentences].join(" ")
   if (isRecord(detail) && typeof detail.msg === "string") return detail.msg
   return `Something went wrong${status === undefined ? "" : ` (error ${status})`}. Please try again.`
 }
 
-function humanizeItem(item: unknown): string {
+function _humanizeItem(item: unknown): string {
   if (!isRecord(item)) return ""
-  const label = fieldLabel(item.loc)
+  const label = _fieldLabel(item.loc)
   const type = String(item.type ?? "")
   const message = String(item.msg ?? "")
   const limits = isRecord(item.ctx) ? item.ctx : {}
@@ -40,7 +40,7 @@ function humanizeItem(item: unknown): string {
   return sentence === "" || /[.!?]$/.test(sentence) ? sentence : `${sentence}.`
 }
 
-const fieldLabels: Readonly<Record<string, string>> = {
+const _FIELD_LABELS: Readonly<Record<string, string>> = {
   password: "Password",
   new_password: "New password",
   current_password: "Current password",
@@ -48,10 +48,10 @@ const fieldLabels: Readonly<Record<string, string>> = {
   new_email: "Email",
 }
 
-function fieldLabel(place: unknown): string {
+function _fieldLabel(place: unknown): string {
   const field = listOf(place)
     .filter((part): part is string => typeof part === "string" && part !== "body")
     .at(-1)
   if (!field) return "This field"
-  return fieldLabels[field] ?? (field[0] ?? "").toUpperCase() + field.slice(1).replaceAll("_", " ")
+  return _FIELD_LABELS[field] ?? (field[0] ?? "").toUpperCase() + field.slice(1).replaceAll("_", " ")
 }

@@ -50,7 +50,7 @@ export class Session {
     return this.#tokens
   }
 
-  set tokens(tokens: TokenPair | null) {
+  setTokens(tokens: TokenPair | null): void {
     this.#tokens = tokens
     this.#storage.saveTokens(this.remember ? tokens : null)
   }
@@ -69,15 +69,15 @@ export class Session {
 
   /** Sends a request, with the account's token unless it is an open one. A refused token is renewed once. */
   async send(request: ServerRequest): Promise<unknown> {
-    if (request.open) return this.#fetch(request)
+    if (request.open) return this.#rawFetch(request)
     const token = (await this.accessToken()) ?? fail(notSignedIn())
     try {
-      return await this.#fetch(request, token)
+      return await this.#rawFetch(request, token)
     } catch (error) {
       if (!isRefusedToken(error)) throw error
     }
     const renewed = await this.refresh()
-    return this.#fetch(request, renewed.access_token)
+    return this.#rawFetch(request, renewed.access_token)
   }
 
   /** Null when nobody is signed in, or the sign-in can't be renewed now. */
@@ -110,14 +110,14 @@ export class Session {
     const sent = held.refresh_token ?? fail(notSignedIn())
     const isStillHeld = () => this.tokens?.refresh_token === sent
     try {
-      const answer = await this.#fetch({
+      const answer = await this.#rawFetch({
         method: "POST",
         path: "/v1/auth/refresh",
         body: { refresh_token: sent },
         timeoutMs: refreshDeadlineMs,
       })
       // Whoever signed out or in meanwhile has the last word.
-      if (isStillHeld()) this.tokens = { ...readTokens(answer), signInId: signInIdOf(held) }
+      if (isStillHeld()) this.setTokens({ ...readTokens(answer), signInId: signInIdOf(held) })
     } catch (error) {
       if (isStillHeld()) throw error
     }
@@ -138,7 +138,7 @@ export class Session {
     if (this.server.failure) throw new ServerError(this.server.failure)
   }
 
-  async #fetch(request: ServerRequest, token?: string): Promise<unknown> {
+  async #rawFetch(request: ServerRequest, token?: string): Promise<unknown> {
     const { method, path, body, headers, timeoutMs } = request
     await this.serverReady()
     const bearer = token ?? this.server.key

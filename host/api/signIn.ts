@@ -1,6 +1,6 @@
 import { isRecord } from "../../common/json.ts"
 import type { MfaChallenge } from "../../common/records/account.ts"
-import { acquireLoopbackCode } from "./loopbackCode.ts"
+import { acquireLoopbackCode } from "./googleAuth.ts"
 import { account } from "./methods/account.ts"
 import { fullQuery, open, post } from "./serverRequest.ts"
 import { readTokens, type Session } from "./session.ts"
@@ -19,7 +19,7 @@ export function createSignIn(session: Session, openExternal: (url: string) => un
     if (isRecord(answer) && answer.mfa_required === true) {
       return { mfaRequired: true, mfaToken: String(answer.mfa_token) }
     }
-    session.tokens = readTokens(answer)
+    session.setTokens(readTokens(answer))
     return session.send(account.me())
   }
 
@@ -66,13 +66,13 @@ export function createSignIn(session: Session, openExternal: (url: string) => un
     async logout(): Promise<void> {
       const refresh_token = session.tokens?.refresh_token
       // Forgotten first, so that nothing that still runs can be done in the account's name.
-      session.tokens = null
+      session.setTokens(null)
       if (refresh_token) await session.send(open(post("/v1/auth/logout", { refresh_token }))).catch(() => {})
     },
 
     async deleteAccount(password: string): Promise<void> {
       await session.send(post("/v1/me/delete", { password }))
-      session.tokens = null
+      session.setTokens(null)
     },
   }
 }

@@ -1,14 +1,14 @@
 /**
  * Memory: vaults of notes that every chat can use. registry.ts knows which folders are vaults; notes/ reads, writes and
- * searches the notes, in a thread of its own (vaultTasks.ts); mirror.ts keeps one vault in the account too.
+ * searches the notes, in a thread of its own (vaultTasks.ts); memoryCloud.ts keeps one vault in the account too.
  */
 import type { MemoryNote } from "../../common/records/memory.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
 import type { Host } from "../host.ts"
 import { addToolFamily } from "../tools/index.ts"
 import { registerMemoryIpc } from "./memoryBridge.ts"
+import { VaultMirror } from "./memoryCloud.ts"
 import { isMemoryTool, MEMORY_TOOL_SCHEMAS } from "./memoryToolSchemas.ts"
-import { VaultMirror } from "./mirror.ts"
 import { OpenVaults } from "./openVaults.ts"
 import { type VaultEntry, VaultRegistry } from "./registry.ts"
 import { startVaultThread, type VaultThread } from "./vaultThread.ts"
@@ -50,7 +50,7 @@ export function register(host: Host, parts: Partial<MemoryParts> = {}): void {
     async run(name, args, meta) {
       // Deleting is left to the user, except where there is no chat to do it in.
       if (name === "delete_memory" && !meta.allVaults) throw new Error(`Unknown tool: ${name}`)
-      const places = vaults.open(meta.allVaults ? registry.allIds() : meta.vaultIds)
+      const places = vaults.open(meta.allVaults ? registry.allVaultIds() : meta.vaultIds)
       const { result, changed } = await thread.call("tool", [name, args, meta, places])
       if (changed) vaults.tellChanged(changed)
       return { ok: true, result }
@@ -58,13 +58,13 @@ export function register(host: Host, parts: Partial<MemoryParts> = {}): void {
   })
   memory = {
     async listMemoryMeta() {
-      const { notes } = await thread.call("list", [vaults.open(registry.allIds())]).catch(() => ({ notes: [] }))
+      const { notes } = await thread.call("list", [vaults.open(registry.allVaultIds())]).catch(() => ({ notes: [] }))
       return notes
     },
-    vaultPathsFor: (vaultIds) => registry.select(vaultIds).map(({ id, name, path }) => ({ id, name, path })),
+    vaultPathsFor: (vaultIds) => registry.vaultsFor(vaultIds).map(({ id, name, path }) => ({ id, name, path })),
   }
 
-  host.onReady(() => mirror.start())
+  host.onReady(() => mirror.startAuto())
   host.onQuit(disposeMemory)
 
   async function disposeMemory(): Promise<void> {

@@ -3,7 +3,7 @@ import { attemptAsync } from "../../common/failure.ts"
 import type { HostResult } from "../../common/records/account.ts"
 import type { MemoryRecall, MemoryVault } from "../../common/records/memory.ts"
 import type { Host } from "../host.ts"
-import type { VaultMirror } from "./mirror.ts"
+import type { VaultMirror } from "./memoryCloud.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
 import type { OpenVaults } from "./openVaults.ts"
 import type { VaultEntry, VaultRegistry } from "./registry.ts"
@@ -35,14 +35,14 @@ function registerVaults(host: Host, { dataFolder, registry, thread, mirror, vaul
   /** The account's copy is of this folder's notes: with another folder it would look as if all had been deleted. */
   const letGo = (vault: VaultEntry): boolean => {
     const isMirrored = mirror.isEnabled && registry.read().cloudVaultId === vault.id
-    if (isMirrored) mirror.unlink()
+    if (isMirrored) mirror.unlinkVault()
     vaults.close(vault)
     return isMirrored
   }
 
   host.handle("memory.vaults", async () => {
     const mirrored = mirror.isEnabled ? registry.read().cloudVaultId : null
-    const shown = vaults.open(registry.allIds()).map(async (place): Promise<MemoryVault> => {
+    const shown = vaults.open(registry.allVaultIds()).map(async (place): Promise<MemoryVault> => {
       const { id, name, path } = place
       const isReachable = await thread.call("isReachable", [place]).catch(() => false)
       const facts = { ...(await counts(place)), cloudLinked: id === mirrored }
@@ -97,7 +97,7 @@ function registerVaults(host: Host, { dataFolder, registry, thread, mirror, vaul
   })
 
   host.handle("memory.openVault", (id) => {
-    const [place] = registry.select(id)
+    const [place] = registry.vaultsFor(id)
     return place ? host.shell.system.path(place.path) : false
   })
 }
@@ -139,7 +139,7 @@ function registerNotes(host: Host, { thread, vaults }: MemoryServices): void {
   host.handle("memory.recall", (request) => {
     const places = vaults.open(request.vaultIds)
     if (places.length === 0) return NOTHING
-    const recalled = thread.call("recall", [places, request]).catch(() => NOTHING)
+    const recalled = thread.call("recallAcross", [places, request]).catch(() => NOTHING)
     return Promise.race([recalled, wait(RECALL_PATIENCE_MS, NOTHING, { ref: false })])
   })
 }
@@ -152,12 +152,12 @@ function registerMirror(host: Host, { mirror }: MemoryServices): void {
       return { enabled: false }
     }
   })
-  host.handle("memory.cloudLink", (options) => attemptAsync(() => mirror.link(options ?? {})))
+  host.handle("memory.cloudLink", (options) => attemptAsync(() => mirror.linkVault(options ?? {})))
   host.handle("memory.cloudUnlink", () =>
     attemptAsync(async () => {
-      mirror.unlink()
+      mirror.unlinkVault()
       return {}
     }),
   )
-  host.handle("memory.cloudSync", () => mirror.sync())
+  host.handle("memory.cloudSync", () => mirror.syncNow())
 }

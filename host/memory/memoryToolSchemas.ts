@@ -81,6 +81,6 @@ export const DELETE_MEMORY_SCHEMA = toolSchema(
   },
 )
 
-const names = new Set([...MEMORY_TOOL_SCHEMAS, DELETE_MEMORY_SCHEMA].map((schema) => schema.function.name))
+const MEMORY_TOOL_NAMES = new Set([...MEMORY_TOOL_SCHEMAS, DELETE_MEMORY_SCHEMA].map((schema) => schema.function.name))
 
-export const isMemoryTool = (name: string): boolean => names.has(name)
+export const isMemoryTool = (name: string): boolean => MEMORY_TOOL_NAMES.has(name)

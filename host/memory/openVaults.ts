@@ -1,4 +1,4 @@
-import type { VaultMirror } from "./mirror.ts"
+import type { VaultMirror } from "./memoryCloud.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
 import type { VaultRegistry } from "./registry.ts"
 import type { VaultThread } from "./vaultThread.ts"
@@ -28,15 +28,15 @@ export class OpenVaults {
 
   /** The vaults that a caller may use, for the next call of the thread. */
   open(vaultIds: readonly string[] | undefined): readonly VaultPlace[] {
-    const places = this.#parts.registry.select(vaultIds)
-    for (const place of places) this.#watchers.watch(place)
+    const places = this.#parts.registry.vaultsFor(vaultIds)
+    for (const place of places) this.#watchers.startWatcher(place)
     return places
   }
 
   /** The one vault that is meant; see `VaultRegistry.find`. */
   openOne(vaultId: string | undefined): VaultPlace | undefined {
-    const place = this.#parts.registry.find(vaultId)
-    if (place) this.#watchers.watch(place)
+    const place = this.#parts.registry.vaultDef(vaultId)
+    if (place) this.#watchers.startWatcher(place)
     return place
   }
 
@@ -54,7 +54,7 @@ export class OpenVaults {
   /** After a note was saved or deleted here. */
   tellChanged(vaultId: string): void {
     this.#parts.notify()
-    this.#syncSoon(vaultId, AFTER_SAVE_MS)
+    this.#scheduleCloudSync(vaultId, AFTER_SAVE_MS)
   }
 
   async #readAgain(place: VaultPlace): Promise<void> {
@@ -62,14 +62,14 @@ export class OpenVaults {
     const hasChanged = await this.#parts.thread.call("scan", [place]).catch(() => false)
     if (!hasChanged) return
     this.#parts.notify()
-    this.#syncSoon(place.id, AFTER_EDIT_ELSEWHERE_MS)
+    this.#scheduleCloudSync(place.id, AFTER_EDIT_ELSEWHERE_MS)
   }
 
   /** Many changes in a row become one pass. */
-  #syncSoon(vaultId: string, delayMs: number): void {
+  #scheduleCloudSync(vaultId: string, delayMs: number): void {
     const { mirror, registry } = this.#parts
     if (!mirror.isEnabled || vaultId !== registry.read().cloudVaultId) return
     clearTimeout(this.#syncTimer)
-    this.#syncTimer = setTimeout(() => void mirror.sync(), delayMs).unref()
+    this.#syncTimer = setTimeout(() => void mirror.syncNow(), delayMs).unref()
   }
 }

@@ -11,13 +11,14 @@ export interface VaultEntry {
 }
 
 /** What the registry file says, with the entries that can be used. */
-export interface Registry {
+export interface MemoryVaultRegistry {
   /** Never empty. The first one is meant when nobody says which. */
   readonly vaults: readonly VaultEntry[]
   /** The vault that is kept in the account too, when it is linked. */
   readonly cloudVaultId: string
 }
 
+const CONFIG_FILE = "memory-config.json"
 const DEFAULT_ID = "default"
 const DEFAULT_NAME = "Memory"
 
@@ -29,7 +30,7 @@ export class VaultRegistry {
 
   constructor(dataFolder: string) {
     this.#dataFolder = dataFolder
-    this.#file = join(dataFolder, "memory-config.json")
+    this.#file = join(dataFolder, CONFIG_FILE)
   }
 
   /** The whole file, also what other areas and versions keep in it. */
@@ -49,17 +50,17 @@ export class VaultRegistry {
     }
   }
 
-  read(): Registry {
+  read(): MemoryVaultRegistry {
     let file = this.readFile()
     if (listOf(file.vaults).length === 0) {
       // Versions before there were several vaults only knew the folder. It stays where it is.
-      const first = { id: DEFAULT_ID, name: DEFAULT_NAME, path: textOf(file.vaultPath) || this.#defaultFolder }
+      const first = { id: DEFAULT_ID, name: DEFAULT_NAME, path: textOf(file.vaultPath) || this.#defaultVaultPath }
       const fields = { vaults: [first], cloudVaultId: DEFAULT_ID }
       writeJson(this.#file, { ...file, ...fields })
       file = { ...file, ...fields }
     }
     const usable = listOf(file.vaults).filter(isRecord).flatMap(readEntry)
-    const vaults = usable.length > 0 ? usable : [{ id: DEFAULT_ID, name: DEFAULT_NAME, path: this.#defaultFolder }]
+    const vaults = usable.length > 0 ? usable : [{ id: DEFAULT_ID, name: DEFAULT_NAME, path: this.#defaultVaultPath }]
     const isNominated = vaults.some(({ id }) => id === file.cloudVaultId)
     return { vaults, cloudVaultId: isNominated ? textOf(file.cloudVaultId) : vaults[0]!.id }
   }
@@ -68,7 +69,7 @@ export class VaultRegistry {
    * The vaults that a caller may use: those it names, in its order. None when it names none at all; the first vault when
    * it does not say, or when all that it names are gone.
    */
-  select(wanted: readonly string[] | string | null | undefined): readonly VaultPlace[] {
+  vaultsFor(wanted: readonly string[] | string | null | undefined): readonly VaultPlace[] {
     if (Array.isArray(wanted) && wanted.length === 0) return []
     const { vaults } = this.read()
     const ids = new Set(typeof wanted === "string" ? [wanted] : (wanted ?? []))
@@ -76,12 +77,12 @@ export class VaultRegistry {
     return (known.length > 0 ? known : vaults.slice(0, 1)).map((entry) => this.placeOf(entry))
   }
 
-  allIds(): readonly string[] {
+  allVaultIds(): readonly string[] {
     return this.read().vaults.map(({ id }) => id)
   }
 
   /** The vault of this id, or the first one when no id is given. Nothing takes the place of a vault that is gone. */
-  find(id: string | null | undefined): VaultPlace | undefined {
+  vaultDef(id: string | null | undefined): VaultPlace | undefined {
     const { vaults } = this.read()
     const entry = id ? vaults.find((vault) => vault.id === id) : vaults[0]
     return entry && this.placeOf(entry)
@@ -91,7 +92,7 @@ export class VaultRegistry {
     return { id, name: name || DEFAULT_NAME, path, isOwn: isInside(this.#dataFolder, path) }
   }
 
-  get #defaultFolder(): string {
+  get #defaultVaultPath(): string {
     return join(this.#dataFolder, "memory")
   }
 }

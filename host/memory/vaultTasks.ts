@@ -10,7 +10,7 @@ import type {
 } from "../../common/records/memory.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import type { Shadow, VaultSyncChange } from "./mirrorRecords.ts"
-import { runMemoryTool } from "./notes/memoryTools.ts"
+import { invokeMemoryTool } from "./notes/memoryTools.ts"
 import { applyChanges } from "./notes/mirrorPull.ts"
 import { planPush } from "./notes/mirrorPush.ts"
 import { rankNotes } from "./notes/rankNotes.ts"
@@ -90,7 +90,7 @@ export const vaultTasks = {
     })
   },
 
-  recall(places: readonly VaultPlace[], request: MemoryRecallRequest): MemoryRecall {
+  recallAcross(places: readonly VaultPlace[], request: MemoryRecallRequest): MemoryRecall {
     const vaults = places.map((vault) => ({ vault, notes: storeOf(vault).notes(request.projectId || "global") }))
     return {
       ...buildRecall(vaults, request.query ?? "", request.budgetTokens),
@@ -99,7 +99,7 @@ export const vaultTasks = {
   },
 
   tool: (name: string, args: JsonRecord, meta: ToolMeta, places: readonly VaultPlace[]) =>
-    runMemoryTool(
+    invokeMemoryTool(
       name,
       args,
       meta,

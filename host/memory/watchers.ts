@@ -19,7 +19,7 @@ export class VaultWatchers {
     this.#onChange = onChange
   }
 
-  watch(place: VaultPlace): void {
+  startWatcher(place: VaultPlace): void {
     if (this.#watched.has(place.id)) return
     try {
       if (place.isOwn) mkdirSync(place.path, { recursive: true })

@@ -1,5 +1,5 @@
 /**
- * Model turns (turn/) and the lists of models (catalogs/). A turn begins in turn/modelTurn.ts; streamCompletion.ts keeps
+ * Model turns (turn/) and the lists of models (catalogs/). A turn begins in turn/modelTurn.ts; engine.ts keeps
  * it going over failures, and streamOnce.ts is one request of it.
  */
 import type { ModelRequest } from "../../common/records/models.ts"
@@ -7,12 +7,12 @@ import { getApiClient } from "../api/index.ts"
 import type { Host } from "../host.ts"
 import { getCliModels } from "./catalogs/cliModels.ts"
 import type { ModelCatalog } from "./catalogs/modelCatalog.ts"
-import { getOpenRouterModels } from "./catalogs/openRouterModels.ts"
+import { getOpenRouterModels } from "./catalogs/orModels.ts"
 import { publicLists } from "./catalogs/publicLists.ts"
 import { logEngineTo } from "./turn/engineLog.ts"
 import { type OwnKeys, runModelTurn } from "./turn/modelTurn.ts"
 
-export { streamCompletion } from "./turn/streamCompletion.ts"
+export { streamCompletion } from "./turn/engine.ts"
 
 export function register(host: Host, { envVault, catalog }: { envVault: OwnKeys; catalog: ModelCatalog }): void {
   const { openRouter } = publicLists(host.launch, process.env)

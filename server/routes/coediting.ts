@@ -1,10 +1,10 @@
 import { isRecord } from "../../common/json.ts"
 import type {
-  CoEditInitAnswer,
-  CoEditPresence,
-  CoEditState,
-  CoEditSyncAnswer,
-  CoEditUpdate,
+  CollabInitReply,
+  CollabPresence,
+  CollabState,
+  CollabSyncReply,
+  CollabUpdate,
 } from "../../common/records/coediting.ts"
 import type { Database } from "../database.ts"
 import {
@@ -42,14 +42,14 @@ const decode = (base64: string): Uint8Array => Buffer.from(base64, "base64")
 const stateOf = (db: Database, document: string): Uint8Array | null =>
   db.one<{ state: Uint8Array | null }>("select state from documents where id = ?", document)!.state
 
-function updatesAfter(db: Database, document: string, seq: number): CoEditUpdate[] {
+function updatesAfter(db: Database, document: string, seq: number): CollabUpdate[] {
   const sql = "select * from document_updates where document = ? and seq > ? order by seq"
   return db
     .all<{ seq: number; client_id: string; bytes: Uint8Array }>(sql, document, seq)
     .map(({ seq, client_id, bytes }) => ({ seq, update_b64: encode(bytes), client_id }))
 }
 
-function readState(call: Call): CoEditState {
+function readState(call: Call): CollabState {
   const { db } = call
   const { id, seq, state_seq } = openDocument(call, "viewer")
   const state = stateOf(db, id)
@@ -61,7 +61,7 @@ function readState(call: Call): CoEditState {
  * Only the first copy's state is taken. A reader cannot be that, nor a copy whose text has changed since it was read: the
  * server then begins with the text that it has.
  */
-function begin(call: Call): CoEditInitAnswer {
+function begin(call: Call): CollabInitReply {
   const { db, body } = call
   const document = openDocument(call, "viewer")
   const stored = stateOf(db, document.id)
@@ -84,7 +84,7 @@ function offeredState(body: Body): Uint8Array {
   return isState(state) ? state : refuse(400, "This is not the state of a document.")
 }
 
-function exchange(call: Call): CoEditSyncAnswer {
+function exchange(call: Call): CollabSyncReply {
   const { db, body } = call
   const document = openDocument(call, "viewer")
   const mayEdit = document.my_role !== "viewer"
@@ -137,11 +137,11 @@ function notePresence({ services, account, body }: Call, document: string, clien
   if (body.leave === true) services.presence.leave(document, clientId)
   else if (isRecord(state)) {
     // Only the copies read what stands in it.
-    services.presence.enter(document, { clientId, account, mayEdit, state: state as unknown as CoEditPresence })
+    services.presence.enter(document, { clientId, account, mayEdit, state: state as unknown as CollabPresence })
   }
 }
 
-const othersPresent = ({ services }: Call, document: string, clientId: string): CoEditSyncAnswer["presence"] =>
+const othersPresent = ({ services }: Call, document: string, clientId: string): CollabSyncReply["presence"] =>
   services.presence
     .at(document)
     .filter((copy) => copy.clientId !== clientId)

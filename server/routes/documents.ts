@@ -1,4 +1,4 @@
-import type { CloudChanges, CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CloudChanges, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import {
   addDocument,
   changeDocument,
@@ -42,7 +42,7 @@ export const routes: readonly Route[] = [
 // ---- copies of what the account keeps on its computers ----
 
 /** One document for each local one: sending it again changes it. */
-function publish(call: Call): CloudDoc {
+function publish(call: Call): CollabDocument {
   const { db, account, body } = call
   const kind = oneOf(body, "kind", ["library", "memory", "chat", "automation"])
   const local_id = text(body, "local_id", { min: 1, max: 400 })
@@ -93,7 +93,7 @@ function changes(call: Call): CloudChanges {
 
 // ---- the documents as the agent's tools see them ----
 
-const toAgentDocument = ({ id, title, doc_kind, updated_at }: CloudDoc) => ({
+const toAgentDocument = ({ id, title, doc_kind, updated_at }: CollabDocument) => ({
   id,
   title,
   format: doc_kind,

@@ -1,4 +1,4 @@
-import type { CloudDoc, DocumentShare, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument, DocShareList, DocumentShare, ShareLink } from "../../common/records/cloudDocuments.ts"
 import { accountByEmail, accountById } from "../accounts.ts"
 import { newId } from "../database.ts"
 import { type DocumentRow, documentById, fullDocument, openDocument, roleOn } from "../documents.ts"
@@ -46,7 +46,7 @@ const toShare = (share: ShareRow): DocumentShare => ({
   created_at: new Date(share.created_at).toISOString(),
 })
 
-function listShares(call: Call): DocumentShares {
+function listShares(call: Call): DocShareList {
   const document = openDocument(call, "viewer")
   const canManage = document.my_role === "owner"
   return {
@@ -113,7 +113,7 @@ function disableLink(call: Call): void {
 }
 
 /** People who may do more already keep their role. */
-function redeemLink(call: Call): CloudDoc {
+function redeemLink(call: Call): CollabDocument {
   const { db, account, body } = call
   const code = pastedCode(body, "code")
   const sql = "select id, link_role as role from documents where link_code = ?"

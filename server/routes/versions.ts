@@ -1,5 +1,5 @@
-import type { Person } from "../../common/records/account.ts"
-import type { DocumentVersion, FullDocumentVersion } from "../../common/records/coediting.ts"
+import type { CollabPerson } from "../../common/records/account.ts"
+import type { CollabVersion, FullCollabVersion } from "../../common/records/coediting.ts"
 import { accountById } from "../accounts.ts"
 import type { Database } from "../database.ts"
 import { openDocument } from "../documents.ts"
@@ -27,7 +27,7 @@ interface VersionRow {
 
 const fields = "id, seq, label, created_at, created_by, contributors, chars"
 
-const toVersion = (db: Database, version: VersionRow): DocumentVersion => ({
+const toVersion = (db: Database, version: VersionRow): CollabVersion => ({
   id: version.id,
   seq: version.seq,
   label: version.label,
@@ -38,7 +38,7 @@ const toVersion = (db: Database, version: VersionRow): DocumentVersion => ({
   named: version.label !== null,
 })
 
-function personById(db: Database, id: string | null): Person {
+function personById(db: Database, id: string | null): CollabPerson {
   const account = id === null ? null : accountById(db, id)
   return account ? toPerson(account) : { user_id: "", name: "Deleted account", email: "", avatar_url: null }
 }
@@ -49,7 +49,7 @@ function listVersions(call: Call): unknown {
   return { versions: call.db.all<VersionRow>(sql, id).map((version) => toVersion(call.db, version)) }
 }
 
-function readVersion(call: Call): FullDocumentVersion {
+function readVersion(call: Call): FullCollabVersion {
   const { id } = openDocument(call, "viewer")
   const version =
     call.db.one<VersionRow & { markdown: string; state: Uint8Array }>(

@@ -6,7 +6,7 @@ import type {
   WorkflowRun,
   WorkflowStep,
 } from "../../common/records/automation.ts"
-import type { CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
 import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
@@ -133,7 +133,7 @@ test("a step uses the documents that it was granted, and no others", async () =>
   assert.include(tools, "Granted")
   assert.notInclude(tools, "Hidden")
   assert.equal(run.tool_calls, 2)
-  const { documents } = await answerOf<{ documents: CloudDoc[] }>(ada.listCloudDocs("automation"))
+  const { documents } = await answerOf<{ documents: CollabDocument[] }>(ada.listCloudDocs("automation"))
   assert.deepInclude(
     documents.find(({ title }) => title === "Digest"),
     { source: "automation" },

@@ -1,13 +1,13 @@
 import { assert, test } from "vitest"
 import * as Y from "yjs"
 import { base64ToBytes, bytesToBase64 } from "../../common/base64.ts"
-import type { CloudChanges, CloudDoc, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CloudChanges, CollabDocument, DocShareList, ShareLink } from "../../common/records/cloudDocuments.ts"
 import type {
-  CoEditInitAnswer,
-  CoEditState,
-  CoEditSyncAnswer,
-  DocumentVersion,
-  FullDocumentVersion,
+  CollabInitReply,
+  CollabState,
+  CollabSyncReply,
+  CollabVersion,
+  FullCollabVersion,
 } from "../../common/records/coediting.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { answerOf, failureOf, openDevice, openServer, password, signUp } from "./people.ts"
@@ -15,7 +15,7 @@ import { answerOf, failureOf, openDevice, openServer, password, signUp } from ".
 const gone = { status: 404, message: "This document is no longer available." }
 
 const publish = (client: ApiClient, content: string, fields: object = {}) =>
-  answerOf<CloudDoc>(
+  answerOf<CollabDocument>(
     client.upsertCloudDoc({
       kind: "library",
       local_id: "doc1",
@@ -51,7 +51,7 @@ class Copy {
   }
 
   async open(): Promise<this> {
-    const state = await answerOf<CoEditState>(this.client.collabState(this.document))
+    const state = await answerOf<CollabState>(this.client.collabState(this.document))
     if (state.initialized) {
       this.#take([state.state_b64!, ...state.updates.map((update) => update.update_b64)])
       this.since = state.seq
@@ -61,10 +61,10 @@ class Copy {
   }
 
   async begin(): Promise<void> {
-    const { content } = await answerOf<CloudDoc>(this.client.collabGetDoc(this.document))
+    const { content } = await answerOf<CollabDocument>(this.client.collabGetDoc(this.document))
     this.shared.getText("content").insert(0, content!)
     const offered = { client_id: this.id, state_b64: this.#state() }
-    const answer = await answerOf<CoEditInitAnswer>(this.client.collabInit(this.document, offered))
+    const answer = await answerOf<CollabInitReply>(this.client.collabInit(this.document, offered))
     if (answer.accepted) return
     this.shared = new Y.Doc()
     this.#take([answer.state_b64!])
@@ -75,11 +75,11 @@ class Copy {
     this.shared.getText("content").insert(at, text)
   }
 
-  async sync(closing?: "compact"): Promise<CoEditSyncAnswer> {
+  async sync(closing?: "compact"): Promise<CollabSyncReply> {
     const updates = this.#pending.splice(0)
     const base = { client_id: this.id, since_seq: this.since }
     const presence = { clientID: this.shared.clientID, state: { typing: null } }
-    const answer = await answerOf<CoEditSyncAnswer>(
+    const answer = await answerOf<CollabSyncReply>(
       this.client.collabSync(this.document, { ...base, updates, presence }),
     )
     this.#take(answer.updates.map((update) => update.update_b64))
@@ -127,8 +127,8 @@ test("two copies that open a new document at once end with one text", async () =
   assert.equal(one.text, "Oh. Hello Bob")
   assert.equal(other.text, one.text)
   await one.sync("compact")
-  assert.equal((await answerOf<CloudDoc>(bob.collabGetDoc(id))).content, one.text)
-  assert.deepEqual((await answerOf<CoEditState>(bob.collabState(id))).updates, [])
+  assert.equal((await answerOf<CollabDocument>(bob.collabGetDoc(id))).content, one.text)
+  assert.deepEqual((await answerOf<CollabState>(bob.collabState(id))).updates, [])
 })
 
 test("an edit from outside reaches an open copy, and outlives its next compaction", async () => {
@@ -145,7 +145,7 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
     markdown: "> Hello world",
   }
   await ada.collabSync(id, { client_id: "copy-one", since_seq: 1, updates: [], compact })
-  const contentNow = async () => (await answerOf<CloudDoc>(ada.collabGetDoc(id))).content
+  const contentNow = async () => (await answerOf<CollabDocument>(ada.collabGetDoc(id))).content
   assert.equal(await contentNow(), "> Hello big world 😀")
   await copy.sync("compact")
   assert.equal(copy.text, "> Hello big world 😀")
@@ -154,9 +154,9 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
   wait(11 * 60_000)
   copy.type(0, "!")
   await copy.sync("compact")
-  const { versions } = await answerOf<{ versions: DocumentVersion[] }>(ada.collabVersions(id))
+  const { versions } = await answerOf<{ versions: CollabVersion[] }>(ada.collabVersions(id))
   const texts = await Promise.all(
-    versions.map(async (version) => (await answerOf<FullDocumentVersion>(ada.collabVersion(id, version.id))).markdown),
+    versions.map(async (version) => (await answerOf<FullCollabVersion>(ada.collabVersion(id, version.id))).markdown),
   )
   assert.deepEqual(texts, ["!> Hello big world 😀", "Hello world", "Hello"])
 })
@@ -169,7 +169,7 @@ test("no state that a copy offers takes the text away", async () => {
   const old = new Y.Doc()
   old.getText("content").insert(0, "Hell")
   const late = { client_id: "copy-bob", state_b64: bytesToBase64(Y.encodeStateAsUpdate(old)) }
-  assert.isFalse((await answerOf<CoEditInitAnswer>(bob.collabInit(id, late))).accepted)
+  assert.isFalse((await answerOf<CollabInitReply>(bob.collabInit(id, late))).accepted)
 
   const copy = await new Copy(ada, id, "copy-one").open()
   copy.type(5, " world")
@@ -184,7 +184,7 @@ test("no state that a copy offers takes the text away", async () => {
   assert.equal((await failureOf(offer(broken))).status, 400)
   await offer(bytesToBase64(Y.encodeStateAsUpdate(new Y.Doc())))
   assert.equal((await new Copy(bob, id, "copy-other").open()).text, "Hello world")
-  assert.equal((await answerOf<CloudDoc>(bob.collabGetDoc(id))).content, "Hello world")
+  assert.equal((await answerOf<CollabDocument>(bob.collabGetDoc(id))).content, "Hello world")
 })
 
 test("a reader changes nothing, sees no error, and reads along from the start", async () => {
@@ -198,7 +198,7 @@ test("a reader changes nothing, sees no error, and reads along from the start", 
   await writer.sync()
   assert.equal((await reader.sync()).presence[0]?.user_email, "ada@example.com")
   assert.equal(reader.text, "I was here. Hello!")
-  assert.equal((await answerOf<CloudDoc>(ada.collabGetDoc(id))).content, "Hello!")
+  assert.equal((await answerOf<CollabDocument>(ada.collabGetDoc(id))).content, "Hello!")
   assert.deepEqual(await failureOf(bob.collabSaveVersion(id, { label: "x", state_b64: "AA==", markdown: "" })), {
     status: 403,
     message: "You can read this document, but not change it.",
@@ -221,7 +221,7 @@ test("only people who were let in see a document", async () => {
   assert.equal((await failureOf(bob.collabSetShareLink(id, "editor"))).status, 403)
   assert.equal((await failureOf(bob.deleteCloudDoc(id))).status, 403)
 
-  const { shares } = await answerOf<DocumentShares>(ada.collabListShares(id))
+  const { shares } = await answerOf<DocShareList>(ada.collabListShares(id))
   await bob.collabRemoveShare(id, shares[0]!.user_id)
   assert.deepEqual(await failureOf(bob.collabGetDoc(id)), gone)
 })

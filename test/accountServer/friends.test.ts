@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import type { FriendsList, Person } from "../../common/records/account.ts"
+import type { CollabPerson, FriendsList } from "../../common/records/account.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { answerOf, failureOf, openServer, signUp } from "./people.ts"
 
@@ -17,7 +17,7 @@ test("a request connects two people once it is accepted", async () => {
   await bob.friendAccept(request!.id)
   assert.equal((await friendsOf(ada)).friends[0]?.email, "bob@example.com")
   assert.deepEqual((await friendsOf(ada)).outgoing, [])
-  const { people } = await answerOf<{ people: Person[] }>(bob.collabPeople("AD"))
+  const { people } = await answerOf<{ people: CollabPerson[] }>(bob.collabPeople("AD"))
   assert.deepEqual(
     people.map(({ email }) => email),
     ["ada@example.com"],

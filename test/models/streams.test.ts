@@ -4,13 +4,9 @@ import { join } from "node:path"
 import { afterAll, assert, beforeAll, describe, test } from "vitest"
 import type { EngineEvent, ModelRequest, ToolSchema } from "../../common/records/models.ts"
 import { takeChatEvent } from "../../host/models/turn/chatStream.ts"
+import { RESUME_INSTRUCTION, RESUME_INSTRUCTION_TOOLS, streamCompletion } from "../../host/models/turn/engine.ts"
 import { BrokenAnswer } from "../../host/models/turn/modelErrors.ts"
-import { responsesEventTaker } from "../../host/models/turn/responsesStream.ts"
-import {
-  RESUME_INSTRUCTION,
-  RESUME_INSTRUCTION_TOOLS,
-  streamCompletion,
-} from "../../host/models/turn/streamCompletion.ts"
+import { readResponsesStream } from "../../host/models/turn/responsesApi.ts"
 import { readAnswer, StreamedAnswer } from "../../host/models/turn/streamedAnswer.ts"
 import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
 import type { ScriptStep, ScriptTurn } from "../../server/scriptedModel.ts"
@@ -220,7 +216,9 @@ async function read(protocol: Protocol, chunks: readonly Uint8Array[]) {
     if (event.type === "text") text += event.text
   }, 0)
   try {
-    const result = await readAnswer(body(), answer, protocol === "Responses" ? responsesEventTaker() : takeChatEvent)
+    const result = await (protocol === "Responses"
+      ? readResponsesStream(body(), answer)
+      : readAnswer(body(), answer, takeChatEvent))
     return { text, finished: true, calls: result.toolCalls }
   } catch (error) {
     assert.instanceOf(error, BrokenAnswer)

@@ -48,9 +48,9 @@ interface UsageEvent {
   readonly label?: string
 }
 
-const FLUSH_DELAY_MS = 8_000
-const BATCH_SIZE = 12
-const QUEUE_CAP = 60
+const EVENT_FLUSH_DELAY_MS = 8_000
+const EVENT_BATCH_SIZE = 12
+const EVENT_QUEUE_CAP = 60
 const APP_OPEN_INTERVAL_MS = 3_600_000
 
 let isTracking = false
@@ -67,10 +67,10 @@ export function trackEvent(kind: UsageEventKind, label?: string): void {
     if (Date.now() - lastAppOpen < APP_OPEN_INTERVAL_MS) return
     lastAppOpen = Date.now()
   }
-  const cleaned = cleanLabel(label)
-  queue = [...queue, cleaned ? { kind, label: cleaned } : { kind }].slice(-QUEUE_CAP)
-  if (queue.length >= BATCH_SIZE) void flush()
-  else scheduleFlush()
+  const cleaned = cleanEventLabel(label)
+  queue = [...queue, cleaned ? { kind, label: cleaned } : { kind }].slice(-EVENT_QUEUE_CAP)
+  if (queue.length >= EVENT_BATCH_SIZE) void flushEvents()
+  else scheduleEventFlush()
 }
 
 /** Called after every successful sign-in. */
@@ -93,24 +93,24 @@ export function stopEventTracking(): void {
 function hookPage(): void {
   isHooked = true
   document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") void flush()
+    if (document.visibilityState === "hidden") void flushEvents()
     else trackEvent("app_open")
   })
-  window.addEventListener("pagehide", () => void flush())
+  window.addEventListener("pagehide", () => void flushEvents())
 }
 
-function scheduleFlush(): void {
+function scheduleEventFlush(): void {
   if (timer !== undefined || queue.length === 0) return
   timer = setTimeout(() => {
     timer = undefined
-    void flush()
-  }, FLUSH_DELAY_MS)
+    void flushEvents()
+  }, EVENT_FLUSH_DELAY_MS)
 }
 
-async function flush(): Promise<void> {
+async function flushEvents(): Promise<void> {
   if (isUploading || !isTracking || queue.length === 0) return
-  const batch = queue.slice(0, BATCH_SIZE)
-  queue = queue.slice(BATCH_SIZE)
+  const batch = queue.slice(0, EVENT_BATCH_SIZE)
+  queue = queue.slice(EVENT_BATCH_SIZE)
   isUploading = true
   try {
     await callServer("trackEvents", batch)
@@ -118,11 +118,11 @@ async function flush(): Promise<void> {
     // Lost: nobody waits for these, and a second try could count them twice.
   } finally {
     isUploading = false
-    scheduleFlush()
+    scheduleEventFlush()
   }
 }
 
-const cleanLabel = (label = ""): string =>
+const cleanEventLabel = (label = ""): string =>
   label
     .toLowerCase()
     .replace(/[^a-z0-9_.-]/g, "")

@@ -1,12 +1,12 @@
 import "./collab.css"
 import type { ReactNode } from "react"
-import type { Person } from "../../common/records/account.ts"
+import type { CollabPerson } from "../../common/records/account.ts"
 import { Avatar } from "../shell/icons/Avatar.tsx"
 
-export const personLabel = ({ name, email }: Pick<Person, "name" | "email">): string => name || email
+export const personLabel = ({ name, email }: Pick<CollabPerson, "name" | "email">): string => name || email
 
 interface PersonRowProps {
-  person: Person
+  person: CollabPerson
   /** What there is to say beside the address. */
   sub?: string | undefined
   /** A word beside the name. */

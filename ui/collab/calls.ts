@@ -1,28 +1,28 @@
-import type { Person } from "../../common/records/account.ts"
-import type { CloudDoc, DocumentShare, DocumentShares, ShareLink } from "../../common/records/cloudDocuments.ts"
-import type { DocumentVersion, DocumentVersionInput, FullDocumentVersion } from "../../common/records/coediting.ts"
+import type { CollabPerson } from "../../common/records/account.ts"
+import type { CollabDocument, DocShareList, DocumentShare, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CollabVersion, CollabVersionInput, FullCollabVersion } from "../../common/records/coediting.ts"
 import { callServer, trackEvent } from "../account/callServer.ts"
 
 /** The friends and teammates with whom the user may share, found by name or address. */
-export async function listCollabPeople(search = ""): Promise<readonly Person[]> {
+export async function listCollabPeople(search = ""): Promise<readonly CollabPerson[]> {
   const text = search.trim()
-  const { people } = await callServer<{ people: readonly Person[] }>("collabPeople", ...(text ? [text] : []))
+  const { people } = await callServer<{ people: readonly CollabPerson[] }>("collabPeople", ...(text ? [text] : []))
   return people
 }
 
-export const getCollabDoc = (docId: string) => callServer<CloudDoc>("collabGetDoc", docId)
+export const getCollabDoc = (docId: string) => callServer<CollabDocument>("collabGetDoc", docId)
 
-export async function listSharedWithMe(): Promise<readonly CloudDoc[]> {
-  return (await callServer<{ documents: readonly CloudDoc[] }>("collabSharedWithMe")).documents
+export async function listSharedWithMe(): Promise<readonly CollabDocument[]> {
+  return (await callServer<{ documents: readonly CollabDocument[] }>("collabSharedWithMe")).documents
 }
 
-export async function listMyCollabDocs(): Promise<readonly CloudDoc[]> {
-  return (await callServer<{ documents: readonly CloudDoc[] }>("collabMyDocs")).documents
+export async function listMyCollabDocs(): Promise<readonly CollabDocument[]> {
+  return (await callServer<{ documents: readonly CollabDocument[] }>("collabMyDocs")).documents
 }
 
 // ---- shares ----
 
-export const listDocShares = (docId: string) => callServer<DocumentShares>("collabListShares", docId)
+export const listDocShares = (docId: string) => callServer<DocShareList>("collabListShares", docId)
 
 /** Also changes the role of somebody who has access. */
 export async function addDocShare(
@@ -50,14 +50,14 @@ export async function disableShareLink(docId: string): Promise<void> {
 }
 
 /** Takes the code or the whole link. */
-export const redeemShareLink = (code: string) => callServer<CloudDoc>("collabRedeemLink", code)
+export const redeemShareLink = (code: string) => callServer<CollabDocument>("collabRedeemLink", code)
 
 // ---- versions ----
 
 /** Null: the server keeps no history of this document. */
-export async function listDocVersions(docId: string): Promise<readonly DocumentVersion[] | null> {
+export async function listDocVersions(docId: string): Promise<readonly CollabVersion[] | null> {
   try {
-    return (await callServer<{ versions: readonly DocumentVersion[] }>("collabVersions", docId)).versions
+    return (await callServer<{ versions: readonly CollabVersion[] }>("collabVersions", docId)).versions
   } catch (error) {
     if (error instanceof Error && /not found|404/i.test(error.message)) return null
     throw error
@@ -65,7 +65,7 @@ export async function listDocVersions(docId: string): Promise<readonly DocumentV
 }
 
 export const getDocVersion = (docId: string, versionId: string) =>
-  callServer<FullDocumentVersion>("collabVersion", docId, versionId)
+  callServer<FullCollabVersion>("collabVersion", docId, versionId)
 
-export const saveDocVersion = (docId: string, version: DocumentVersionInput) =>
-  callServer<DocumentVersion>("collabSaveVersion", docId, version)
+export const saveDocVersion = (docId: string, version: CollabVersionInput) =>
+  callServer<CollabVersion>("collabSaveVersion", docId, version)

@@ -1,5 +1,5 @@
 import { provideServices } from "../state/services.ts"
-import { clearSharedChatTyping, noteSharedChatTyping } from "./chat/liveChats.ts"
+import { clearSharedChatTyping, noteSharedChatTyping } from "./chat/sharedChatSessions.ts"
 
 /**
  * What people do together: friends and teams, chats and documents that are shared, and documents that several people

@@ -3,7 +3,7 @@ import "./viewer/viewer.css"
 import { AnimatePresence } from "framer-motion"
 import { FileUp, LibraryBig, RotateCw } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
-import type { CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import { Button, cx, SearchField, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
@@ -25,7 +25,7 @@ export function LibraryView() {
   }, [])
   const [openId, setOpenId] = useState<string | null>(null)
   const [openCloudId, setOpenCloudId] = useState<string | null>(null)
-  const [shared, setShared] = useState<Pick<CloudDoc, "id" | "title" | "doc_kind"> | null>(null)
+  const [shared, setShared] = useState<Pick<CollabDocument, "id" | "title" | "doc_kind"> | null>(null)
   const open = useAppStore((state) => state.library.find(({ id }) => id === openId))
   const count = useAppStore((state) => state.library.length)
   const { loadLibrary, loadCloudDocs, importLibraryDocs } = useAppStore.getState()

@@ -1,6 +1,6 @@
 import { CloudUpload, Download, LibraryBig, SearchX, Trash2, UsersRound } from "lucide-react"
 import { memo, useDeferredValue, useEffect, useRef, useState } from "react"
-import type { CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { formatFileSize } from "../shell/display/fileSize.ts"
 import { Button, EmptyState, Spinner } from "../shell/kit/index.ts"
@@ -92,7 +92,7 @@ function ListEnd({ onNear }: { onNear: () => void }) {
 
 interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onUpload" | "uploadingId" | "pictureRound"> {
   entry: LibraryEntry
-  cloudCopy: CloudDoc | undefined
+  cloudCopy: CollabDocument | undefined
 }
 
 const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, pictureRound, ...sharing }: LocalCardProps) {

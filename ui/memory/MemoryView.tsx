@@ -74,7 +74,7 @@ export function MemoryView() {
 
   const { saveMemoryNote, readMemoryNote, deleteMemoryNote } = useAppStore.getState()
   const save = (input: MemoryNoteInput) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input })
-  const createNote = async () => {
+  const createUntitledNote = async () => {
     const name = freeNoteName(notes)
     const isOfProject = scope !== "all" && scope !== "global"
     const saved = await save({
@@ -108,11 +108,11 @@ export function MemoryView() {
         linkCount={shown.linkCount}
         searchText={searchText}
         onSearch={setSearchText}
-        onNew={() => guarded(() => void createNote())}
+        onNew={() => guarded(() => void createUntitledNote())}
       />
       {mode === "brain" && <BrainView />}
       {mode === "graph" && isEmpty && (
-        <NoNotes vault={vault} isLoading={isLoading} onCreate={() => void createNote()} />
+        <NoNotes vault={vault} isLoading={isLoading} onCreate={() => void createUntitledNote()} />
       )}
       {mode === "graph" && !isEmpty && (
         <div className="memory-body">

@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { brainLinksToLinks, decodeTarget, WIKILINK_ADDRESS, wikilinksToLinks } from "./linkTargets.ts"
+import { brainLinksToLinks, decodeTarget, WIKILINK_HREF_PREFIX, wikilinksToLinks } from "./linkTargets.ts"
 
 const notes: readonly [text: string, links: string][] = [
   ["See [[Acme Corp|the client]].", "See [the client](#wikilink:Acme%20Corp)."],
@@ -20,6 +20,6 @@ test("the links of a Brain entry hold a title as it is", () => {
 
 test("a link target comes back as it went in, also when it was typed by hand", () => {
   const address = /\]\((.*)\)/.exec(wikilinksToLinks("[[Budget (50 %) & \u{1f4b6}]]"))?.[1] ?? ""
-  assert.equal(decodeTarget(address.slice(WIKILINK_ADDRESS.length)), "Budget (50 %) & \u{1f4b6}")
+  assert.equal(decodeTarget(address.slice(WIKILINK_HREF_PREFIX.length)), "Budget (50 %) & \u{1f4b6}")
   assert.equal(decodeTarget("100%"), "100%")
 })

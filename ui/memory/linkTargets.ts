@@ -1,7 +1,7 @@
 import { WIKILINK_RE } from "../../common/notes/wikilinks.ts"
 
 /** The beginning of every address that a wikilink is turned into. */
-export const WIKILINK_ADDRESS = "#wikilink:"
+export const WIKILINK_HREF_PREFIX = "#wikilink:"
 export const BRAIN_ADDRESS = "#pmr-brain/"
 
 const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/
@@ -16,7 +16,7 @@ export function wikilinksToLinks(text: string): string {
 
 function toLink(link: string, rawTarget: string, _heading?: string, alias?: string): string {
   const target = rawTarget.trim()
-  return target ? `[${alias?.slice(1).trim() || target}](${WIKILINK_ADDRESS}${encodeTarget(target)})` : link
+  return target ? `[${alias?.slice(1).trim() || target}](${WIKILINK_HREF_PREFIX}${encodeTarget(target)})` : link
 }
 
 /** The same for entries of the Company Brain, whose links hold a title and nothing else. */

@@ -1,19 +1,21 @@
 import type { ModelInfo } from "../../common/records/models.ts"
 
+const autoModelEntry: ModelInfo = {
+  id: "auto",
+  provider: "Pelmora",
+  name: "Auto",
+  tier: 2,
+  effort: [],
+  badge: "Recommended",
+  description: "Picks the best model and thinking level for each message.",
+}
+
 /**
  * The models that the pickers offer first. Retired rows stay, so that older chats keep their model. Tiers are set by
  * hand here, not by price.
  */
 export const featuredModels: readonly ModelInfo[] = [
-  {
-    id: "auto",
-    provider: "Pelmora",
-    name: "Auto",
-    tier: 2,
-    effort: [],
-    badge: "Recommended",
-    description: "Picks the best model and thinking level for each message.",
-  },
+  autoModelEntry,
   {
     id: "claude-fable-5-1",
     provider: "Anthropic",

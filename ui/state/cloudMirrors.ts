@@ -1,4 +1,4 @@
-import type { CloudDoc, CloudDocumentInput } from "../../common/records/cloudDocuments.ts"
+import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
@@ -21,7 +21,7 @@ export function fitsKind(kind: string, content: string): boolean {
 
 /** The Library document that already mirrors it: the noted one, or the one that it was published from here. */
 export function mirrorOf(
-  { id, local_id }: Pick<CloudDoc, "id" | "local_id">,
+  { id, local_id }: Pick<CollabDocument, "id" | "local_id">,
   cloudMirrors: Readonly<Record<string, string>>,
   library: readonly LibraryEntry[],
 ): string | undefined {
@@ -30,10 +30,10 @@ export function mirrorOf(
 
 /** The user's cloud documents by the Library documents that they were published from, or are mirrored by. */
 export function cloudCopies(
-  cloudDocs: readonly CloudDoc[],
+  cloudDocs: readonly CollabDocument[],
   cloudMirrors: Readonly<Record<string, string>>,
-): ReadonlyMap<string, CloudDoc> {
-  const copies = new Map<string, CloudDoc>()
+): ReadonlyMap<string, CollabDocument> {
+  const copies = new Map<string, CollabDocument>()
   for (const copy of cloudDocs) if (copy.kind === "library" && copy.local_id) copies.set(copy.local_id, copy)
   for (const copy of cloudDocs) if (cloudMirrors[copy.id]) copies.set(cloudMirrors[copy.id]!, copy)
   return copies
@@ -45,7 +45,7 @@ export const liveDocumentIds = new Set<string>()
 export const mirrorKey = (docId: string): string => `library/${docId}`
 
 /** Makes the Library document for a cloud document that was fetched whole, and answers the id that the host gave it. */
-export async function addMirror(get: GetState, document: CloudDoc): Promise<string> {
+export async function addMirror(get: GetState, document: CollabDocument): Promise<string> {
   const { title, description, content = "" } = document
   const kind = kindOf(document)
   const id = await save({ title, description, kind }, content)
@@ -56,7 +56,7 @@ export async function addMirror(get: GetState, document: CloudDoc): Promise<stri
 /** Exchanges the texts of a cloud document that was fetched whole and its mirror. Only its owner can publish. */
 export async function exchangeMirror(
   get: GetState,
-  document: CloudDoc,
+  document: CollabDocument,
   mirror: Mirror,
   { publishes }: { readonly publishes: boolean },
 ): Promise<Exchange> {
@@ -66,7 +66,7 @@ export async function exchangeMirror(
   return exchangeText(mirrorCopy(get, document, mirror), { text: () => content, give })
 }
 
-function replaceCloudText(document: CloudDoc, content: string, bytes: number | undefined): Promise<unknown> {
+function replaceCloudText(document: CollabDocument, content: string, bytes: number | undefined): Promise<unknown> {
   const { id, kind, local_id, title, doc_kind } = document
   // What a workflow or an agent has made there was published from nowhere.
   if (!local_id) return callServer("updateAutomationDoc", id, { content })
@@ -83,7 +83,11 @@ function replaceCloudText(document: CloudDoc, content: string, bytes: number | u
 
 type Mirror = Pick<LibraryEntry, "id" | "kind" | "title"> & { readonly bytes?: number }
 
-export function mirrorCopy(get: GetState, document: CloudDoc, { id, kind, title: localTitle }: Mirror): LocalCopy {
+export function mirrorCopy(
+  get: GetState,
+  document: CollabDocument,
+  { id, kind, title: localTitle }: Mirror,
+): LocalCopy {
   const { title, description, my_role } = document
   const isFile = kind === "pdf" || kind === "docx"
   return {
@@ -109,7 +113,7 @@ export function mirrorCopy(get: GetState, document: CloudDoc, { id, kind, title:
   }
 }
 
-const kindOf = ({ doc_kind }: CloudDoc): DocKind => kinds.find((known) => known === doc_kind) ?? "markdown"
+const kindOf = ({ doc_kind }: CollabDocument): DocKind => kinds.find((known) => known === doc_kind) ?? "markdown"
 
 const NOT_SAVED = "The document could not be saved to the Library."
 

@@ -1,5 +1,5 @@
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
-import type { CloudDoc, CloudDocumentInput } from "../../common/records/cloudDocuments.ts"
+import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
@@ -15,7 +15,11 @@ export const cloudNoteKey = (name: string, vaultId: string | undefined): string 
  * Writes a changed cloud note into the vault that it came from, else the first one, and answers whether that was needed.
  * Notes of a vault that is not set up here stay away.
  */
-export async function takeCloudNote(get: GetState, document: CloudDoc, vaultIds: readonly string[]): Promise<boolean> {
+export async function takeCloudNote(
+  get: GetState,
+  document: CollabDocument,
+  vaultIds: readonly string[],
+): Promise<boolean> {
   const vaultId = textOf(metaOf(document).vault) || vaultIds[0]
   if (vaultId && !vaultIds.includes(vaultId)) return false
   const content = document.content ?? ""
@@ -30,14 +34,14 @@ export async function takeCloudNote(get: GetState, document: CloudDoc, vaultIds:
 export async function uploadNote(get: GetState, name: string, vaultId: string | undefined): Promise<void> {
   const read = async () => (await get().readMemoryNote(name, vaultId)) ?? Promise.reject(new Error("Note not found."))
   const vault = vaultId ?? (await read()).vaultId
-  const { documents } = await callServer<{ documents: readonly CloudDoc[] }>("listCloudDocs")
+  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
   const known = documents.find(({ kind, local_id }) => kind === "memory" && local_id === name)
   if (known) {
-    const whole = await callServer<CloudDoc>("collabGetDoc", known.id)
+    const whole = await callServer<CollabDocument>("collabGetDoc", known.id)
     await exchangeText(noteCopy(get, whole, vault), { text: () => whole.content ?? "" })
   }
   const { name: title, content, type, scope, tags, pinned } = await read()
-  const stored = await callServer<CloudDoc>("upsertCloudDoc", {
+  const stored = await callServer<CollabDocument>("upsertCloudDoc", {
     kind: "memory",
     local_id: name,
     title,
@@ -48,9 +52,9 @@ export async function uploadNote(get: GetState, name: string, vaultId: string | 
   await noteExchanged(noteCopy(get, stored, vault), content)
 }
 
-const metaOf = ({ meta_json }: CloudDoc) => recordOf(parseJson(meta_json ?? ""))
+const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
 
-function noteCopy(get: GetState, document: CloudDoc, vaultId: string | undefined): LocalCopy {
+function noteCopy(get: GetState, document: CollabDocument, vaultId: string | undefined): LocalCopy {
   const name = document.local_id || document.title
   const { type, scope, tags, pinned } = metaOf(document)
   // The vault checks every field that it is given.

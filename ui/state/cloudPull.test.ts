@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import type { HostBridge } from "../../common/bridge.ts"
-import type { CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
 import { useAppStore } from "./store.ts"
 import { firstState } from "./workspaceState.ts"
@@ -10,7 +10,7 @@ const act = useAppStore.getState()
 
 /** The Library of this computer by id, and what the server says has changed. */
 let library: Record<string, { kind: DocKind; content: string }>
-let changed: Partial<CloudDoc>[]
+let changed: Partial<CollabDocument>[]
 let asked: unknown[][]
 let exchanged: Record<string, unknown>
 

@@ -1,4 +1,4 @@
-import type { CloudChanges, CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CloudChanges, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
@@ -24,7 +24,7 @@ export async function pullDocuments(get: GetState, accountId: string): Promise<P
   const changes = await callServer<CloudChanges>("cloudChanges", ...(mark ? [mark] : []))
   const mirrors: Record<string, string> = {}
 
-  async function takeDocument(document: CloudDoc, entries: readonly LibraryEntry[]): Promise<boolean> {
+  async function takeDocument(document: CollabDocument, entries: readonly LibraryEntry[]): Promise<boolean> {
     const mirrorId = mirrorOf(document, get().ui.cloudMirrors, entries)
     const mirror = entries.find(({ id }) => id === mirrorId)
     mirrors[document.id] = mirror?.id ?? (await addMirror(get, document))

@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
 import type { Account } from "../../common/records/account.ts"
 import type { Chat, ChatMessage } from "../../common/records/chat.ts"
-import type { CloudDoc, SharedChatItem } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument, SharedChatItem } from "../../common/records/cloudDocuments.ts"
 import { callServer } from "../account/callServer.ts"
 import { changeChat, withFields } from "./changes.ts"
 import { parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
@@ -14,7 +14,7 @@ import type { GetState, SetState } from "./slice.ts"
 /** Makes a chat here for each one that somebody shared with the user, and keeps the roles of known ones. */
 export async function pullSharedChats(set: SetState, get: GetState): Promise<void> {
   const deleted = get().ui.deletedSharedDocIds
-  const { documents = [] } = await callServer<{ documents?: readonly CloudDoc[] }>("collabChats")
+  const { documents = [] } = await callServer<{ documents?: readonly CollabDocument[] }>("collabChats")
   for (const id of deleted) await quietly(endSharing(get, id, documents))
   for (const document of documents) {
     if (deleted.includes(document.id)) continue
@@ -34,7 +34,7 @@ export function noteDeletedChats(get: GetState, chatIds: readonly string[]): voi
 }
 
 /** Its owner deletes it, everybody else leaves it. */
-async function endSharing(get: GetState, docId: string, listed: readonly CloudDoc[]): Promise<void> {
+async function endSharing(get: GetState, docId: string, listed: readonly CollabDocument[]): Promise<void> {
   const role = listed.find(({ id }) => id === docId)?.my_role
   if (role === "owner") await callServer("deleteCloudDoc", docId)
   else if (role) await callServer("collabRemoveShare", docId, get().account?.id)
@@ -51,20 +51,20 @@ export function noteLostAccess(set: SetState, get: GetState, chatId: string, doc
   get().pushToast({ kind: "warn", text })
 }
 
-function knownChat(chats: Readonly<Record<string, Chat>>, { id, my_role, local_id }: CloudDoc): Chat | undefined {
+function knownChat(chats: Readonly<Record<string, Chat>>, { id, my_role, local_id }: CollabDocument): Chat | undefined {
   const shared = Object.values(chats).find((chat) => chat.sharedDocId === id)
   return shared ?? (my_role === "owner" && local_id ? chats[local_id] : undefined)
 }
 
-function sharingFields(chat: Chat, document: CloudDoc): Partial<Chat> {
+function sharingFields(chat: Chat, document: CollabDocument): Partial<Chat> {
   const { id: sharedDocId, my_role: sharedRole } = document
   if (chat.sharedDocId === sharedDocId && chat.sharedRole === sharedRole) return {}
   return { sharedDocId, sharedRole, sharedOwner: ownerName(document) }
 }
 
-async function addSharedChat(set: SetState, get: GetState, document: CloudDoc): Promise<void> {
+async function addSharedChat(set: SetState, get: GetState, document: CollabDocument): Promise<void> {
   // Without its content the chat would stay empty for good. The next pull tries again.
-  const whole = await quietly(callServer<CloudDoc>("collabGetDoc", document.id))
+  const whole = await quietly(callServer<CollabDocument>("collabGetDoc", document.id))
   if (typeof whole?.content !== "string" || knownChat(get().chats, document)) return
   if (get().ui.deletedSharedDocIds.includes(document.id)) return
   const { content } = whole
@@ -113,7 +113,7 @@ export function receivedMessage(message: ChatMessage): ChatMessage {
   return shared.streaming ? withFields(shared, { streaming: false, routing: undefined }) : shared
 }
 
-function ownerName({ owner }: CloudDoc): string {
+function ownerName({ owner }: CollabDocument): string {
   return owner.name || owner.email
 }
 

@@ -1,7 +1,7 @@
-import type { Account, AuthState, Organization, Person } from "../../common/records/account.ts"
+import type { Account, AuthState, CollabPerson, Organization } from "../../common/records/account.ts"
 import type { PlaybookEntry, Routine, Workflow, WorkflowSchedule } from "../../common/records/automation.ts"
 import type { Chat, QueuedMessage, VideoMark } from "../../common/records/chat.ts"
-import type { CloudDoc } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { McpServerStatus, ProviderGroupEntry } from "../../common/records/credentials.ts"
 import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
 import type { StandIns } from "../../common/records/localServer.ts"
@@ -61,14 +61,14 @@ export interface WorkspaceState {
   readonly orgsLoaded: boolean
   /** Why the server could not list them. They are then those from before. */
   readonly orgsProblem: string
-  readonly friends: readonly (Person & { readonly since: string })[]
+  readonly friends: readonly (CollabPerson & { readonly since: string })[]
   readonly friendsLoaded: boolean
 
   readonly slashCommands: readonly AppSlashCommand[]
   readonly playbooks: readonly PlaybookEntry[]
   readonly library: readonly LibraryEntry[]
   readonly templates: readonly DashboardTemplate[]
-  readonly cloudDocs: readonly CloudDoc[]
+  readonly cloudDocs: readonly CollabDocument[]
 
   readonly workflows: readonly Workflow[]
   readonly workflowsLoaded: boolean

@@ -38,7 +38,7 @@ const kinds: readonly (readonly [CliError["kind"], readonly RegExp[]])[] = [
 ]
 
 export function classifyCliError(text: string): CliError {
-  const message = errorMessageIn(text)
+  const message = extractErrorMessage(text)
   const said = message || text
   const kind = kinds.find(([, patterns]) => patterns.some((pattern) => pattern.test(said)))?.[0] ?? "unknown"
   const modelId = kind === "model_unsupported" ? modelNamedIn(said) : undefined
@@ -46,7 +46,7 @@ export function classifyCliError(text: string): CliError {
 }
 
 /** Agents pass on what a server answers, often as JSON behind a status. */
-function errorMessageIn(text: string): string {
+function extractErrorMessage(text: string): string {
   const { error, message } = extractJsonObject(text) ?? {}
   const said = [recordOf(error).message, message, error].map((value) => textOf(value).trim()).find(Boolean)
   return said ?? text.replace(/\s+/g, " ").trim()

@@ -3,11 +3,11 @@ export type HeaderValue = string | number | boolean
 type HeaderEntry = HeaderValue | readonly HeaderValue[]
 
 /** The keys that are ours, in the order in which they are written. Every other line belongs to the user. */
-const OWN_KEYS = ["type", "scope", "scopeName", "tags", "created", "updated", "pinned", "source", "artifact"] as const
-export type OwnKey = (typeof OWN_KEYS)[number]
+const KNOWN_KEYS = ["type", "scope", "scopeName", "tags", "created", "updated", "pinned", "source", "artifact"] as const
+export type KnownKey = (typeof KNOWN_KEYS)[number]
 
 export interface ParsedNote {
-  readonly data: Readonly<Partial<Record<OwnKey, HeaderEntry>>>
+  readonly data: Readonly<Partial<Record<KnownKey, HeaderEntry>>>
   readonly body: string
   /** The header lines that are not ours, as they were. */
   readonly rawExtra: readonly string[]
@@ -27,7 +27,7 @@ export function parseFrontmatter(text: string): ParsedNote {
 }
 
 function readHeader(lines: readonly string[]): Pick<ParsedNote, "data" | "rawExtra"> {
-  const data: Partial<Record<OwnKey, HeaderEntry>> = {}
+  const data: Partial<Record<KnownKey, HeaderEntry>> = {}
   const rawExtra: string[] = []
   /** The values of one of our keys that follow as dash lines. */
   let openList: HeaderValue[] | null = null
@@ -56,7 +56,7 @@ function readHeader(lines: readonly string[]): Pick<ParsedNote, "data" | "rawExt
     isForeign = false
     const colon = line.indexOf(":")
     const key = /^\s/.test(line) ? "" : line.slice(0, Math.max(colon, 0)).trim()
-    if (!isOwnKey(key)) {
+    if (!isKnownKey(key)) {
       rawExtra.push(line)
       isForeign = true
       continue
@@ -68,7 +68,7 @@ function readHeader(lines: readonly string[]): Pick<ParsedNote, "data" | "rawExt
   return { data, rawExtra }
 }
 
-const isOwnKey = (key: string): key is OwnKey => (OWN_KEYS as readonly string[]).includes(key)
+const isKnownKey = (key: string): key is KnownKey => (KNOWN_KEYS as readonly string[]).includes(key)
 
 const NUMBER = /^-?\d+(?:\.\d+)?$/
 
@@ -110,7 +110,7 @@ const READS_DIFFERENTLY = /^$|^["'\s\-[#]|\s$|\s#|[\r\n,\]'"]|^(?:true|false)$/
 const BREAKS_YAML = /^[&*!|>%@`{}?]|:\s|:$/
 
 /** One value as it stands in a header, in quotes where it would otherwise read back as something else. */
-export function formatScalar(value: HeaderValue): string {
+export function fmtScalar(value: HeaderValue): string {
   if (typeof value !== "string") return String(value)
   const needsQuotes = READS_DIFFERENTLY.test(value) || NUMBER.test(value) || BREAKS_YAML.test(value)
   return needsQuotes ? JSON.stringify(value) : value

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, onTestFinished, test } from "vitest"
 import type { ToolMeta } from "../../../common/records/tools.ts"
-import { runMemoryTool } from "./memoryTools.ts"
+import { invokeMemoryTool } from "./memoryTools.ts"
 import { VaultStore } from "./vaultStore.ts"
 
 const meta: ToolMeta = { chatId: "c1", projectId: "p1", projectName: "Acme" }
@@ -18,7 +18,7 @@ function openVaults(...names: string[]) {
   })
   const call = (tool: string, args: object, from = meta) => {
     try {
-      return JSON.parse(runMemoryTool(`${tool}_memory`, { ...args }, from, vaults).result)
+      return JSON.parse(invokeMemoryTool(`${tool}_memory`, { ...args }, from, vaults).result)
     } catch (error) {
       return (error as Error).message
     }

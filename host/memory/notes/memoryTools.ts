@@ -40,7 +40,7 @@ const tools: Readonly<Record<string, (call: ToolCall) => ToolAnswer>> = {
 }
 
 /** Runs a memory tool on the selected vaults alone. A throw is what the model is told. */
-export function runMemoryTool(
+export function invokeMemoryTool(
   name: string,
   args: JsonRecord,
   meta: ToolMeta,

@@ -1,6 +1,6 @@
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { Shadow, ShadowEntry, VaultSyncChange } from "../mirrorRecords.ts"
-import { entriesByKey, noteHash } from "./mirrorPush.ts"
+import { noteHash, shadowByName } from "./mirrorPush.ts"
 import { isNoteType, type NoteRecord, normalizeBody, noteKey } from "./noteRecord.ts"
 import type { VaultStore } from "./vaultStore.ts"
 
@@ -41,7 +41,7 @@ class Pull {
     // Deletions last: a note that was renamed elsewhere still has to be here when it comes under its new name.
     this.#changes = [...changes.filter(({ deleted }) => !deleted), ...changes.filter(({ deleted }) => deleted)]
     this.#shadow = { ...shadow }
-    const agreed = Array.from(entriesByKey(shadow), ([key, { hash }]) => [key, hash] as const)
+    const agreed = Array.from(shadowByName(shadow), ([key, { hash }]) => [key, hash] as const)
     this.#seen = new Map([...agreed, ...Object.entries(pushed)])
   }
 
@@ -49,14 +49,14 @@ class Pull {
     const waiting: VaultSyncChange[] = []
     let applied = 0
     for (const change of this.#changes) {
-      const outcome = this.#apply(change, waiting.length > 0)
+      const outcome = this.#applyChange(change, waiting.length > 0)
       if (outcome === "waits") waiting.push(change)
       if (outcome === "changed") applied += 1
     }
     return { applied, shadow: this.#shadow, waiting }
   }
 
-  #apply(change: VaultSyncChange, isOneWaiting: boolean): Outcome {
+  #applyChange(change: VaultSyncChange, isOneWaiting: boolean): Outcome {
     try {
       if (!change.deleted) return this.#write(change)
       // The note that waits may be this one under its new name.

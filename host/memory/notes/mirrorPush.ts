@@ -50,7 +50,7 @@ export function planPush(store: VaultStore, known: Shadow, knownFolder: string |
 
 /** Notes that differ from what was agreed, then those that are gone. */
 export function buildOps(store: Pick<VaultStore, "notes" | "holds">, shadow: Shadow): readonly PlannedOp[] {
-  const entryOf = entriesByKey(shadow)
+  const entryOf = shadowByName(shadow)
   const newestFirst = [...store.notes()].sort((a, b) => b.updated - a.updated)
   const upserts = newestFirst.flatMap((note): readonly PlannedOp[] => {
     const entry = entryOf.get(noteKey(note.name))
@@ -66,7 +66,7 @@ export function buildOps(store: Pick<VaultStore, "notes" | "holds">, shadow: Sha
 }
 
 /** Entries by the names that their notes have here, which the name rule may have changed. */
-export function entriesByKey(shadow: Shadow): ReadonlyMap<string, ShadowEntry> {
+export function shadowByName(shadow: Shadow): ReadonlyMap<string, ShadowEntry> {
   const entries = Object.values(shadow)
   return new Map([
     ...entries.map((entry) => [noteKey(sanitizeNoteName(entry.name)), entry] as const),

@@ -1,8 +1,8 @@
 import { assert, test } from "vitest"
-import { readNote, writeNote } from "./noteRecord.ts"
+import { buildNote, serializeNote } from "./noteRecord.ts"
 
 const times = { created: Date.parse("2026-01-01T00:00Z"), modified: Date.parse("2026-02-01T00:00Z") }
-const read = (text: string) => readNote("Note", text, times)
+const read = (text: string) => buildNote("Note", text, times)
 const header = (...lines: string[]) => ["---", ...lines, "---", "Body"].join("\n")
 
 const headers: readonly [name: string, text: string, fields: Partial<ReturnType<typeof read>>][] = [
@@ -38,7 +38,7 @@ test.each(headers)("a note is read with %s", (_name, text, fields) => {
 test("every line of the user's own survives a save, and the known values read back", () => {
   const own = ["aliases:", "  - Churn", "", "  # why", "  - Loss", "cssclass: wide # not ours", "rubbish", "", "more"]
   const text = header("tags: [a, '#b']", ...own, "scopeName: 'Acme: \"North\"'", "pinned: true")
-  const first = writeNote(read(text))
+  const first = serializeNote(read(text))
   assert.equal(
     first,
     [
@@ -55,7 +55,7 @@ test("every line of the user's own survives a save, and the known values read ba
       "Body\n",
     ].join("\n"),
   )
-  assert.equal(writeNote(read(first)), first)
+  assert.equal(serializeNote(read(first)), first)
 })
 
 const values = [
@@ -77,8 +77,8 @@ const values = [
 
 test("values read back as they were written", () => {
   const note = { ...read("x"), tags: values.map((value) => value.trim()), scopeName: "a\\n" }
-  const again = read(writeNote(note))
+  const again = read(serializeNote(note))
   assert.deepEqual(again.tags, note.tags)
   assert.equal(again.scopeName, note.scopeName)
-  assert.include(writeNote(note), " item#2,")
+  assert.include(serializeNote(note), " item#2,")
 })

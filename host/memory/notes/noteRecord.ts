@@ -2,7 +2,7 @@ import { noteExcerpt } from "../../../common/notes/noteExcerpt.ts"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import { extractWikiLinks } from "../../../common/notes/wikilinks.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
-import { formatScalar, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
+import { fmtScalar, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
 
 /** What a note file says. */
 export interface NoteFields {
@@ -58,7 +58,7 @@ export function noteRecord(fields: NoteFields): NoteRecord {
 }
 
 /** Never fails: what a header leaves out or says wrongly has a default. */
-export function readNote(name: string, text: string, times: FileTimes): NoteRecord {
+export function buildNote(name: string, text: string, times: FileTimes): NoteRecord {
   const { data, body, rawExtra } = parseFrontmatter(text)
   return noteRecord({
     name,
@@ -66,8 +66,8 @@ export function readNote(name: string, text: string, times: FileTimes): NoteReco
     scope: fieldText(data.scope) || "global",
     scopeName: fieldText(data.scopeName),
     tags: readTags(data.tags),
-    created: readTime(data.created, times.created),
-    updated: readTime(data.updated, times.modified),
+    created: parseDateMs(data.created, times.created),
+    updated: parseDateMs(data.updated, times.modified),
     pinned: data.pinned === true || data.pinned === "true",
     sourceChatId: fieldText(data.source),
     artifactId: fieldText(data.artifact),
@@ -86,7 +86,7 @@ function readTags(value: Entry): readonly string[] {
   return items.map((item) => String(item).trim()).filter(Boolean)
 }
 
-function readTime(value: Entry, fallback: number): number {
+function parseDateMs(value: Entry, fallback: number): number {
   const time = typeof value === "number" ? value : typeof value === "string" ? Date.parse(value) : Number.NaN
   return isPossibleTime(time) ? time : Math.round(fallback)
 }
@@ -95,14 +95,14 @@ function readTime(value: Entry, fallback: number): number {
 const isPossibleTime = (time: number): boolean => Math.abs(time) <= 8.64e15
 
 /** The whole text of the note's file. */
-export function writeNote(note: NoteFields): string {
-  const line = (key: string, value: string | undefined) => (value ? [`${key}: ${formatScalar(value)}`] : [])
+export function serializeNote(note: NoteFields): string {
+  const line = (key: string, value: string | undefined) => (value ? [`${key}: ${fmtScalar(value)}`] : [])
   const lines = [
     "---",
     `type: ${note.type}`,
     ...line("scope", note.scope),
     ...line("scopeName", note.scopeName),
-    ...(note.tags.length > 0 ? [`tags: [${note.tags.map(formatScalar).join(", ")}]`] : []),
+    ...(note.tags.length > 0 ? [`tags: [${note.tags.map(fmtScalar).join(", ")}]`] : []),
     `created: ${new Date(note.created).toISOString()}`,
     `updated: ${new Date(note.updated).toISOString()}`,
     ...(note.pinned ? ["pinned: true"] : []),

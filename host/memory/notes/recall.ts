@@ -77,10 +77,10 @@ function pinnedCount(notes: readonly NoteRecord[]): number {
   return firstOther === -1 ? notes.length : firstOther
 }
 
-const TYPE_ORDER: readonly NoteType[] = ["metric", "dataset", "entity", "decision"]
+const RECALL_PRIORITY: readonly NoteType[] = ["metric", "dataset", "entity", "decision"]
 
 function byImportance(a: NoteRecord, b: NoteRecord): number {
-  const place = ({ type }: NoteRecord) => TYPE_ORDER.indexOf(type) + 1 || TYPE_ORDER.length + 1
+  const place = ({ type }: NoteRecord) => RECALL_PRIORITY.indexOf(type) + 1 || RECALL_PRIORITY.length + 1
   return place(a) - place(b) || b.updated - a.updated
 }
 

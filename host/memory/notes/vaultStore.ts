@@ -2,8 +2,9 @@ import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import { WIKILINK_RE } from "../../../common/notes/wikilinks.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
-import { CATALOG_FILE, catalogText, isCatalog, pinnedThenNewest } from "./catalog.ts"
+import { buildIndexContent, isCatalog, pinnedThenNewest, VAULT_INDEX_FILE } from "./catalog.ts"
 import {
+  buildNote,
   describeNote,
   isNoteType,
   type NoteFields,
@@ -11,8 +12,7 @@ import {
   normalizeBody,
   noteKey,
   noteRecord,
-  readNote,
-  writeNote,
+  serializeNote,
 } from "./noteRecord.ts"
 import { inScope } from "./scope.ts"
 import {
@@ -74,7 +74,7 @@ export class VaultStore {
     this.#entries = new Map()
     this.#lists.clear()
     for (const file of listing?.files ?? []) this.#readFile(file, before.get(noteKey(nameOfFile(file))), now)
-    if (listing) this.#writeCatalog()
+    if (listing) this.#writeVaultIndex()
     return (
       before.size !== this.#entries.size || [...this.#entries].some(([key, { note }]) => before.get(key)?.note !== note)
     )
@@ -196,7 +196,7 @@ export class VaultStore {
     this.#put(note, updated)
     const oldName = updated?.note.name ?? name
     if (oldName !== name && (previous || noteKey(oldName) !== noteKey(name))) this.#rewriteLinks(oldName, name)
-    this.#writeCatalog()
+    this.#writeVaultIndex()
     return note
   }
 
@@ -207,7 +207,7 @@ export class VaultStore {
       if (!found) return { ok: false, error: "Note not found" }
       removeNoteFile(this.#place.path, found.file)
       this.#forget(noteKey(found.note.name))
-      this.#writeCatalog()
+      this.#writeVaultIndex()
       return { ok: true }
     } catch (error) {
       return { ok: false, error: (error as Error).message }
@@ -221,7 +221,7 @@ export class VaultStore {
       return change()
     } finally {
       this.#isCatalogHeld = false
-      this.#writeCatalog()
+      this.#writeVaultIndex()
     }
   }
 
@@ -272,8 +272,8 @@ export class VaultStore {
       }
       const { text, times, stamp } = readNoteFile(this.#place.path, file, now)
       if (isCatalog(file, text)) return
-      const note = readNote(name, text, times)
-      const isUnchanged = same !== undefined && writeNote(same.note) === writeNote(note)
+      const note = buildNote(name, text, times)
+      const isUnchanged = same !== undefined && serializeNote(same.note) === serializeNote(note)
       this.#keep(key, { file, stamp, note: isUnchanged ? same.note : note })
       this.#unread.delete(key)
     } catch {
@@ -321,7 +321,7 @@ export class VaultStore {
       renameNoteFile(this.#place.path, replaced.file, file)
       this.#forget(noteKey(replaced.note.name))
     }
-    writeNoteFile(this.#place.path, file, writeNote(note))
+    writeNoteFile(this.#place.path, file, serializeNote(note))
     this.#keep(noteKey(note.name), { note, file, stamp: "" })
   }
 
@@ -342,14 +342,14 @@ export class VaultStore {
     }
   }
 
-  #writeCatalog(): void {
+  #writeVaultIndex(): void {
     if (this.#isCatalogHeld) return
     try {
       const { path } = this.#place
-      const current = statFile(path, CATALOG_FILE) ? readNoteFile(path, CATALOG_FILE, this.#now()).text : null
-      if (current !== null && !isCatalog(CATALOG_FILE, current)) return
-      const text = catalogText(this.notes())
-      if (text !== current) writeNoteFile(path, CATALOG_FILE, text)
+      const current = statFile(path, VAULT_INDEX_FILE) ? readNoteFile(path, VAULT_INDEX_FILE, this.#now()).text : null
+      if (current !== null && !isCatalog(VAULT_INDEX_FILE, current)) return
+      const text = buildIndexContent(this.notes())
+      if (text !== current) writeNoteFile(path, VAULT_INDEX_FILE, text)
     } catch {
       // It is made from the notes, so the next change writes it.
     }

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, assert, beforeEach, test } from "vitest"
 import { createCatalog } from "./modelCatalog.ts"
-import { getOpenRouterModels, normalize } from "./openRouterModels.ts"
+import { getOpenRouterModels, normalize } from "./orModels.ts"
 
 const prices = {
   "gpt-5.6-sol": {

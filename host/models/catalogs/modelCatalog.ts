@@ -45,7 +45,7 @@ export function createCatalog({ file, address }: { file: () => string; address: 
 
   async function download(): Promise<void> {
     load()
-    const fetched = address ? await fetchPriceList(address) : null
+    const fetched = address ? await fetchLiteLlm(address) : null
     if (!fetched) return
     prices = fetched
     fetchedAt = Date.now()
@@ -120,7 +120,7 @@ export function createCatalog({ file, address }: { file: () => string; address: 
   }
 }
 
-async function fetchPriceList(address: string): Promise<ReadonlyMap<string, ModelFacts> | null> {
+async function fetchLiteLlm(address: string): Promise<ReadonlyMap<string, ModelFacts> | null> {
   try {
     const response = await httpFetch(address, { headers: { Accept: "application/json" }, timeoutMs: 20_000 })
     const prices = response.ok ? readPriceList(await response.json()) : null

@@ -1,5 +1,5 @@
 /** How the price list spells the models of each provider: prefixes in the order in which they are tried. */
-const PRICE_LIST_PREFIXES: Readonly<Record<string, readonly string[]>> = {
+const LITELLM_PREFIXES: Readonly<Record<string, readonly string[]>> = {
   openai: ["", "openai/"],
   anthropic: ["", "anthropic/"],
   google: ["gemini/", ""],
@@ -30,7 +30,7 @@ const PRICE_LIST_PREFIXES: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** OpenRouter's name for a provider that serves its own models. */
-const OPENROUTER_VENDORS: Readonly<Record<string, string | undefined>> = {
+const OR_VENDORS: Readonly<Record<string, string | undefined>> = {
   openai: "openai",
   anthropic: "anthropic",
   google: "google",
@@ -49,13 +49,13 @@ const OPENROUTER_VENDORS: Readonly<Record<string, string | undefined>> = {
 export function priceListKeys(provider: string, id: string): string[] {
   const name = id.toLowerCase()
   const undated = name.replace(/[-@](\d{8}|\d{4}-\d{2}-\d{2})$/, "")
-  const prefixes = PRICE_LIST_PREFIXES[provider] ?? [""]
+  const prefixes = LITELLM_PREFIXES[provider] ?? [""]
   return [...new Set([name, undated])].flatMap((form) => prefixes.map((prefix) => prefix + form))
 }
 
 /** OpenRouter slugs that may be the model, best first. */
 export function openRouterSlugs(provider: string, id: string): string[] {
-  const vendor = OPENROUTER_VENDORS[provider]
+  const vendor = OR_VENDORS[provider]
   const name = id.toLowerCase()
   return [
     ...(vendor ? [`${vendor}/${lastPart(name)}`] : []),

@@ -29,19 +29,19 @@ export class ReportedFailure extends Error {}
 /** What had arrived of an answer that broke off. */
 interface PartialAnswer {
   readonly deliveredChars: number
-  readonly usage: RawUsage | null
-  readonly hasToolCalls: boolean
+  readonly partialUsage: RawUsage | null
+  readonly partialToolCalls: boolean
   readonly genMs: number
 }
 
-/** An accepted answer that broke off: `failure` is the reason, `partial` what was spent on it. */
+/** An accepted answer that broke off: `failure` is the reason, `arrived` what was spent on it. */
 export class BrokenAnswer extends Error {
   readonly failure: unknown
-  readonly partial: PartialAnswer
+  readonly arrived: PartialAnswer
 
-  constructor(failure: unknown, partial: PartialAnswer) {
+  constructor(failure: unknown, arrived: PartialAnswer) {
     super(messageOf(failure))
     this.failure = failure
-    this.partial = partial
+    this.arrived = arrived
   }
 }

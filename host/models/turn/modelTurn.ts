@@ -2,9 +2,9 @@ import { PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
+import { type CompletionHooks, streamCompletion } from "./engine.ts"
 import { AuthError } from "./modelErrors.ts"
 import { isTransientNetError } from "./retryRules.ts"
-import { type CompletionHooks, streamCompletion } from "./streamCompletion.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
 /** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */

@@ -3,21 +3,21 @@
  * one extra round trip in the whole run.
  */
 export interface RefusedParameters {
-  tailMarker: boolean
-  streamOptions: boolean
-  readonly serviceTiers: Set<string>
+  tailMarkerRejected: boolean
+  streamOptionsRejected: boolean
+  readonly serviceTierRejected: Set<string>
 }
 
 export const noRefusals = (): RefusedParameters => ({
-  tailMarker: false,
-  streamOptions: false,
-  serviceTiers: new Set(),
+  tailMarkerRejected: false,
+  streamOptionsRejected: false,
+  serviceTierRejected: new Set(),
 })
 
-const NEXT_TIER: Readonly<Record<string, string | undefined>> = { ultrafast: "fast" }
+const TIER_LADDER: Readonly<Record<string, string | undefined>> = { ultrafast: "fast" }
 
 /** The best tier below this one that nobody has refused; none is the default tier. */
 export function nextTier(tier: string, refused: ReadonlySet<string>): string | undefined {
-  const next = NEXT_TIER[tier]
+  const next = TIER_LADDER[tier]
   return next && refused.has(next) ? nextTier(next, refused) : next
 }

@@ -46,9 +46,9 @@ export const repairs: readonly Repair[] = [
   },
   {
     change: ({ status, text }, send, { request, refused }) => {
-      if (status !== 400 || !request.byo || refused.streamOptions) return null
+      if (status !== 400 || !request.byo || refused.streamOptionsRejected) return null
       if (!/stream_options|include_usage/i.test(text)) return null
-      refused.streamOptions = true
+      refused.streamOptionsRejected = true
       return { ...send, usageOption: false }
     },
   },

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
 import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
-import { toResponsesBody } from "./responsesRequest.ts"
+import { toResponsesBody } from "./responsesApi.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
 /** What one send of a request asks for. A refusal changes it, and the request is sent again. */

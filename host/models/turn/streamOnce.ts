@@ -6,7 +6,7 @@ import { type Accepted, credentialsOf, postTurn, type Refusal } from "./postTurn
 import { nextTier, noRefusals, type RefusedParameters } from "./refusedParameters.ts"
 import { namesTier, type Repair, repairs } from "./repairs.ts"
 import { isAnthropicModel, type SendOptions } from "./requestBody.ts"
-import { responsesEventTaker, withoutNamelessCalls } from "./responsesStream.ts"
+import { readResponsesStream } from "./responsesApi.ts"
 import { type AttemptResult, readAnswer, StreamedAnswer } from "./streamedAnswer.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
@@ -26,8 +26,8 @@ export async function streamOnce(
   let answer = await postTurn(request, send, signal)
 
   function dropTier(tier: string, detail: string): SendOptions {
-    refused.serviceTiers.add(tier)
-    const fallback = nextTier(tier, refused.serviceTiers)
+    refused.serviceTierRejected.add(tier)
+    const fallback = nextTier(tier, refused.serviceTierRejected)
     onEvent({ type: "tier_unavailable", tier, fallback: fallback ?? null, detail })
     return { ...send, tier: fallback }
   }
@@ -44,7 +44,7 @@ export async function streamOnce(
 
   const hadTailMarker = send.tailMarker
   for (const repair of repairs) await repairWith(repair)
-  if (hadTailMarker && !send.tailMarker && answer.kind === "accepted") refused.tailMarker = true
+  if (hadTailMarker && !send.tailMarker && answer.kind === "accepted") refused.tailMarkerRejected = true
 
   for (;;) {
     if (answer.kind === "refused") throw refusalError(answer, request)
@@ -64,9 +64,9 @@ function firstSend(request: TurnRequest, refused: RefusedParameters): SendOption
   return {
     responses: request.byo?.responses === true,
     effort: request.reasoning_effort || undefined,
-    tier: asked && refused.serviceTiers.has(asked) ? nextTier(asked, refused.serviceTiers) : asked,
-    tailMarker: isAnthropicModel(request.model) && !refused.tailMarker,
-    usageOption: !refused.streamOptions,
+    tier: asked && refused.serviceTierRejected.has(asked) ? nextTier(asked, refused.serviceTierRejected) : asked,
+    tailMarker: isAnthropicModel(request.model) && !refused.tailMarkerRejected,
+    usageOption: !refused.streamOptionsRejected,
   }
 }
 
@@ -77,8 +77,7 @@ async function read(
   onEvent: (event: EngineEvent) => void,
 ): Promise<AttemptResult> {
   const answer = new StreamedAnswer(onEvent, sentAt, (text) => withoutKey(text, credentialsOf(request)))
-  if (!responses) return readAnswer(body, answer, takeChatEvent)
-  return withoutNamelessCalls(await readAnswer(body, answer, responsesEventTaker()))
+  return responses ? readResponsesStream(body, answer) : readAnswer(body, answer, takeChatEvent)
 }
 
 function refusalError({ status, detail, retryAfterMs }: Refusal, request: TurnRequest): Error {
@@ -89,5 +88,5 @@ function refusalError({ status, detail, retryAfterMs }: Refusal, request: TurnRe
 
 function isTierFailure(error: unknown): error is BrokenAnswer {
   if (!(error instanceof BrokenAnswer && error.failure instanceof ReportedFailure)) return false
-  return error.partial.deliveredChars === 0 && !error.partial.hasToolCalls && namesTier(error.message)
+  return error.arrived.deliveredChars === 0 && !error.arrived.partialToolCalls && namesTier(error.message)
 }

@@ -98,8 +98,8 @@ export class StreamedAnswer {
   broken(failure: unknown): BrokenAnswer {
     return new BrokenAnswer(failure, {
       deliveredChars: this.#content.length,
-      usage: this.usage,
-      hasToolCalls: this.#calls.size > 0,
+      partialUsage: this.usage,
+      partialToolCalls: this.#calls.size > 0,
       genMs: timing(this.#sentAt, this.#firstAt, this.#lastAt).genMs ?? 0,
     })
   }

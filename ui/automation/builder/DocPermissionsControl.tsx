@@ -1,7 +1,7 @@
 import { X } from "lucide-react"
 import { useState } from "react"
 import type { DocPermissions } from "../../../common/records/automation.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import {
   Button,
   cx,
@@ -94,7 +94,7 @@ interface GrantListProps {
   onChange: (value: DocPermissions) => void
 }
 
-const isOffered = ({ kind }: CloudDoc) => kind === "library" || kind === "memory" || kind === "automation"
+const isOffered = ({ kind }: CollabDocument) => kind === "library" || kind === "memory" || kind === "automation"
 
 function GrantList({ value, onChange }: GrantListProps) {
   const all = useAppStore((state) => state.cloudDocs)

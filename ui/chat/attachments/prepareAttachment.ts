@@ -1,7 +1,7 @@
 import { extensionOf } from "../../../common/fileKinds.ts"
 import type { Attachment } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
-import { dataUrlMime, dataUrlPayload } from "../../engine/attachments/dataUrls.ts"
+import { dataUrlPayload, mediaDataUrlMime } from "../../engine/attachments/dataUrls.ts"
 import { downscaleImageForModel, normalizeImageAttachment } from "../../engine/attachments/pictures.ts"
 import { prepareAudioAttachment } from "../../engine/attachments/sound.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -50,7 +50,7 @@ async function preparePicture(attachment: Attachment, source: AttachmentSource):
 
 /** A pasted picture has no file yet. The agent needs one to work on it. */
 async function storePicture(dataUrl: string, name: string): Promise<string | null | undefined> {
-  const extension = extensionOf(name).slice(1) || dataUrlMime(dataUrl).slice("image/".length)
+  const extension = extensionOf(name).slice(1) || mediaDataUrlMime(dataUrl).slice("image/".length)
   return quietly(getBridge()?.savePastedImage?.(dataUrlPayload(dataUrl), extension))
 }
 

@@ -5,7 +5,7 @@ import { Button, MenuItem } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { askPersonalModel, type PersonalModelTarget, warn } from "./askPersonalModel.ts"
 import { PersonalModelImprovementCard } from "./PersonalModelImprovementCard.tsx"
-import { learningSummary, nextImprovementText, reportText } from "./personalModelTexts.ts"
+import { nextImprovementText, personalModelLearningSummary, reportText } from "./personalModelTexts.ts"
 import { SkillList } from "./SkillList.tsx"
 import { addPersonalModelMaterial, TEACHING_FILES } from "./teachingMaterial.ts"
 
@@ -36,7 +36,7 @@ export function PersonalModelPanel({ row, onClose }: { row: ModelInfo; onClose: 
       <PersonalModelImprovementCard {...target} compact onSettled={onSettled} />
       <div className="summary">
         <b>{record.name}</b>
-        <p>{learningSummary(record)}</p>
+        <p>{personalModelLearningSummary(record)}</p>
         {record.last_sleep_error && <small>Last improvement: {record.last_sleep_error}</small>}
       </div>
       <MenuItem

@@ -1,6 +1,12 @@
 import { assert, test } from "vitest"
 import type { ImprovementJob, PersonalModelRecord } from "../../../common/records/personalModel.ts"
-import { elapsedText, improvementText, learningSummary, nextImprovementText, reportText } from "./personalModelTexts.ts"
+import {
+  elapsedText,
+  improvementText,
+  nextImprovementText,
+  personalModelLearningSummary,
+  reportText,
+} from "./personalModelTexts.ts"
 
 const record = { improving_now: false, ready: true, items_new: 0, items_trained: 1 } as PersonalModelRecord
 
@@ -12,7 +18,7 @@ const summaries: readonly [Partial<PersonalModelRecord>, string][] = [
   [{ items_trained: 3, items_new: 2 }, "Has learned from 3 things you shared — 2 more waiting."],
 ]
 for (const [fields, summary] of summaries) {
-  test(summary, () => assert.equal(learningSummary({ ...record, ...fields }), summary))
+  test(summary, () => assert.equal(personalModelLearningSummary({ ...record, ...fields }), summary))
 }
 
 const now = Date.parse("2026-03-02T12:00")

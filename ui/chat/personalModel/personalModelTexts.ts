@@ -2,7 +2,12 @@ import { countOf } from "../../../common/countOf.ts"
 import type { ImprovementJob, ImprovementReport, PersonalModelRecord } from "../../../common/records/personalModel.ts"
 
 /** What a model has learned so far, in one line. */
-export function learningSummary({ improving_now, ready, items_new, items_trained }: PersonalModelRecord): string {
+export function personalModelLearningSummary({
+  improving_now,
+  ready,
+  items_new,
+  items_trained,
+}: PersonalModelRecord): string {
   if (improving_now) return "Improving right now…"
   if (!ready && items_new === 0) return "Brand new — share something to teach it."
   if (!ready) return `Has ${countOf(items_new, "thing")} to learn from at its next improvement.`

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 import { useAppStore } from "../../state/store.ts"
 import type { CollabPeer } from "../session/presence.ts"
-import { followSharedChat } from "./liveChats.ts"
+import { acquireSharedChatSession } from "./sharedChatSessions.ts"
 
 const NOBODY: readonly CollabPeer[] = []
 
@@ -11,7 +11,7 @@ export function useSharedChatSync(chatId: string): { readonly peers: readonly Co
   const [peers, setPeers] = useState(NOBODY)
   useEffect(() => {
     if (!docId) return
-    const stop = followSharedChat(chatId, docId, setPeers)
+    const stop = acquireSharedChatSession(chatId, docId, setPeers)
     return () => {
       stop()
       setPeers(NOBODY)

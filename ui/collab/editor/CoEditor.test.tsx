@@ -1,7 +1,7 @@
 import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { afterEach, assert, test, vi } from "vitest"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { TestServer } from "../session/testServer.ts"
 import { CoEditor } from "./CoEditor.tsx"
 
@@ -11,7 +11,7 @@ const doc = {
   doc_kind: "markdown",
   my_role: "editor",
   owner: { name: "", email: "ada@example.org" },
-} as CloudDoc
+} as CollabDocument
 
 afterEach(() => vi.unstubAllGlobals())
 

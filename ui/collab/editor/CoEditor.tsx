@@ -2,8 +2,8 @@ import "../collab.css"
 import "./coEditor.css"
 import { useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
-import type { DocumentVersion } from "../../../common/records/coediting.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { CollabVersion } from "../../../common/records/coediting.ts"
 import { canEditDoc } from "../../library/cloud/cloudRights.ts"
 import { cx, FailedState, LoadingState, useCover, useEscape } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -20,7 +20,7 @@ import { type OpenEditor, openEditor } from "./openEditor.ts"
 import { useExchange } from "./useExchange.ts"
 
 interface CoEditorProps {
-  doc: CloudDoc
+  doc: CollabDocument
   /** One that stays open when the editor closes. Without it the editor opens its own. */
   session?: CoEditSession
   identity?: EditorIdentity
@@ -33,7 +33,7 @@ interface CoEditorProps {
 }
 
 interface Preview {
-  readonly version: DocumentVersion
+  readonly version: CollabVersion
   readonly previous: string | null
 }
 
@@ -106,7 +106,7 @@ export function CoEditor(props: CoEditorProps) {
         onToggleAuthors={toggleAuthors}
         showsHistory={isHistoryOpen}
         onToggleHistory={toggleHistory}
-        onJump={(peer) => editor.current?.jumpTo(peer)}
+        onJump={(peer) => editor.current?.jumpToPeerCursor(peer)}
         onClose={onClose}
       />
       <div className="co-editor-body">
@@ -145,7 +145,7 @@ export function CoEditor(props: CoEditorProps) {
   )
 }
 
-function headLine({ my_role, owner }: CloudDoc, identity: EditorIdentity | undefined): string {
+function headLine({ my_role, owner }: CollabDocument, identity: EditorIdentity | undefined): string {
   if (identity) return `Editing as ${identity.name} · sandbox peer`
   if (my_role === "owner") return "Shared document · everyone you added edits live"
   return `Shared by ${owner.name || owner.email} · you can ${my_role === "viewer" ? "read" : "edit"}`

@@ -29,7 +29,7 @@ interface EditorOptions {
 export interface OpenEditor {
   showAuthors(on: boolean): void
   /** Goes to where somebody else is writing. Nothing happens when that place is not known. */
-  jumpTo(peer: CollabPeer): void
+  jumpToPeerCursor(peer: CollabPeer): void
   /** Closes suggestions or a search within the editor. Answers whether there was something to close. */
   closePanel(): boolean
   /** Leaves the session open. */
@@ -99,7 +99,7 @@ export function openEditor(
       showsAuthors = on
       drawAuthors()
     },
-    jumpTo({ yClientId }) {
+    jumpToPeerCursor({ yClientId }) {
       const cursor = recordOf(session.awareness.getStates().get(yClientId)).cursor
       const place = placeOf(session.ytext, recordOf(cursor).head)
       if (place === null) return

@@ -1,7 +1,7 @@
 import { AnimatePresence, m } from "framer-motion"
 import { Check, Clock, Mail, Send, UserMinus, UsersRound, X } from "lucide-react"
 import { type ReactNode, useState } from "react"
-import type { Person } from "../../../common/records/account.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
 import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
 import {
   Button,
@@ -21,16 +21,16 @@ export function FriendsSettings() {
   const email = useAppStore((state) => state.account?.email)
   const { list, isLoaded, error, load } = useFriends()
   const { busyIds, act } = useFriendActions(load)
-  const [toRemove, setToRemove] = useState<Person | null>(null)
+  const [toRemove, setToRemove] = useState<CollabPerson | null>(null)
   const { incoming, friends, outgoing } = list
 
-  const accept = (id: string, person: Person) =>
+  const accept = (id: string, person: CollabPerson) =>
     act(
       id,
       () => acceptFriend(id),
       `You and ${personLabel(person)} are connected — you can share with each other by name now.`,
     )
-  const remove = (person: Person) =>
+  const remove = (person: CollabPerson) =>
     act(person.user_id, () => removeFriend(person.user_id), `Removed ${personLabel(person)}.`)
 
   return (

@@ -34,7 +34,7 @@ export const sharedTextOf = (doc: Y.Doc): Y.Text => doc.getText(SHARED_TEXT)
 export const authorsOf = (doc: Y.Doc): Y.Map<unknown> => doc.getMap("pmr-authors")
 
 /** Any copy may write into the map of authors, so nothing in it is taken for granted. */
-export function authorIn(authors: Y.Map<unknown>, clientId: number | string): CollabAuthor | null {
+export function authorForClient(authors: Y.Map<unknown>, clientId: number | string): CollabAuthor | null {
   const entry = authors.get(String(clientId))
   if (!isRecord(entry)) return null
   const [email, name] = [textOf(entry.email), textOf(entry.name)]
@@ -93,7 +93,7 @@ export function decodeCollabSnapshot(stateBase64: string): {
     Y.applyUpdate(doc, base64ToBytes(stateBase64), COLLAB_REMOTE_ORIGIN)
     const text = sharedTextOf(doc)
     const authors = authorsOf(doc)
-    return { text: text.toString(), ranges: collabAuthorRanges(text, (clientId) => authorIn(authors, clientId)) }
+    return { text: text.toString(), ranges: collabAuthorRanges(text, (clientId) => authorForClient(authors, clientId)) }
   } finally {
     doc.destroy()
   }

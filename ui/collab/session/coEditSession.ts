@@ -3,13 +3,18 @@ import * as Y from "yjs"
 import { bytesToBase64 } from "../../../common/base64.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { authorColor } from "../../../common/hash.ts"
-import type { CoEditState, CoEditSyncAnswer, CoEditSyncRequest } from "../../../common/records/coediting.ts"
+import type {
+  CollabPresenceEntry,
+  CollabState,
+  CollabSyncReply,
+  CollabSyncRequest,
+} from "../../../common/records/coediting.ts"
 import { spliceBetween } from "../../../common/sharedText.ts"
 import { callServer, isGone } from "../../account/callServer.ts"
 import { wait } from "../../state/quietly.ts"
 import {
   type AuthorRange,
-  authorIn,
+  authorForClient,
   authorsOf,
   type CollabAuthor,
   collabAuthorRanges,
@@ -25,7 +30,7 @@ import {
   type PointedSection,
   type PresentCopy,
   readPresence,
-  selectionOf,
+  resolveSelection,
   TypingStamps,
 } from "./presence.ts"
 import { ACCESS_ENDED, READ_ONLY_NOW } from "./problems.ts"
@@ -136,7 +141,7 @@ export class CoEditSession {
     doc.on("update", (update: Uint8Array, origin: unknown) => {
       if (!isRemoteOrigin(origin)) this.#pending.push(update)
     })
-    this.ytext.observe((event, { origin }) => this.#reportLiveEdits(event, origin))
+    this.ytext.observe((event, { origin }) => this.#emitLiveEdits(event, origin))
     this.#authors.observe(() => this.onAuthorsChanged())
 
     const { email, name, avatarUrl = null } = user
@@ -177,7 +182,7 @@ export class CoEditSession {
   }
 
   attribution(): readonly AuthorRange[] {
-    return collabAuthorRanges(this.ytext, (clientId) => authorIn(this.#authors, clientId))
+    return collabAuthorRanges(this.ytext, (clientId) => authorForClient(this.#authors, clientId))
   }
 
   #registerSelf({ email, name, avatarUrl = null, userId = null }: SessionUser, color: string): void {
@@ -202,13 +207,13 @@ export class CoEditSession {
     const oldest = Date.now() - AUTHOR_MAX_AGE_MS
     this.doc.transact(() => {
       for (const clientID of [...this.#authors.keys()]) {
-        const isOld = (authorIn(this.#authors, clientID)?.at ?? 0) < oldest
+        const isOld = (authorForClient(this.#authors, clientID)?.at ?? 0) < oldest
         if (isOld && !writing.has(clientID) && clientID !== String(this.doc.clientID)) this.#authors.delete(clientID)
       }
     })
   }
 
-  #reportLiveEdits(event: Y.YTextEvent, origin: unknown): void {
+  #emitLiveEdits(event: Y.YTextEvent, origin: unknown): void {
     if (!isPeerOrigin(origin) || !origin.session) return
     const at = Date.now()
     const author = this.#authorForSession(origin.session)
@@ -218,7 +223,7 @@ export class CoEditSession {
 
   #authorForSession(session: string): CollabAuthor | null {
     for (const clientID of this.#authors.keys()) {
-      const author = authorIn(this.#authors, clientID)
+      const author = authorForClient(this.#authors, clientID)
       if (author?.session === session) return author
     }
     return null
@@ -290,7 +295,7 @@ export class CoEditSession {
       applyUpdates(this.doc, answer.updates)
       if (answer.state_seq > this.#sinceSeq) await this.#catchUp(answer.seq)
       else this.#sinceSeq = answer.seq
-      this.#showPeers(answer.presence)
+      this.#applyPresence(answer.presence)
       if (!isTaken) throw new Error(READ_ONLY_NOW)
       if (isLeaving || answer.seq - answer.state_seq > COLLAB_COMPACT_AFTER) await this.#compact()
     } catch (error) {
@@ -298,26 +303,26 @@ export class CoEditSession {
       this.#sending = []
       this.#keepUnsentEdits()
       const message = messageOf(error)
-      if (message !== READ_ONLY_NOW) this.#showPeers([])
+      if (message !== READ_ONLY_NOW) this.#applyPresence([])
       this.#hasLostAccess = isGone(error)
       this.onError(this.#hasLostAccess ? ACCESS_ENDED : message)
     }
   }
 
-  #sync(request: Omit<CoEditSyncRequest, "client_id" | "since_seq">): Promise<CoEditSyncAnswer> {
+  #sync(request: Omit<CollabSyncRequest, "client_id" | "since_seq">): Promise<CollabSyncReply> {
     const { clientId: client_id, docId } = this
     return callServer("collabSync", docId, { client_id, since_seq: this.#sinceSeq, ...request })
   }
 
   /** What somebody sends who may only read is passed over in silence: then nothing is counted beside the others' edits. */
-  #hasTakenEdits({ seq, state_seq, updates }: CoEditSyncAnswer): boolean {
+  #hasTakenEdits({ seq, state_seq, updates }: CollabSyncReply): boolean {
     const others = updates.filter(({ client_id }) => client_id !== this.clientId)
     return state_seq > this.#sinceSeq || seq > this.#sinceSeq + others.length
   }
 
   /** The server has folded edits into its state that this copy lacks. */
   async #catchUp(answeredSeq: number): Promise<void> {
-    const state = await callServer<CoEditState>("collabState", this.docId)
+    const state = await callServer<CollabState>("collabState", this.docId)
     if (!state.initialized || !state.state_b64) return
     applyState(this.doc, state.state_b64)
     applyUpdates(this.doc, state.updates)
@@ -360,7 +365,7 @@ export class CoEditSession {
 
   // ---- the others ----
 
-  #showPeers(entries: CoEditSyncAnswer["presence"]): void {
+  #applyPresence(entries: readonly CollabPresenceEntry[]): void {
     const copies = entries.map(readPresence).filter((copy) => copy !== null && copy.yClientId !== this.doc.clientID)
     const present = copies as readonly PresentCopy[]
     this.#refreshAwareness(present)
@@ -371,7 +376,7 @@ export class CoEditSession {
         ...user,
         clientId,
         yClientId,
-        selection: selectionOf(this.ytext, cursor),
+        selection: resolveSelection(this.ytext, cursor),
         section,
         hover,
         typing: this.#typing.isTyping(clientId, typedAt, now),

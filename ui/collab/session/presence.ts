@@ -1,6 +1,6 @@
 import * as Y from "yjs"
 import { isRecord, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
-import type { CoEditSyncAnswer } from "../../../common/records/coediting.ts"
+import type { CollabPresenceEntry } from "../../../common/records/coediting.ts"
 import { personColor } from "./personColor.ts"
 
 /** A part of the rendered document, as its inspector names it. */
@@ -43,7 +43,7 @@ export interface PresentCopy {
 }
 
 /** Null when the entry says nothing that can be used. */
-export function readPresence(entry: CoEditSyncAnswer["presence"][number]): PresentCopy | null {
+export function readPresence(entry: CollabPresenceEntry): PresentCopy | null {
   const { client_id: clientId, user_email: email = "" } = entry
   const { clientID, state } = recordOf(entry.state)
   const yClientId = Number(clientID)
@@ -72,7 +72,7 @@ function sectionOf(value: unknown): PointedSection | null {
 }
 
 /** Where a cursor stands in this copy of the text. Null when its place is not known here. */
-export function selectionOf(text: Y.Text, cursor: unknown): { readonly from: number; readonly to: number } | null {
+export function resolveSelection(text: Y.Text, cursor: unknown): { readonly from: number; readonly to: number } | null {
   const { anchor, head } = recordOf(cursor)
   const [one, other] = [placeOf(text, anchor), placeOf(text, head)]
   return one === null || other === null ? null : { from: Math.min(one, other), to: Math.max(one, other) }
@@ -80,7 +80,7 @@ export function selectionOf(text: Y.Text, cursor: unknown): { readonly from: num
 
 /** The cursor in the form in which an editor draws it, or null where the drawing would break. */
 export function drawnCursor(text: Y.Text, cursor: JsonRecord | null) {
-  if (!cursor || !selectionOf(text, cursor)) return null
+  if (!cursor || !resolveSelection(text, cursor)) return null
   const { anchor, head } = cursor
   return { anchor: Y.createRelativePositionFromJSON(anchor), head: Y.createRelativePositionFromJSON(head) }
 }
@@ -99,20 +99,20 @@ const COLLAB_TYPING_MS = 4_000
 
 /** Tells who is typing. Clocks of two computers differ, so a stamp counts from the moment at which it was first seen. */
 export class TypingStamps {
-  readonly #seen = new Map<string, { readonly stamp: number; readonly at: number }>()
+  readonly #typingSeen = new Map<string, { readonly stamp: number; readonly seenAt: number }>()
 
   isTyping(clientId: string, stamp: number, now: number): boolean {
     if (!stamp) {
-      this.#seen.delete(clientId)
+      this.#typingSeen.delete(clientId)
       return false
     }
-    const seen = this.#seen.get(clientId)
-    if (seen?.stamp === stamp) return now - seen.at < COLLAB_TYPING_MS
-    this.#seen.set(clientId, { stamp, at: now })
+    const seen = this.#typingSeen.get(clientId)
+    if (seen?.stamp === stamp) return now - seen.seenAt < COLLAB_TYPING_MS
+    this.#typingSeen.set(clientId, { stamp, seenAt: now })
     return true
   }
 
   keepOnly(clientIds: ReadonlySet<string>): void {
-    for (const clientId of this.#seen.keys()) if (!clientIds.has(clientId)) this.#seen.delete(clientId)
+    for (const clientId of this.#typingSeen.keys()) if (!clientIds.has(clientId)) this.#typingSeen.delete(clientId)
   }
 }

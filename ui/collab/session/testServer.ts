@@ -2,10 +2,10 @@ import { vi } from "vitest"
 import { recordOf } from "../../../common/json.ts"
 import type { ApiResult } from "../../../common/records/account.ts"
 import type {
-  CoEditInitRequest,
-  CoEditSyncAnswer,
-  CoEditSyncRequest,
-  CoEditUpdate,
+  CollabInitRequest,
+  CollabSyncReply,
+  CollabSyncRequest,
+  CollabUpdate,
 } from "../../../common/records/coediting.ts"
 
 export const ada = { email: "ada@example.org", name: "Ada", userId: "1" }
@@ -24,9 +24,9 @@ export class TestServer {
   content: string
   state: string | null = null
   stateSeq = 0
-  updates: CoEditUpdate[] = []
+  updates: CollabUpdate[] = []
   readonly calls: string[] = []
-  readonly #present = new Map<string, CoEditSyncAnswer["presence"][number]>()
+  readonly #present = new Map<string, CollabSyncReply["presence"][number]>()
 
   constructor(content = "") {
     this.content = content
@@ -67,13 +67,13 @@ export class TestServer {
     }
   }
 
-  #begin({ state_b64 }: CoEditInitRequest): unknown {
+  #begin({ state_b64 }: CollabInitRequest): unknown {
     if (this.state) return { accepted: false, state_b64: this.state, seq: this.stateSeq, state_seq: this.stateSeq }
     this.state = state_b64
     return { accepted: true, state_b64: null, seq: 0, state_seq: 0 }
   }
 
-  #sync({ client_id, since_seq, updates, presence, leave, compact }: CoEditSyncRequest): CoEditSyncAnswer {
+  #sync({ client_id, since_seq, updates, presence, leave, compact }: CollabSyncRequest): CollabSyncReply {
     for (const update_b64 of client_id === this.reader ? [] : updates)
       this.updates.push({ seq: this.seq + 1, update_b64, client_id })
     if (presence) this.#present.set(client_id, { client_id, user_email: `${client_id}@example.org`, state: presence })

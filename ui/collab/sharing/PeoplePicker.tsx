@@ -1,6 +1,6 @@
 import { Plus, Search } from "lucide-react"
 import { type ReactNode, useEffect, useRef } from "react"
-import type { Person } from "../../../common/records/account.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
 import { Spinner } from "../../shell/kit/index.ts"
 import { PersonRow } from "../PersonRow.tsx"
 
@@ -9,11 +9,11 @@ interface PeoplePickerProps {
   onSearch: (text: string) => void
   isSearching: boolean
   /** Null: not known yet. */
-  people: readonly Person[] | null
+  people: readonly CollabPerson[] | null
   /** Said in place of an empty list. */
   empty: string
   busyId: string | null
-  onPick: (person: Person) => void
+  onPick: (person: CollabPerson) => void
   /** Beside the search field. */
   children?: ReactNode
 }

@@ -1,7 +1,7 @@
 import { UserMinus } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { Person } from "../../../common/records/account.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
 import type { DocumentShare, ShareLink } from "../../../common/records/cloudDocuments.ts"
 import { Button, IconButton, SectionLabel, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -67,7 +67,7 @@ function ChatPeople({ chatId, onClose }: ShareChatDialogProps) {
       setLink({ enabled: false, code: null, url: null, role: "editor", created_at: null })
     })
 
-  async function add(person: Person): Promise<void> {
+  async function add(person: CollabPerson): Promise<void> {
     setBusyId(person.user_id)
     setError("")
     const { shareChat, pushToast } = useAppStore.getState()

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { Person } from "../../../common/records/account.ts"
-import type { DocumentShare, DocumentShares, ShareLink } from "../../../common/records/cloudDocuments.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
+import type { DocShareList, DocumentShare, ShareLink } from "../../../common/records/cloudDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import { addDocShare, disableShareLink, listDocShares, removeDocShare, setShareLink } from "../calls.ts"
 
@@ -9,7 +9,7 @@ type Role = DocumentShare["role"]
 
 /** Who has access to a document. One change of a person and one of the link run at a time; a failure changes nothing. */
 export function useDocShares(docId: string, onChanged?: () => void) {
-  const [loaded, setLoaded] = useState<Omit<DocumentShares, "owner"> & { readonly owner?: Person }>()
+  const [loaded, setLoaded] = useState<Omit<DocShareList, "owner"> & { readonly owner?: CollabPerson }>()
   const [isLoading, setIsLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
   const [isLinkBusy, setIsLinkBusy] = useState(false)

@@ -20,10 +20,10 @@ export function InvitePeople({ org, teams }: TeamProps) {
 }
 
 function InviteLink({ link, org, teams }: TeamProps & { link: OrgJoinLink }) {
-  const { isBusy, run, ask, reload } = teams
+  const { isBusy, runTeamAction, ask, loadTeamDetails } = teams
   const change = (role: TeamRole, rotate: boolean) => async () => {
     await callServer("createOrgJoinLink", org.id, role, rotate)
-    await reload()
+    await loadTeamDetails()
   }
   const turnOff = () =>
     ask({
@@ -34,7 +34,7 @@ function InviteLink({ link, org, teams }: TeamProps & { link: OrgJoinLink }) {
       danger: false,
       action: async () => {
         await callServer("disableOrgJoinLink", org.id)
-        await reload()
+        await loadTeamDetails()
       },
     })
   const reset = () =>
@@ -83,7 +83,7 @@ function InviteLink({ link, org, teams }: TeamProps & { link: OrgJoinLink }) {
               value={role}
               options={TEAM_ROLE_OPTIONS}
               disabled={isBusy}
-              onChange={(next) => void run(change(next, false))}
+              onChange={(next) => void runTeamAction(change(next, false))}
             />
           </div>
           <p className="faint">
@@ -96,7 +96,7 @@ function InviteLink({ link, org, teams }: TeamProps & { link: OrgJoinLink }) {
           <Button
             variant="ghost"
             disabled={isBusy}
-            onClick={() => void run(change("member", true), "Invite link generated.")}
+            onClick={() => void runTeamAction(change("member", true), "Invite link generated.")}
           >
             Generate invite link
           </Button>
@@ -116,7 +116,7 @@ function EmailInvite({ org, teams }: TeamProps) {
     const answer = await callServer<{ invite_url?: string } | null>("inviteOrgMember", org.id, email, role)
     setAddress("")
     if (answer?.invite_url) setCreated({ email, url: answer.invite_url })
-    await teams.reload()
+    await teams.loadTeamDetails()
   }
   return (
     <section className="team-invite">
@@ -125,7 +125,7 @@ function EmailInvite({ org, teams }: TeamProps) {
         className="address-form"
         onSubmit={(event) => {
           event.preventDefault()
-          if (address.trim() && !teams.isBusy) void teams.run(invite)
+          if (address.trim() && !teams.isBusy) void teams.runTeamAction(invite)
         }}
       >
         <label className="field small grow">

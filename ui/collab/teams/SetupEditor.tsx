@@ -14,7 +14,7 @@ interface SetupEditorProps extends TeamProps {
 
 /** What new members of a team meet. Nothing is kept until it is saved. */
 export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
-  const { isBusy, run } = teams
+  const { isBusy, runTeamAction } = teams
   const { onboarding, branding } = presentation
   const [title, setTitle] = useState(onboarding?.welcomeTitle ?? "")
   const [message, setMessage] = useState(onboarding?.welcomeMessage ?? "")
@@ -46,7 +46,7 @@ export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
       className="setup-editor"
       onSubmit={(event) => {
         event.preventDefault()
-        void run(save, "Saved.")
+        void runTeamAction(save, "Saved.")
       }}
     >
       <h3>What new members meet</h3>

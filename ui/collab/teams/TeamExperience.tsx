@@ -5,11 +5,11 @@ import type { TeamProps } from "./useTeam.ts"
 
 /** Whether the user's account takes over what the team has set up, and what that is. */
 export function TeamExperience({ org, teams }: TeamProps) {
-  const { orgs, isBusy, run, details } = teams
+  const { orgs, isBusy, runTeamAction, details } = teams
   const { name, customizationActive: isOn, hasCustomization } = org
   const other = isOn ? undefined : orgs.find((team) => team.customizationActive)
   const use = (on: boolean) =>
-    run(
+    runTeamAction(
       () => useAppStore.getState().setOrgCustomization(on ? org.id : null),
       on ? `You’re now using ${name}’s setup.` : "Team setup turned off.",
     )

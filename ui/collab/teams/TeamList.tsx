@@ -8,18 +8,18 @@ import { RoleBadge } from "./RoleBadge.tsx"
 import type { TeamProps } from "./useTeam.ts"
 
 export function TeamList({ org, teams }: TeamProps) {
-  const { orgs, choose, isBusy, run, reload } = teams
+  const { orgs, choose, isBusy, runTeamAction, loadTeamDetails } = teams
   const [isOpen, setIsOpen] = useState(false)
   const refresh = async () => {
     await useAppStore.getState().loadOrgs()
-    await reload()
+    await loadTeamDetails()
   }
   return (
     <TitledBlock
       title="Your teams"
       desc="Pick a team to manage its people and invites."
       action={
-        <Button variant="subtle" size="sm" disabled={isBusy} onClick={() => void run(refresh)}>
+        <Button variant="subtle" size="sm" disabled={isBusy} onClick={() => void runTeamAction(refresh)}>
           <RotateCw className={cx("i i14", { turning: isBusy })} /> Refresh
         </Button>
       }

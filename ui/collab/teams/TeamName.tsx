@@ -30,7 +30,7 @@ export function TeamName({ org, teams }: TeamProps) {
           className="address-form"
           onSubmit={(event) => {
             event.preventDefault()
-            if (canSave) void teams.run(save, "Team renamed.")
+            if (canSave) void teams.runTeamAction(save, "Team renamed.")
           }}
         >
           <label className="field small grow">

@@ -67,7 +67,7 @@ function describe(members: readonly OrgMember[] | undefined, invites: readonly O
 }
 
 function TeamMemberRow({ member, org, teams }: TeamProps & { member: OrgMember }) {
-  const { isBusy, ask, reload, run } = teams
+  const { isBusy, ask, loadTeamDetails, runTeamAction } = teams
   const ownId = useAppStore((state) => state.account?.id)
   const { user_id, role, status } = member
   const name = personLabel(member)
@@ -75,10 +75,10 @@ function TeamMemberRow({ member, org, teams }: TeamProps & { member: OrgMember }
   const canChange = managesTeam(org) && role !== "owner" && !isUser
 
   const setRole = (next: TeamRole) =>
-    run(
+    runTeamAction(
       async () => {
         await callServer("setOrgMemberRole", org.id, user_id, next)
-        await reload()
+        await loadTeamDetails()
       },
       `${name} is now ${next === "admin" ? "an admin" : "a member"}.`,
     )
@@ -92,7 +92,7 @@ function TeamMemberRow({ member, org, teams }: TeamProps & { member: OrgMember }
       action: async () => {
         await callServer("transferOrgOwner", org.id, user_id)
         await useAppStore.getState().loadOrgs()
-        await reload()
+        await loadTeamDetails()
       },
     })
   const remove = () =>
@@ -104,7 +104,7 @@ function TeamMemberRow({ member, org, teams }: TeamProps & { member: OrgMember }
       danger: true,
       action: async () => {
         await callServer("removeOrgMember", org.id, user_id)
-        await reload()
+        await loadTeamDetails()
         await useAppStore.getState().loadOrgs()
       },
     })
@@ -142,9 +142,9 @@ function TeamMemberRow({ member, org, teams }: TeamProps & { member: OrgMember }
 function InviteRow({ invite, org, teams }: TeamProps & { invite: OrgInvite }) {
   const { id, email, role, expires_at } = invite
   const revoke = () =>
-    teams.run(async () => {
+    teams.runTeamAction(async () => {
       await callServer("revokeOrgInvite", org.id, id)
-      await teams.reload()
+      await teams.loadTeamDetails()
     }, "Invite revoked.")
   return (
     <PersonRow

@@ -19,7 +19,7 @@ export function TeamsPanel() {
   const problem = useAppStore((state) => state.orgsProblem)
   const { loadOrgs } = useAppStore.getState()
   const teams = useTeams()
-  const { org, status, setStatus, question, ask, run } = teams
+  const { org, status, setStatus, question, ask, runTeamAction } = teams
   useEffect(() => void loadOrgs(), [loadOrgs])
 
   if (!isLoaded) return <LoadingState>Loading your teams…</LoadingState>
@@ -80,7 +80,7 @@ export function TeamsPanel() {
         message={question?.message}
         confirmLabel={question?.confirmLabel}
         danger={question?.danger}
-        onConfirm={() => question && void run(question.action)}
+        onConfirm={() => question && void runTeamAction(question.action)}
         onClose={() => ask(null)}
       />
     </>

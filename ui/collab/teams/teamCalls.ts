@@ -1,11 +1,11 @@
-import type { Person } from "../../../common/records/account.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
 import { callServer } from "../../account/callServer.ts"
 import type { SelectOption } from "../../shell/kit/index.ts"
 
 /** What somebody can be made; a team's one owner hands it on. */
 export type TeamRole = "admin" | "member"
 
-export interface OrgMember extends Person {
+export interface OrgMember extends CollabPerson {
   readonly role: TeamRole | "owner"
   /** "active", or the server's word for anything else. */
   readonly status: string

@@ -33,10 +33,10 @@ export function useTeams() {
   const [isBusy, setIsBusy] = useState(false)
   const [status, setStatus] = useState<Status | null>(null)
   const [question, ask] = useState<Question | null>(null)
-  const { details, reload } = useDetails(org, setStatus)
+  const { details, loadTeamDetails } = useDetails(org, setStatus)
 
   /** Does it, and says what came of it. */
-  async function run(action: () => Promise<unknown>, done?: string): Promise<void> {
+  async function runTeamAction(action: () => Promise<unknown>, done?: string): Promise<void> {
     setIsBusy(true)
     setStatus(null)
     try {
@@ -47,7 +47,7 @@ export function useTeams() {
     }
     setIsBusy(false)
   }
-  return { orgs, org, choose, isBusy, status, setStatus, question, ask, details, reload, run }
+  return { orgs, org, choose, isBusy, status, setStatus, question, ask, details, loadTeamDetails, runTeamAction }
 }
 
 export type Teams = ReturnType<typeof useTeams>
@@ -64,7 +64,7 @@ function useDetails(org: Organization | null, setStatus: (status: Status) => voi
   const teamId = org?.id
   const manages = org !== null && managesTeam(org)
 
-  const reload = useCallback(async () => {
+  const loadTeamDetails = useCallback(async () => {
     if (!teamId) return
     const turn = ++latest.current
     const show = (facts: TeamDetails) => {
@@ -87,7 +87,7 @@ function useDetails(org: Organization | null, setStatus: (status: Status) => voi
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another team or role is loaded anew
   useEffect(() => {
-    reload().catch((error) => setStatus({ kind: "bad", text: messageOf(error) }))
-  }, [reload, manages])
-  return { details: state.teamId === teamId ? state.details : NOTHING, reload }
+    loadTeamDetails().catch((error) => setStatus({ kind: "bad", text: messageOf(error) }))
+  }, [loadTeamDetails, manages])
+  return { details: state.teamId === teamId ? state.details : NOTHING, loadTeamDetails }
 }

@@ -1,10 +1,10 @@
-import type { Person } from "../../../common/records/account.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { personLabel } from "../PersonRow.tsx"
 
 const MAX_AVATARS = 4
 
-export function AvatarStack({ people, size = 20 }: { people: readonly Person[]; size?: number }) {
+export function AvatarStack({ people, size = 20 }: { people: readonly CollabPerson[]; size?: number }) {
   if (people.length === 0) return null
   return (
     <span className="avatars">

@@ -1,7 +1,7 @@
 import { Bookmark, Check, History, X } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { DocumentVersion, DocumentVersionInput } from "../../../common/records/coediting.ts"
+import type { CollabVersion, CollabVersionInput } from "../../../common/records/coediting.ts"
 import { Button, cx, IconButton, Notice, Spinner, useEscape } from "../../shell/kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { getDocVersion, listDocVersions, saveDocVersion } from "../calls.ts"
@@ -14,10 +14,10 @@ interface VersionHistoryPanelProps {
   /** Goes up when a version was saved from elsewhere in the editor. */
   revision: number
   /** The live document as it would be saved. */
-  snapshot: () => Omit<DocumentVersionInput, "label">
+  snapshot: () => Omit<CollabVersionInput, "label">
   /** Null: the live document is shown. */
   selectedId: string | null
-  onSelect: (version: DocumentVersion | null, previousMarkdown: string | null) => void
+  onSelect: (version: CollabVersion | null, previousMarkdown: string | null) => void
   onClose: () => void
 }
 
@@ -104,7 +104,7 @@ function VersionRow({
   isSelected,
   onSelect,
 }: {
-  version: DocumentVersion
+  version: CollabVersion
   isSelected: boolean
   onSelect: () => void
 }) {
@@ -168,7 +168,7 @@ function SaveVersion({ onSave }: { onSave: (name: string) => Promise<boolean> })
 
 function useDocVersions(docId: string, revision: number) {
   /** Null while they are on their way. */
-  const [versions, setVersions] = useState<readonly DocumentVersion[] | null>(null)
+  const [versions, setVersions] = useState<readonly CollabVersion[] | null>(null)
   const [isUnsupported, setIsUnsupported] = useState(false)
   const [error, setError] = useState("")
   const load = useCallback(async () => {

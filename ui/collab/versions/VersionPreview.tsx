@@ -1,7 +1,7 @@
 import { Undo2, X } from "lucide-react"
 import { useEffect, useMemo, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { DocumentVersion, FullDocumentVersion } from "../../../common/records/coediting.ts"
+import type { CollabVersion, FullCollabVersion } from "../../../common/records/coediting.ts"
 import { Button, FailedState, IconButton, LoadingState, SegmentedControl } from "../../shell/kit/index.ts"
 import { getDocVersion } from "../calls.ts"
 import { type AuthorRange, type CollabAuthor, decodeCollabSnapshot } from "../session/authorship.ts"
@@ -11,7 +11,7 @@ import { diffWords, wordDiffCounts } from "./wordDiff.ts"
 
 interface VersionPreviewProps {
   docId: string
-  version: DocumentVersion
+  version: CollabVersion
   /** The text of the version before it. Null for the oldest. */
   previousMarkdown: string | null
   canEdit: boolean
@@ -79,7 +79,7 @@ export function VersionPreview(props: VersionPreviewProps) {
 }
 
 function useVersion(docId: string, versionId: string) {
-  const [state, setState] = useState<{ readonly loaded?: FullDocumentVersion; readonly error?: string }>({})
+  const [state, setState] = useState<{ readonly loaded?: FullCollabVersion; readonly error?: string }>({})
   useEffect(() => {
     let isOld = false
     const show = (next: typeof state) => !isOld && setState(next)
@@ -96,7 +96,7 @@ function useVersion(docId: string, versionId: string) {
 }
 
 /** Null when the saved state cannot be read: the text is shown without its authors then. */
-function authorshipOf({ state_b64 }: FullDocumentVersion) {
+function authorshipOf({ state_b64 }: FullCollabVersion) {
   try {
     return decodeCollabSnapshot(state_b64)
   } catch {

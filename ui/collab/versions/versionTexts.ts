@@ -1,4 +1,4 @@
-import type { DocumentVersion } from "../../../common/records/coediting.ts"
+import type { CollabVersion } from "../../../common/records/coediting.ts"
 import { personLabel } from "../PersonRow.tsx"
 
 export function relativeVersionTime(time: string, now = Date.now()): string {
@@ -14,7 +14,7 @@ export function relativeVersionTime(time: string, now = Date.now()): string {
   })
 }
 
-export function contributorsText({ contributors }: Pick<DocumentVersion, "contributors">): string {
+export function contributorsText({ contributors }: Pick<CollabVersion, "contributors">): string {
   const [only] = contributors
   if (!only) return "no edits recorded"
   return contributors.length === 1 ? personLabel(only) : `${contributors.length} people`

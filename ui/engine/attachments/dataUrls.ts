@@ -1,5 +1,5 @@
 /** The type between "data:" and the first ";" or ",", in lower case. */
-export function dataUrlMime(dataUrl: string): string {
+export function mediaDataUrlMime(dataUrl: string): string {
   return (
     dataUrl
       .slice(0, 200)

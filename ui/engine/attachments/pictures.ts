@@ -1,4 +1,4 @@
-import { dataUrlMime } from "./dataUrls.ts"
+import { mediaDataUrlMime } from "./dataUrls.ts"
 
 /** Longest side of a picture that a model gets. Larger ones are scaled down, none is enlarged. */
 const MAX_IMAGE_SIDE = 1568
@@ -29,7 +29,7 @@ export async function downscaleImageForModel(dataUrl: string): Promise<string> {
 export async function normalizeImageAttachment(dataUrl: string): Promise<string | null> {
   const image = await loadImageElement(dataUrl)
   if (!image) return null
-  const type = dataUrlMime(dataUrl)
+  const type = mediaDataUrlMime(dataUrl)
   const fits = Math.max(image.naturalWidth, image.naturalHeight) <= MAX_IMAGE_SIDE
   if (fits && PASSTHROUGH_IMAGE_TYPES.includes(type)) return dataUrl
   const canvas = drawn(image, MAX_IMAGE_SIDE)
@@ -73,5 +73,5 @@ function onWhite(canvas: HTMLCanvasElement | null): HTMLCanvasElement | null {
 function encode(canvas: HTMLCanvasElement | null, type: string, quality?: number): string | null {
   const dataUrl = canvas?.toDataURL(type, quality)
   // A canvas that is too large for the engine encodes to "data:,".
-  return dataUrl && dataUrlMime(dataUrl) === type ? dataUrl : null
+  return dataUrl && mediaDataUrlMime(dataUrl) === type ? dataUrl : null
 }

@@ -1,6 +1,6 @@
 import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
 import type { ModelAudio } from "../../../common/records/chat.ts"
-import { base64ByteLength, dataUrlMime, dataUrlPayload } from "./dataUrls.ts"
+import { base64ByteLength, dataUrlPayload, mediaDataUrlMime } from "./dataUrls.ts"
 import { encodeWavPcm16 } from "./wav.ts"
 
 /** The largest sound file that a model gets. */
@@ -19,7 +19,7 @@ export async function prepareAudioAttachment(
   if (!data) return null
   const source = options.fromVideo ? { fromVideo: true as const } : {}
   const bytes = base64ByteLength(data)
-  const format = audioFormatOf(dataUrlMime(dataUrl), name)
+  const format = audioFormatOf(mediaDataUrlMime(dataUrl), name)
   if (format && bytes <= MAX_AUDIO_BYTES) {
     return { data, format, seconds: audioDurationSeconds(bytes, format, base64ToBytes(data.slice(0, 128))), ...source }
   }

@@ -1,6 +1,6 @@
 import { LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { Avatar } from "../../shell/icons/Avatar.tsx"
 import { Button, cx } from "../../shell/kit/index.ts"
 import { DocCard, DocCardAction } from "../cards/DocCard.tsx"
@@ -10,7 +10,7 @@ import { canEditDoc, cloudDocBadge, relativeAge } from "./cloudRights.ts"
 import { useCloudDocContent } from "./useCloudDocContent.ts"
 
 interface CloudDocCardProps {
-  document: CloudDoc
+  document: CollabDocument
   onOpen: () => void
   onShare?: (() => void) | undefined
   onRemove?: () => void
@@ -49,7 +49,7 @@ export function CloudDocCard({ document, onOpen, onShare, onRemove, showOwner = 
   )
 }
 
-function Badges({ document }: { document: CloudDoc }) {
+function Badges({ document }: { document: CollabDocument }) {
   const { text, accent, title } = cloudDocBadge(document)
   const editors = document.active_editors ?? []
   return (
@@ -74,7 +74,7 @@ function Badges({ document }: { document: CloudDoc }) {
   )
 }
 
-function RemoveAction({ document, onRemove }: { document: CloudDoc; onRemove: () => void }) {
+function RemoveAction({ document, onRemove }: { document: CollabDocument; onRemove: () => void }) {
   if (document.my_role !== "owner") {
     return (
       <DocCardAction title="Leave this document" danger onClick={onRemove}>

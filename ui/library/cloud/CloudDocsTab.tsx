@@ -2,7 +2,7 @@ import { AnimatePresence } from "framer-motion"
 import { Cloud, UsersRound } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { Button, ConfirmDialog, LoadingState, Notice, RefreshButton } from "../../shell/kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -22,13 +22,13 @@ interface CloudDocsTabProps {
 
 /** What the account's server keeps of the user's documents, and what others have shared. */
 export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
-  const [open, setOpen] = useState<CloudDoc | null>(null)
-  const [sharing, setSharing] = useState<CloudDoc | null>(null)
+  const [open, setOpen] = useState<CollabDocument | null>(null)
+  const [sharing, setSharing] = useState<CollabDocument | null>(null)
   const [question, setQuestion] = useState<Question | null>(null)
   const [lists, reloadCloudLists] = useCloudLists(open === null)
   const { ShareDocDialog } = views
 
-  const show = (document: CloudDoc) => {
+  const show = (document: CollabDocument) => {
     if (document.doc_kind === "chat") void openSharedChat(document)
     else setOpen(document)
   }
@@ -41,10 +41,10 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   }, [openId, lists])
 
   const query = search.trim()
-  const matching = (documents: readonly CloudDoc[] = []) =>
+  const matching = (documents: readonly CollabDocument[] = []) =>
     documents.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
   const [own, shared] = [matching(lists?.own), matching(lists?.shared)]
-  const remove = (document: CloudDoc) => () => setQuestion(askToRemove(document, reloadCloudLists))
+  const remove = (document: CollabDocument) => () => setQuestion(askToRemove(document, reloadCloudLists))
 
   return (
     <>
@@ -153,7 +153,7 @@ function SectionHeader({ icon, label, children }: { icon: ReactNode; label: stri
 }
 
 /** Sharing is for members of a team, and the user is in none. */
-function LonelyNote({ documents }: { documents: readonly CloudDoc[] }) {
+function LonelyNote({ documents }: { documents: readonly CollabDocument[] }) {
   const hasNoTeam = useAppStore((state) => state.orgsLoaded && !state.orgsProblem && state.orgs.length === 0)
   if (!hasNoTeam || documents.length === 0 || documents.some(({ share_count }) => share_count)) return null
   return (

@@ -1,14 +1,14 @@
 import { Link } from "lucide-react"
 import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
 import { Button, Spinner } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { openSharedChat } from "./openSharedChat.ts"
 
 /** Takes the link that somebody has sent. */
-export function OpenLinkField({ onRedeemed }: { onRedeemed: (document: CloudDoc) => Promise<void> }) {
+export function OpenLinkField({ onRedeemed }: { onRedeemed: (document: CollabDocument) => Promise<void> }) {
   const [link, setLink] = useState("")
   const [isBusy, setIsBusy] = useState(false)
 

@@ -1,11 +1,11 @@
 import { useState } from "react"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { FailedState, LoadingState } from "../../shell/kit/index.ts"
 import { DocViewer } from "../viewer/DocViewer.tsx"
 import { useSharedCloudDoc } from "./useSharedCloudDoc.ts"
 
 /** Opens a document of the server in the viewer. */
-export function SharedCloudDocOpener({ document, onClose }: { document: CloudDoc; onClose: () => void }) {
+export function SharedCloudDocOpener({ document, onClose }: { document: CollabDocument; onClose: () => void }) {
   const [changes, setChanges] = useState(0)
   const { phase, error, localDoc, binding } = useSharedCloudDoc(document, () => setChanges((count) => count + 1))
   if (phase === "error") {

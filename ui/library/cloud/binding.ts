@@ -1,10 +1,10 @@
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
 import type { CollabPeer } from "../../collab/session/presence.ts"
 
 /** How a document of the Library hangs together with its copy on the server. */
 export interface CloudDocBinding {
-  readonly cloudDoc: CloudDoc
+  readonly cloudDoc: CollabDocument
   /** Only while the document can be edited together. */
   readonly session: CoEditSession | null
   readonly peers: readonly CollabPeer[]

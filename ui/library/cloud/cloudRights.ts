@@ -1,8 +1,8 @@
 import { countOf } from "../../../common/countOf.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { isCoEditable } from "../../collab/sharing/shareRoles.ts"
 
-type Shared = Pick<CloudDoc, "doc_kind" | "my_role" | "share_count">
+type Shared = Pick<CollabDocument, "doc_kind" | "my_role" | "share_count">
 
 /** Whether the user can edit it together with others. */
 export const canEditDoc = ({ doc_kind, my_role }: Pick<Shared, "doc_kind" | "my_role">): boolean =>

@@ -1,5 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { removeDocShare } from "../../collab/calls.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudLists } from "./useCloudLists.ts"
@@ -14,10 +14,10 @@ export interface Question {
 type Reload = () => Promise<CloudLists>
 
 /** What the user is asked before a document goes: its owner deletes it, everybody else leaves it. */
-export const askToRemove = (document: CloudDoc, reload: Reload): Question =>
+export const askToRemove = (document: CollabDocument, reload: Reload): Question =>
   document.my_role === "owner" ? confirmDeleteCloudDoc(document, reload) : confirmLeaveCloudDoc(document, reload)
 
-function confirmDeleteCloudDoc({ id, title, share_count }: CloudDoc, reload: Reload): Question {
+function confirmDeleteCloudDoc({ id, title, share_count }: CollabDocument, reload: Reload): Question {
   return {
     title: `Delete “${title}” from the cloud?`,
     message: share_count
@@ -37,7 +37,7 @@ function confirmDeleteCloudDoc({ id, title, share_count }: CloudDoc, reload: Rel
   }
 }
 
-function confirmLeaveCloudDoc({ id, title, owner }: CloudDoc, reload: Reload): Question {
+function confirmLeaveCloudDoc({ id, title, owner }: CollabDocument, reload: Reload): Question {
   return {
     title: `Leave “${title}”?`,
     message: `You'll no longer see this document or be able to edit it. Nothing is deleted — ${owner.name || owner.email} still has it, and can share it with you again.`,

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
 
 /** The text for the picture of a card; PDF and Word documents have none. It is read again when the document changed. */
-export function useCloudDocContent({ id, doc_kind, updated_at }: CloudDoc): string | undefined {
+export function useCloudDocContent({ id, doc_kind, updated_at }: CollabDocument): string | undefined {
   const [content, setContent] = useState<string>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time says that the document has changed
   useEffect(() => {

@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { listMyCollabDocs, listSharedWithMe } from "../../collab/calls.ts"
 
 const CLOUD_LIST_POLL_MS = 5_000
 
 export interface CloudLists {
-  readonly own: readonly CloudDoc[]
-  readonly shared: readonly CloudDoc[]
+  readonly own: readonly CollabDocument[]
+  readonly shared: readonly CollabDocument[]
   /** Why the server could not say what there is. The lists are then those from before. */
   readonly problem: string
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { isGone } from "../../account/callServer.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
@@ -40,7 +40,7 @@ const LOADING: SharedDocument = {
  * Opens a document of the server here: as a file of the Library that mirrors it and, where the user may edit it, in a
  * live session with everybody else. `onRemoteChange` hears when the file got a new text.
  */
-export function useSharedCloudDoc(cloudDoc: CloudDoc, onRemoteChange: () => void) {
+export function useSharedCloudDoc(cloudDoc: CollabDocument, onRemoteChange: () => void) {
   const [shared, setShared] = useState(LOADING)
   const { phase, error, mirrorId, session, mirrored, peers, problem } = shared
   const localDoc = useAppStore(({ library }) => library.find(({ id }) => id === mirrorId) ?? null)
@@ -65,7 +65,7 @@ export function useSharedCloudDoc(cloudDoc: CloudDoc, onRemoteChange: () => void
 
 /** Answers how to close it. */
 function openDocument(
-  cloudDoc: CloudDoc,
+  cloudDoc: CollabDocument,
   update: (facts: Partial<SharedDocument>) => void,
   onRemoteChange: () => void,
 ): () => void {
@@ -114,7 +114,7 @@ function openDocument(
 }
 
 /** For a document without a live session: its owner's changes go up as a whole, and those of the cloud come down. */
-function exchangeWhole({ id }: CloudDoc, mirror: LibraryEntry, onWritten: () => void): Promise<Exchange> {
+function exchangeWhole({ id }: CollabDocument, mirror: LibraryEntry, onWritten: () => void): Promise<Exchange> {
   return inCloudTurn(async () => {
     const whole = await getCollabDoc(id)
     const exchange = await exchangeMirror(useAppStore.getState, whole, mirror, { publishes: whole.my_role === "owner" })
@@ -128,7 +128,7 @@ function warn(what: string, error: unknown): void {
 }
 
 function bindingOf(
-  cloudDoc: CloudDoc,
+  cloudDoc: CollabDocument,
   localDoc: LibraryEntry,
   { session, mirrored, peers, problem }: Pick<SharedDocument, "session" | "mirrored" | "peers" | "problem">,
   onRemoteChange: () => void,

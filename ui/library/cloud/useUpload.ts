@@ -1,11 +1,11 @@
 import { useCallback, useRef, useState } from "react"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface UploadSteps {
   /** Lets the user choose who gets the copy. */
-  onShare: (document: CloudDoc) => void
+  onShare: (document: CollabDocument) => void
   /** The copy is there, and is shared from the other tab. */
   onUploaded: () => void
 }

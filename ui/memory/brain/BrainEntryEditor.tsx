@@ -12,7 +12,7 @@ import {
   updateBrainEntry,
 } from "../../tools/brainEntries.ts"
 import { BrainMarkdownPreview } from "./BrainMarkdownPreview.tsx"
-import { BRAIN_KIND_LABELS, isoTimeAgo, isProposed, isStale, tagsOf } from "./brainRules.ts"
+import { BRAIN_KIND_LABELS, isoTimeAgo, isProposed, isStaleBrainEntry, tagsOf } from "./brainRules.ts"
 
 interface BrainEntryEditorProps {
   /** Nothing for a new one. */
@@ -105,7 +105,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
           <b>Proposed entry</b> — an agent captured this during work. Review it, then approve it into the brain.
         </Notice>
       )}
-      {entry?.verified_at && !isArchived && isStale(entry, now) && (
+      {entry?.verified_at && !isArchived && isStaleBrainEntry(entry, now) && (
         <Notice kind="warn" isOld>
           Last verified {isoTimeAgo(entry.verified_at, now)} — confirm it’s still correct.
         </Notice>

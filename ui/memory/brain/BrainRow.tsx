@@ -1,7 +1,7 @@
 import { BadgeCheck, Eye } from "lucide-react"
 import { cx, Spinner } from "../../shell/kit/index.ts"
 import type { BrainEntry } from "../../tools/brainEntries.ts"
-import { BRAIN_STALE_DAYS, isoTimeAgo, isProposed, isStale } from "./brainRules.ts"
+import { BRAIN_STALE_DAYS, isoTimeAgo, isProposed, isStaleBrainEntry } from "./brainRules.ts"
 
 interface BrainRowProps {
   entry: BrainEntry
@@ -14,7 +14,7 @@ interface BrainRowProps {
 export function BrainRow({ entry, isOpen, isFetching, now, onOpen }: BrainRowProps) {
   const { kind, title, tags, status, updated_at, updated_by_email, consult_count } = entry
   const edited = `${isoTimeAgo(updated_at, now)}${updated_by_email ? ` by ${updated_by_email}` : ""}`
-  const isOld = isStale(entry, now)
+  const isOld = isStaleBrainEntry(entry, now)
   return (
     <li>
       <button type="button" className="brain-row" aria-current={isOpen || undefined} onClick={onOpen}>

@@ -25,7 +25,7 @@ import {
 import { BrainBulkAddDialog } from "./BrainBulkAddDialog.tsx"
 import { BrainEntryEditor } from "./BrainEntryEditor.tsx"
 import { BrainRow } from "./BrainRow.tsx"
-import { type BrainFilter, filterEntries, isProposed, isStale, isUnverified } from "./brainRules.ts"
+import { type BrainFilter, filterEntries, isProposed, isStaleBrainEntry, isUnverifiedBrainEntry } from "./brainRules.ts"
 
 const PERSONAL = "__personal__"
 
@@ -224,8 +224,8 @@ interface EntryCounts {
 function countEntries(entries: readonly BrainEntry[], now: number): EntryCounts {
   return {
     drafts: entries.filter(isProposed).length,
-    review: entries.filter(isUnverified).length,
-    stale: entries.filter((entry) => isStale(entry, now)).length,
+    review: entries.filter(isUnverifiedBrainEntry).length,
+    stale: entries.filter((entry) => isStaleBrainEntry(entry, now)).length,
     active: entries.filter(({ status }) => status === "active").length,
   }
 }

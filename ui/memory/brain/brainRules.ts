@@ -16,9 +16,10 @@ export type BrainFilter = BrainKind | "all" | "drafts" | "review" | "stale"
 
 export const isProposed = ({ status }: BrainEntry): boolean => status === "draft"
 
-export const isUnverified = ({ status, verified_at }: BrainEntry): boolean => status === "active" && !verified_at
+export const isUnverifiedBrainEntry = ({ status, verified_at }: BrainEntry): boolean =>
+  status === "active" && !verified_at
 
-export const isStale = ({ status, verified_at }: BrainEntry, now: number): boolean =>
+export const isStaleBrainEntry = ({ status, verified_at }: BrainEntry, now: number): boolean =>
   status === "active" && verified_at !== null && now - Date.parse(verified_at) > BRAIN_STALE_DAYS * DAY_MS
 
 export function filterEntries(
@@ -38,9 +39,9 @@ function passes(entry: BrainEntry, filter: BrainFilter, now: number): boolean {
     case "drafts":
       return isProposed(entry)
     case "review":
-      return isUnverified(entry)
+      return isUnverifiedBrainEntry(entry)
     case "stale":
-      return isStale(entry, now)
+      return isStaleBrainEntry(entry, now)
     case "all":
       return !isProposed(entry)
     default:

@@ -1,9 +1,9 @@
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import type { CanvasView } from "../../navigation/forktree/canvasView.ts"
 import type { Positions } from "./graphLayout.ts"
-import { CHIP_ZOOM } from "./graphView.ts"
+import { GRAPH_CHIP_ZOOM } from "./graphView.ts"
 import type { Point } from "./heldPlaces.ts"
-import { type LinkedNotes, linkNotes, nodeRadius } from "./linkedNotes.ts"
+import { graphNodeRadius, type LinkedNotes, linkNotes } from "./linkedNotes.ts"
 
 /** What the user has picked out. */
 export interface GraphFocus {
@@ -98,7 +98,7 @@ export class GraphPainter {
     const { notes, degrees } = this.#graph
     for (let place = notes.length - 1; place >= 0; place--) {
       const [dx, dy] = [this.#positions[place * 2]! - x, this.#positions[place * 2 + 1]! - y]
-      const reach = nodeRadius(degrees[place]!) + 2
+      const reach = graphNodeRadius(degrees[place]!) + 2
       if (dx * dx + dy * dy <= reach * reach) return notes[place]!.name
     }
     return null
@@ -154,7 +154,7 @@ export class GraphPainter {
       isFading = true
       return value + Math.sign(goal - value) * step
     }
-    this.#dotOpacity = towards(this.#dotOpacity, this.#view.zoom < CHIP_ZOOM ? 1 : 0)
+    this.#dotOpacity = towards(this.#dotOpacity, this.#view.zoom < GRAPH_CHIP_ZOOM ? 1 : 0)
     this.#graph.notes.forEach(({ name }, place) => {
       this.#opacities[place] = towards(this.#opacities[place]!, this.#focus.dimmed.has(name) ? DIM : 1)
     })
@@ -190,7 +190,7 @@ export class GraphPainter {
   #paintDots(context: CanvasRenderingContext2D): void {
     const { notes, degrees, placeOf } = this.#graph
     notes.forEach(({ type }, place) => {
-      const radius = nodeRadius(degrees[place]!)
+      const radius = graphNodeRadius(degrees[place]!)
       // The glow reaches as far again as the dot.
       const size = radius * 4
       context.globalAlpha = this.#opacities[place]! * this.#dotOpacity
@@ -203,7 +203,7 @@ export class GraphPainter {
     context.strokeStyle = getComputedStyle(context.canvas).color
     context.lineWidth = 2 / this.#view.zoom
     context.beginPath()
-    const reach = nodeRadius(degrees[selected]!) + 4 / this.#view.zoom
+    const reach = graphNodeRadius(degrees[selected]!) + 4 / this.#view.zoom
     context.arc(this.#positions[selected * 2]!, this.#positions[selected * 2 + 1]!, reach, 0, 2 * Math.PI)
     context.stroke()
   }

@@ -3,9 +3,9 @@ import { cx } from "../../shell/kit/index.ts"
 import { GraphNoteButton } from "./GraphNoteButton.tsx"
 import { GraphPainter } from "./GraphPainter.ts"
 import { GraphTools } from "./GraphTools.tsx"
-import { CHIP_ZOOM, drawingPoint, LABEL_ZOOM } from "./graphView.ts"
+import { drawingPoint, GRAPH_CHIP_ZOOM, GRAPH_LABEL_ZOOM } from "./graphView.ts"
 import type { Point } from "./heldPlaces.ts"
-import { dimmedNotes, findNotes, type GraphEdge, type GraphNote, linkNotes, nodeRadius } from "./linkedNotes.ts"
+import { dimmedNotes, findNotes, type GraphEdge, type GraphNote, graphNodeRadius, linkNotes } from "./linkedNotes.ts"
 import { useGraphLayout } from "./useGraphLayout.ts"
 import { useGraphView } from "./useGraphView.ts"
 import { useNotesInView } from "./useNotesInView.ts"
@@ -31,10 +31,10 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
   const graph = useMemo(() => linkNotes(notes, edges), [notes, edges])
   const found = useMemo(() => findNotes(graph.notes, searchText), [graph, searchText])
   const dimmed = useMemo(() => dimmedNotes(graph, found, hovered), [graph, found, hovered])
-  const { view, size, pointIn, move, take, zoomBy, fitView } = useGraphView(area)
+  const { view, size, pointIn, move, take, zoomGraphBy, fitGraphToView } = useGraphView(area)
 
   const layout = useGraphLayout(painter, graph, reduceMotion, (positions) => {
-    fitView(positions, graph.degrees)
+    fitGraphToView(positions, graph.degrees)
     lookAgain()
   })
   const { inView, lookAgain } = useNotesInView(painter, graph, view, size)
@@ -46,15 +46,15 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
     () => painter.setFocus({ hovered, selected, dimmed, isStill: reduceMotion }),
     [painter, hovered, selected, dimmed, reduceMotion],
   )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `fitView` changes with the size of the area
-  useEffect(() => fitView(painter.positions, graph.degrees), [fitView])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `fitGraphToView` changes with the size of the area
+  useEffect(() => fitGraphToView(painter.positions, graph.degrees), [fitGraphToView])
 
   const attachCanvas = useCallback((canvas: HTMLCanvasElement | null) => painter.setCanvas(canvas), [painter])
   const open = useCallback((name: string) => onSelect(name), [onSelect])
   const noteAt = (event: PointerEvent | React.MouseEvent): string | null => {
     const element = event.target instanceof Element ? event.target.closest<HTMLElement>("[data-note]") : null
     if (element) return element.dataset.note ?? null
-    return view.zoom < CHIP_ZOOM ? (painter.noteAt(drawingPoint(view, pointIn(event))) ?? null) : null
+    return view.zoom < GRAPH_CHIP_ZOOM ? (painter.noteAt(drawingPoint(view, pointIn(event))) ?? null) : null
   }
 
   const press = (event: PointerEvent<HTMLDivElement>) => {
@@ -86,7 +86,7 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
     currentTarget.addEventListener("lostpointercapture", end, { once: true })
   }
 
-  const level = view.zoom >= CHIP_ZOOM ? "chips" : view.zoom > LABEL_ZOOM ? "labels" : "dots"
+  const level = view.zoom >= GRAPH_CHIP_ZOOM ? "chips" : view.zoom > GRAPH_LABEL_ZOOM ? "labels" : "dots"
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the notes in it are buttons
     <div
@@ -116,7 +116,7 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
             <GraphNoteButton
               key={note.name}
               note={note}
-              radius={nodeRadius(graph.degrees[place]!)}
+              radius={graphNodeRadius(graph.degrees[place]!)}
               isSelected={note.name === selected}
               isDimmed={dimmed.has(note.name)}
               painter={painter}
@@ -130,8 +130,8 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
         foundCount={found?.size}
         zoom={view.zoom}
         heldCount={layout.held.size}
-        onZoom={zoomBy}
-        onFit={() => fitView(painter.positions, graph.degrees, true)}
+        onZoom={zoomGraphBy}
+        onFit={() => fitGraphToView(painter.positions, graph.degrees, true)}
         onReleaseAll={() => layout.release([...layout.held.keys()])}
       />
     </div>

@@ -8,7 +8,7 @@ import {
   type SimulationNodeDatum,
 } from "d3-force"
 import type { HeldPlaces, Point } from "./heldPlaces.ts"
-import { nodeRadius } from "./linkedNotes.ts"
+import { graphNodeRadius } from "./linkedNotes.ts"
 
 /** The notes to lay out. */
 export interface LayoutTask {
@@ -73,7 +73,7 @@ export class GraphLayout {
     const nodes = [...this.#nodes.values()]
     nodes.forEach((node, place) => {
       node.degree = degrees[place]!
-      node.radius = nodeRadius(node.degree)
+      node.radius = graphNodeRadius(node.degree)
       const point = held.get(node.name) ?? (before.has(node.name) ? undefined : this.#departed.get(node.name))
       if (point) Object.assign(node, point)
       if (held.has(node.name)) hold(node, point!)

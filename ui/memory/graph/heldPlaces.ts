@@ -7,12 +7,12 @@ export interface Point {
 
 export type HeldPlaces = ReadonlyMap<string, Point>
 
-const KEY = "pmr.memoryGraph.pins.v1"
+const MEMORY_GRAPH_PINS_KEY = "pmr.memoryGraph.pins.v1"
 
 /** Where the user has put notes by hand on this computer. What cannot be read or kept is done without. */
 export function readHeldPlaces(): HeldPlaces {
   try {
-    const stored = parseJson(localStorage.getItem(KEY) ?? "")
+    const stored = parseJson(localStorage.getItem(MEMORY_GRAPH_PINS_KEY) ?? "")
     const places = Object.entries(isRecord(stored) ? stored : {})
     return new Map(places.filter((entry): entry is [string, Point] => isPoint(entry[1])))
   } catch {
@@ -22,7 +22,7 @@ export function readHeldPlaces(): HeldPlaces {
 
 export function keepHeldPlaces(places: HeldPlaces): void {
   try {
-    localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(places)))
+    localStorage.setItem(MEMORY_GRAPH_PINS_KEY, JSON.stringify(Object.fromEntries(places)))
   } catch {
     // They hold until the page is left.
   }

@@ -43,7 +43,7 @@ export function linkNotes(shown: readonly GraphNote[], edges: readonly GraphEdge
   return { notes, placeOf, links, lines, degrees, signature: `${names.join("\n")}|${keys.join("\n")}` }
 }
 
-export const nodeRadius = (degree: number): number => 8 + 3 * Math.sqrt(degree)
+export const graphNodeRadius = (degree: number): number => 8 + 3 * Math.sqrt(degree)
 
 /** The notes that a search finds; null while nothing is searched for. */
 export function findNotes(notes: readonly GraphNote[], searchText: string): ReadonlySet<string> | null {

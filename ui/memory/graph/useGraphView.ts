@@ -56,9 +56,9 @@ export function useGraphView(area: RefObject<HTMLElement | null>) {
     take: () => {
       isTaken.current = true
     },
-    zoomBy: (factor: number) =>
+    zoomGraphBy: (factor: number) =>
       move((now) => zoomedView(now, factor, { x: size.width / 2, y: size.height / 2 }, GRAPH_ZOOM)),
-    fitView: useCallback(
+    fitGraphToView: useCallback(
       (positions: Positions, degrees: readonly number[], isAsked = false) => {
         const fitted = (isAsked || !isTaken.current) && fittedGraph(positions, degrees, size)
         if (fitted) setView(fitted)

@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from "react"
 import type { CanvasView } from "../../navigation/forktree/canvasView.ts"
 import type { GraphPainter } from "./GraphPainter.ts"
-import { drawingPoint, LABEL_ZOOM } from "./graphView.ts"
+import { drawingPoint, GRAPH_LABEL_ZOOM } from "./graphView.ts"
 import type { LinkedNotes } from "./linkedNotes.ts"
 
 /** So many elements cost nothing that one would notice. */
@@ -24,7 +24,7 @@ export function useNotesInView(
   const top = Math.floor(corner.y / STEP_PX) * STEP_PX
   const right = Math.ceil(opposite.x / STEP_PX) * STEP_PX
   const bottom = Math.ceil(opposite.y / STEP_PX) * STEP_PX
-  const isReadable = view.zoom > LABEL_ZOOM
+  const isReadable = view.zoom > GRAPH_LABEL_ZOOM
   // biome-ignore lint/correctness/useExhaustiveDependencies: `looks` stands for the positions
   const inView = useMemo(() => {
     const places = graph.notes.map((_, place) => place)

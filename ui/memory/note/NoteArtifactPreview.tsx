@@ -6,8 +6,8 @@ import { escapePreviewHtml } from "../../../common/documents/previewPages.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { useSize } from "../../shell/kit/useSize.ts"
 
-const WIDTH = 1280
-const HEIGHT = 800
+const ARTIFACT_PREVIEW_WIDTH = 1280
+const ARTIFACT_PREVIEW_HEIGHT = 800
 
 interface NoteArtifactPreviewProps {
   id: string
@@ -44,9 +44,9 @@ export function NoteArtifactPreview({ id, read }: NoteArtifactPreviewProps) {
           sandbox="allow-scripts"
           tabIndex={-1}
           srcDoc={page}
-          width={WIDTH}
-          height={HEIGHT}
-          style={{ scale: width / WIDTH || 0.3 }}
+          width={ARTIFACT_PREVIEW_WIDTH}
+          height={ARTIFACT_PREVIEW_HEIGHT}
+          style={{ scale: width / ARTIFACT_PREVIEW_WIDTH || 0.3 }}
         />
       ) : (
         <Image className={cx("i i20", { waiting: html === undefined })} />

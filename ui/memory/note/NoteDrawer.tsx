@@ -43,7 +43,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
   const { name, notes, projects, onClose, onNavigate, onDelete, onOpenChat, readArtifactHtml, onDirtyChange } = props
   const byName = useMemo(() => new Map(notes.map((note) => [note.name.toLowerCase(), note])), [notes])
   const listed = byName.get(name.toLowerCase())
-  const { note, isMissing, error, setError, draft, setDraft, beginDraft, isDirty, save, readAgain } = useNote(
+  const { note, isMissing, error, setError, draft, setDraft, beginDraft, isDirty, saveNoteFields, readAgain } = useNote(
     name,
     listed,
     props,
@@ -76,7 +76,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
   /** The note under the name that a link would be stored with. */
   const storedNote = (target: string) => byName.get(sanitizeNoteName(target).toLowerCase())
 
-  const createAndEdit = async (input: MemoryNoteInput) => {
+  const createNoteAndEdit = async (input: MemoryNoteInput) => {
     const existing = storedNote(input.name)
     if (existing) return onNavigate(existing.name)
     const saved = await props.onSave({ ...input, mustBeNew: true })
@@ -86,7 +86,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
     if (stored.toLowerCase() === name.toLowerCase()) readAgain()
     else onNavigate(stored)
   }
-  const openMissing = (target: string) => {
+  const openMissingLink = (target: string) => {
     const existing = storedNote(target)
     if (existing) return onNavigate(existing.name)
     ask({
@@ -95,7 +95,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
       confirmLabel: "Create note",
       danger: false,
       onConfirm: () =>
-        void createAndEdit({
+        void createNoteAndEdit({
           name: target,
           content: note ? `Linked from [[${note.name}]].` : "New note.",
           type: "fact",
@@ -108,11 +108,11 @@ export function NoteDrawer(props: NoteDrawerProps) {
     setIsRenaming(false)
     const next = typed?.trim()
     if (!note || !next || next === note.name) return
-    const saved = await save((stored) => ({ name: next, prevName: stored.name }))
+    const saved = await saveNoteFields((stored) => ({ name: next, prevName: stored.name }))
     if (saved.ok) onNavigate(saved.name)
   }
   const saveDraft = async () => {
-    const saved = await save()
+    const saved = await saveNoteFields()
     if (saved.ok) setDraft(null)
   }
   const askToDelete = () =>
@@ -148,7 +148,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
             icon={<FilePlus2 className="i" />}
             title={`“${name}” doesn’t exist yet.`}
             action={
-              <Button size="sm" onClick={() => void createAndEdit({ name, content: "New note.", type: "fact" })}>
+              <Button size="sm" onClick={() => void createNoteAndEdit({ name, content: "New note.", type: "fact" })}>
                 Create note
               </Button>
             }
@@ -158,7 +158,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
         {note && !isMissing && (
           <>
             {error && <Notice kind="bad">{error}</Notice>}
-            <NoteFields note={note} projects={projects} onSave={(change) => void save(change)} />
+            <NoteFields note={note} projects={projects} onSave={(change) => void saveNoteFields(change)} />
             <section>
               <SectionLabel>Note</SectionLabel>
               {draft === null ? (
@@ -166,7 +166,12 @@ export function NoteDrawer(props: NoteDrawerProps) {
                   <IconButton className="edit-note" title="Edit note" onClick={() => beginDraft(note.content)}>
                     <Pencil className="i i14" />
                   </IconButton>
-                  <NoteMarkdown content={note.content} byName={byName} onNavigate={openNote} onMissing={openMissing} />
+                  <NoteMarkdown
+                    content={note.content}
+                    byName={byName}
+                    onNavigate={openNote}
+                    onMissing={openMissingLink}
+                  />
                 </>
               ) : (
                 <NoteEditor
@@ -188,7 +193,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
                 names={links}
                 byName={byName}
                 onOpen={openNote}
-                onCreate={(target) => leave(() => openMissing(target))}
+                onCreate={(target) => leave(() => openMissingLink(target))}
               />
             )}
             <NoteFooter

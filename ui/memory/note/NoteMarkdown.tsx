@@ -2,7 +2,7 @@ import { useCallback, useMemo } from "react"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/markdown/MarkdownView.tsx"
 import { type DrawLink, OwnLinks } from "../../chat/markdown/ownLinks.ts"
-import { decodeTarget, WIKILINK_ADDRESS, wikilinksToLinks } from "../linkTargets.ts"
+import { decodeTarget, WIKILINK_HREF_PREFIX, wikilinksToLinks } from "../linkTargets.ts"
 
 interface NoteMarkdownProps {
   content: string
@@ -18,8 +18,8 @@ export function NoteMarkdown({ content, byName, onNavigate, onMissing }: NoteMar
   const text = useMemo(() => wikilinksToLinks(content), [content])
   const drawLink = useCallback<DrawLink>(
     (address, children) => {
-      if (address.startsWith(WIKILINK_ADDRESS)) {
-        const target = decodeTarget(address.slice(WIKILINK_ADDRESS.length))
+      if (address.startsWith(WIKILINK_HREF_PREFIX)) {
+        const target = decodeTarget(address.slice(WIKILINK_HREF_PREFIX.length))
         const note = byName.get(target.toLowerCase())
         return (
           <a

@@ -16,10 +16,10 @@ export interface NoteAccess {
 }
 
 /** A note that was just made and opens in the editor. It outlives the drawer, because showing it makes a new one. */
-let nameToEdit: string | null = null
+let pendingEditNoteName: string | null = null
 
 export function editWhenRead(name: string): void {
-  nameToEdit = name.toLowerCase()
+  pendingEditNoteName = name.toLowerCase()
 }
 
 /**
@@ -48,8 +48,8 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
       if (isGone) return
       setIsMissing(!found)
       setNote(found)
-      if (!found || found.name.toLowerCase() !== nameToEdit) return
-      nameToEdit = null
+      if (!found || found.name.toLowerCase() !== pendingEditNoteName) return
+      pendingEditNoteName = null
       draftFrom.current = found.content
       setDraft(found.content)
     })
@@ -99,7 +99,7 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
     },
     readAgain,
     isDirty: draft !== null && draft !== draftFrom.current,
-    save(change: NoteChange = () => ({})): Promise<SaveAnswer> {
+    saveNoteFields(change: NoteChange = () => ({})): Promise<SaveAnswer> {
       const answer = lastSave.current.then(() => saveNow(change))
       lastSave.current = answer.catch(() => {})
       return answer

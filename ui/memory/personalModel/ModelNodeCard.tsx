@@ -5,7 +5,7 @@ import { PersonalModelImprovementCard } from "../../chat/personalModel/PersonalM
 import { IconButton, NamedIcon } from "../../shell/kit/index.ts"
 import { familyLabel, type ModelNode } from "./modelNodes.ts"
 
-const states: Readonly<Record<string, readonly [label: string, color: string]>> = {
+const VREL_FACT_STATES: Readonly<Record<string, readonly [label: string, color: string]>> = {
   trained: ["In the weights", "#6AD4A3"],
   new: ["Queued for next sleep", "#E6B45C"],
   declined: ["Declined", "#9AA0A6"],
@@ -16,7 +16,7 @@ export function ModelNodeCard({ node: shown, onClose }: { node: ModelNode; onClo
   const { node, model, item } = shown
   const { color, icon } = modelNoteKind
   const state = item?.status ?? "new"
-  const [label, stateColor] = states[state] ?? [state, "#9AA0A6"]
+  const [label, stateColor] = VREL_FACT_STATES[state] ?? [state, "#9AA0A6"]
   return (
     <div className="note-drawer">
       <header>

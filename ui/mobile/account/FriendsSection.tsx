@@ -1,6 +1,6 @@
 import { Check, Clock, Mail, RotateCw, Send, UserMinus, UsersRound, X } from "lucide-react"
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
-import type { Person } from "../../../common/records/account.ts"
+import type { CollabPerson } from "../../../common/records/account.ts"
 import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
 import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "../../collab/friends/useFriends.ts"
 import { personLabel } from "../../collab/PersonRow.tsx"
@@ -24,13 +24,13 @@ export function FriendsSection() {
     await load()
     setIsRefreshing(false)
   }
-  const accept = (id: string, person: Person) =>
+  const accept = (id: string, person: CollabPerson) =>
     act(
       id,
       () => acceptFriend(id),
       `You and ${personLabel(person)} are connected — you can share with each other by name now.`,
     )
-  const askToRemove = (person: Person) =>
+  const askToRemove = (person: CollabPerson) =>
     openConfirm({
       title: `Remove ${personLabel(person)}?`,
       body: "You'll no longer see each other in the share picker, and neither of you can share anything new by name. Anything you've already shared stays shared — to take that back, open the document and remove them from its access list.",
@@ -155,7 +155,7 @@ function NoFriends({ isLoaded, error }: { isLoaded: boolean; error: string }) {
   )
 }
 
-function FriendRow({ person, sub, children }: { person: Person; sub: string; children: ReactNode }) {
+function FriendRow({ person, sub, children }: { person: CollabPerson; sub: string; children: ReactNode }) {
   const { name, email, avatar_url } = person
   return (
     <div className="friend">

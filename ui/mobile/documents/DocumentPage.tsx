@@ -2,14 +2,14 @@ import { useMemo, useRef } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
 import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { LoadingPane } from "../kit/index.ts"
 import { isFileKind } from "./documentContext.ts"
 
 interface DocumentPageProps {
-  document: CloudDoc | null
+  document: CollabDocument | null
   /** The page wants a web address opened. Its scripts can say so too, without anybody's tap. */
   onLink: (address: string) => void
 }

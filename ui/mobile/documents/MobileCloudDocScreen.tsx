@@ -2,7 +2,7 @@ import { Ellipsis, FileX, LogOut, MessageSquare, MessageSquarePlus, RotateCw, Tr
 import { useCallback, useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -117,7 +117,7 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
 }
 
 function useCloudDocument(docId: string) {
-  const [document, setDocument] = useState<CloudDoc | null>(null)
+  const [document, setDocument] = useState<CollabDocument | null>(null)
   const [error, setError] = useState<string | null>(null)
   const load = useCallback(() => {
     setError(null)
@@ -127,7 +127,7 @@ function useCloudDocument(docId: string) {
   return { document, error, load }
 }
 
-function headLine(document: CloudDoc): string {
+function headLine(document: CollabDocument): string {
   const { doc_kind, my_role, updated_at } = document
   const facts = [
     docKindLabel(doc_kind),
@@ -146,7 +146,7 @@ function linkQuestion(address: string): Confirmation {
   }
 }
 
-function deletion({ id, title, share_count }: CloudDoc, leave: () => void): Confirmation {
+function deletion({ id, title, share_count }: CollabDocument, leave: () => void): Confirmation {
   const people = countOf(share_count, "person", "people")
   return {
     title: `Delete “${title}” from the cloud?`,
@@ -160,7 +160,7 @@ function deletion({ id, title, share_count }: CloudDoc, leave: () => void): Conf
   }
 }
 
-function departure(document: CloudDoc, leave: () => void): Confirmation {
+function departure(document: CollabDocument, leave: () => void): Confirmation {
   const removeOwnAccess = async () => {
     const { account, pushToast } = useAppStore.getState()
     if (!account) return
@@ -180,7 +180,7 @@ function departure(document: CloudDoc, leave: () => void): Confirmation {
   }
 }
 
-function FirstQuestion({ document, onStarted }: { document: CloudDoc; onStarted: (chatId: string) => void }) {
+function FirstQuestion({ document, onStarted }: { document: CollabDocument; onStarted: (chatId: string) => void }) {
   const [request, setRequest] = useState("")
   const start = () => {
     const text = request.trim()

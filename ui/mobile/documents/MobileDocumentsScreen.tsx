@@ -1,7 +1,7 @@
 import { FileText, Link, Plus, RotateCw, UsersRound } from "lucide-react"
 import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -46,7 +46,7 @@ export function MobileDocumentsScreen() {
   )
   useAskedDocument(open)
   const openChat = useOpenChat()
-  const openSharedChat = async ({ id, title }: CloudDoc) => {
+  const openSharedChat = async ({ id, title }: CollabDocument) => {
     const { syncSharedChats, pushToast } = useAppStore.getState()
     await syncSharedChats()
     const chat = Object.values(useAppStore.getState().chats).find(({ sharedDocId }) => sharedDocId === id)
@@ -55,7 +55,7 @@ export function MobileDocumentsScreen() {
   }
 
   const wanted = search.trim().toLowerCase()
-  const matching = (list: readonly CloudDoc[]) => list.filter(({ title }) => title.toLowerCase().includes(wanted))
+  const matching = (list: readonly CollabDocument[]) => list.filter(({ title }) => title.toLowerCase().includes(wanted))
   const isEmpty = documents && documents.own.length === 0 && documents.shared.length === 0
   const close = () => setSheet(null)
   return (
@@ -140,7 +140,7 @@ export function MobileDocumentsScreen() {
   )
 }
 
-const isNoChat = ({ doc_kind }: CloudDoc) => doc_kind !== "chat"
+const isNoChat = ({ doc_kind }: CollabDocument) => doc_kind !== "chat"
 
 /** A card of a chat may have asked for a document: one of the account's, or one that lies in the Library of this computer. */
 function useAskedDocument(open: (id: string) => void): void {
@@ -158,9 +158,9 @@ function useAskedDocument(open: (id: string) => void): void {
 interface DocumentSectionProps {
   title: string
   empty: string
-  list: readonly CloudDoc[]
+  list: readonly CollabDocument[]
   scroller: RefObject<HTMLDivElement | null>
-  children: (document: CloudDoc) => ReactNode
+  children: (document: CollabDocument) => ReactNode
 }
 
 function DocumentSection({ title, empty, list, scroller, children }: DocumentSectionProps) {
@@ -176,7 +176,7 @@ function DocumentSection({ title, empty, list, scroller, children }: DocumentSec
 }
 
 interface DocumentRowProps {
-  document: CloudDoc
+  document: CollabDocument
   onOpen: (id: string) => void
 }
 
@@ -242,7 +242,7 @@ function NewDocumentForm({ onCreated }: { onCreated: (id: string) => Promise<voi
   )
 }
 
-function SharedLinkForm({ onRedeemed }: { onRedeemed: (document: CloudDoc) => Promise<void> }) {
+function SharedLinkForm({ onRedeemed }: { onRedeemed: (document: CollabDocument) => Promise<void> }) {
   const [link, setLink] = useState("")
   const [isBusy, setIsBusy] = useState(false)
   const open = async () => {

@@ -1,5 +1,5 @@
 import type { ContextItem } from "../../../common/records/chat.ts"
-import type { CloudDoc } from "../../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 
 /** The most that the first message of a document's chat carries of it. */
 const DOC_CONTEXT_MAX_CHARS = 24_000
@@ -13,7 +13,7 @@ export function documentContext({
   title,
   doc_kind,
   content: stored = "",
-}: Pick<CloudDoc, "id" | "title" | "doc_kind" | "content">): ContextItem {
+}: Pick<CollabDocument, "id" | "title" | "doc_kind" | "content">): ContextItem {
   const content = isFileKind(doc_kind) ? `[a ${doc_kind.toUpperCase()} file — its text is not included here]` : stored
   const left = content.length - DOC_CONTEXT_MAX_CHARS
   const snapshot =

@@ -24,7 +24,8 @@ export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layou
           const [from, to] = [byId.get(parent ?? ""), byId.get(chat.id)]
           const isNear = selectedId === chat.id || selectedId === parent
           return (
-            from && to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={edgePath(from, to)} />
+            from &&
+            to && <path key={chat.id} className={cx("fork-edge", { near: isNear })} d={linkCurvePath(from, to)} />
           )
         })}
       </svg>
@@ -45,7 +46,7 @@ export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layou
 
 const MIN_BEND = 28
 
-function edgePath(from: NodePlace, to: NodePlace): string {
+function linkCurvePath(from: NodePlace, to: NodePlace): string {
   const start = from.topY + FORK_NODE_HEIGHT
   const bend = Math.max(MIN_BEND, Math.abs(to.topY - start) / 2)
   return `M ${from.centerX} ${start} C ${from.centerX} ${start + bend}, ${to.centerX} ${to.topY - bend}, ${to.centerX} ${to.topY}`

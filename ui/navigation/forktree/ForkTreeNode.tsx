@@ -5,7 +5,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { cx, IconButton, wholeTextWhenCut } from "../../shell/kit/index.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
-import { forkLabel, shortAge } from "./forkFacts.ts"
+import { forkLabel, timeAgoShort } from "./forkFacts.ts"
 import { HighlightMatch } from "./HighlightMatch.tsx"
 import type { NodePlace } from "./layoutForkTree.ts"
 
@@ -81,7 +81,7 @@ export const ForkTreeNode = memo(function ForkTreeNode({
       </p>
       <p>
         <span className="cut">{model}</span>
-        <time>{shortAge(updatedAt)}</time>
+        <time>{timeAgoShort(updatedAt)}</time>
       </p>
     </article>
   )

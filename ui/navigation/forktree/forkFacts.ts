@@ -14,7 +14,7 @@ export function forkLabel(chat: Chat, chats: Chats): string {
 }
 
 /** Whole units only. */
-export function shortAge(at: number, now = Date.now()): string {
+export function timeAgoShort(at: number, now = Date.now()): string {
   const seconds = Math.floor((now - at) / 1000)
   if (seconds < 60) return "just now"
   const minutes = Math.floor(seconds / 60)

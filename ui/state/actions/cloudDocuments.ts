@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { CloudDoc, CloudDocumentInput } from "../../../common/records/cloudDocuments.ts"
+import type { CloudDocumentInput, CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { callServer, hasServerApi, trackEvent } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
@@ -19,7 +19,7 @@ export interface CloudDocumentActions {
   createCloudDocument: (title: string, format?: string, content?: string) => Promise<HostResult<{ id: string }>>
   ensureCloudDocChat: (docId: string, title: string) => string
   /** The Library document that mirrors it here. Fails with the reason. */
-  ensureCloudMirror: (document: CloudDoc) => Promise<string>
+  ensureCloudMirror: (document: CollabDocument) => Promise<string>
   /** Makes its cloud copy, or brings the one that it has up to date. */
   uploadLibraryDocToCloud: (docId: string) => Promise<HostResult>
   /** Answers how many documents and notes were written here. */
@@ -29,7 +29,7 @@ export interface CloudDocumentActions {
 export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => ({
   async loadCloudDocs() {
     if (!hasServerApi()) return
-    const answer = await quietly(callServer<{ documents?: readonly CloudDoc[] } | null>("listCloudDocs"))
+    const answer = await quietly(callServer<{ documents?: readonly CollabDocument[] } | null>("listCloudDocs"))
     if (answer?.documents) set({ cloudDocs: answer.documents })
   },
 
@@ -80,7 +80,7 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
     return inCloudTurn(async () => {
       const pulledMeanwhile = known()
       if (pulledMeanwhile) return note(pulledMeanwhile)
-      const whole = await callServer<CloudDoc>("collabGetDoc", document.id)
+      const whole = await callServer<CollabDocument>("collabGetDoc", document.id)
       const saved = await addMirror(get, { ...document, content: whole?.content ?? "" })
       await get().loadLibrary()
       return note(saved, document.my_role !== "owner")
@@ -124,14 +124,14 @@ async function upload(get: GetState, entry: LibraryEntry): Promise<void> {
   const content = await quietly(getBridge()?.library?.read?.(entry.id))
   // An unread document would replace its good copy on the server by nothing.
   if (typeof content !== "string" || !fitsKind(entry.kind, content)) throw new Error("The document could not be read.")
-  const { documents } = await callServer<{ documents: readonly CloudDoc[] }>("listCloudDocs")
+  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
   const known = cloudCopies(documents, get().ui.cloudMirrors).get(entry.id)
   if (known) {
-    const whole = await callServer<CloudDoc>("collabGetDoc", known.id)
+    const whole = await callServer<CollabDocument>("collabGetDoc", known.id)
     await exchangeMirror(get, whole, entry, { publishes: true })
     return
   }
-  const stored = await callServer<CloudDoc>("upsertCloudDoc", {
+  const stored = await callServer<CollabDocument>("upsertCloudDoc", {
     kind: "library",
     local_id: entry.id,
     title: entry.title,
@@ -145,7 +145,7 @@ async function upload(get: GetState, entry: LibraryEntry): Promise<void> {
 
 async function publish(document: CloudDocumentInput): Promise<HostResult<{ id: string }>> {
   try {
-    const stored = await callServer<CloudDoc>("upsertCloudDoc", document)
+    const stored = await callServer<CollabDocument>("upsertCloudDoc", document)
     return { ok: true, id: stored.id }
   } catch (error) {
     return { ok: false, error: messageOf(error) }

@@ -1,6 +1,6 @@
 import { nanoid } from "nanoid"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { CloudDoc, CloudDocumentInput, ShareRole } from "../../../common/records/cloudDocuments.ts"
+import type { CloudDocumentInput, CollabDocument, ShareRole } from "../../../common/records/cloudDocuments.ts"
 import type { ChatGroup } from "../../../common/records/workspace.ts"
 import { callServer, hasServerApi } from "../../account/callServer.ts"
 import { changeChat } from "../changes.ts"
@@ -69,7 +69,7 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
     if (chat.sharedDocId) return { ok: true, docId: chat.sharedDocId }
     if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
     const stored = await answered(
-      callServer<CloudDoc>("upsertCloudDoc", {
+      callServer<CollabDocument>("upsertCloudDoc", {
         kind: "chat",
         local_id: chatId,
         title: chat.title || "Shared chat",
@@ -87,7 +87,7 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
     if (!code) return { ok: false, error: "Paste the link or code first." }
     if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
     const redeemed = await answered(
-      callServer<CloudDoc>("collabRedeemLink", code).then((document) => ({ ok: true, document }) as const),
+      callServer<CollabDocument>("collabRedeemLink", code).then((document) => ({ ok: true, document }) as const),
     )
     if (!redeemed?.ok) return { ok: false, error: redeemed?.error ?? "" }
     const { id, title, doc_kind } = redeemed.document

@@ -1,10 +1,10 @@
 import type {
-  CoEditInitAnswer,
-  CoEditInitRequest,
-  CoEditState,
-  CoEditSyncAnswer,
-  CoEditSyncRequest,
-  DocumentVersionInput,
+  CollabInitReply,
+  CollabInitRequest,
+  CollabState,
+  CollabSyncReply,
+  CollabSyncRequest,
+  CollabVersionInput,
 } from "../../../common/records/coediting.ts"
 import { ServerCallError } from "../../account/callServer.ts"
 import { openDocument, presentAt, setContent } from "./documents.ts"
@@ -15,13 +15,13 @@ let versionCount = 0
 
 /** No update is ever dropped, so each one's number is its place in the list. */
 export const coEditingMethods = {
-  collabState(id: string): CoEditState {
+  collabState(id: string): CollabState {
     const { state, updates } = openDocument(id)
     const { b64: state_b64 = null, seq: state_seq = 0 } = state ?? {}
     return { initialized: state !== null, state_b64, state_seq, seq: updates.length, updates: updates.slice(state_seq) }
   },
 
-  collabInit(id: string, { state_b64 }: CoEditInitRequest): CoEditInitAnswer {
+  collabInit(id: string, { state_b64 }: CollabInitRequest): CollabInitReply {
     const entry = openDocument(id)
     const { state } = entry
     if (state) return { accepted: false, state_b64: state.b64, seq: state.seq, state_seq: state.seq }
@@ -29,7 +29,7 @@ export const coEditingMethods = {
     return { accepted: true, state_b64: null, seq: 0, state_seq: 0 }
   },
 
-  collabSync(id: string, request: CoEditSyncRequest): CoEditSyncAnswer {
+  collabSync(id: string, request: CollabSyncRequest): CollabSyncReply {
     const { client_id, compact } = request
     const entry = openDocument(id)
     const { updates, presence } = entry
@@ -60,7 +60,7 @@ export const coEditingMethods = {
     return version
   },
 
-  collabSaveVersion(id: string, input: DocumentVersionInput) {
+  collabSaveVersion(id: string, input: CollabVersionInput) {
     const { versions, updates } = openDocument(id)
     versions.unshift({
       ...input,

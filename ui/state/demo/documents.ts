@@ -1,12 +1,12 @@
 import { nanoid } from "nanoid"
 import type {
-  CloudDoc,
   CloudDocumentInput,
+  CollabDocument,
+  DocShareList,
   DocumentShare,
-  DocumentShares,
   ShareLink,
 } from "../../../common/records/cloudDocuments.ts"
-import type { CoEditPresence, CoEditUpdate, FullDocumentVersion } from "../../../common/records/coediting.ts"
+import type { CollabPresence, CollabUpdate, FullCollabVersion } from "../../../common/records/coediting.ts"
 import { ServerCallError } from "../../account/callServer.ts"
 import { isoTime } from "./isoTime.ts"
 import { colleagues, demoUser } from "./people.ts"
@@ -18,16 +18,16 @@ const DAY_MS = 24 * 60 * 60_000
 
 /** All that the imitation keeps of one document. It is changed in place, as a server's tables are. */
 export interface KeptDocument {
-  document: Omit<CloudDoc, "share_count" | "active_editors"> & { readonly content: string }
+  document: Omit<CollabDocument, "share_count" | "active_editors"> & { readonly content: string }
   shares: DocumentShare[]
   link: ShareLink
   /** The co-editing state that the updates above `seq` follow. */
   state: { readonly b64: string; readonly seq: number } | null
-  readonly updates: CoEditUpdate[]
+  readonly updates: CollabUpdate[]
   /** By client id. */
-  readonly presence: Map<string, { readonly email: string; readonly state: CoEditPresence; readonly at: number }>
+  readonly presence: Map<string, { readonly email: string; readonly state: CollabPresence; readonly at: number }>
   /** Newest first. */
-  readonly versions: FullDocumentVersion[]
+  readonly versions: FullCollabVersion[]
 }
 
 const noLink: ShareLink = { enabled: false, code: null, url: null, role: "viewer", created_at: null }
@@ -85,7 +85,7 @@ export function setContent(entry: KeptDocument, content: string): void {
   if (content !== entry.document.content) entry.document = { ...entry.document, content, updated_at: isoTime() }
 }
 
-function recordOf(entry: KeptDocument): CloudDoc {
+function recordOf(entry: KeptDocument): CollabDocument {
   const present = presentAt(entry).map(([, { email }]) => email)
   return {
     ...entry.document,
@@ -97,15 +97,15 @@ function recordOf(entry: KeptDocument): CloudDoc {
 }
 
 /** Newest first. */
-function listed(isWanted: (document: CloudDoc) => boolean): { readonly documents: readonly CloudDoc[] } {
+function listed(isWanted: (document: CollabDocument) => boolean): { readonly documents: readonly CollabDocument[] } {
   const showsSamples = new URLSearchParams(location.search).has("collab-demo")
   const entries = [...kept.values()].filter((entry) => showsSamples || ![sharedDocument, sharedChat].includes(entry))
   const records = entries.map(recordOf).filter(isWanted).reverse()
   return { documents: records.map(({ content: _, ...record }) => record) }
 }
 
-const isOwn = ({ my_role }: CloudDoc) => my_role === "owner"
-const isChat = ({ kind }: CloudDoc) => kind === "chat"
+const isOwn = ({ my_role }: CollabDocument) => my_role === "owner"
+const isChat = ({ kind }: CollabDocument) => kind === "chat"
 
 export const documentMethods = {
   listCloudDocs: (kind?: string) => listed((document) => isOwn(document) && (!kind || document.kind === kind)),
@@ -128,7 +128,7 @@ export const documentMethods = {
     people: colleagues.filter(({ name, email }) => `${name} ${email}`.toLowerCase().includes(search.toLowerCase())),
   }),
 
-  collabListShares(id: string): DocumentShares {
+  collabListShares(id: string): DocShareList {
     const { document, shares, link } = openDocument(id)
     const can_manage = document.my_role === "owner"
     return { owner: document.owner, shares, can_manage, link: can_manage ? link : null }

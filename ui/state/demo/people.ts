@@ -1,8 +1,13 @@
-import type { Account, Person } from "../../../common/records/account.ts"
+import type { Account, CollabPerson } from "../../../common/records/account.ts"
 import { mapAccountProfile } from "../../account/profile.ts"
 import { isoTime } from "./isoTime.ts"
 
-const person = (user_id: string, name: string, email: string): Person => ({ user_id, name, email, avatar_url: null })
+const person = (user_id: string, name: string, email: string): CollabPerson => ({
+  user_id,
+  name,
+  email,
+  avatar_url: null,
+})
 
 export const demoUser = person("demo-user", "You", "you@example.com")
 

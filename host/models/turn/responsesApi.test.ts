@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { toResponsesBody } from "./responsesRequest.ts"
+import { toResponsesBody } from "./responsesApi.ts"
 
 const text = (value: string, type = "input_text") => [{ type, text: value }]
 

@@ -85,10 +85,10 @@ export async function streamCompletion(
     }
 
     if (error instanceof BrokenAnswer) {
-      const { partial, failure } = error
-      usage = mergeUsage(usage, partial.usage)
-      genMs += partial.genMs
-      toolCallCut ||= partial.hasToolCalls
+      const { arrived, failure } = error
+      usage = mergeUsage(usage, arrived.partialUsage)
+      genMs += arrived.genMs
+      toolCallCut ||= arrived.partialToolCalls
       error = failure
     }
     if (signal.aborted) throw error

@@ -2,8 +2,8 @@ import { messageOf } from "../../common/failure.ts"
 import { listOf, recordOf, textOf } from "../../common/json.ts"
 import type { MirrorLinkOptions, MirrorStatus, SyncConflict, SyncPassResult } from "../../common/records/memory.ts"
 import type { ApiClient } from "../api/client.ts"
+import { type MemoryCloudState, readMemoryCloudState } from "./memoryCloudState.ts"
 import type { PlannedOp, VaultSyncChange } from "./mirrorRecords.ts"
-import { type MirrorState, readMirrorState } from "./mirrorState.ts"
 import { noteKey } from "./notes/noteRecord.ts"
 import type { VaultRegistry } from "./registry.ts"
 import type { VaultThread } from "./vaultThread.ts"
@@ -49,34 +49,34 @@ export class VaultMirror {
   }
 
   /** Links a vault to the account's, or to a team's. The first pass puts the notes of both sides together. */
-  async link({ localVaultId, orgId = null, slug = "default", name = "Memory" }: MirrorLinkOptions) {
+  async linkVault({ localVaultId, orgId = null, slug = "default", name = "Memory" }: MirrorLinkOptions) {
     const vault = await this.#client().memoryCreateVault({ org_id: orgId, slug, name })
     this.#linkNumber += 1
     const { registry } = this.#services
     const isKnown = registry.read().vaults.some(({ id }) => id === localVaultId)
-    const { device } = readMirrorState({})
+    const { device } = readMemoryCloudState({})
     const vaultId = textOf(recordOf(vault).id)
     // One write: the bookkeeping of one vault must never meet the notes of another.
     registry.change({
       ...(isKnown && { cloudVaultId: localVaultId }),
       cloud: { enabled: true, vaultId, orgId, slug, cursor: 0, shadow: {}, device, lastError: null },
     })
-    this.start()
+    this.startAuto()
     await this.#running
-    return { vault, sync: await this.sync() }
+    return { vault, sync: await this.syncNow() }
   }
 
   /** No note is deleted, here or on the server. */
-  unlink(): void {
+  unlinkVault(): void {
     this.stop()
     this.#linkNumber += 1
     this.#keep({ enabled: false, cursor: 0, shadow: {}, waiting: [], folder: undefined })
   }
 
   /** Follows the server from now on, when a vault is linked. */
-  start(): void {
+  startAuto(): void {
     this.stop()
-    if (this.isEnabled) this.#timer = setInterval(() => void this.sync(), AUTO_INTERVAL_MS).unref()
+    if (this.isEnabled) this.#timer = setInterval(() => void this.syncNow(), AUTO_INTERVAL_MS).unref()
   }
 
   stop(): void {
@@ -84,8 +84,8 @@ export class VaultMirror {
   }
 
   /** One pass. Callers that come while one runs share it. Never throws. */
-  sync(): Promise<SyncPassResult> {
-    this.#running ??= this.#pass()
+  syncNow(): Promise<SyncPassResult> {
+    this.#running ??= this.#syncOnce()
       .catch((error): SyncPassResult => {
         const failure = messageOf(error)
         this.#keepQuietly({ lastError: failure, lastErrorAt: Date.now() })
@@ -97,13 +97,13 @@ export class VaultMirror {
     return this.#running
   }
 
-  async #pass(): Promise<SyncPassResult> {
+  async #syncOnce(): Promise<SyncPassResult> {
     const state = this.#state()
     if (!state.enabled || !state.vaultId) return { ok: false, error: "This vault is not linked to the cloud." }
     const linkNumber = this.#linkNumber
     const client = this.#client()
     const { registry, thread, notify } = this.#services
-    const place = registry.find(registry.read().cloudVaultId)!
+    const place = registry.vaultDef(registry.read().cloudVaultId)!
     const plan = await thread.call("planPush", [place, state.shadow, state.folder])
     if (!plan) throw new Error(`The folder ${place.path} cannot be reached.`)
 
@@ -155,8 +155,8 @@ export class VaultMirror {
     return client
   }
 
-  #state(): MirrorState {
-    return readMirrorState(this.#services.registry.readFile().cloud)
+  #state(): MemoryCloudState {
+    return readMemoryCloudState(this.#services.registry.readFile().cloud)
   }
 
   #keep(fields: Readonly<Record<string, unknown>>): void {
@@ -173,19 +173,19 @@ export class VaultMirror {
   }
 }
 
-interface OpResult {
+interface VaultOpResult {
   readonly name: string
   readonly status: string
   readonly error: string | null
   readonly copy: string
 }
 
-function readResult(value: unknown): OpResult {
+function readResult(value: unknown): VaultOpResult {
   const { name, status, error, conflict_copy } = recordOf(value)
   return { name: textOf(name), status: textOf(status), error: textOf(error) || null, copy: textOf(conflict_copy) }
 }
 
-function conflictsOf({ name, status, error, copy }: OpResult): readonly SyncConflict[] {
+function conflictsOf({ name, status, error, copy }: VaultOpResult): readonly SyncConflict[] {
   return [
     ...(status === "conflict" || status === "error" ? [{ name, status, error } as const] : []),
     ...(copy ? [{ name, status: "forked", copy } as const] : []),
@@ -193,7 +193,7 @@ function conflictsOf({ name, status, error, copy }: OpResult): readonly SyncConf
 }
 
 /** By the notes' keys, what the server now knows that they are here. What it refused to take it does not know. */
-function takenOps(ops: readonly PlannedOp[], results: readonly OpResult[]): Readonly<Record<string, string>> {
+function takenOps(ops: readonly PlannedOp[], results: readonly VaultOpResult[]): Readonly<Record<string, string>> {
   const refused = new Set(results.filter(({ status }) => status === "error").map(({ name }) => noteKey(name)))
   const taken = ops.filter(({ op }) => !refused.has(noteKey(op.name)))
   return Object.fromEntries(taken.map(({ key, hash }) => [key, hash]))

@@ -3,7 +3,7 @@ import { isRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { Shadow, VaultSyncChange } from "./mirrorRecords.ts"
 
 /** How far a vault and the server agree, as the registry file keeps it. */
-export interface MirrorState {
+export interface MemoryCloudState {
   readonly enabled: boolean
   /** The server's id of the vault. */
   readonly vaultId: string | null
@@ -21,7 +21,7 @@ export interface MirrorState {
   readonly lastError: string | null
 }
 
-export function readMirrorState(cloud: unknown): MirrorState {
+export function readMemoryCloudState(cloud: unknown): MemoryCloudState {
   const fields = recordOf(cloud)
   const textOrNull = (value: unknown) => textOf(value) || null
   return {

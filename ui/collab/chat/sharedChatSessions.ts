@@ -14,26 +14,26 @@ const RETRY_MS = 10_000
 export type ShowPeers = (peers: readonly CollabPeer[]) => void
 
 /** The shared chats that are on screen, or still answer. */
-const liveChats = new Map<string, LiveChat>()
+const sharedChatSessions = new Map<string, SharedChatSessionEntry>()
 
 /** Keeps a shared chat in step with everybody else's while it is shown. Answers how to end that. */
-export function followSharedChat(chatId: string, docId: string, showPeers: ShowPeers): () => void {
-  const known = liveChats.get(chatId)
-  const live = known?.docId === docId ? known : new LiveChat(chatId, docId)
-  liveChats.set(chatId, live)
+export function acquireSharedChatSession(chatId: string, docId: string, showPeers: ShowPeers): () => void {
+  const known = sharedChatSessions.get(chatId)
+  const live = known?.docId === docId ? known : new SharedChatSessionEntry(chatId, docId)
+  sharedChatSessions.set(chatId, live)
   return live.addView(showPeers)
 }
 
 export function noteSharedChatTyping(chatId: string): void {
-  liveChats.get(chatId)?.setTyping(true)
+  sharedChatSessions.get(chatId)?.setTyping(true)
 }
 
 export function clearSharedChatTyping(chatId: string): void {
-  liveChats.get(chatId)?.setTyping(false)
+  sharedChatSessions.get(chatId)?.setTyping(false)
 }
 
 /** One shared chat, in however many panes it is shown. */
-class LiveChat {
+class SharedChatSessionEntry {
   readonly docId: string
   readonly #chatId: string
   readonly #views = new Set<ShowPeers>()
@@ -122,7 +122,7 @@ class LiveChat {
     this.#isOver = true
     clearInterval(this.#timer)
     clearTimeout(this.#typingTimer)
-    if (liveChats.get(this.#chatId) === this) liveChats.delete(this.#chatId)
+    if (sharedChatSessions.get(this.#chatId) === this) sharedChatSessions.delete(this.#chatId)
     await this.#log?.close()
   }
 

@@ -23,9 +23,13 @@ test("the account and the chats are there again after a restart, and after a cra
     await app.waitFor("New chat")
     const id = await app.page<string>(`${store}.createChat()`)
     await app.page(`${store}.renameChat(${JSON.stringify(id)}, "Garden plans")`)
+    mkdirSync(join(app.home, ".claude"), { recursive: true })
+    writeFileSync(join(app.home, ".claude/settings.json"), '{"fastMode": true}')
     await app.restart()
     await app.waitFor("Garden plans")
     assert.equal(await app.page(`${store}.account.email`), "ada@example.org")
+    // Also while no command-line engine is switched on, a start learns what is set up.
+    await app.waitUntil(`Object.values(${store}.cliSetup).some(({ loaded }) => loaded) && ${store}.claudeFastMode`)
 
     await app.page(`${store}.renameChat(${JSON.stringify(id)}, "Garden and pond")`)
     const file = join(app.userData, "appstate/chats", `${id}.json`)

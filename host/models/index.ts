@@ -28,6 +28,10 @@ export function register(host: Host, { envVault, catalog }: { envVault: OwnKeys;
     return models
   })
   host.handle("cliModels", () =>
-    getCliModels({ user: host.dataFile("cli-models.json"), cache: host.dataFile("cli-models.cache.json") }),
+    getCliModels(
+      { user: host.dataFile("cli-models.json"), cache: host.dataFile("cli-models.cache.json") },
+      // A test run must not start the agents of the computer that it runs on.
+      { asksCodex: !host.launch.harness },
+    ),
   )
 }

@@ -9,11 +9,11 @@ import { endProcessTree, startProcess } from "../../processes/processTree.ts"
  * The model menus that replace the page's own: the user's file first, then what the Codex tool itself lists, then its
  * last list that was seen here.
  */
-export async function getCliModels(files: {
-  user: string
-  cache: string
-}): Promise<Readonly<Record<string, readonly CliModelOption[]>>> {
-  const discovered = await discoverCodexModels()
+export async function getCliModels(
+  files: { user: string; cache: string },
+  { asksCodex = true } = {},
+): Promise<Readonly<Record<string, readonly CliModelOption[]>>> {
+  const discovered = asksCodex ? await discoverCodexModels() : null
   // Written by hand: a slip in it is no reason to move it away.
   const user = recordOf(parseJson(await readFile(files.user, "utf8").catch(() => "")))
   const cache = recordOf(readJson<unknown>(files.cache, null))

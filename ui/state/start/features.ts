@@ -1,6 +1,6 @@
 import { getBridge } from "../../bridge.ts"
 import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
-import { applyCliModelCatalog, enabledCliEngines } from "../../terminals/engines.ts"
+import { applyCliModelCatalog } from "../../terminals/engines.ts"
 import { quietly } from "../quietly.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"
@@ -13,7 +13,7 @@ const ACCOUNT_REFRESH_MS = 120_000
 /** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
 export function loadFeatures(set: SetState, get: GetState): void {
   void loadModelLists(set, get)
-  if (enabledCliEngines.length > 0) loadCommandLineEngines(set, get)
+  loadCommandLineEngines(set, get)
   void get().loadPlaybooks()
   void get().loadLibrary()
   void get().loadTemplates()

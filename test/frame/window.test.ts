@@ -4,7 +4,10 @@ import { type App, settled, startApp, store } from "../app.ts"
 let app: App
 
 beforeAll(async () => {
-  app = await startApp({ script: [{ when: {}, repeat: true, steps: [{ text: "Fine." }] }] })
+  app = await startApp({
+    script: [{ when: {}, repeat: true, steps: [{ text: "Fine." }] }],
+    args: ["--pmr-profile=Team A/B"],
+  })
   await app.signUp()
   await app.openChat()
 })
@@ -39,6 +42,30 @@ test("recent activity leads back to a chat, and a toast keeps clear of its messa
     `document.querySelector("${selector}")?.getBoundingClientRect().${side}`
   await app.waitUntil(`${edge(".toast", "bottom")} < ${edge(".composer", "top")}`)
   await app.click("Dismiss")
+})
+
+test("the title bar names the profile, and its menu leads to a tab and to the shortcuts", async () => {
+  await app.waitFor("Team AB")
+  await app.click("App menu")
+  await app.click(".app-menu [role=group]:nth-child(2) [role=menuitem]:nth-of-type(2)")
+  await app.waitUntil(`${store}.nav === "forktree" && !document.querySelector(".app-menu")`)
+  await app.click("App menu")
+  await app.click("Keyboard shortcuts")
+  await app.waitFor("Toggle projects sidebar")
+  await app.press("Escape")
+  await app.waitUntil(`!document.querySelector(".shade")`)
+  await app.click("Sessions")
+})
+
+test("a terminal is renamed and closed in its row", async () => {
+  await app.page(`void ${store}.createTerminal()`)
+  await app.waitFor(".xterm-rows")
+  await app.click(".tree .terminal > span", { clicks: 2 })
+  await app.type("Builds\n")
+  await app.waitUntil(`Object.values(${store}.terminals)[0].label === "Builds"`)
+  await app.hover(".tree .terminal")
+  await app.click('.tree .terminal [title="Close terminal"]')
+  await app.waitUntil(`!document.querySelector(".tree .terminal, .xterm")`)
 })
 
 test("a chat goes into a group, and an archived row hands the focus to another", async () => {

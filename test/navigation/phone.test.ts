@@ -27,6 +27,8 @@ test("a message is written, answered and found again on a phone", async () => {
   await app.page("history.back()")
   await app.waitFor(".phone-tabs")
   await app.click("Search chats…")
+  // The tabs make room for the keyboard.
+  await app.waitUntil(`!document.querySelector(".phone-tabs")`)
   await app.type("ERR")
   await app.click("Errands")
   await app.waitFor("Buy milk, then bread.")

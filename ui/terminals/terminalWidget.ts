@@ -79,8 +79,8 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   terminal.loadAddon(new Unicode11Addon())
   terminal.unicode.activeVersion = "11"
   terminal.attachCustomKeyEventHandler((event) => {
-    // Tab belongs to the shell, so F6 leads out. A program on the whole screen may have a use for that too.
-    if (event.key !== "F6" || state.isAltScreen) return true
+    // Tab belongs to the shell, so F6 leads out. A program on the whole screen gets that too, but for Ctrl+F6.
+    if (event.key !== "F6" || (state.isAltScreen && !event.ctrlKey)) return true
     event.preventDefault()
     if (event.type === "keydown" && terminal.textarea) focusNeighbour(terminal.textarea, event.shiftKey ? -1 : 1)
     return false

@@ -65,10 +65,11 @@ function act(home: string, name: string): void {
   const call = { name, args, input, cwd: process.cwd(), env: process.env }
   fs.appendFileSync(`${home}/calls.jsonl`, `${JSON.stringify(call)}\n`)
   const parts = JSON.parse(fs.readFileSync(`${home}/parts.json`, "utf8"))
-  // Its list of tool servers is asked for at any time.
-  if (parts.length > 1 && args[0] !== "mcp") fs.writeFileSync(`${home}/parts.json`, JSON.stringify(parts.slice(1)))
+  // Its lists of tool servers and models are asked for at any time.
+  const isListing = args[0] === "mcp" || args[0] === "debug"
+  if (parts.length > 1 && !isListing) fs.writeFileSync(`${home}/parts.json`, JSON.stringify(parts.slice(1)))
   const [part] = parts
-  for (const [path, text] of Object.entries(args[0] === "mcp" ? {} : (part.writes ?? {}))) {
+  for (const [path, text] of Object.entries(isListing ? {} : (part.writes ?? {}))) {
     fs.mkdirSync(process.getBuiltinModule("node:path").dirname(`${home}/${path}`), { recursive: true })
     fs.writeFileSync(`${home}/${path}`, String(text))
   }

@@ -27,11 +27,10 @@ export function register(host: Host, { envVault, catalog }: { envVault: OwnKeys;
     catalog.setOrModels(models)
     return models
   })
-  host.handle("cliModels", () =>
+  host.handle("cliModels", async () =>
     getCliModels(
       { user: host.dataFile("cli-models.json"), cache: host.dataFile("cli-models.cache.json") },
-      // A test run must not start the agents of the computer that it runs on.
-      { asksCodex: !host.launch.harness },
+      await (await import("../cli/findTool.ts")).findTool(host, "codex"),
     ),
   )
 }

@@ -2,18 +2,22 @@ import { readFile } from "node:fs/promises"
 import { CLI_ENGINE_IDS } from "../../../common/cliEngines.ts"
 import { isRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { CliModelOption } from "../../../common/records/terminals.ts"
+import type { FoundTool } from "../../cli/findTool.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
-import { endProcessTree, startProcess } from "../../processes/processTree.ts"
+import { runProgram } from "../../processes/runProgram.ts"
 
 /**
  * The model menus that replace the page's own: the user's file first, then what the Codex tool itself lists, then its
  * last list that was seen here.
  */
 export async function getCliModels(
-  files: { user: string; cache: string },
-  { asksCodex = true } = {},
+  files: {
+    user: string
+    cache: string
+  },
+  codex: FoundTool | null,
 ): Promise<Readonly<Record<string, readonly CliModelOption[]>>> {
-  const discovered = asksCodex ? await discoverCodexModels() : null
+  const discovered = codex && (await discoverCodexModels(codex))
   // Written by hand: a slip in it is no reason to move it away.
   const user = recordOf(parseJson(await readFile(files.user, "utf8").catch(() => "")))
   const cache = recordOf(readJson<unknown>(files.cache, null))
@@ -43,28 +47,13 @@ function sanitizeList(list: unknown): readonly CliModelOption[] | null {
   return options.length > 0 ? options.slice(0, 24) : null
 }
 
-/** Null without the tool, or when its answer cannot be used. */
-export function discoverCodexModels(timeoutMs = 20_000): Promise<readonly CliModelOption[] | null> {
-  return new Promise((resolve) => {
-    const child = startProcess("codex", ["debug", "models"], {
-      shell: process.platform === "win32",
-      stdio: ["ignore", "pipe", "ignore"],
-    })
-    const output: Buffer[] = []
-    const timer = setTimeout(() => {
-      if (child.pid !== undefined) void endProcessTree(child.pid)
-      resolve(null)
-    }, timeoutMs)
-    child.stdout?.on("data", (bytes: Buffer) => output.push(bytes))
-    child.once("error", () => {
-      clearTimeout(timer)
-      resolve(null)
-    })
-    child.once("close", () => {
-      clearTimeout(timer)
-      resolve(readCodexModels(Buffer.concat(output).toString()))
-    })
-  })
+/** Null when the tool's answer cannot be used. */
+export async function discoverCodexModels(
+  { program, env }: FoundTool,
+  timeoutMs = 20_000,
+): Promise<readonly CliModelOption[] | null> {
+  const end = await runProgram(program, ["debug", "models"], { env, timeoutMs }).catch(() => null)
+  return end && readCodexModels(end.output)
 }
 
 function readCodexModels(output: string): readonly CliModelOption[] | null {

@@ -1,5 +1,5 @@
 import type { HostResult } from "../records/account.ts"
-import type { GitChanges, GitWorktree } from "../records/terminals.ts"
+import type { GitWorktree, WorktreeStatus } from "../records/terminals.ts"
 import { request } from "./kinds.ts"
 
 export type RemovedWorktree =
@@ -32,7 +32,7 @@ export const git = {
     createWorktree:
       request<(folder: string, name: string) => HostResult<{ path: string; branch: string; root: string }>>(),
     removeWorktree: request<(folder: string, options?: { readonly force?: boolean }) => RemovedWorktree>(),
-    status: request<(folder: string) => HostResult<GitChanges>>(),
+    status: request<(folder: string) => HostResult<WorktreeStatus>>(),
     diff: request<(folder: string, maxChars?: number) => HostResult<{ diff: string; truncated: boolean }>>(),
   },
 }

@@ -117,7 +117,7 @@ export interface GitWorktree {
   readonly main: boolean
 }
 
-export interface GitChanges {
+export interface WorktreeStatus {
   readonly branch: string | null
   /** How many files were changed or are new. */
   readonly dirty: number

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { afterEach, assert, beforeEach, test } from "vitest"
 import type { httpFetch } from "../http.ts"
 import { getFastMode, setFastMode } from "./claudeSettings.ts"
-import { installSkills, refreshMainSkill } from "./skills.ts"
+import { ensurePmrSkill, refreshPmrSkillFromRemote } from "./skills.ts"
 
 let home: string
 beforeEach(() => {
@@ -32,15 +32,15 @@ test("fast mode changes nothing else in the user's settings", async () => {
 
 test("skills are written once, and again when they have changed", async () => {
   const names = ["pelmora", "pelmora-design", "pelmora-playable", "pelmora-world"]
-  assert.sameMembers([...(await installSkills(home)).written], names)
+  assert.sameMembers([...(await ensurePmrSkill(home)).written], names)
   const before = statSync(inHome("skills/pelmora/SKILL.md")).mtimeMs
-  assert.deepEqual(await installSkills(home), { written: [] })
+  assert.deepEqual(await ensurePmrSkill(home), { written: [] })
   assert.equal(statSync(inHome("skills/pelmora/SKILL.md")).mtimeMs, before)
   writeFileSync(inHome("skills/pelmora/SKILL.md"), "old")
-  assert.deepEqual(await installSkills(home), { written: ["pelmora"] })
+  assert.deepEqual(await ensurePmrSkill(home), { written: ["pelmora"] })
   rmSync(inHome("skills/pelmora-world"), { recursive: true })
   writeFileSync(inHome("skills/pelmora-world"), "in the way")
-  assert.deepEqual(await installSkills(home), { written: [], error: "pelmora-world" })
+  assert.deepEqual(await ensurePmrSkill(home), { written: [], error: "pelmora-world" })
 })
 
 const skill = (bytes: number) => "---\nname: x\n Description : y\n---\n".padEnd(bytes, "z")
@@ -59,7 +59,7 @@ for (const [address, text, init, refusal] of fetched) {
     mkdirSync(inHome("skills/pelmora"), { recursive: true })
     writeFileSync(inHome("skills/pelmora/SKILL.md"), "shipped")
     const fetch = (async () => new Response(text, init)) as unknown as typeof httpFetch
-    const outcome = await refreshMainSkill(home, address, fetch).catch((error: Error) => error.message)
+    const outcome = await refreshPmrSkillFromRemote(home, address, fetch).catch((error: Error) => error.message)
     if (refusal) assert.match(String(outcome), refusal)
     else assert.isTrue(outcome)
     assert.equal(readFileSync(inHome("skills/pelmora/SKILL.md"), "utf8"), refusal ? "shipped" : text)

@@ -6,16 +6,16 @@ import { replaceFile } from "../files/replaceFile.ts"
 
 /** Claude Code's fast mode, which is a setting of the whole program and has no option on its command line. */
 export async function getFastMode(home: string): Promise<boolean> {
-  const text = await readFile(settingsFile(home), "utf8").catch(() => "")
+  const text = await readFile(claudeSettingsFile(home), "utf8").catch(() => "")
   return Boolean(recordOf(parseJson(text)).fastMode)
 }
 
 /** Changes this one setting, if the file can be understood. Answers what is in force afterwards. */
 export async function setFastMode(home: string, on: boolean): Promise<boolean> {
   try {
-    await mkdir(dirname(settingsFile(home)), { recursive: true })
+    await mkdir(dirname(claudeSettingsFile(home)), { recursive: true })
     // Some keep their settings elsewhere and link to them, and the rights of the file are theirs too.
-    const file = await realpath(settingsFile(home)).catch(() => settingsFile(home))
+    const file = await realpath(claudeSettingsFile(home)).catch(() => claudeSettingsFile(home))
     const text = await readFile(file, "utf8").catch((error) => {
       if (isMissing(error)) return "{}"
       throw error
@@ -33,4 +33,4 @@ export async function setFastMode(home: string, on: boolean): Promise<boolean> {
   }
 }
 
-const settingsFile = (home: string) => join(home, ".claude/settings.json")
+const claudeSettingsFile = (home: string) => join(home, ".claude/settings.json")

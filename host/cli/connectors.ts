@@ -3,14 +3,14 @@ import type { ToolSchema } from "../../common/records/models.ts"
 import type { ConnectorAccount } from "../../common/records/terminals.ts"
 import type { ApiClient } from "../api/index.ts"
 
-const SCHEMAS_FRESH_MS = 5 * 60_000
+const CONNECTOR_TOOLS_TTL_MS = 5 * 60_000
 
 /**
  * The apps that the account's server links to the user's accounts elsewhere. Listings answer nothing when the server
  * does not; what the user asked for fails with the server's sentence.
  */
 export function createConnectors(server: () => ApiClient, openExternal: (address: string) => Promise<boolean>) {
-  const schemas = new Map<string, { readonly at: number; readonly schemas: readonly ToolSchema[] }>()
+  const _connectorToolCache = new Map<string, { readonly at: number; readonly schemas: readonly ToolSchema[] }>()
 
   async function orElse<T>(empty: T, answer: Promise<unknown>): Promise<T> {
     try {
@@ -32,13 +32,13 @@ export function createConnectors(server: () => ApiClient, openExternal: (address
   async function toolSchemas(given: string | readonly string[]): Promise<readonly ToolSchema[]> {
     const ids = [given ?? []].flat().filter(Boolean)
     const key = ids.toSorted().join(",")
-    const known = schemas.get(key)
-    if (known && Date.now() - known.at < SCHEMAS_FRESH_MS) return known.schemas
+    const known = _connectorToolCache.get(key)
+    if (known && Date.now() - known.at < CONNECTOR_TOOLS_TTL_MS) return known.schemas
     try {
       const found = listOf(recordOf(await server().connectorTools(ids)).tools) as readonly ToolSchema[]
       // None: the user may be signing in to the app right now.
-      if (found.length > 0) schemas.set(key, { at: Date.now(), schemas: found })
-      else schemas.delete(key)
+      if (found.length > 0) _connectorToolCache.set(key, { at: Date.now(), schemas: found })
+      else _connectorToolCache.delete(key)
       return found
     } catch {
       return known?.schemas ?? []

@@ -3,7 +3,7 @@ import type { Host } from "../host.ts"
 import { augmentedEnv } from "../processes/engineEnvironment.ts"
 import { findProgram } from "../processes/findProgram.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
-import { binaryOf } from "./setup/toolPlans.ts"
+import { binName } from "./setup/toolPlans.ts"
 
 export interface FoundTool {
   readonly program: string
@@ -18,6 +18,6 @@ export async function findTool(host: Host, tool: string): Promise<FoundTool | nu
   const folders = launch.harness
     ? [join(shell.paths.home(), ".local/bin")]
     : (await childSearchPath(host)).split(delimiter).filter(Boolean)
-  const program = await findProgram(binaryOf(tool), folders, shell.life.platform)
+  const program = await findProgram(binName(tool), folders, shell.life.platform)
   return program ? { program, env: await augmentedEnv(host, tool) } : null
 }

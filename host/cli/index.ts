@@ -81,20 +81,20 @@ const unknownEngine = (engine: string) => `Unknown engine "${engine}"`
 
 function registerSetup(host: Host): void {
   let loading: ReturnType<typeof load> | undefined
-  const load = async () => new (await import("./setup/setups.ts")).ToolSetups(host)
+  const load = async () => new (await import("./setup/cliSetup.ts")).CliSetup(host)
   const setups = () => {
     loading ??= load()
     return loading
   }
 
   host.handle("setup.check", async (tool) => {
-    const [{ checkTool }, { toolPlans }] = await Promise.all([
+    const [{ checkCli }, { SETUP }] = await Promise.all([
       import("./setup/toolStatus.ts"),
       import("./setup/toolPlans.ts"),
     ])
-    if (tool) return checkTool(host, tool)
-    const tools = Object.keys(toolPlans).filter((id) => !DISABLED_CLI_ENGINES.has(id))
-    return Object.fromEntries(await Promise.all(tools.map(async (id) => [id, await checkTool(host, id)])))
+    if (tool) return checkCli(host, tool)
+    const tools = Object.keys(SETUP).filter((id) => !DISABLED_CLI_ENGINES.has(id))
+    return Object.fromEntries(await Promise.all(tools.map(async (id) => [id, await checkCli(host, id)])))
   })
   host.stream("setup.stream", async ({ engine, action }, { send, signal }) =>
     (await setups()).run(
@@ -107,5 +107,5 @@ function registerSetup(host: Host): void {
       signal,
     ),
   )
-  host.handle("setup.input", async (tool, text) => (await setups()).sendCode(tool, text))
+  host.handle("setup.input", async (tool, text) => (await setups()).sendSetupInput(tool, text))
 }

@@ -7,7 +7,7 @@ import { httpFetch } from "../http.ts"
 import { shippedFile } from "../shippedFile.ts"
 
 const MAIN_SKILL = "pelmora"
-const MAX_BYTES = 65_536
+const SKILL_MAX_BYTES = 65_536
 const FETCH_LIMIT_MS = 8000
 
 interface InstalledSkills {
@@ -21,11 +21,13 @@ interface InstalledSkills {
  * Puts the application's skills into Claude Code's folder, where it finds them in every session and every folder, so
  * that an agent that was started by hand knows of the application.
  */
-export async function installSkills(home: string): Promise<InstalledSkills> {
-  const source = fileURLToPath(shippedFile("mcp/skills"))
+export async function ensurePmrSkill(home: string): Promise<InstalledSkills> {
+  const pmrSkillsSourceDir = fileURLToPath(shippedFile("mcp/skills"))
   let names: readonly string[]
   try {
-    names = (await readdir(source, { withFileTypes: true })).flatMap((entry) => (entry.isDirectory() ? entry.name : []))
+    names = (await readdir(pmrSkillsSourceDir, { withFileTypes: true })).flatMap((entry) =>
+      entry.isDirectory() ? entry.name : [],
+    )
   } catch (error) {
     console.warn("[pmr-skill] no bundled skills found:", messageOf(error))
     return { written: [], error: messageOf(error) }
@@ -34,7 +36,8 @@ export async function installSkills(home: string): Promise<InstalledSkills> {
   const failed: string[] = []
   for (const name of names) {
     try {
-      if (await writeSkill(home, name, await readFile(join(source, name, "SKILL.md"), "utf8"))) written.push(name)
+      if (await writePmrSkill(home, name, await readFile(join(pmrSkillsSourceDir, name, "SKILL.md"), "utf8")))
+        written.push(name)
     } catch (error) {
       console.warn("[pmr-skill]", name, "install failed:", messageOf(error))
       failed.push(name)
@@ -44,7 +47,7 @@ export async function installSkills(home: string): Promise<InstalledSkills> {
 }
 
 /** Takes over the newest wording of the main skill. Answers whether it was another one; throws why it was refused. */
-export async function refreshMainSkill(home: string, address: string, fetch = httpFetch): Promise<boolean> {
+export async function refreshPmrSkillFromRemote(home: string, address: string, fetch = httpFetch): Promise<boolean> {
   if (!URL.canParse(address)) throw new Error("bad url")
   // What stands in it steers agents in all of the user's folders.
   if (new URL(address).protocol !== "https:") throw new Error("refusing non-https skill source")
@@ -57,21 +60,21 @@ export async function refreshMainSkill(home: string, address: string, fetch = ht
   let bytes = 0
   for await (const piece of answer.body ?? []) {
     bytes += piece.length
-    if (bytes > MAX_BYTES) throw new Error("remote skill is too large")
+    if (bytes > SKILL_MAX_BYTES) throw new Error("remote skill is too large")
     pieces.push(piece)
   }
   const text = Buffer.concat(pieces).toString("utf8")
-  if (!isSkill(text)) throw new Error("remote skill failed validation — keeping bundled copy")
-  return writeSkill(home, MAIN_SKILL, text)
+  if (!looksLikeSkill(text)) throw new Error("remote skill failed validation — keeping bundled copy")
+  return writePmrSkill(home, MAIN_SKILL, text)
 }
 
-const isSkill = (text: string): boolean =>
+const looksLikeSkill = (text: string): boolean =>
   /^\s*description\s*:/im.test(/^---\r?\n([\s\S]*?)\r?\n---/.exec(text.trim())?.[1] ?? "")
 
 /** An unchanged file is left alone, because running sessions watch it. */
-async function writeSkill(home: string, name: string, text: string): Promise<boolean> {
-  const file = join(home, ".claude/skills", name, "SKILL.md")
-  if ((await readFile(file, "utf8").catch(() => null)) === text) return false
-  await replaceFile(file, text)
+async function writePmrSkill(home: string, name: string, text: string): Promise<boolean> {
+  const pmrSkillDest = join(home, ".claude/skills", name, "SKILL.md")
+  if ((await readFile(pmrSkillDest, "utf8").catch(() => null)) === text) return false
+  await replaceFile(pmrSkillDest, text)
   return true
 }

@@ -7,7 +7,7 @@ import { DELETE_MEMORY_SCHEMA, getMemory } from "../memory/index.ts"
 import { dispatchTool, hideFromAgents, toolSchemas } from "../tools/index.ts"
 import { createAgentDeck } from "./agentDeck.ts"
 import { createDeck } from "./deck.ts"
-import { startToolBridge } from "./toolBridge.ts"
+import { startMcpBridge } from "./mcpBridge.ts"
 
 /** By then the window has been drawn. */
 const REGISTER_AFTER_MS = 2000
@@ -29,15 +29,15 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
   host.handle("deck.save", saved.save)
   host.handle("deck.remove", saved.remove)
 
-  const bridgeFile = host.dataFile("mcp-bridge.json")
+  const mcpBridgeFile = host.dataFile("mcp-bridge.json")
   const docPath = join(capabilities, "conventions/pmr-terminal-context.md")
   const ensureServer = async (agent: string) =>
-    (await import("./servers/ownServer.ts")).ensureOwnServer(host, agent, { bridgeFile, docPath })
+    (await import("./servers/ownServer.ts")).ensurePmrMcp(host, agent, { mcpBridgeFile, docPath })
   host.handle("mcp.ensurePmr", (agent) => ensureServer(agent || "claude"))
 
   host.onDrawn(() => {
-    const stopBridge = startToolBridge({
-      file: bridgeFile,
+    const stopBridge = startMcpBridge({
+      file: mcpBridgeFile,
       deck,
       schemas: () => [...toolSchemas(), DELETE_MEMORY_SCHEMA],
       dispatch: dispatchTool,
@@ -56,7 +56,7 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
 }
 
 async function installSkills(host: Host): Promise<void> {
-  const { written, error } = await (await import("./skills.ts")).installSkills(host.shell.paths.home())
+  const { written, error } = await (await import("./skills.ts")).ensurePmrSkill(host.shell.paths.home())
   if (written.length > 0) console.log("[pmr-skill] installed:", written.join(", "))
   if (error) console.warn("[pmr-skill] NOT installed — terminal CLIs will not know about Pelmora tools:", error)
 }
@@ -64,16 +64,16 @@ async function installSkills(host: Host): Promise<void> {
 async function refreshSkill(host: Host): Promise<void> {
   const address = process.env.PMR_SKILL_URL
   if (!address) return
-  const { refreshMainSkill } = await import("./skills.ts")
+  const { refreshPmrSkillFromRemote } = await import("./skills.ts")
   // The shipped wording stays where no newer one can be had.
-  const isNew = await refreshMainSkill(host.shell.paths.home(), address).catch(() => false)
+  const isNew = await refreshPmrSkillFromRemote(host.shell.paths.home(), address).catch(() => false)
   if (isNew) console.log("[pmr-skill] refreshed from", address)
 }
 
 /** Most users have no such agent, and need not hear that nothing was registered with it. */
 async function registerServer(
   host: Host,
-  ensureServer: (agent: string) => ReturnType<typeof import("./servers/ownServer.ts").ensureOwnServer>,
+  ensureServer: (agent: string) => ReturnType<typeof import("./servers/ownServer.ts").ensurePmrMcp>,
 ): Promise<void> {
   try {
     if (!(await (await import("./findTool.ts")).findTool(host, "claude"))) return

@@ -9,6 +9,14 @@ export class NotRunning extends Error {
   }
 }
 
+/** What the application writes into the bridge file at every start. */
+export interface McpBridgeInfo {
+  readonly port: number
+  readonly token: string
+  readonly version: number
+  readonly pid: number
+}
+
 /** The application hangs up on anything longer. */
 export const MAX_CALL_BYTES = 2 * 1024 * 1024
 
@@ -45,7 +53,7 @@ export async function askApplication(bridgeFile: string, path: string, body?: Js
   })
 }
 
-function readBridge(file: string): { readonly port: number; readonly token: string } {
+function readBridge(file: string): Pick<McpBridgeInfo, "port" | "token"> {
   try {
     const { port, token } = recordOf(JSON.parse(readFileSync(file, "utf8")))
     if (typeof port === "number" && textOf(token)) return { port, token: textOf(token) }

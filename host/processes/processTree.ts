@@ -2,7 +2,7 @@ import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:chil
 import { readdir, readFile } from "node:fs/promises"
 import { setTimeout as wait } from "node:timers/promises"
 import { endAfterHost } from "./endAfterHost.ts"
-import { launcherCommand } from "./launcherCommand.ts"
+import { winShellArgs } from "./winShellArgs.ts"
 
 const isWindows = process.platform === "win32"
 const GRACE_MS = 2000
@@ -18,7 +18,7 @@ const running = new Set<number>()
 export function startProcess(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
   const isLauncher = isWindows && /\.(cmd|bat)$/i.test(program)
   const child = isLauncher
-    ? spawn("cmd.exe", launcherCommand(program, args), {
+    ? spawn("cmd.exe", winShellArgs(program, args), {
         ...options,
         windowsHide: true,
         windowsVerbatimArguments: true,

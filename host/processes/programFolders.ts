@@ -43,7 +43,7 @@ function windowsFolders(home: string): string[] {
 }
 
 async function unixFolders(): Promise<string[]> {
-  npmFolder ??= askNpm()
+  npmFolder ??= npmPrefixBin()
   const npm = await npmFolder
   return [
     ...(npm ? [npm] : []),
@@ -57,7 +57,7 @@ async function unixFolders(): Promise<string[]> {
 /** Asked once in a run, because npm takes its time. */
 let npmFolder: Promise<string | null> | undefined
 
-function askNpm(): Promise<string | null> {
+function npmPrefixBin(): Promise<string | null> {
   const env = { ...process.env, npm_config_update_notifier: "false" }
   return new Promise((resolve) => {
     exec("npm prefix -g", { timeout: 8000, env }, (error, output) => {

@@ -18,11 +18,11 @@ export function register(host: Host): void {
   host.onQuit(terminals.killAllTerminals)
 
   // Never inside the user's repository.
-  const own = () => host.dataFile("worktrees")
+  const worktreesRoot = () => host.dataFile("worktrees")
   host.handle("git.isRepo", async (folder) => (await repoRoot(folder)) !== null)
   host.handle("git.worktrees", listWorktrees)
-  host.handle("git.createWorktree", (folder, name) => createWorktree(own(), folder, name))
-  host.handle("git.removeWorktree", (folder, options) => removeWorktree(own(), folder, options ?? {}))
+  host.handle("git.createWorktree", (folder, name) => createWorktree(worktreesRoot(), folder, name))
+  host.handle("git.removeWorktree", (folder, options) => removeWorktree(worktreesRoot(), folder, options ?? {}))
   host.handle("git.status", statusOf)
   host.handle("git.diff", diffOf)
 }

@@ -3,7 +3,7 @@ import { assert, test, vi } from "vitest"
 import { createFakeHost } from "../../test/fakeHost.ts"
 import { loadPty } from "../shell/system/pty.ts"
 import { register } from "./index.ts"
-import { withOutput } from "./outputTail.ts"
+import { appendTerminalBuffer } from "./outputTail.ts"
 
 const line = "x".repeat(70_000)
 const tails = [
@@ -12,7 +12,7 @@ const tails = [
   ["the rest begins with a line", "", `${line}\n${"y".repeat(65_436)}`, "y".repeat(65_436)],
 ] as const
 
-for (const [name, tail, text, kept] of tails) test(name, () => assert.equal(withOutput(tail, text), kept))
+for (const [name, tail, text, kept] of tails) test(name, () => assert.equal(appendTerminalBuffer(tail, text), kept))
 
 test("a shell runs in its terminal, and what it printed outlives it", async () => {
   const pty = loadPty()

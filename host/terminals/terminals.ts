@@ -5,8 +5,8 @@ import type { TerminalOptions } from "../../common/records/terminals.ts"
 import type { Host } from "../host.ts"
 import type { PageRef, Pty } from "../shell/shell.ts"
 import { paceOutput } from "./outputPace.ts"
-import { withOutput } from "./outputTail.ts"
-import { findShell } from "./userShell.ts"
+import { appendTerminalBuffer } from "./outputTail.ts"
+import { resolveShell } from "./userShell.ts"
 
 const INITIAL_COMMAND_AFTER_MS = 400
 
@@ -30,7 +30,7 @@ export function createTerminals(host: Host) {
       return { ok: false, error: `Terminal backend unavailable. ${advice}` }
     }
     if (!id) return { ok: false, error: "Missing terminal id." }
-    const shell = await findShell(process.env, host.shell.life.platform)
+    const shell = await resolveShell(process.env, host.shell.life.platform)
     // A tile that is drawn twice asks twice.
     if (terminals.get(id)?.pty) return { ok: true, id, reused: true }
     try {
@@ -52,7 +52,7 @@ export function createTerminals(host: Host) {
     const pace = paceOutput(pty, (text) => page.push("terminal.onData", id, text))
     const subscriptions = [
       pty.onData((text) => {
-        terminal.output = withOutput(terminal.output, text)
+        terminal.output = appendTerminalBuffer(terminal.output, text)
         pace.take(text)
       }),
       pty.onExit((code) => {

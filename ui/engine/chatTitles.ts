@@ -11,7 +11,7 @@ const TITLE_MAX_TOKENS = 32
 const TITLE_TEXT_CHARS = 1500
 const MAX_TRIES = 3
 
-const titlePrompt = `You name chat threads. Output ONLY the name — no preamble, no quotes, no markdown, no trailing punctuation.
+const TITLE_SYSTEM_PROMPT = `You name chat threads. Output ONLY the name — no preamble, no quotes, no markdown, no trailing punctuation.
 It must be 2 to 6 words in Title Case that say what the conversation is ABOUT.
 Never copy the opening words of the message; summarise the subject instead.
 Examples of the expected output format:
@@ -50,7 +50,7 @@ export async function autoTitleChat(chatId: string): Promise<void> {
 
 async function generateChatTitle(text: string, model: string): Promise<string> {
   const user = `Name this conversation.\n\n"""\n${text.slice(0, TITLE_TEXT_CHARS)}\n"""`
-  return cleanGeneratedTitle(await quickComplete(titlePrompt, user, model, TITLE_LIMIT_MS, TITLE_MAX_TOKENS))
+  return cleanGeneratedTitle(await quickComplete(TITLE_SYSTEM_PROMPT, user, model, TITLE_LIMIT_MS, TITLE_MAX_TOKENS))
 }
 
 const QUOTES = "\"'`“”‘’"

@@ -41,7 +41,7 @@ export function classifyCliError(text: string): CliError {
   const message = extractErrorMessage(text)
   const said = message || text
   const kind = kinds.find(([, patterns]) => patterns.some((pattern) => pattern.test(said)))?.[0] ?? "unknown"
-  const modelId = kind === "model_unsupported" ? modelNamedIn(said) : undefined
+  const modelId = kind === "model_unsupported" ? modelIdFromCliError(said) : undefined
   return { kind, message, ...(modelId && { modelId }) }
 }
 
@@ -54,7 +54,7 @@ function extractErrorMessage(text: string): string {
 
 const NAME = "[\"']([\\w.:/-]+)[\"']"
 
-function modelNamedIn(text: string): string | undefined {
+function modelIdFromCliError(text: string): string | undefined {
   const patterns = [new RegExp(`${NAME}\\s*model`, "i"), new RegExp(`model\\s+${NAME}`, "i"), /["']([\w.:/-]{2,})["']/]
   return patterns.map((pattern) => pattern.exec(text)?.[1]).find(Boolean)
 }

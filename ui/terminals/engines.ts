@@ -29,84 +29,91 @@ export interface CliEngine extends CliEngineFacts {
 
 const DEFAULT_CONTEXT_WINDOW = 200_000
 
-const claudeEfforts = ["low", "medium", "high", "xhigh", "max", "ultracode"]
+const claudeEffortLevels = ["low", "medium", "high", "xhigh", "max", "ultracode"]
+const sonnetEffortLevels = ["low", "medium", "high", "max"]
 const codexEfforts = ["minimal", "low", "medium", "high", "xhigh"]
+
+const claudeModelMenu: readonly CliModelRow[] = [
+  { id: null, name: "Default", hint: "your Claude setting", efforts: claudeEffortLevels },
+  {
+    id: "fable",
+    name: "Fable",
+    hint: "coming soon",
+    efforts: claudeEffortLevels,
+    contextWindow: 200_000,
+    unavailable: true,
+  },
+  {
+    id: "fable[1m]",
+    name: "Fable",
+    hint: "coming soon",
+    efforts: claudeEffortLevels,
+    contextWindow: 1_000_000,
+    unavailable: true,
+  },
+  { id: "opus", name: "Opus", hint: "latest", efforts: claudeEffortLevels, contextWindow: 200_000 },
+  { id: "opus[1m]", name: "Opus", hint: "1M context", efforts: claudeEffortLevels, contextWindow: 1_000_000 },
+  {
+    id: "sonnet",
+    name: "Sonnet",
+    hint: "latest",
+    efforts: sonnetEffortLevels,
+    contextWindow: 200_000,
+  },
+  { id: "haiku", name: "Haiku", hint: "fastest", efforts: [], contextWindow: 200_000 },
+]
+
+const codexModelMenu: readonly CliModelRow[] = [
+  { id: null, name: "Default", hint: "your Codex setting", efforts: codexEfforts },
+  {
+    id: "gpt-5.5",
+    name: "GPT-5.5",
+    hint: "frontier",
+    efforts: ["none", ...codexEfforts],
+    contextWindow: 400_000,
+  },
+  {
+    id: "gpt-5.4-mini",
+    name: "GPT-5.4 mini",
+    hint: "fast",
+    efforts: ["minimal", "low", "medium", "high"],
+    contextWindow: 400_000,
+  },
+]
+
+const grokModelMenu: readonly CliModelRow[] = [
+  { id: null, name: "Default", hint: "your Grok setting", efforts: [] },
+  {
+    id: "grok-build-0.1",
+    name: "Grok Build",
+    hint: "native",
+    efforts: ["low", "medium", "high"],
+    contextWindow: 256_000,
+  },
+  {
+    id: "grok-4.3",
+    name: "Grok 4.3",
+    hint: "API key only",
+    efforts: ["low", "medium", "high", "xhigh"],
+    contextWindow: 1_000_000,
+  },
+]
 
 /** Only the model menus change while the page lives, always by a new row; `cliCatalogTick` of the store tells views. */
 const engines: Record<CliEngineId, CliEngine> = {
   claude: {
     ...CLI_ENGINE_FACTS.claude,
-    models: [
-      { id: null, name: "Default", hint: "your Claude setting", efforts: claudeEfforts },
-      {
-        id: "fable",
-        name: "Fable",
-        hint: "coming soon",
-        efforts: claudeEfforts,
-        contextWindow: 200_000,
-        unavailable: true,
-      },
-      {
-        id: "fable[1m]",
-        name: "Fable",
-        hint: "coming soon",
-        efforts: claudeEfforts,
-        contextWindow: 1_000_000,
-        unavailable: true,
-      },
-      { id: "opus", name: "Opus", hint: "latest", efforts: claudeEfforts, contextWindow: 200_000 },
-      { id: "opus[1m]", name: "Opus", hint: "1M context", efforts: claudeEfforts, contextWindow: 1_000_000 },
-      {
-        id: "sonnet",
-        name: "Sonnet",
-        hint: "latest",
-        efforts: ["low", "medium", "high", "max"],
-        contextWindow: 200_000,
-      },
-      { id: "haiku", name: "Haiku", hint: "fastest", efforts: [], contextWindow: 200_000 },
-    ],
+    models: claudeModelMenu,
     commands: claudeSlashCommands,
   },
   codex: {
     ...CLI_ENGINE_FACTS.codex,
-    models: [
-      { id: null, name: "Default", hint: "your Codex setting", efforts: codexEfforts },
-      {
-        id: "gpt-5.5",
-        name: "GPT-5.5",
-        hint: "frontier",
-        efforts: ["none", ...codexEfforts],
-        contextWindow: 400_000,
-      },
-      {
-        id: "gpt-5.4-mini",
-        name: "GPT-5.4 mini",
-        hint: "fast",
-        efforts: ["minimal", "low", "medium", "high"],
-        contextWindow: 400_000,
-      },
-    ],
+    models: codexModelMenu,
     commands: codexSlashCommands,
   },
   grok: {
     ...CLI_ENGINE_FACTS.grok,
-    models: [
-      { id: null, name: "Default", hint: "your Grok setting", efforts: [] },
-      {
-        id: "grok-build-0.1",
-        name: "Grok Build",
-        hint: "native",
-        efforts: ["low", "medium", "high"],
-        contextWindow: 256_000,
-      },
-      {
-        id: "grok-4.3",
-        name: "Grok 4.3",
-        hint: "API key only",
-        efforts: ["low", "medium", "high", "xhigh"],
-        contextWindow: 1_000_000,
-      },
-    ],
+    models: grokModelMenu,
     commands: grokSlashCommands,
   },
 }

@@ -6,7 +6,7 @@ import { getBridge } from "../bridge.ts"
 type Output = (text: string) => void
 
 /** What a terminal shows. */
-export interface TerminalScreen {
+export interface TerminalScreenSnapshot {
   readonly text: string
   /** A program has the whole screen, so that there is no history. */
   readonly isAltScreen: boolean
@@ -16,7 +16,7 @@ const MAX_WAITING_CHARS = 262_144
 
 const handlers = new Map<string, Output>()
 const waiting = new Map<string, string[]>()
-const snapshots = new Map<string, () => TerminalScreen>()
+const snapshots = new Map<string, () => TerminalScreenSnapshot>()
 let listening = false
 
 /** Hands over what a terminal printed so far, then all that follows. Answers how to stop. */
@@ -37,14 +37,14 @@ export function dropTerminalOutput(terminalId: string): void {
 }
 
 /** Registers who can tell what is on a terminal's screen. Answers how to withdraw. */
-export function registerTerminalSnapshot(terminalId: string, read: () => TerminalScreen): Unsubscribe {
+export function registerTerminalSnapshot(terminalId: string, read: () => TerminalScreenSnapshot): Unsubscribe {
   snapshots.set(terminalId, read)
   return () => {
     if (snapshots.get(terminalId) === read) snapshots.delete(terminalId)
   }
 }
 
-export function readTerminalSnapshot(terminalId: string): TerminalScreen | undefined {
+export function readTerminalSnapshot(terminalId: string): TerminalScreenSnapshot | undefined {
   try {
     return snapshots.get(terminalId)?.()
   } catch {

@@ -1,10 +1,10 @@
 import type { Terminal } from "@xterm/xterm"
-import type { TerminalScreen } from "./output.ts"
+import type { TerminalScreenSnapshot } from "./output.ts"
 
 const HISTORY_ROWS = 240
 
 /** The text that a terminal shows, with some of what has scrolled away. */
-export function snapshotTerminalScreen(terminal: Pick<Terminal, "buffer" | "rows">): TerminalScreen {
+export function snapshotTerminalScreen(terminal: Pick<Terminal, "buffer" | "rows">): TerminalScreenSnapshot {
   const { active } = terminal.buffer
   const isAltScreen = active.type === "alternate"
   const count = isAltScreen ? terminal.rows : Math.min(terminal.rows + HISTORY_ROWS, active.length)

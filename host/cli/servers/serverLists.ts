@@ -9,7 +9,7 @@ export interface ListedServer {
 }
 
 /** Reads lines such as "pelmora: node server.js - ✓ Connected". */
-export function parseServerLines(output: string): readonly ListedServer[] {
+export function parseMcpList(output: string): readonly ListedServer[] {
   return output.split(/\r?\n/).flatMap((given) => {
     const line = given.trim()
     const [, name, rest = ""] = /^([\w.-]+)\s*:\s*(.*)$/.exec(line) ?? []
@@ -19,7 +19,7 @@ export function parseServerLines(output: string): readonly ListedServer[] {
 }
 
 /** Null when it is no list. */
-export function parseServerJson(output: string): readonly ListedServer[] | null {
+export function parseCodexMcpJson(output: string): readonly ListedServer[] | null {
   const json = parseJson(stripAnsi(output))
   const root = recordOf(json).mcp_servers ?? recordOf(json).servers ?? json
   if (Array.isArray(root)) {

@@ -4,9 +4,9 @@ import { assert, test, vi } from "vitest"
 import { FakeAgents } from "../../../test/fakeAgents.ts"
 import { createFakeHost } from "../../../test/fakeHost.ts"
 import { shippedFile } from "../../shippedFile.ts"
-import { ensureOwnServer } from "./ownServer.ts"
-import { parseServerJson, parseServerLines } from "./serverLists.ts"
-import { addServer, listServers, removeServer, type ServerOptions } from "./toolServers.ts"
+import { ensurePmrMcp } from "./ownServer.ts"
+import { parseCodexMcpJson, parseMcpList } from "./serverLists.ts"
+import { mcpAdd, mcpList, mcpRemove, type ServerOptions } from "./toolServers.ts"
 
 function start() {
   const fake = createFakeHost({}, ["--pmr-harness"])
@@ -34,7 +34,7 @@ const listings = [
 for (const [text, servers] of listings) {
   test(`an agent's list is read: ${JSON.stringify(text)}`, () =>
     assert.deepEqual(
-      parseServerLines(text).map(({ name, detail, connected }) => [name, detail, connected]),
+      parseMcpList(text).map(({ name, detail, connected }) => [name, detail, connected]),
       servers.map((server) => [...server]),
     ))
 }
@@ -48,9 +48,9 @@ test("a list in JSON may have several forms", () => {
     [{ id: "a", config: entry }, { url: "x" }],
     [{ name: "a", enabled: false, transport: { command: "node", args: ["a.js", 1] } }],
   ]) {
-    assert.deepEqual(parseServerJson(JSON.stringify(json)), expected)
+    assert.deepEqual(parseCodexMcpJson(JSON.stringify(json)), expected)
   }
-  assert.isNull(parseServerJson("none"))
+  assert.isNull(parseCodexMcpJson("none"))
 })
 
 const added: readonly (readonly [string, ServerOptions, string])[] = [
@@ -72,7 +72,7 @@ const added: readonly (readonly [string, ServerOptions, string])[] = [
 for (const [agent, options, expected] of added) {
   test(`${agent} is told of ${JSON.stringify(options)}`, async () => {
     using started = start()
-    assert.isTrue((await addServer(started.host, agent, options)).ok)
+    assert.isTrue((await mcpAdd(started.host, agent, options)).ok)
     assert.equal(started.commands()[0]!.join("|"), expected)
   })
 }
@@ -81,9 +81,9 @@ test("a refusal is passed on in the agent's words, without the user's values", a
   using started = start()
   started.agents.play({ errors: "Bad variable KEY=a-secret-value\n", code: 1 })
   const server = { name: "a", command: "node", env: { KEY: "a-secret-value" } }
-  assert.deepEqual(await addServer(started.host, "claude", server), { ok: false, error: "Bad variable KEY=…" })
-  assert.deepEqual(await removeServer(started.host, "claude", ""), { ok: false, error: "A server name is required." })
-  assert.deepInclude(await listServers(started.host, "gam"), { ok: false, error: "gam is not installed." })
+  assert.deepEqual(await mcpAdd(started.host, "claude", server), { ok: false, error: "Bad variable KEY=…" })
+  assert.deepEqual(await mcpRemove(started.host, "claude", ""), { ok: false, error: "A server name is required." })
+  assert.deepInclude(await mcpList(started.host, "gam"), { ok: false, error: "gam is not installed." })
 })
 
 test("the application's own server is registered once, and again when it has moved", async () => {
@@ -91,7 +91,7 @@ test("the application's own server is registered once, and again when it has mov
   const { host, agents, commands } = started
   const script = fileURLToPath(shippedFile("mcp/pmr-mcp-server.mjs"))
   const ensure = (agent = "claude") =>
-    ensureOwnServer(host, agent, { bridgeFile: "/data/bridge.json", docPath: "/doc" })
+    ensurePmrMcp(host, agent, { mcpBridgeFile: "/data/bridge.json", docPath: "/doc" })
   const listed = async (line: string) => {
     agents.play({ says: [line] })
     const before = commands().length

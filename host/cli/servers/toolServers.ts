@@ -4,9 +4,9 @@ import type { McpServerInput } from "../../../common/records/credentials.ts"
 import type { Host } from "../../host.ts"
 import { runProgram } from "../../processes/runProgram.ts"
 import { findTool } from "../findTool.ts"
-import { binaryOf } from "../setup/toolPlans.ts"
+import { binName } from "../setup/toolPlans.ts"
 import { stripAnsi } from "../stripAnsi.ts"
-import { type ListedServer, parseServerJson, parseServerLines } from "./serverLists.ts"
+import { type ListedServer, parseCodexMcpJson, parseMcpList } from "./serverLists.ts"
 
 const LIMIT_MS = 20_000
 
@@ -19,26 +19,22 @@ export interface ServerOptions extends Pick<McpServerInput, "name" | "command" |
 }
 
 /** The tool servers that a command-line agent keeps in its own settings, which only its own command changes. */
-export async function listServers(
+export async function mcpList(
   host: Host,
   agent: string,
 ): Promise<HostResult<{ servers: readonly ListedServer[]; raw: string }>> {
   if (agent === "codex") {
-    const { output } = await runAgent(host, agent, ["mcp", "list", "--json"])
-    const servers = output && parseServerJson(output)
+    const { output } = await runCapture(host, agent, ["mcp", "list", "--json"])
+    const servers = output && parseCodexMcpJson(output)
     if (servers) return { ok: true, servers, raw: output }
   }
   // A listing that found a broken server may fail and still be complete.
-  const { ok, output, error } = await runAgent(host, agent, ["mcp", "list"])
+  const { ok, output, error } = await runCapture(host, agent, ["mcp", "list"])
   if (!ok && !output) return { ok, error: error || `${agent} mcp list failed` }
-  return { ok: true, servers: parseServerLines(output), raw: output }
+  return { ok: true, servers: parseMcpList(output), raw: output }
 }
 
-export async function addServer(
-  host: Host,
-  agent: string,
-  options: ServerOptions,
-): Promise<HostResult<{ raw: string }>> {
+export async function mcpAdd(host: Host, agent: string, options: ServerOptions): Promise<HostResult<{ raw: string }>> {
   const { name, command, url, env = {} } = options
   if (!name) return { ok: false, error: "A server name is required." }
   if (!url && !command) {
@@ -48,16 +44,16 @@ export async function addServer(
     }
   }
   const args = agent === "codex" ? codexArgs(options) : claudeArgs(options)
-  const { ok, output, error } = await runAgent(host, agent, ["mcp", "add", ...args])
+  const { ok, output, error } = await runCapture(host, agent, ["mcp", "add", ...args])
   if (ok) return { ok, raw: output }
   // The agent may quote what it refuses.
   const values = Object.values(env).filter((value) => value.length >= 8)
   return { ok, error: values.reduce((text, value) => text.replaceAll(value, "…"), error) || "mcp add failed" }
 }
 
-export async function removeServer(host: Host, agent: string, name: string): Promise<HostResult> {
+export async function mcpRemove(host: Host, agent: string, name: string): Promise<HostResult> {
   if (!name) return { ok: false, error: "A server name is required." }
-  const { ok, error } = await runAgent(host, agent, ["mcp", "remove", name])
+  const { ok, error } = await runCapture(host, agent, ["mcp", "remove", name])
   return ok ? { ok } : { ok, error: error || "mcp remove failed" }
 }
 
@@ -84,9 +80,9 @@ const variables = (env: ServerOptions["env"] = {}) =>
 const listed = (args: ServerOptions["args"] = []) =>
   typeof args === "string" ? args.split(/\s+/).filter(Boolean) : args.map(String)
 
-async function runAgent(host: Host, agent: string, args: readonly string[]) {
+async function runCapture(host: Host, agent: string, args: readonly string[]) {
   const tool = await findTool(host, agent)
-  if (!tool) return { ok: false, output: "", error: `${binaryOf(agent)} is not installed.` } as const
+  if (!tool) return { ok: false, output: "", error: `${binName(agent)} is not installed.` } as const
   try {
     const end = await runProgram(tool.program, args, { env: tool.env, timeoutMs: LIMIT_MS })
     const error = end.isTimedOut ? `${agent} mcp timed out` : stripAnsi(end.errors).trim()

@@ -8,7 +8,7 @@ interface Surroundings {
 }
 
 /** Files that a tool writes when somebody signs in, by their paths in the home folder. */
-const credentialFiles: Readonly<Record<string, readonly string[]>> = {
+const credPaths: Readonly<Record<string, readonly string[]>> = {
   claude: [".claude/.credentials.json", ".config/claude/.credentials.json"],
   codex: [".codex/auth.json"],
   grok: [".grok/credentials.json", ".grok/auth.json", ".config/grok/auth.json"],
@@ -19,9 +19,9 @@ const credentialFiles: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** When somebody last signed in to the tool, by the newest file that is more than "{}"; 0 when nobody has. */
-export async function credentialTime(tool: string, surroundings: Surroundings): Promise<number> {
+export async function credMtime(tool: string, surroundings: Surroundings): Promise<number> {
   const { home } = surroundings
-  const paths = (credentialFiles[tool] ?? []).map((path) => join(home, path))
+  const paths = (credPaths[tool] ?? []).map((path) => join(home, path))
   if (tool === "gcloud") paths.push(...gcloudFiles(surroundings))
   if (tool === "sf") paths.push(...(await signedInOrgs(join(home, ".sfdx"))))
   const times = await Promise.all(
@@ -34,8 +34,8 @@ export async function credentialTime(tool: string, surroundings: Surroundings): 
 }
 
 /** "unknown": the tool keeps its sign-in where no file shows it. */
-export async function signedInState(tool: string, surroundings: Surroundings): Promise<boolean | "unknown"> {
-  if ((await credentialTime(tool, surroundings)) > 0) return true
+export async function credsPresent(tool: string, surroundings: Surroundings): Promise<boolean | "unknown"> {
+  if ((await credMtime(tool, surroundings)) > 0) return true
   return tool === "claude" && surroundings.platform === "darwin" ? "unknown" : false
 }
 

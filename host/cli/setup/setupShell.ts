@@ -2,7 +2,7 @@ import { delimiter } from "node:path"
 import type { Host } from "../../host.ts"
 import { augmentedEnv } from "../../processes/engineEnvironment.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
-import { findShell } from "../../terminals/userShell.ts"
+import { resolveShell } from "../../terminals/userShell.ts"
 import { ansiStripper } from "../stripAnsi.ts"
 
 export interface SetupCommand {
@@ -70,7 +70,7 @@ export async function startHidden(host: Host, { signal, onOutput, ...given }: Se
 
 async function shellFor(host: Host, { command, tool }: Pick<SetupCommand, "command" | "tool">) {
   const { platform } = host.shell.life
-  const [shell, env] = await Promise.all([findShell(process.env, platform), augmentedEnv(host, tool)])
+  const [shell, env] = await Promise.all([resolveShell(process.env, platform), augmentedEnv(host, tool)])
   const args =
     platform === "win32"
       ? [...shell.args, "-Command", command]

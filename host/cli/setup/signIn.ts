@@ -2,12 +2,12 @@ import { setTimeout as wait } from "node:timers/promises"
 import type { SetupEvent } from "../../../common/records/terminals.ts"
 import type { Host } from "../../host.ts"
 import { findTool } from "../findTool.ts"
-import { credentialTime, signedInState } from "./credentialTime.ts"
+import { credMtime, credsPresent } from "./credentialTime.ts"
 import { type Conversation, quoted, startHidden } from "./setupShell.ts"
 import { SignInOutput, type SignInWish } from "./signInOutput.ts"
-import { binaryOf, type ToolPlan } from "./toolPlans.ts"
+import { binName, type SetupPlan } from "./toolPlans.ts"
 
-const LIMIT_MS = 180_000
+const LOGIN_TIMEOUT_MS = 180_000
 const POLL_MS = 1500
 const LAST_LOOK_MS = 1200
 const SILENCE_MS = 250
@@ -31,7 +31,7 @@ interface SignInFailure {
 export function startSignIn(
   host: Host,
   tool: string,
-  plan: ToolPlan,
+  plan: SetupPlan,
   send: (event: SetupEvent) => void,
   cancelled: AbortSignal,
 ): SignIn {
@@ -68,9 +68,9 @@ export function startSignIn(
 
   async function run(): Promise<SignInFailure | null> {
     const places = { home: host.shell.paths.home(), platform: host.shell.life.platform, env: process.env }
-    const before = await credentialTime(tool, places)
+    const before = await credMtime(tool, places)
     const isNew = async () => {
-      const now = await credentialTime(tool, places)
+      const now = await credMtime(tool, places)
       return now > 0 && now !== before
     }
     report(`Opening ${plan.label} sign-in…`)
@@ -81,13 +81,13 @@ export function startSignIn(
       hasEnded = true
     })
 
-    for (const end = Date.now() + LIMIT_MS; Date.now() < end; ) {
+    for (const end = Date.now() + LOGIN_TIMEOUT_MS; Date.now() < end; ) {
       await Promise.race([wait(POLL_MS, undefined, { signal }), ended])
       if (hasEnded) await wait(LAST_LOOK_MS, undefined, { signal })
       if (await isNew()) return null
       if (!hasEnded) continue
       // A tool that has nothing to do for somebody who is signed in ends at once, and some keep no file to look at.
-      if ((await signedInState(tool, places)) !== false) return null
+      if ((await credsPresent(tool, places)) !== false) return null
       return {
         error: `${plan.label} sign-in didn’t finish. Tap “Open sign-in page” to finish in your browser, then press Retry.`,
       }
@@ -112,10 +112,10 @@ export function startSignIn(
   }
 }
 
-async function commandOf(host: Host, tool: string, { signIn }: ToolPlan): Promise<string> {
+async function commandOf(host: Host, tool: string, { signIn }: SetupPlan): Promise<string> {
   const found = await findTool(host, tool)
   const { platform } = host.shell.life
   // By its place, because the shell may look for it elsewhere.
-  const program = found ? quoted(found.program, platform) : binaryOf(tool)
-  return `${platform === "win32" ? "& " : ""}${program} ${signIn?.args ?? ""}`.trim()
+  const program = found ? quoted(found.program, platform) : binName(tool)
+  return `${platform === "win32" ? "& " : ""}${program} ${signIn?.loginArgv ?? ""}`.trim()
 }

@@ -10,8 +10,7 @@ const KEPT_CHARS = 8000
 const CODE_CHARS = 200
 const CONFIRMATION_CHARS = 60
 
-const CODE_PROMPT =
-  /paste.{0,20}code|enter.{0,20}code|verification code|authorization code|paste.{0,10}here|code\s*:?\s*$/i
+const CODE_RE = /paste.{0,20}code|enter.{0,20}code|verification code|authorization code|paste.{0,10}here|code\s*:?\s*$/i
 const QUESTION = /\?\s*\([yY]\/[nN]\)\s*$/
 
 /** Reads what a tool says while somebody signs in. The address and the code are asked for once. */
@@ -55,7 +54,7 @@ export class SignInOutput {
   }
 
   #code(): readonly SignInWish[] {
-    if (this.#hasAskedForCode || !CODE_PROMPT.test(this.#output.slice(-CODE_CHARS))) return []
+    if (this.#hasAskedForCode || !CODE_RE.test(this.#output.slice(-CODE_CHARS))) return []
     this.#hasAskedForCode = true
     this.#waitsForCode = true
     return [{ kind: "code" }]

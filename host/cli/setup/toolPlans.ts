@@ -1,5 +1,5 @@
 /** How one command-line tool is installed, signed in to and kept current. */
-export interface ToolPlan {
+export interface SetupPlan {
   /** What the user knows the tool as. */
   readonly label: string
   /** The command, where it is not called like the tool. */
@@ -11,7 +11,7 @@ export interface ToolPlan {
   readonly signIn?: SignInPlan
   /** Without it the tool is installed once more. */
   readonly update?: string
-  readonly unsupported?: Readonly<Partial<Record<string, string>>>
+  readonly winUnsupportedReason?: string
   /** The tool's maker gives it up. */
   readonly sunset?: { readonly note: string }
 }
@@ -20,7 +20,7 @@ export interface ToolPlan {
 type Installation = { readonly command: string } | { readonly installer: string; readonly args?: string }
 
 interface SignInPlan {
-  readonly args: string
+  readonly loginArgv: string
   /** One of them is in the address of the sign-in page. */
   readonly markers: readonly string[]
 }
@@ -36,26 +36,24 @@ const npmPackage = (name: string) => ({
   update: `npm install --global ${name}@latest`,
 })
 
-export const toolPlans: Readonly<Record<string, ToolPlan>> = {
+export const SETUP: Readonly<Record<string, SetupPlan>> = {
   claude: {
     label: "Claude Code",
     install: onDesktops({ installer: "claude" }),
-    signIn: { args: "auth login", markers: ["claude.ai", "anthropic"] },
+    signIn: { loginArgv: "auth login", markers: ["claude.ai", "anthropic"] },
     update: "claude update",
   },
   codex: {
     label: "ChatGPT",
     install: onDesktops({ installer: "codex" }),
-    signIn: { args: "login", markers: ["openai", "chatgpt", "auth0"] },
+    signIn: { loginArgv: "login", markers: ["openai", "chatgpt", "auth0"] },
   },
   grok: {
     label: "xAI Grok Build",
     install: { darwin: { installer: "grok" }, linux: { installer: "grok" } },
-    signIn: { args: "login", markers: ["x.ai", "grok", "xai"] },
-    unsupported: {
-      win32:
-        "Grok Build has no native Windows build yet — it runs only on macOS/Linux (or inside WSL2). Use Claude or Codex here.",
-    },
+    signIn: { loginArgv: "login", markers: ["x.ai", "grok", "xai"] },
+    winUnsupportedReason:
+      "Grok Build has no native Windows build yet — it runs only on macOS/Linux (or inside WSL2). Use Claude or Codex here.",
   },
   gcloud: {
     label: "Google Cloud CLI",
@@ -67,19 +65,19 @@ export const toolPlans: Readonly<Record<string, ToolPlan>> = {
       darwin: { installer: "gcloud", args: '--disable-prompts --install-dir="$HOME"' },
       linux: { installer: "gcloud", args: '--disable-prompts --install-dir="$HOME"' },
     },
-    signIn: { args: "auth login", markers: ["accounts.google.com", "cloud.google.com"] },
+    signIn: { loginArgv: "auth login", markers: ["accounts.google.com", "cloud.google.com"] },
     update: "gcloud components update --quiet",
   },
   sf: {
     label: "Salesforce CLI",
     ...npmPackage("@salesforce/cli"),
-    signIn: { args: "org login web", markers: ["salesforce.com", "force.com", "salesforce-setup"] },
+    signIn: { loginArgv: "org login web", markers: ["salesforce.com", "force.com", "salesforce-setup"] },
   },
   m365: {
     label: "Microsoft 365",
     ...npmPackage("@pnp/cli-microsoft365"),
     signIn: {
-      args: "login --authType browser",
+      loginArgv: "login --authType browser",
       markers: ["login.microsoftonline.com", "microsoft.com/devicelogin", "login.live.com"],
     },
   },
@@ -87,13 +85,16 @@ export const toolPlans: Readonly<Record<string, ToolPlan>> = {
   dropbox: { label: "Dropbox", binary: "dbxcli", install: {}, guided: true },
 }
 
-export const planOf = (tool: string): ToolPlan | undefined =>
-  Object.hasOwn(toolPlans, tool) ? toolPlans[tool] : undefined
+export const planOf = (tool: string): SetupPlan | undefined => (Object.hasOwn(SETUP, tool) ? SETUP[tool] : undefined)
 
-export const binaryOf = (tool: string): string => planOf(tool)?.binary ?? tool
+export const binName = (tool: string): string => planOf(tool)?.binary ?? tool
 
 /** Why the tool can't be set up on this computer; null when it can. */
-export function unsupportedReason({ label, install, guided, unsupported }: ToolPlan, platform: string): string | null {
+export function unsupportedReason(
+  { label, install, guided, winUnsupportedReason }: SetupPlan,
+  platform: string,
+): string | null {
   if (guided || install[platform]) return null
-  return unsupported?.[platform] ?? `${label} can't be set up automatically on this platform.`
+  if (platform === "win32" && winUnsupportedReason) return winUnsupportedReason
+  return `${label} can't be set up automatically on this platform.`
 }

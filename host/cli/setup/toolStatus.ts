@@ -5,13 +5,13 @@ import type { Host } from "../../host.ts"
 import { runProgram } from "../../processes/runProgram.ts"
 import { findTool } from "../findTool.ts"
 import { stripAnsi } from "../stripAnsi.ts"
-import { signedInState } from "./credentialTime.ts"
-import { binaryOf, planOf, unsupportedReason } from "./toolPlans.ts"
+import { credsPresent } from "./credentialTime.ts"
+import { binName, planOf, unsupportedReason } from "./toolPlans.ts"
 
 const PROBE_LIMIT_MS = 15_000
 
 /** Whether a tool can be set up here, and how far it is. Never rejects. */
-export async function checkTool(host: Host, tool: string): Promise<CliSetupStatus> {
+export async function checkCli(host: Host, tool: string): Promise<CliSetupStatus> {
   const plan = planOf(tool)
   const absent = { engine: tool, supported: false, installed: false, signedIn: false } as const
   if (!plan) return absent
@@ -20,9 +20,9 @@ export async function checkTool(host: Host, tool: string): Promise<CliSetupStatu
   const reason = unsupportedReason(plan, platform)
   if (reason) return { ...absent, reason, sunset }
 
-  const { installed, version, binPath } = await probeTool(host, tool)
+  const { installed, version, binPath } = await probeVersion(host, tool)
   const signedIn =
-    installed && (await signedInState(tool, { home: host.shell.paths.home(), platform, env: process.env }))
+    installed && (await credsPresent(tool, { home: host.shell.paths.home(), platform, env: process.env }))
   return { engine: tool, supported: true, installed, ...(version && { version }), signedIn, binPath, sunset }
 }
 
@@ -33,7 +33,7 @@ interface Probe {
 }
 
 /** Asks the tool for its version. Where it was found is remembered, so that all later runs search that folder too. */
-export async function probeTool(host: Host, tool: string): Promise<Probe> {
+export async function probeVersion(host: Host, tool: string): Promise<Probe> {
   const found = await askVersion(host, tool)
   if (!found.ok) return { installed: false, version: "", binPath: null }
   const file = host.dataFile("cli-paths.json")
@@ -49,7 +49,7 @@ export async function checkEngine(host: Host, engine: string): Promise<CliAvaila
 
 async function askVersion(host: Host, tool: string): Promise<CliAvailability & { readonly program: string }> {
   const found = await findTool(host, tool)
-  const binary = binaryOf(tool)
+  const binary = binName(tool)
   const failed = (error: string) => ({ ok: false, error, program: "" }) as const
   if (!found) return failed(`${binary} is not installed.`)
   const { program, env } = found

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import type { CliTurnRequest } from "../../../common/records/terminals.ts"
 import { replaceFile } from "../../files/replaceFile.ts"
-import type { EngineTurn } from "./engine.ts"
+import type { CliTurnOptions } from "./engine.ts"
 
 /** Where the agent finds what the application has for it. */
 export interface Appendix {
@@ -18,21 +18,21 @@ export interface Appendix {
 }
 
 /** The turn as the agent gets it: Claude reads the appendix as a file each time, the others once, before the prompt. */
-export async function withAppendix(engine: string, request: CliTurnRequest, places: Appendix): Promise<EngineTurn> {
+export async function withAppendix(engine: string, request: CliTurnRequest, places: Appendix): Promise<CliTurnOptions> {
   const { appendix, appendixFirstTurn, appendixExtra, memoryVaultIds, ...given } = request
   const turn = { ...given, isNewSession: !given.sessionId || appendixFirstTurn === true }
   if (!appendix || (engine !== "claude" && !turn.isNewSession)) return turn
   const own = await readFile(places.ownText, "utf8").catch(() => "")
-  const text = [own.trim() ? own : appendixText(places, memoryVaultIds ?? undefined), appendixExtra?.trim()]
+  const text = [own.trim() ? own : cliAppendixText(places, memoryVaultIds ?? undefined), appendixExtra?.trim()]
     .filter(Boolean)
     .join("\n\n")
   if (engine !== "claude") return { ...turn, prompt: `${text}\n\n---\n\n${turn.prompt}` }
-  const file = await writeAppendix(text, places).catch(() => undefined)
+  const file = await writeCliAppendixFile(text, places).catch(() => undefined)
   return file ? { ...turn, appendSystemPromptFile: file } : turn
 }
 
 /** Named after its content: turns that begin together never get each other's, and an agent's cache stays valid. */
-async function writeAppendix(text: string, { dataFile }: Appendix): Promise<string> {
+async function writeCliAppendixFile(text: string, { dataFile }: Appendix): Promise<string> {
   const digest = createHash("sha1").update(text).digest("hex")
   const file = dataFile(`cli-appendix.${digest.slice(0, 12)}.md`)
   const written = await readFile(file, "utf8").catch(() => null)
@@ -60,7 +60,7 @@ const EXAMPLE_TASK = {
   prompt: "Self-contained brief for a fresh chat with NO memory of this conversation — exact paths + context.",
 }
 
-function appendixText(places: Appendix, vaultIds: readonly string[] | undefined): string {
+function cliAppendixText(places: Appendix, vaultIds: readonly string[] | undefined): string {
   const { capabilities, library } = places
   return `# Pelmora environment
 

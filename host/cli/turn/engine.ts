@@ -4,18 +4,18 @@ import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/ter
 /** How one command-line agent runs a turn and what its output means. */
 export interface Engine {
   readonly name: string
-  args(turn: EngineTurn): readonly string[]
+  args(turn: CliTurnOptions): readonly string[]
   /** What it reads from its standard input. An agent that reads none is given its prompt as `promptFile`. */
-  input?(turn: EngineTurn): string
+  input?(turn: CliTurnOptions): string
   /** Is called before the agent starts, with the user's home folder. */
-  read(turn: EngineTurn, home: string): EngineReader | Promise<EngineReader>
+  read(turn: CliTurnOptions, home: string): EngineReader | Promise<EngineReader>
   /** Advice for an agent that could not be started. */
   readonly installAdvice: string
   /** Advice for an agent that ended with such words, because nobody is signed in. */
   readonly signIn: { readonly words: RegExp; readonly advice: string }
 }
 
-export interface EngineTurn extends Omit<CliTurnRequest, `appendix${string}` | "memoryVaultIds"> {
+export interface CliTurnOptions extends Omit<CliTurnRequest, `appendix${string}` | "memoryVaultIds"> {
   readonly appendSystemPromptFile?: string
   readonly promptFile?: string
   /** The session begins with this turn, though it may have its name already. */
@@ -32,8 +32,8 @@ export type DoneEvent = Extract<CliEngineEvent, { readonly type: "done" }>
 /** Reads the output of one turn, line by line. */
 export interface EngineReader {
   /** The agent's session, as far as it is known. */
-  readonly sessionId: string | null
-  take(line: JsonRecord): readonly EngineOutput[]
+  readonly currentSession: string | null
+  handleLine(line: JsonRecord): readonly EngineOutput[]
   /** Puts right what the agent's own last line leaves open. Never rejects. */
   complete?(done: DoneEvent): Promise<DoneEvent>
   /** Notices that only matter when the turn ends without a result. */

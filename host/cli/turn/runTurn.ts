@@ -10,13 +10,17 @@ import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 import { type FoundTool, findTool } from "../findTool.ts"
 import { withPrivateFile } from "../privateFile.ts"
 import { type Appendix, withAppendix } from "./appendix.ts"
-import { claude } from "./claude.ts"
-import { codex } from "./codex.ts"
-import type { Engine, EngineReader, EngineTurn } from "./engine.ts"
-import { grok } from "./grok.ts"
+import { claudeEngine } from "./claudeEngine.ts"
+import { codexEngine } from "./codexEngine.ts"
+import type { CliTurnOptions, Engine, EngineReader } from "./engine.ts"
+import { grokEngine } from "./grokEngine.ts"
 import { createParagraphs } from "./paragraphs.ts"
 
-const engines: Readonly<Record<CliEngineId, Engine>> = { claude, codex, grok }
+const CLI_ENGINE_IMPLS: Readonly<Record<CliEngineId, Engine>> = {
+  claude: claudeEngine,
+  codex: codexEngine,
+  grok: grokEngine,
+}
 
 const KEPT_ERROR_CHARS = 2000
 const SHOWN_ERROR_CHARS = 400
@@ -35,7 +39,7 @@ export async function runCliTurn(
   { signal, send }: Stream,
   appendix: Appendix,
 ): Promise<void> {
-  const engine = engines[id]
+  const engine = CLI_ENGINE_IMPLS[id]
   const turn = await withAppendix(id, request, appendix)
   const cwd = turn.cwd || host.shell.paths.home()
   // The system would say that the agent is missing.
@@ -57,7 +61,7 @@ export async function runCliTurn(
   await (engine.input ? run() : withPrivateFile(host, "prompt.txt", turn.prompt, run))
 }
 
-function startAgent(engine: Engine, turn: EngineTurn, cwd: string, { program, env }: FoundTool): ChildProcess {
+function startAgent(engine: Engine, turn: CliTurnOptions, cwd: string, { program, env }: FoundTool): ChildProcess {
   const input = engine.input?.(turn)
   try {
     const child = startProcess(program, engine.args(turn), {
@@ -80,11 +84,11 @@ async function follow(child: ChildProcess, engine: Engine, reader: EngineReader,
   const sendLast = async (event: CliEngineEvent) =>
     stream.send(event.type === "done" && reader.complete ? await reader.complete(event) : event)
   const eventsOf = createParagraphs()
-  const errors = keepEnd(child.stderr)
+  const stderrTail = keepEnd(child.stderr)
   const lines = readLines(child.stdout, (texts) => {
     const output = texts.flatMap((text) => {
       const line = parseJson(text)
-      return isRecord(line) ? reader.take(line) : []
+      return isRecord(line) ? reader.handleLine(line) : []
     })
     for (const event of eventsOf(output)) {
       if (ending) return
@@ -101,11 +105,11 @@ async function follow(child: ChildProcess, engine: Engine, reader: EngineReader,
   const code = await exitOf(child).finally(() => stream.signal.removeEventListener("abort", end))
   lines.finish()
   if (ending) return ending
-  const said = (errors() + (reader.notices ?? "")).slice(-KEPT_ERROR_CHARS)
+  const said = (stderrTail() + (reader.notices ?? "")).slice(-KEPT_ERROR_CHARS)
   const advice = engine.signIn.words.test(said) ? ` ${engine.signIn.advice}` : ""
   const tail = said && `\n${said.slice(-SHOWN_ERROR_CHARS)}`
   const error = `${engine.name} exited (code ${code}) without a result.${advice}${tail}`
-  stream.send({ type: "error", error, sessionId: reader.sessionId })
+  stream.send({ type: "error", error, sessionId: reader.currentSession })
 }
 
 /** Null when a signal has ended it. Rejects when it could not be started. */

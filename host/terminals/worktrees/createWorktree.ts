@@ -9,9 +9,9 @@ import { repoRoot } from "./inspect.ts"
 
 const MAX_SUFFIX = 199
 
-/** A new checkout of the folder's repository on a branch of its own. `own` is where all of ours lie. */
+/** A new checkout of the folder's repository on a branch of its own. `worktreesRoot` is where all of ours lie. */
 export async function createWorktree(
-  own: string,
+  worktreesRoot: string,
   folder: string,
   name: string,
 ): Promise<HostResult<{ path: string; branch: string; root: string }>> {
@@ -19,7 +19,7 @@ export async function createWorktree(
   if (!root) {
     return { ok: false, error: "This folder is not a git repository, so it cannot be split into worktrees." }
   }
-  const slot = join(own, repoSlot(root))
+  const slot = join(worktreesRoot, repoSlot(root))
   try {
     await mkdir(slot, { recursive: true })
   } catch (error) {

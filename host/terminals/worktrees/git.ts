@@ -1,7 +1,7 @@
 import { messageOf } from "../../../common/failure.ts"
 import { runProgram } from "../../processes/runProgram.ts"
 
-export interface GitRun {
+export interface GitRunResult {
   readonly ok: boolean
   readonly output: string
   /** What git said of its failure, or why it did not run. */
@@ -9,7 +9,7 @@ export interface GitRun {
 }
 
 /** Runs git without a shell. Never rejects. */
-export async function git(args: readonly string[], folder: string, timeoutMs = 30_000): Promise<GitRun> {
+export async function git(args: readonly string[], folder: string, timeoutMs = 30_000): Promise<GitRunResult> {
   try {
     // Its messages are read, and shown to the user.
     const env = { ...process.env, LANGUAGE: "en" }

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs"
 import { normalize } from "node:path"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { GitChanges, GitWorktree } from "../../../common/records/terminals.ts"
+import type { GitWorktree, WorktreeStatus } from "../../../common/records/terminals.ts"
 import { git } from "./git.ts"
 
 const MAX_LISTED_FILES = 50
@@ -42,7 +42,7 @@ function parseWorktreeList(text: string): GitWorktree[] {
   })
 }
 
-export async function statusOf(folder: string): Promise<HostResult<GitChanges>> {
+export async function statusOf(folder: string): Promise<HostResult<WorktreeStatus>> {
   // Settings of the user may hide new files, and then they would count as none.
   const status = await git(["status", "--porcelain=v1", "--untracked-files=normal"], folder)
   if (!status.ok) return { ok: false, error: status.errors || "git status failed" }

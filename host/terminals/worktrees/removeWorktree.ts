@@ -12,10 +12,10 @@ import { listWorktrees, statusOf } from "./inspect.ts"
 
 /**
  * Removes a checkout and keeps its branch. Without `force`, which takes the user's consent, it touches only what lies in
- * `own`, where ours are, and nothing with work in it.
+ * `worktreesRoot`, where ours are, and nothing with work in it.
  */
 export async function removeWorktree(
-  own: string,
+  worktreesRoot: string,
   folder: string,
   { force = false }: { readonly force?: boolean },
 ): Promise<RemovedWorktree> {
@@ -29,7 +29,7 @@ export async function removeWorktree(
   if (!main || !existsSync(main.path)) return failed("cannot resolve the main worktree to run removal from")
   if (force) return remove(worktree, main.path, { force, mayDelete: true })
 
-  if (!insideRoot(realFolder(own), realFolder(worktree.path))) {
+  if (!insideRoot(realFolder(worktreesRoot), realFolder(worktree.path))) {
     return failed("Pelmora did not make this worktree, so it stays")
   }
   const work = await countWork(worktree)

@@ -68,17 +68,17 @@ export async function attachCloudWriteDocument(chatId: string, messageId: string
 }
 
 /** The Library as it was when a command-line turn began, by chat: such a turn reports no results of its tools. */
-const libraryBeforeTurn = new Map<string, ReadonlySet<string>>()
+const libraryIdsBeforeTurn = new Map<string, ReadonlySet<string>>()
 
 export async function rememberLibrary(chatId: string): Promise<void> {
   await useAppStore.getState().loadLibrary()
-  libraryBeforeTurn.set(chatId, new Set(useAppStore.getState().library.map(({ id }) => id)))
+  libraryIdsBeforeTurn.set(chatId, new Set(useAppStore.getState().library.map(({ id }) => id)))
 }
 
 /** Shows the documents that a command-line turn has saved. */
 export async function attachNewLibraryDocs(chatId: string, messageId: string): Promise<void> {
-  const before = libraryBeforeTurn.get(chatId)
-  libraryBeforeTurn.delete(chatId)
+  const before = libraryIdsBeforeTurn.get(chatId)
+  libraryIdsBeforeTurn.delete(chatId)
   if (!before) return
   await useAppStore.getState().loadLibrary()
   const { chats, library } = useAppStore.getState()

@@ -10,7 +10,7 @@ import { ModelProvidersSettings } from "../providers/ModelProvidersSettings.tsx"
 import { AppConnectorsList } from "./AppConnectorsList.tsx"
 
 /** Each is one `TitledBlock`. */
-const connectionTabs = [
+const CONNECTION_TABS = [
   { value: "assistants", label: "Assistants", Page: CodingAssistantsSetup },
   { value: "apps", label: "Apps", Page: AppConnectorsList },
   { value: "models", label: "Model providers", Page: ModelProvidersSettings },
@@ -24,7 +24,7 @@ const everything = hasEnabledCliEngines
   ? "Coding assistants, cloud apps, model providers, API keys, and MCP tool servers — installed and"
   : "Cloud apps, model providers, API keys, and MCP tool servers — connected and"
 
-function isOffered({ value }: (typeof connectionTabs)[number]): boolean {
+function isOffered({ value }: (typeof CONNECTION_TABS)[number]): boolean {
   if (value === "assistants") return hasEnabledCliEngines
   // A host without connected apps answers nothing about them.
   return value !== "apps" || getBridge()?.connectors !== undefined
@@ -32,7 +32,7 @@ function isOffered({ value }: (typeof connectionTabs)[number]): boolean {
 
 /** Everything outside the application that is connected without a terminal. */
 export function ConnectionsSettings() {
-  const tabs = connectionTabs.filter(isOffered)
+  const tabs = CONNECTION_TABS.filter(isOffered)
   const pending = useAppStore((state) => state.ui.pendingConnectionsTab)
   const focusEngine = useAppStore((state) => state.ui.connectFocusEngine)
   const [chosen, setChosen] = useState<string | undefined>(pending ?? undefined)

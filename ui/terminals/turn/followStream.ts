@@ -40,15 +40,15 @@ export function followStream(turn: Turn, reply: Reply, request: CliTurnRequest):
   }
 
   return new Promise((resolve) => {
-    const cancel = cliStream(engine, request, (event) => {
+    const handleCliStreamEvent = (event: CliEngineEvent) => {
       switch (event.type) {
         case "text":
         case "thinking":
           return reply.append(event.type, event.text)
         case "tool_begin":
-          return rows.begin(event)
+          return rows.addToolStep(event)
         case "tool_end":
-          return rows.end(event)
+          return rows.updateToolStep(event)
         case "init":
           return rememberSession(event.sessionId)
         case "done":
@@ -58,7 +58,8 @@ export function followStream(turn: Turn, reply: Reply, request: CliTurnRequest):
         case "error":
           return resolve(event.error || "It ended without a reason.")
       }
-    })
+    }
+    const cancel = cliStream(engine, request, handleCliStreamEvent)
     turn.setCancel(() => {
       cancel()
       resolve(null)
@@ -77,7 +78,7 @@ function createRows(reply: Reply, isClaude: boolean) {
     parentId && subAgents.has(parentId) ? `${rowOf(parentId)}:${id}` : rowOf(id)
 
   return {
-    begin(event: EventOf<"tool_begin">): void {
+    addToolStep(event: EventOf<"tool_begin">): void {
       const { id, name, input, parentId } = event
       const asked = isClaude && name === "AskUserQuestion" ? normalizeQuestions(input) : []
       if (asked.length > 0) {
@@ -96,7 +97,7 @@ function createRows(reply: Reply, isClaude: boolean) {
       )
     },
 
-    end(event: EventOf<"tool_end">): void {
+    updateToolStep(event: EventOf<"tool_end">): void {
       if (questions.has(event.id)) return
       const fields = { status: event.ok ? "done" : "error", output: event.result } as const
       reply.changeSegments((segments) => withStepFields(segments, idOf(event), fields))

@@ -3,7 +3,7 @@ import type { ChatArtifact, ChatMessage } from "../../../common/records/chat.ts"
 import { buildModelHistory } from "../../engine/history/modelHistory.ts"
 import { modelMessageText } from "../../engine/loop/messageSize.ts"
 
-const MAX_CHARS = 28_000
+const CLI_HISTORY_MAX_CHARS = 28_000
 
 /** The conversation so far as one text, for an agent whose session knows nothing of it; "" without any. */
 export function buildHistoryReplay(messages: readonly ChatMessage[], artifacts: readonly ChatArtifact[]): string {
@@ -25,7 +25,7 @@ function firstKept(entries: readonly string[]): number {
   let chars = -2
   const at = entries.findLastIndex((entry) => {
     chars += entry.length + 2
-    return chars > MAX_CHARS
+    return chars > CLI_HISTORY_MAX_CHARS
   })
   return Math.min(at + 1, entries.length - 1)
 }

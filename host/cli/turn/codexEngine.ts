@@ -11,7 +11,7 @@ import {
   toolResult,
 } from "./engine.ts"
 
-export const codex: Engine = {
+export const codexEngine: Engine = {
   name: "Codex",
   args: ({ sessionId, model, effort }) => [
     "exec",
@@ -50,24 +50,24 @@ export const codex: Engine = {
 const FATAL_WORDS = /not supported|requires a newer version|invalid_request|unauthorized|authentication/i
 
 class CodexReader implements EngineReader {
-  sessionId: string | null
+  currentSession: string | null
   notices = ""
   readonly #home: string
   /** What the thread had used when this turn began. */
   readonly #usedBefore: JsonRecord
 
   constructor(sessionId: string | null, home: string, usedBefore: JsonRecord) {
-    this.sessionId = sessionId
+    this.currentSession = sessionId
     this.#home = home
     this.#usedBefore = usedBefore
   }
 
-  take(line: JsonRecord): readonly EngineOutput[] {
-    const { sessionId } = this
+  handleLine(line: JsonRecord): readonly EngineOutput[] {
+    const sessionId = this.currentSession
     switch (line.type) {
       case "thread.started":
-        this.sessionId = textOf(line.thread_id) || sessionId
-        return [{ type: "init", sessionId: this.sessionId }]
+        this.currentSession = textOf(line.thread_id) || sessionId
+        return [{ type: "init", sessionId: this.currentSession }]
       case "item.started":
         return begun(recordOf(line.item))
       case "item.completed":
@@ -84,7 +84,7 @@ class CodexReader implements EngineReader {
   }
 
   async complete(done: DoneEvent): Promise<DoneEvent> {
-    const tokens = this.sessionId ? await readThreadTokens(this.#home, this.sessionId) : {}
+    const tokens = this.currentSession ? await readThreadTokens(this.#home, this.currentSession) : {}
     return {
       ...done,
       contextTokens: count(recordOf(tokens.last_token_usage).input_tokens) || done.contextTokens,
@@ -97,7 +97,7 @@ class CodexReader implements EngineReader {
     const error = textOf(recordOf(line.error).message) || textOf(line.error) || textOf(line.message)
     const status = count(line.status) || count(recordOf(line.error).status)
     const isFatal = status >= 400 || line.fatal === true || FATAL_WORDS.test(error)
-    if (isFatal && error) return [{ type: "error", error, sessionId: this.sessionId }]
+    if (isFatal && error) return [{ type: "error", error, sessionId: this.currentSession }]
     this.notices += `\n${error}`
     return []
   }

@@ -10,8 +10,8 @@ import { createFakeHost } from "../../../test/fakeHost.ts"
 import { httpFetch } from "../../http.ts"
 import type { Shell } from "../../shell/shell.ts"
 import { loadPty } from "../../shell/system/pty.ts"
-import { ToolSetups } from "./setups.ts"
-import { checkTool } from "./toolStatus.ts"
+import { CliSetup } from "./cliSetup.ts"
+import { checkCli } from "./toolStatus.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -46,7 +46,7 @@ function start(members: Partial<Shell> = {}) {
     await listening
     return httpFetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, options)
   }
-  const setups = new ToolSetups(fake.host, fetch)
+  const setups = new CliSetup(fake.host, fetch)
 
   async function run(
     tool: string,
@@ -77,7 +77,7 @@ for (const [where, members] of [
     using started = start(members)
     const { setups, home, fake } = started
     const events = await started.run("codex", "connect", ({ type }) => {
-      if (type === "auth_code_required") assert.isTrue(setups.sendCode("codex", " 1234 "))
+      if (type === "auth_code_required") assert.isTrue(setups.sendSetupInput("codex", " 1234 "))
     })
     assert.deepEqual(
       events.map((event) => ("label" in event ? event.label : "url" in event ? event.url : event)),
@@ -95,14 +95,14 @@ for (const [where, members] of [
     )
     assert.equal(readFileSync(join(home, ".codex/auth.json"), "utf8"), '{"code":"1234"}')
     const binPath = join(home, ".local/bin/codex")
-    assert.deepInclude(await checkTool(fake.host, "codex"), {
+    assert.deepInclude(await checkCli(fake.host, "codex"), {
       installed: true,
       version: "2.0",
       signedIn: true,
       binPath,
     })
     assert.deepEqual(JSON.parse(readFileSync(fake.host.dataFile("cli-paths.json"), "utf8")), { codex: binPath })
-    assert.isFalse(setups.sendCode("codex", "late"))
+    assert.isFalse(setups.sendSetupInput("codex", "late"))
     assert.deepEqual(await started.run("codex", "connect"), [
       { type: "status", step: "login", state: "done", label: "Already signed in to ChatGPT" },
       { type: "done", signedIn: true },
@@ -121,7 +121,7 @@ for (const [name, answer] of spoiled) {
     using started = start()
     started.served.answer = answer
     assert.match(JSON.stringify((await started.run("codex", "install")).at(-1)), /The installer could not be fetched/)
-    assert.isFalse((await checkTool(started.fake.host, "codex")).installed)
+    assert.isFalse((await checkCli(started.fake.host, "codex")).installed)
   })
 }
 
@@ -150,7 +150,7 @@ test("what cannot be set up says why", async () => {
   assert.match(await errorOf("gam"), /by hand/)
   assert.equal(await errorOf("constructor"), 'Unknown assistant "constructor".')
   assert.equal(await errorOf("codex", "remove"), 'Unknown setup action "remove"')
-  assert.isFalse((await checkTool(started.fake.host, "constructor")).supported)
+  assert.isFalse((await checkCli(started.fake.host, "constructor")).supported)
 })
 
 test("a tool has one run at a time, and a cancelled one makes room at once", async () => {

@@ -6,7 +6,7 @@ import { isRecord, type JsonRecord, recordOf, textOf } from "../../common/json.t
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { replaceFile } from "../files/replaceFile.ts"
-import { MAX_CALL_BYTES } from "../mcp/bridgeClient.ts"
+import { MAX_CALL_BYTES, type McpBridgeInfo } from "../mcp/bridgeClient.ts"
 import type { ToolCall } from "../tools/router.ts"
 import type { AgentDeck } from "./agentDeck.ts"
 
@@ -31,7 +31,7 @@ interface Answer {
  * Lets command-line agents of this computer use the application's tools. Whoever asks needs the token of this run, which
  * only the user can read; a tool never leaves the folder that the agent works in. Answers how to stop.
  */
-export function startToolBridge(parts: BridgeParts): () => void {
+export function startMcpBridge(parts: BridgeParts): () => void {
   const token = randomBytes(32).toString("hex")
   parts.onToken(token)
   const server = createServer((request, response) => {
@@ -42,7 +42,7 @@ export function startToolBridge(parts: BridgeParts): () => void {
   // Without the bridge the application runs all the same, and agents are told that it does not.
   server.on("error", () => {})
   server.listen(0, "127.0.0.1", () => {
-    const info = { port: portOf(server), token, version: 1, pid: process.pid }
+    const info: McpBridgeInfo = { port: portOf(server), token, version: 1, pid: process.pid }
     void replaceFile(parts.file, JSON.stringify(info, null, 2), { mode: 0o600 }).catch(() => {})
   })
   server.unref()

@@ -1,11 +1,11 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
 import {
+  type CliTurnOptions,
   count,
   type Engine,
   type EngineOutput,
   type EngineReader,
-  type EngineTurn,
   NEW_MESSAGE,
   toolResult,
 } from "./engine.ts"
@@ -14,7 +14,7 @@ import {
 const ALLOWED_TOOLS =
   "Bash,PowerShell,Read,Edit,Write,Glob,Grep,WebFetch,WebSearch,TodoWrite,NotebookEdit,AskUserQuestion"
 
-export const claude: Engine = {
+export const claudeEngine: Engine = {
   name: "Claude",
   args: (turn) => [
     "-p",
@@ -45,17 +45,17 @@ export const claude: Engine = {
 const option = (name: string, value: string | undefined): readonly string[] => (value ? [name, value] : [])
 
 class ClaudeReader implements EngineReader {
-  sessionId: string | null
-  #hasStreamed = false
+  currentSession: string | null
+  #streamedText = false
   /** Of the last call of the model itself: what the conversation takes up. Sub-agents have conversations of their own. */
-  #lastUsage: JsonRecord | undefined
+  #lastApiUsage: JsonRecord | undefined
 
-  constructor({ sessionId }: EngineTurn) {
-    this.sessionId = sessionId ?? null
+  constructor({ sessionId }: CliTurnOptions) {
+    this.currentSession = sessionId ?? null
   }
 
-  take(line: JsonRecord): readonly EngineOutput[] {
-    this.sessionId = textOf(line.session_id) || this.sessionId
+  handleLine(line: JsonRecord): readonly EngineOutput[] {
+    this.currentSession = textOf(line.session_id) || this.currentSession
     switch (line.type) {
       case "system":
         if (line.subtype !== "init") return []
@@ -79,7 +79,7 @@ class ClaudeReader implements EngineReader {
     const text = textOf(delta.text)
     const thinking = textOf(delta.thinking)
     if (delta.type === "text_delta" && text) {
-      this.#hasStreamed = true
+      this.#streamedText = true
       return [{ type: "text", text }]
     }
     return delta.type === "thinking_delta" && thinking ? [{ type: "thinking", text: thinking }] : []
@@ -91,19 +91,19 @@ class ClaudeReader implements EngineReader {
     if (line.is_api_error_message) return []
     const isOwn = !line.parent_tool_use_id
     const { usage } = recordOf(line.message)
-    if (isOwn && isRecord(usage)) this.#lastUsage = usage
+    if (isOwn && isRecord(usage)) this.#lastApiUsage = usage
     return blocksOf(line).flatMap((block): readonly EngineOutput[] => {
       if (block.type === "tool_use") {
         const call = { id: textOf(block.id), name: textOf(block.name), input: block.input }
         return [{ type: "tool_begin", ...call, ...parentOf(line) }]
       }
-      const text = block.type === "text" && isOwn && !this.#hasStreamed ? textOf(block.text) : ""
+      const text = block.type === "text" && isOwn && !this.#streamedText ? textOf(block.text) : ""
       return text ? [NEW_MESSAGE, { type: "text", text }] : []
     })
   }
 
   #end(line: JsonRecord): CliEngineEvent {
-    const { sessionId } = this
+    const sessionId = this.currentSession
     const subtype = textOf(line.subtype)
     const result = textOf(line.result)
     if (line.is_error || (subtype && subtype !== "success")) {
@@ -111,7 +111,7 @@ class ClaudeReader implements EngineReader {
       return { type: "error", error: result || errors || subtype || "Claude returned an error", sessionId }
     }
     const usage = recordOf(line.usage)
-    const last = this.#lastUsage ?? usage
+    const last = this.#lastApiUsage ?? usage
     const windows = Object.values(recordOf(line.modelUsage)).map((model) => count(recordOf(model).contextWindow))
     return {
       type: "done",

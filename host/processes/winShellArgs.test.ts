@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { launcherCommand } from "./launcherCommand.ts"
+import { winShellArgs } from "./winShellArgs.ts"
 
 /** What the interpreter makes of a text in one reading. */
 const read = (text: string) => text.replace(/\^(.)/g, "$1")
@@ -15,7 +15,7 @@ const cases = [
 
 for (const [argument, arrives] of cases) {
   test(`a launcher gets ${JSON.stringify(argument)} as one argument`, () => {
-    const [, , , line = ""] = launcherCommand("C:\\Program Files\\tool.cmd", [argument])
+    const [, , , line = ""] = winShellArgs("C:\\Program Files\\tool.cmd", [argument])
     const written = line.slice(1, -1)
     assert.equal(written.replace(/ .*/, ""), "C:\\Program^")
     const [, given = ""] = written.split("tool.cmd ")

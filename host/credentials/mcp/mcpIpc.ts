@@ -9,16 +9,16 @@ export function registerMcpIpc(host: Host, client: McpClient): void {
 
   host.handle("mcp.list", async (engine) => {
     if (engine === "pmr") return attemptAsync(async () => ({ servers: await client.getServers() }))
-    const listed = await (await agents()).listServers(host, engine || "claude")
+    const listed = await (await agents()).mcpList(host, engine || "claude")
     return listed.ok ? { ...listed, servers: listed.servers.map(asStatus) } : listed
   })
   host.handle("mcp.add", async (engine, server) =>
     engine === "pmr"
       ? client.addServer(server ?? {})
-      : (await agents()).addServer(host, engine || "claude", server ?? { name: "" }),
+      : (await agents()).mcpAdd(host, engine || "claude", server ?? { name: "" }),
   )
   host.handle("mcp.remove", async (engine, name) =>
-    engine === "pmr" ? client.removeServer(name) : (await agents()).removeServer(host, engine || "claude", name),
+    engine === "pmr" ? client.removeServer(name) : (await agents()).mcpRemove(host, engine || "claude", name),
   )
   host.handle("mcp.setEnabled", (engine, name, enabled) =>
     engine === "pmr"

@@ -5,8 +5,8 @@ import type { httpFetch } from "../../http.ts"
 import { withInstaller } from "./installers.ts"
 import { quoted, runHidden } from "./setupShell.ts"
 import { type SignIn, startSignIn } from "./signIn.ts"
-import { planOf, type ToolPlan, unsupportedReason } from "./toolPlans.ts"
-import { checkTool, probeTool } from "./toolStatus.ts"
+import { planOf, type SetupPlan, unsupportedReason } from "./toolPlans.ts"
+import { checkCli, probeVersion } from "./toolStatus.ts"
 
 type Send = (event: SetupEvent) => void
 type Step = "install" | "login" | "update"
@@ -14,7 +14,7 @@ type Step = "install" | "login" | "update"
 /** One action on one tool, as the user sees it: rows that say what happens, and at the end `done` or `error`. */
 interface SetupRun {
   readonly tool: string
-  readonly plan: ToolPlan
+  readonly plan: SetupPlan
   readonly send: Send
   /** Nobody waits for it any more. */
   readonly signal: AbortSignal
@@ -28,11 +28,11 @@ interface CommandEnd {
 }
 
 /** Installs command-line tools, signs in to them and keeps them current, without the user ever seeing a terminal. */
-export class ToolSetups {
+export class CliSetup {
   readonly #host: Host
   readonly #fetch: typeof httpFetch | undefined
-  readonly #busy = new Set<string>()
-  readonly #signIns = new Map<string, SignIn>()
+  readonly #inFlight = new Set<string>()
+  readonly #liveWriters = new Map<string, SignIn>()
 
   constructor(host: Host, fetch?: typeof httpFetch) {
     this.#host = host
@@ -42,10 +42,10 @@ export class ToolSetups {
   async run(tool: string, action: string, send: Send, signal: AbortSignal): Promise<void> {
     const plan = planOf(tool)
     const actions: Readonly<Record<string, (run: SetupRun) => Promise<void>>> = {
-      install: async (run) => void (await this.#install(run, send)),
-      login: (run) => this.#signIn(run),
-      connect: (run) => this.#connect(run),
-      update: (run) => this.#update(run),
+      install: async (run) => void (await this.#installEngine(run, send)),
+      login: (run) => this.#loginEngine(run),
+      connect: (run) => this.#connectEngine(run),
+      update: (run) => this.#updateEngine(run),
     }
     const act = Object.hasOwn(actions, action) ? actions[action] : undefined
     if (!act) return send({ type: "error", error: `Unknown setup action "${action}"` })
@@ -57,19 +57,19 @@ export class ToolSetups {
   }
 
   /** Gives the running sign-in of the tool the code from the browser. */
-  sendCode(tool: string, code: string): boolean {
-    return this.#signIns.get(tool)?.sendCode(code) ?? false
+  sendSetupInput(tool: string, code: string): boolean {
+    return this.#liveWriters.get(tool)?.sendCode(code) ?? false
   }
 
   /** Answers whether the tool is installed now; `finish` gets the last event. */
-  async #install(run: SetupRun, finish: Send): Promise<boolean> {
+  async #installEngine(run: SetupRun, finish: Send): Promise<boolean> {
     const { plan, send } = run
     const { label } = plan
     return this.#alone(run, `Already setting up ${label}…`, async () => {
       send(row("install", "running", `Installing ${label}…`))
       const { failure } = await this.#carryOut(run)
       if (run.signal.aborted) return false
-      const { installed, version } = await probeTool(this.#host, run.tool)
+      const { installed, version } = await probeVersion(this.#host, run.tool)
       send(
         installed
           ? row("install", "done", `${label} installed`)
@@ -81,14 +81,14 @@ export class ToolSetups {
     })
   }
 
-  async #signIn(run: SetupRun): Promise<void> {
+  async #loginEngine(run: SetupRun): Promise<void> {
     const { tool, plan, send, signal } = run
     await this.#alone(run, `Already setting up ${plan.label}…`, async () => {
       const signIn = startSignIn(this.#host, tool, plan, send, signal)
-      this.#signIns.set(tool, signIn)
+      this.#liveWriters.set(tool, signIn)
       const failure = await signIn.outcome
         .catch((error) => ({ error: messageOf(error) }))
-        .finally(() => this.#signIns.delete(tool))
+        .finally(() => this.#liveWriters.delete(tool))
       if (signal.aborted) return
       if (failure) {
         send(row("login", "error", `${plan.label} sign-in didn’t complete`))
@@ -101,25 +101,25 @@ export class ToolSetups {
   }
 
   /** Installs what is missing, then signs in, as one run. */
-  async #connect(run: SetupRun): Promise<void> {
+  async #connectEngine(run: SetupRun): Promise<void> {
     const { tool, plan, send, signal } = run
-    const { installed, signedIn } = await checkTool(this.#host, tool)
+    const { installed, signedIn } = await checkCli(this.#host, tool)
     if (signal.aborted) return
     if (installed && signedIn === true) {
       send(row("login", "done", `Already signed in to ${plan.label}`))
       send({ type: "done", signedIn })
-    } else if (installed || (await this.#install(run, () => {}))) await this.#signIn(run)
+    } else if (installed || (await this.#installEngine(run, () => {}))) await this.#loginEngine(run)
   }
 
-  async #update(run: SetupRun): Promise<void> {
+  async #updateEngine(run: SetupRun): Promise<void> {
     const { tool, plan, send, signal } = run
     const { label } = plan
     await this.#alone(run, `Already working on ${label}…`, async () => {
       send(row("update", "running", `Updating ${label}…`))
-      const before = await probeTool(this.#host, tool)
+      const before = await probeVersion(this.#host, tool)
       const { ok, failure } = await this.#carryOut(run, plan.update)
       if (signal.aborted) return
-      const { installed, version } = await probeTool(this.#host, tool)
+      const { installed, version } = await probeVersion(this.#host, tool)
       // An installer may stumble after its work is done.
       if (installed && (ok || version !== before.version)) {
         send(row("update", "done", `${label} updated${version && ` · ${version}`}`))
@@ -134,15 +134,15 @@ export class ToolSetups {
 
   /** A tool has one action at a time; one that is cancelled makes room at once. */
   async #alone<T>({ tool, send }: SetupRun, refusal: string, act: () => Promise<T>): Promise<T | false> {
-    if (this.#busy.has(tool)) {
+    if (this.#inFlight.has(tool)) {
       send({ type: "error", error: refusal })
       return false
     }
-    this.#busy.add(tool)
+    this.#inFlight.add(tool)
     try {
       return await act()
     } finally {
-      this.#busy.delete(tool)
+      this.#inFlight.delete(tool)
     }
   }
 

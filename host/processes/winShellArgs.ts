@@ -4,7 +4,7 @@ const SPECIAL = /[()\][%!^"`<>&|;, *?]/g
  * How a Windows script such as one of npm's launchers is started: only the command interpreter runs it. Every argument
  * arrives as it is, except that a command line cannot hold line breaks.
  */
-export function launcherCommand(script: string, args: readonly string[]): readonly string[] {
+export function winShellArgs(script: string, args: readonly string[]): readonly string[] {
   const line = [escaped(script), ...args.map(launcherArgument)].join(" ")
   return ["/d", "/s", "/c", `"${line}"`]
 }

@@ -2,16 +2,16 @@ import { GROK_DOWNLOAD_PAGE } from "../../../common/cliEngines.ts"
 import { asText, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
 import {
+  type CliTurnOptions,
   count,
   type Engine,
   type EngineOutput,
   type EngineReader,
-  type EngineTurn,
   NEW_MESSAGE,
   toolResult,
 } from "./engine.ts"
 
-export const grok: Engine = {
+export const grokEngine: Engine = {
   name: "Grok",
   args: ({ promptFile = "", sessionId, isNewSession, model, effort }) => [
     // On the command line, a prompt that begins with a dash would be read as an option.
@@ -33,19 +33,19 @@ export const grok: Engine = {
 
 /** Hardly anything is written about this output. Two forms are known, and some fields under several names. */
 class GrokReader implements EngineReader {
-  readonly sessionId: string | null
+  readonly currentSession: string | null
   /** Calls without a result yet, oldest first, because results may come without an id. */
-  readonly #open: string[] = []
-  #madeIds = 0
+  readonly #pendingTools: string[] = []
+  #toolSeq = 0
   #hasBegun = false
   /** Of the last call of the model: what the conversation takes up. */
   #lastUsage: JsonRecord | undefined
 
-  constructor({ sessionId }: EngineTurn) {
-    this.sessionId = sessionId ?? null
+  constructor({ sessionId }: CliTurnOptions) {
+    this.currentSession = sessionId ?? null
   }
 
-  take(line: JsonRecord): readonly EngineOutput[] {
+  handleLine(line: JsonRecord): readonly EngineOutput[] {
     const output = this.#read(line)
     const [first] = output
     if (this.#hasBegun || !first) return output
@@ -53,11 +53,11 @@ class GrokReader implements EngineReader {
     // An agent that has begun to answer has its session, whether it says so or not.
     return first.type === "init" || first.type === "error"
       ? output
-      : [{ type: "init", sessionId: this.sessionId }, ...output]
+      : [{ type: "init", sessionId: this.currentSession }, ...output]
   }
 
   #read(line: JsonRecord): readonly EngineOutput[] {
-    const { sessionId } = this
+    const sessionId = this.currentSession
     switch (line.type) {
       case "thought":
         return piece("thinking", line.data)
@@ -81,13 +81,13 @@ class GrokReader implements EngineReader {
       case "model.message":
         return [NEW_MESSAGE, ...piece("text", line.text ?? line.content ?? line.message)]
       case "tool.call": {
-        const id = asText(line.id) || `grok_t${this.#madeIds++}`
-        this.#open.push(id)
+        const id = asText(line.id) || `grok_t${this.#toolSeq++}`
+        this.#pendingTools.push(id)
         const name = written(line.tool ?? line.name) || "tool"
         return [{ type: "tool_begin", id, name, input: line.args ?? line.arguments ?? {} }]
       }
       case "tool.result": {
-        const id = asText(line.id) || this.#open.shift()
+        const id = asText(line.id) || this.#pendingTools.shift()
         const result = toolResult(written(line.result ?? line.output ?? line.content))
         return id ? [{ type: "tool_end", id, ok: !line.error && line.is_error !== true, result }] : []
       }

@@ -16,13 +16,14 @@ FORM = """<interface><object class="GtkBox" id="box"><property name="orientation
 <child><object class="GtkEntry" id="code"><property name="visibility">0</property></object></child>
 <child><object class="GtkCheckButton" id="reveal"><property name="label">Show code</property></object></child>
 <child><object class="GtkComboBoxText" id="size"><items><item>Small</item><item>Large</item></items></object></child>
+<child><object class="GtkScale" id="level"/></child>
 <child><object class="GtkButton" id="locked"><property name="label">Locked</property><property name="sensitive">0</property></object></child>
 <child><object class="GtkButton" id="done"><property name="label">Done</property></object></child>
 <child><object class="GtkScrolledWindow"><property name="height-request">80</property><child><object class="GtkTextView" id="notes"/></child></object></child>
 </object></interface>"""
 
 part = Gtk.Builder.new_from_string(FORM, -1).get_object
-for key in ("city", "code", "size", "notes"):
+for key in ("city", "code", "size", "level", "notes"):
     part(key).get_accessible().set_name(key.title())
 part("done").get_accessible().set_accessible_id("finish")
 

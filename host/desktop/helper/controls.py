@@ -125,6 +125,7 @@ def described(handle, role, states):
     box = box_of(item)
     control = {
         "handle": handle,
+        "identity": f"{item.app.bus_name}{item.path}",
         "hwnd": hwnd,
         "type": role,
         "name": (role == "combo box" and label_of(item)) or name_of(item),

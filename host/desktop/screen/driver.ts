@@ -30,6 +30,8 @@ export type Pattern = "expandcollapse" | "invoke" | "selection" | "selectionitem
 /** A control as its program describes it to assistive technology. `x` and `y` are its centre. */
 export interface Control extends Area {
   readonly handle: string
+  /** The same in every reading, which its handle is not. */
+  readonly identity: string
   readonly hwnd: number
   readonly type: string
   readonly name: string

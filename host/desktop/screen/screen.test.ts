@@ -156,24 +156,36 @@ test("a saved password goes into its own window's password box, and comes back b
   assert.include(await refusal({ name: "City" }), "only into a password box")
   assert.include(await refusal({ name: "City", mode: "foreground" }), "only into a password box")
   assert.include(await refusal({ name: "Code", type: "copy" }), "cannot be copied")
+  assert.include(await refusal({ name: "Level" }), "only into a password box")
 
+  // One sign less, and nothing recognises it.
+  const show = { type: "toggle", name: "Show code" }
+  const shorten = [{ type: "press", name: "Code", key: "End" }, { type: "press", key: "BackSpace" }, show]
+  await done([{ ...secret, name: "Code", mode: "foreground" }, ...shorten], { ...mouse, window: "Bank" })
+  assert.deepEqual([travel.said, bank.said], [[], [`code ${password}`]])
+  const { Code } = await read("Bank")
+  assert.notInclude(JSON.stringify(Code), "tr0")
+  for (const step of [{ type: "copy" }, { type: "press", key: "Ctrl+C" }, { type: "middle_click", window: "Travel" }]) {
+    assert.include(await refusal({ name: "Code", ...step }), '"Code" shows a saved password')
+  }
+  assert.equal(await colours(display, await ask("screenshot", { marks: false }), Code!), "333333")
+
+  // A program may show it elsewhere, and across the place where a text is cut.
   const padding = `data:${"x".repeat(190)}`
   const results = await done(
     [
-      { ...secret, name: "Code", mode: "foreground" },
-      { ...secret, name: "Code", text: `${padding}{{secret:bank}}`, submit: false },
-      { type: "toggle", name: "Show code" },
-      { type: "copy", name: "Code", max_chars: padding.length + 11 },
-      { type: "press", name: "Code", key: "End" },
+      show,
+      { type: "set_value", name: "City", text: padding + password },
+      { type: "copy", name: "City", max_chars: padding.length + 11 },
+      { type: "press", name: "City", key: "End" },
       { type: "press", key: "Shift+Left", repeat: 5 },
       { type: "copy" },
     ],
     { ...mouse, window: "Bank" },
   )
-  assert.deepEqual([travel.said, bank.said], [[], [`code ${password}`]])
-  const { Code } = await read("Bank")
-  assert.notMatch(JSON.stringify([results, Code]), /tr0|&33/)
-  assert.equal(await colours(display, await ask("screenshot", { marks: false }), Code!), "333333")
+  const { City } = await read("Bank")
+  assert.notMatch(JSON.stringify([results, City]), /tr0|&33/)
+  assert.equal(await colours(display, await ask("screenshot", { marks: false }), City!), "333333")
 })
 
 test("a picture shows the window that was asked for, to the pixel", async (context) => {

@@ -6,7 +6,7 @@ import { enabled, type Target } from "./targets.ts"
 
 const DEFAULT_COPY_LENGTH = 20_000
 /** Controls that show what is written into them. */
-const OPEN_FIELDS = ["combo box", "entry", "spin button", "text"]
+const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
 const FOCUS_MS = 5000
 const SELECT_ALL = ["Control_L", "a"]
 
@@ -99,6 +99,6 @@ function filledIn({ desktop }: Batch, written: string, window: ScreenWindow, fie
     throw new Error("a saved password goes only into a password box: this field would show it")
   }
   const { text } = desktop.secrets.expand(written, { windowTitle: window.title })
-  if (hasPassword) desktop.signedIn.add(window.hwnd)
+  if (hasPassword) desktop.notePassword(window.hwnd, field)
   return text
 }

@@ -1,4 +1,4 @@
-import type { PageCapture } from "../records/tools.ts"
+import type { BrowserShot } from "../records/tools.ts"
 import { request } from "./kinds.ts"
 
 export interface ArtifactCaptureOptions {
@@ -13,5 +13,5 @@ export const docHost = {
     put: request<(key: string, html: string) => boolean>(),
     putReact: request<(key: string, code: string, data?: unknown) => boolean>(),
   },
-  captureArtifact: request<(options: ArtifactCaptureOptions) => PageCapture>(),
+  captureArtifact: request<(options: ArtifactCaptureOptions) => BrowserShot>(),
 }

@@ -71,7 +71,7 @@ export interface DocumentCheck {
 }
 
 /** The picture of a page as a data URL. */
-export type PageCapture =
+export type BrowserShot =
   | {
       readonly ok: true
       readonly dataUrl: string

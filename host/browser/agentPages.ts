@@ -28,7 +28,7 @@ export interface AgentPages {
   inTurn<Answer>(id: string, operation: () => Promise<Answer>): Promise<Answer>
   find(id: string): AgentBrowserSession | undefined
   /** Makes room for a new page by closing the one that was opened first. A new page keeps its `mayNavigate`. */
-  ensure(
+  ensureSession(
     id: string,
     width: number,
     height: number,
@@ -36,7 +36,7 @@ export interface AgentPages {
   ): Promise<AgentBrowserSession>
   /** False: there was none. */
   close(id: string): boolean
-  closeAll(): void
+  destroyAllSessions(): void
 }
 
 /** All pages share one storage in memory, which ends with the application and knows nothing of the user's sign-ins. */
@@ -60,7 +60,7 @@ export function createAgentPages(hidden: HiddenPages): AgentPages {
     return true
   }
 
-  async function create(
+  async function createWindow(
     id: string,
     width: number,
     height: number,
@@ -92,11 +92,11 @@ export function createAgentPages(hidden: HiddenPages): AgentPages {
   return {
     find,
     close,
-    async ensure(id, width, height, mayNavigate) {
+    async ensureSession(id, width, height, mayNavigate) {
       const found = find(id)
       if (found && (await resize(found, width, height))) return found
       close(id)
-      return create(id, width, height, mayNavigate)
+      return createWindow(id, width, height, mayNavigate)
     },
     async inTurn(id, operation) {
       const before = turns.get(id)
@@ -118,7 +118,7 @@ export function createAgentPages(hidden: HiddenPages): AgentPages {
       turns.set(id, ended)
       return answer
     },
-    closeAll() {
+    destroyAllSessions() {
       for (const id of [...sessions.keys()]) close(id)
     },
   }

@@ -6,7 +6,7 @@ import type { PageAnswer, PageRequest } from "./page/requests.ts"
 const DEFAULT_LIMIT_MS = 8000
 
 /** Has a page answer one request. Fails with the page's own message, or when the page is too busy. */
-export async function askPage(
+export async function evalIn(
   page: HiddenPage,
   request: PageRequest,
   timeoutMs = DEFAULT_LIMIT_MS,
@@ -22,6 +22,6 @@ export async function askQuietly(
   request: PageRequest,
   timeoutMs: number,
 ): Promise<PageAnswer | null> {
-  const answer = await askPage(page, request, timeoutMs).catch(() => null)
+  const answer = await evalIn(page, request, timeoutMs).catch(() => null)
   return answer?.ok ? answer : null
 }

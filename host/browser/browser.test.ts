@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, test, vi } from "vitest"
 import { createFakeHost, type FakeHost } from "../../test/fakeHost.ts"
 import { createShell, type TestShell } from "../shell/createShell.ts"
-import { askPage } from "./askPage.ts"
+import { evalIn } from "./askPage.ts"
 import { register } from "./index.ts"
 import { pressKey } from "./input.ts"
 import { isAllowedUrlSync } from "./navigationPolicy.ts"
@@ -250,17 +250,17 @@ test("tells a person's input from the agent's, and hides its layer from the page
   })
   await page.load(`${site.address}/`, 5000)
   const call: PageRequest = { do: "overlayCall", call: { name: "setState", args: ["user"] } }
-  assert.deepEqual(await askPage(page, call), { ok: false, missing: true })
-  assert.deepEqual(await askPage(page, { do: "overlay" }), { ok: true })
-  assert.deepEqual(await askPage(page, { do: "overlay" }), { ok: true, existing: true })
-  assert.deepEqual(await askPage(page, call), { ok: true })
-  await askPage(page, { do: "expectAgent", ms: 10_000 })
+  assert.deepEqual(await evalIn(page, call), { ok: false, missing: true })
+  assert.deepEqual(await evalIn(page, { do: "overlay" }), { ok: true })
+  assert.deepEqual(await evalIn(page, { do: "overlay" }), { ok: true, existing: true })
+  assert.deepEqual(await evalIn(page, call), { ok: true })
+  await evalIn(page, { do: "expectAgent", ms: 10_000 })
   await pressKey(page, "a")
-  assert.equal((await askPage(page, { do: "userInput" })).kind, "")
-  await askPage(page, { do: "expectAgent", ms: 50 })
+  assert.equal((await evalIn(page, { do: "userInput" })).kind, "")
+  await evalIn(page, { do: "expectAgent", ms: 50 })
   await wait(60)
   await pressKey(page, "a")
-  assert.equal((await askPage(page, { do: "userInput" })).kind, "key")
+  assert.equal((await evalIn(page, { do: "userInput" })).kind, "key")
   assert.equal(await page.evaluate(`document.getElementById("pmr-agent-overlay").shadowRoot`), null)
   await page.destroy()
 })

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
-import type { PageCapture } from "../../common/records/tools.ts"
+import type { BrowserShot } from "../../common/records/tools.ts"
 import type { HiddenPage } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { askQuietly } from "./askPage.ts"
@@ -19,7 +19,7 @@ export async function captureShot(
   { width, height }: Viewport,
   fullPage: boolean,
   after: () => Promise<unknown> = async () => {},
-): Promise<PageCapture> {
+): Promise<BrowserShot> {
   const fullHeight = fullPage ? await fullHeightOf(page, height) : height
   const isEnlarged = fullHeight > height && (await resize(page, width, fullHeight))
   try {

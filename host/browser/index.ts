@@ -27,7 +27,7 @@ export function register(host: Host): void {
   host.handle("browser.act", answering(runActions))
   host.handle("browser.read", answering(readPage))
   host.handle("browser.close", async (caller) => ({ ok: true, closed: pages.close(callerId(caller)) }))
-  host.onQuit(pages.closeAll)
+  host.onQuit(pages.destroyAllSessions)
 }
 
 /** Callers without a proper id share one page. */

@@ -8,7 +8,7 @@ import { isLoopbackHost, isPrivateAddress } from "../privateAddress.ts"
 export function isAllowedUrlSync(url: string): boolean {
   const { protocol, hostname } = parse(url) ?? {}
   if (!protocol || !hostname) return false
-  return ["http:", "https:", "ws:", "wss:"].includes(protocol) && !isBlocked(hostname)
+  return ["http:", "https:", "ws:", "wss:"].includes(protocol) && !isBlockedIp(hostname)
 }
 
 type Resolve = (host: string) => Promise<readonly string[]>
@@ -26,7 +26,7 @@ export async function assertNavigable(url: string, resolve: Resolve = resolveAll
     )
   }
   if (!hostname) throw new Error("The URL has no host.")
-  if (isBlocked(hostname)) {
+  if (isBlockedIp(hostname)) {
     throw new Error(
       "Refusing to open a private, link-local or cloud-metadata address. Public sites and http://localhost:<port> are allowed.",
     )
@@ -39,13 +39,13 @@ export async function assertNavigable(url: string, resolve: Resolve = resolveAll
 async function testAddresses(host: string, resolve: Resolve): Promise<void> {
   const addresses = await resolve(host).catch(() => [])
   if (!addresses.length) throw new Error(`Could not resolve host "${host}".`)
-  const refused = addresses.find((address) => isBlocked(address) || isLoopbackHost(address))
+  const refused = addresses.find((address) => isBlockedIp(address) || isLoopbackHost(address))
   if (refused) {
     throw new Error(`Refusing to open "${host}": it resolves to a private or loopback address (${refused}).`)
   }
 }
 
-const isBlocked = (host: string) => !host || isPrivateAddress(host)
+const isBlockedIp = (host: string) => !host || isPrivateAddress(host)
 const isLiteral = (host: string) => /^[\d.]+$/.test(host) || host.includes(":")
 
 async function resolveAll(host: string): Promise<readonly string[]> {

@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import { asText, type JsonRecord, textOf } from "../../common/json.ts"
 import type { HiddenPage } from "../shell/shell.ts"
 import type { AgentBrowserSession, AgentPages } from "./agentPages.ts"
-import { askPage, askQuietly } from "./askPage.ts"
+import { askQuietly, evalIn } from "./askPage.ts"
 import { captureShot } from "./captureShot.ts"
 import { assertNavigable } from "./navigationPolicy.ts"
 import { numberIn, performActions } from "./performActions.ts"
@@ -20,7 +20,7 @@ export async function openUrl(
   mayNavigate?: (url: string) => boolean,
 ): Promise<Answer> {
   const url = await assertNavigable(textOf(options.url))
-  const session = await pages.ensure(
+  const session = await pages.ensureSession(
     id,
     size(options.width, 1280, 320, 1600),
     size(options.height, 800, 240, 2000),
@@ -69,7 +69,7 @@ export async function readPage(pages: AgentPages, id: string, options: JsonRecor
   const session = pages.find(id)
   if (!session) return NOT_OPEN
   const { mode, max_chars: maxChars } = options
-  const answer = await askPage(session.page, { do: "read", mode, selector: asText(options.selector), maxChars }, 12_000)
+  const answer = await evalIn(session.page, { do: "read", mode, selector: asText(options.selector), maxChars }, 12_000)
   if (!answer.ok) return { ok: false, error: textOf(answer.error) || "could not read the page" }
   return { ...answer, ok: true, url: session.url, title: session.title }
 }
@@ -124,7 +124,7 @@ async function screenshot(session: AgentBrowserSession, options: JsonRecord): Pr
   const { page } = session
   const marks = options.marks === true ? await drawMarks(page) : undefined
   const shot = await captureShot(page, session, options.full_page === true, async () => {
-    if (marks) await askPage(page, { do: "overlayCall", call: { name: "unmark", args: [] } }, 2000)
+    if (marks) await evalIn(page, { do: "overlayCall", call: { name: "unmark", args: [] } }, 2000)
   })
   if (!shot.ok) return { screenshot_error: shot.error }
   return {

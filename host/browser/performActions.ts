@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import { stepType } from "../../common/tools/risk.ts"
 import type { HiddenPage } from "../shell/shell.ts"
-import { askPage } from "./askPage.ts"
+import { evalIn } from "./askPage.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
 import type { PageAnswer, Target } from "./page/requests.ts"
 import { waitForSelector } from "./waitForSelector.ts"
@@ -90,14 +90,14 @@ async function runStep(name: string, step: JsonRecord, place: Place): Promise<Ou
       return keysStep(step, place)
     case "select": {
       const value = asText(step.value) || asText(step.option)
-      return answered(await askPage(page, { do: "select", target: targetOf(step), value }))
+      return answered(await evalIn(page, { do: "select", target: targetOf(step), value }))
     }
     case "press":
     case "key":
       return pressStep(step, place)
     case "scroll": {
       const selector = asText(step.selector)
-      return answered(await askPage(page, { do: "scroll", selector, direction, amount: Number(step.amount) || 0 }))
+      return answered(await evalIn(page, { do: "scroll", selector, direction, amount: Number(step.amount) || 0 }))
     }
     case "wait":
       return waitStep(step, page)
@@ -129,7 +129,7 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }
     return { ok: true, target: label, tag, at: [found.x, found.y] }
   }
   if (name === "click" && isNamed(target)) {
-    return { ...answered(await askPage(page, { do: "click", target })), fallback: "dom" }
+    return { ...answered(await evalIn(page, { do: "click", target })), fallback: "dom" }
   }
   return failed("the target is outside the viewport")
 }
@@ -151,18 +151,18 @@ interface Found extends Point {
   readonly tag: string
   readonly label: string
 }
-type Located = Found | { readonly ok: false; readonly error: string }
+type BrowserTarget = Found | { readonly ok: false; readonly error: string }
 
-const isFound = (located: Located): located is Found => located.ok
+const isFound = (located: BrowserTarget): located is Found => located.ok
 
 /** By name, or by bare coordinates when nothing is named. */
-async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown): Promise<Located> {
+async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown): Promise<BrowserTarget> {
   if (isNamed(target)) {
-    const first = await askPage(page, { do: "find", target })
+    const first = await evalIn(page, { do: "find", target })
     if (!first.ok) return { ok: false, error: asText(first.error) || "element not found" }
     // The page may go on scrolling by itself for a moment.
     await wait(60)
-    const second = await askPage(page, { do: "find", target })
+    const second = await evalIn(page, { do: "find", target })
     const { x: left, y: top, tag, label } = second.ok ? second : first
     return { ok: true, x: Number(left), y: Number(top), tag: asText(tag), label: asText(label) }
   }
@@ -185,13 +185,13 @@ async function typeStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
     clear: step.clear !== false,
     submit: wantsSubmit(step),
   } as const
-  return answered(await askPage(page, request))
+  return answered(await evalIn(page, request))
 }
 
 async function keysStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
   const target = fieldOf(step)
   if (isNamed(target)) {
-    const field = await askPage(page, { do: "focus", target, clear: step.clear === true })
+    const field = await evalIn(page, { do: "focus", target, clear: step.clear === true })
     if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
     await hooks.cursor?.({ x: Number(field.x), y: Number(field.y) }, false).catch(() => {})
   }

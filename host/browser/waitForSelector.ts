@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import type { HiddenPage } from "../shell/shell.ts"
-import { askPage } from "./askPage.ts"
+import { evalIn } from "./askPage.ts"
 import type { Target } from "./page/requests.ts"
 
 const DEFAULT_MS = 8000
@@ -14,7 +14,7 @@ export async function waitForSelector(page: HiddenPage, target: Target, timeoutM
   const end = Date.now() + Math.min(30_000, Math.max(200, timeoutMs || DEFAULT_MS))
   while (Date.now() < end) {
     try {
-      const { ok, found, label, error } = await askPage(page, { do: "presence", target }, 5000)
+      const { ok, found, label, error } = await evalIn(page, { do: "presence", target }, 5000)
       if (!ok) return { ok: false, error: String(error) }
       if (found) return { ok: true, label }
     } catch (error) {

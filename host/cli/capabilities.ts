@@ -7,8 +7,7 @@ const FRONTMATTER = /^\uFEFF?---\r?\n(?:.*\r?\n)*?---\r?\n/
  * The catalogue of what the application can do, and the folder in which every model, also one in a terminal, finds a
  * page about each entry.
  */
-export async function readCapabilities(resources: string): Promise<{ readonly index: string; readonly dir: string }> {
-  const dir = join(resources, "qbf-capabilities")
+export async function readCapabilities(dir: string): Promise<{ readonly index: string; readonly dir: string }> {
   try {
     const text = await readFile(join(dir, "index.md"), "utf8")
     return { index: text.replace(FRONTMATTER, "").trim(), dir }

@@ -10,23 +10,23 @@ const newId = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 8)
 
 /** The prompts and commands that the user has saved, newest first. */
 export function createDeck(host: Host) {
-  const file = () => host.dataFile("deck.json")
+  const deckFile = () => host.dataFile("deck.json")
 
-  function items(): readonly DeckItem[] {
-    const stored = listOf(readJson<unknown>(file(), []))
+  function readDeck(): readonly DeckItem[] {
+    const stored = listOf(readJson<unknown>(deckFile(), []))
     // The file is our own; what lacks these two is not.
     return stored.filter((item) => isRecord(item) && item.id && typeof item.text === "string") as readonly DeckItem[]
   }
 
-  function write(changed: readonly DeckItem[]): HostResult {
-    const isWritten = writeJson(file(), changed)
+  function writeDeck(changed: readonly DeckItem[]): HostResult {
+    const isWritten = writeJson(deckFile(), changed)
     host.push("deck.onChanged")
     return isWritten ? { ok: true } : { ok: false, error: "The saved prompts could not be written to disk." }
   }
 
   function save(input: Partial<DeckItem>): HostResult<{ item: DeckItem }> {
     if (!textOf(input?.text).trim()) return { ok: false, error: "Deck items need text." }
-    const known = items()
+    const known = readDeck()
     const place = known.findIndex(({ id }) => id === input.id)
     const now = Date.now()
     const item: DeckItem = {
@@ -38,11 +38,11 @@ export function createDeck(host: Host) {
       createdAt: known[place]?.createdAt ?? now,
       updatedAt: now,
     }
-    const written = write(place < 0 ? [item, ...known] : known.with(place, item))
+    const written = writeDeck(place < 0 ? [item, ...known] : known.with(place, item))
     return written.ok ? { ok: true, item } : written
   }
 
-  const remove = (id: string): HostResult => write(items().filter((item) => item.id !== id))
+  const remove = (id: string): HostResult => writeDeck(readDeck().filter((item) => item.id !== id))
 
-  return { items, save, remove }
+  return { items: readDeck, save, remove }
 }

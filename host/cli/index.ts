@@ -3,10 +3,10 @@
  * find its tools through terminalAgents.ts; those that answer in a chat are run by turn/runTurn.ts and installed by
  * setup/. What a start does not need is loaded with its first use.
  */
-import { join } from "node:path"
 import { CLI_ENGINE_FACTS, DISABLED_CLI_ENGINES, isCliEngine } from "../../common/cliEngines.ts"
 import type { CliTurnRequest } from "../../common/records/terminals.ts"
 import { getApiClient } from "../api/index.ts"
+import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
 import type { Host } from "../host.ts"
 import { getMemory } from "../memory/index.ts"
 import { openExternal } from "../window/openExternal.ts"
@@ -15,8 +15,8 @@ import { createConnectors } from "./connectors.ts"
 import { registerTerminalAgents } from "./terminalAgents.ts"
 
 export function register(host: Host): void {
-  const capabilities = join(host.shell.paths.resources(), "qbf-capabilities")
-  host.handle("capabilities", () => readCapabilities(host.shell.paths.resources()))
+  const capabilities = qbfCapabilitiesDir(host)
+  host.handle("capabilities", () => readCapabilities(capabilities))
   registerConnectors(host)
   registerTurns(host, capabilities)
   registerSetup(host)

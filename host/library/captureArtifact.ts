@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import { messageOf } from "../../common/failure.ts"
-import type { PageCapture } from "../../common/records/tools.ts"
+import type { BrowserShot } from "../../common/records/tools.ts"
 import type { HiddenPages } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
@@ -35,7 +35,7 @@ export async function captureArtifact(
   hidden: HiddenPages,
   memDocs: Pick<MemoryDocuments, "lend">,
   options: Partial<ArtifactCaptureOptions>,
-): Promise<PageCapture> {
+): Promise<BrowserShot> {
   try {
     const width = Math.min(1600, Math.max(320, Math.round(Number(options.width) || 900)))
     const html = await pageOf(options)
@@ -52,7 +52,7 @@ async function pageOf({ kind, source, data }: Partial<ArtifactCaptureOptions>): 
   return kind === "html" ? source : reactPage(source, data)
 }
 
-function capture(hidden: HiddenPages, url: string, width: number, heightCode: string): Promise<PageCapture> {
+function capture(hidden: HiddenPages, url: string, width: number, heightCode: string): Promise<BrowserShot> {
   return withHiddenPage(hidden, { width, height: FIRST_HEIGHT, background: BACKGROUND }, async (page) => {
     await loadDocument(page, url)
     const { settled, last } = await settle(page, heightCode, SETTLE_TIMEOUT_MS)

@@ -4,6 +4,7 @@
  */
 import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
+import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
 import { getCredentials } from "../credentials/index.ts"
 import { realPlace, safe } from "../files/guards.ts"
 import type { Host } from "../host.ts"
@@ -99,7 +100,7 @@ export const toolSchemas = (): readonly ToolSchema[] => [
 export function register(host: Host): void {
   redact = (text) =>
     runSecrets.reduce((clean, secret) => clean.replaceAll(secret, "…"), getCredentials().envVault.redact(text))
-  conceptFolder = join(host.shell.paths.resources(), "qbf-capabilities")
+  conceptFolder = qbfCapabilitiesDir(host)
   libraryFolder = host.dataFile("library")
   setEnvKeyProvider(() => getCredentials().envVault.values())
   setSearchPath(() => childSearchPath(host))

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { CardPicture, LibraryEntry } from "../../common/records/library.ts"
-import type { PageCapture } from "../../common/records/tools.ts"
+import type { BrowserShot } from "../../common/records/tools.ts"
 import { type App, startApp } from "../app.ts"
 import { chartComponent, dashboard, report, scene } from "./samples.ts"
 
@@ -39,7 +39,7 @@ test("a React component is drawn with its libraries", async () => {
     data: { year: 2026, months: [12, 19, 8, 24, 30] },
     width: 760,
   }
-  const captured = await app.bridge<PageCapture>("captureArtifact", options)
+  const captured = await app.bridge<BrowserShot>("captureArtifact", options)
   assert.isTrue(captured.ok, JSON.stringify(captured).slice(0, 200))
   await compare("component", captured.ok ? captured.dataUrl : "")
 })

@@ -2,7 +2,7 @@ import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import { messageOf } from "../../common/failure.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
-import type { PageCapture, ToolResult } from "../../common/records/tools.ts"
+import type { BrowserShot, ToolResult } from "../../common/records/tools.ts"
 import { toolError } from "../../common/tools/result.ts"
 import { number, text, toolSchema } from "../../common/tools/schema.ts"
 
@@ -19,7 +19,7 @@ export const viewArtifactSchema = toolSchema(
   },
 )
 
-type Capture = (options: ArtifactCaptureOptions) => Promise<PageCapture>
+type Capture = (options: ArtifactCaptureOptions) => Promise<BrowserShot>
 type InteractiveArtifact = ChatArtifact & { readonly kind: "react" | "html" }
 
 /** Whether an artifact can be drawn, and so looked at. */
@@ -56,7 +56,7 @@ export async function runViewArtifact(
   }
 }
 
-const failedCapture = (error: unknown): PageCapture => ({
+const failedCapture = (error: unknown): BrowserShot => ({
   ok: false,
   error: messageOf(error),
 })

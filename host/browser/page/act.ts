@@ -1,20 +1,20 @@
-import { boxOf, describe, find, isVisible, lookUp, NotFound, selectAll, shownText, tagOf } from "./find.ts"
+import { __desc, __find, __vis, boxOf, find, NotFound, selectAll, shownText, tagOf } from "./find.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /** Brings the element into the middle of the view and tells where it is. */
-export function locate(target: Target): PageAnswer {
+export function findScript(target: Target): PageAnswer {
   const element = find(target)
   element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
-  return { ok: true, ...boxOf(element), ...describe(element), inView }
+  return { ok: true, ...boxOf(element), ...__desc(element), inView }
 }
 
-export function presence(target: Target): PageAnswer {
-  const element = lookUp(target)
-  if (element) return { ok: true, found: true, label: describe(element).label }
+export function presenceScript(target: Target): PageAnswer {
+  const element = __find(target)
+  if (element) return { ok: true, found: true, label: __desc(element).label }
   // What is waited for need not be a control.
   const { selector, text = "" } = target
   const shown = document.body ? shownText(document.body).replace(/\s+/g, " ").toLowerCase() : ""
@@ -23,26 +23,26 @@ export function presence(target: Target): PageAnswer {
 }
 
 /** For elements that the mouse cannot reach. */
-export function click(target: Target): PageAnswer {
+export function domClickScript(target: Target): PageAnswer {
   const element = find(target)
   element.focus?.()
   element.click()
-  return { ok: true, ...describe(element), synthetic: true }
+  return { ok: true, ...__desc(element), synthetic: true }
 }
 
-export function type(target: Target, value: string, clear: boolean, submit: boolean): PageAnswer {
+export function typeScript(target: Target, value: string, clear: boolean, submit: boolean): PageAnswer {
   const element = show(find(target))
   if (element.isContentEditable) {
     element.textContent = (clear ? "" : element.textContent) + value
     fire(element, "input")
-    return { ok: true, ...describe(element), value: element.textContent.slice(0, 200) }
+    return { ok: true, ...__desc(element), value: element.textContent.slice(0, 200) }
   }
   if (!isField(element)) throw new NotFound(`element is not a text field (${tagOf(element)})`)
   setValue(element, (clear ? "" : element.value) + value)
   fire(element, "input")
   fire(element, "change")
   const submitted = submit && sendForm(element)
-  return { ok: true, ...describe(element), value: element.value.slice(0, 200), submitted }
+  return { ok: true, ...__desc(element), value: element.value.slice(0, 200), submitted }
 }
 
 function sendForm(field: Field): boolean {
@@ -58,12 +58,12 @@ function sendForm(field: Field): boolean {
   }
 }
 
-export function focus(target: Target, clear: boolean): PageAnswer {
+export function focusScript(target: Target, clear: boolean): PageAnswer {
   const element = show(find(target))
   if (clear) empty(element)
   const { x, y } = boxOf(element)
   const editable = element.isContentEditable || (isField(element) && !element.readOnly && !element.disabled)
-  return { ok: true, ...describe(element), x, y, editable }
+  return { ok: true, ...__desc(element), x, y, editable }
 }
 
 function empty(element: HTMLElement): void {
@@ -77,7 +77,7 @@ function empty(element: HTMLElement): void {
   }
 }
 
-export function select(target: Target, wanted: string): PageAnswer {
+export function selectScript(target: Target, wanted: string): PageAnswer {
   const element = find(target)
   if (!(element instanceof HTMLSelectElement)) throw new NotFound(`element is a <${tagOf(element)}>, not a <select>`)
   const options = [...element.options]
@@ -94,7 +94,7 @@ export function select(target: Target, wanted: string): PageAnswer {
   return { ok: true, selected: option.text, value: option.value }
 }
 
-export function scroll(selector: string | undefined, direction: string, amount: number): PageAnswer {
+export function scrollScript(selector: string | undefined, direction: string, amount: number): PageAnswer {
   if (!selector) {
     const height = document.documentElement.scrollHeight
     const step = amount || innerHeight * 0.8
@@ -104,7 +104,7 @@ export function scroll(selector: string | undefined, direction: string, amount: 
     return { ok: true, scrollY: Math.round(scrollY), pageHeight: height, viewport: innerHeight }
   }
   const matches = selectAll(selector)
-  const element = matches.find(isVisible) ?? matches[0]
+  const element = matches.find(__vis) ?? matches[0]
   if (!element) throw new NotFound("no element matched")
   const step = amount || element.clientHeight * 0.8
   if (direction === "top") element.scrollTo({ top: 0, behavior: "instant" })

@@ -19,18 +19,18 @@ export class NotFound extends Error {}
 
 /** The element that is meant. Fails when there is none. */
 export function find(target: Target): HTMLElement {
-  const element = lookUp(target)
+  const element = __find(target)
   if (!element) throw new NotFound("no element matched")
   return element as HTMLElement
 }
 
 /** The mark decides before the selector, and that before the text. */
-export function lookUp({ selector, text = "", mark }: Target): Element | null {
+export function __find({ selector, text = "", mark }: Target): Element | null {
   if (mark !== undefined && mark !== null && mark !== "") return marked(mark)
   const wanted = text.toLowerCase()
   if (selector) {
     const matches = selectAll(selector)
-    const shown = matches.find((element) => isVisible(element) && labelOf(element).toLowerCase().includes(wanted))
+    const shown = matches.find((element) => __vis(element) && __label(element).toLowerCase().includes(wanted))
     // Without a text a hidden match is better than none.
     return shown ?? (wanted ? null : (matches[0] ?? null))
   }
@@ -38,9 +38,9 @@ export function lookUp({ selector, text = "", mark }: Target): Element | null {
   let best: Element | null = null
   let length = Number.POSITIVE_INFINITY
   for (const element of document.querySelectorAll(LABELLED)) {
-    const label = labelOf(element)
+    const label = __label(element)
     // The shortest label that holds the text is the closest one.
-    if (label.length >= length || !label.toLowerCase().includes(wanted) || !isVisible(element)) continue
+    if (label.length >= length || !label.toLowerCase().includes(wanted) || !__vis(element)) continue
     best = element
     length = label.length
   }
@@ -64,7 +64,7 @@ export function selectAll(selector: string): readonly Element[] {
   }
 }
 
-export function isVisible(element: Element): boolean {
+export function __vis(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect()
   if (width <= 0 || height <= 0) return false
   const { visibility, display, opacity } = getComputedStyle(element)
@@ -74,7 +74,7 @@ export function isVisible(element: Element): boolean {
 const NAMING = ["aria-label", "placeholder", "title", "name"]
 
 /** All that a person could call the element by. */
-export function labelOf(element: Element): string {
+export function __label(element: Element): string {
   const { value = "" } = element as HTMLInputElement
   const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean) ?? ""
   return `${shownText(element)} ${typeof value === "string" ? value : ""} ${name}`.replace(/\s+/g, " ").trim()
@@ -88,8 +88,8 @@ export function shownText(element: Element): string {
 
 export const tagOf = (element: Element) => element.tagName.toLowerCase()
 
-export function describe(element: Element): PageAnswer {
-  return { tag: tagOf(element), label: labelOf(element).slice(0, 100) }
+export function __desc(element: Element): PageAnswer {
+  return { tag: tagOf(element), label: __label(element).slice(0, 100) }
 }
 
 /** Its centre and size in the viewport. */

@@ -1,4 +1,4 @@
-import { boxOf, globals, isVisible, labelOf, tagOf } from "./find.ts"
+import { __label, __vis, boxOf, globals, tagOf } from "./find.ts"
 import { stateOf } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
@@ -8,20 +8,14 @@ const DEFAULT_MARKS = 120
 const MAX_MARKS = 300
 
 /** Numbers the controls that can be seen, and keeps their elements for the steps to come. */
-export function markControls(max: number | undefined): PageAnswer {
+export function marksScript(max: number | undefined): PageAnswer {
   const limit = Math.min(MAX_MARKS, Math.max(1, max || DEFAULT_MARKS))
-  const elements: Element[] = []
-  for (const element of document.querySelectorAll(CONTROLS)) {
-    if (elements.length >= limit) break
-    const { left, top, right, bottom } = element.getBoundingClientRect()
-    const isOutside = bottom < 0 || right < 0 || top > innerHeight || left > innerWidth
-    if (!isOutside && isVisible(element)) elements.push(element)
-  }
+  const elements = __collect(limit)
   const marks = elements.map(
     (element, n): BrowserMark => ({
       n,
       tag: tagOf(element),
-      text: labelOf(element).slice(0, 90),
+      text: __label(element).slice(0, 90),
       ...boxOf(element),
       ...stateOf(element),
     }),
@@ -29,4 +23,15 @@ export function markControls(max: number | undefined): PageAnswer {
   globals.__pmrMarks = elements
   globals.__pmrOverlay?.mark(marks)
   return { ok: true, count: marks.length, marks }
+}
+
+function __collect(limit: number): readonly Element[] {
+  const elements: Element[] = []
+  for (const element of document.querySelectorAll(CONTROLS)) {
+    if (elements.length >= limit) break
+    const { left, top, right, bottom } = element.getBoundingClientRect()
+    const isOutside = bottom < 0 || right < 0 || top > innerHeight || left > innerWidth
+    if (!isOutside && __vis(element)) elements.push(element)
+  }
+  return elements
 }

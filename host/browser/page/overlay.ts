@@ -66,14 +66,14 @@ export function addOverlay(): PageAnswer {
   return { ok: true }
 }
 
-export function callOverlay({ name, args }: OverlayCall): PageAnswer {
+export function overlayCall({ name, args }: OverlayCall): PageAnswer {
   const overlay = globals.__pmrOverlay
   if (!overlay) return { ok: false, missing: true }
   ;(overlay[name] as (...values: readonly unknown[]) => void)(...args)
   return { ok: true }
 }
 
-export function expectAgentInput(ms: number | undefined): PageAnswer {
+export function agentInputScript(ms: number | undefined): PageAnswer {
   globals.__pmrAgentUntil = performance.now() + Math.max(50, ms || 400)
   return { ok: true }
 }

@@ -2,11 +2,19 @@
  * Runs in a page that the agent drives, once for each request of the host: all that the host learns of the page and
  * changes in it goes through here. It needs nothing that an earlier run has left behind but the marks.
  */
-import { click, focus, locate, presence, scroll, select, type } from "./act.ts"
+import {
+  domClickScript,
+  findScript,
+  focusScript,
+  presenceScript,
+  scrollScript,
+  selectScript,
+  typeScript,
+} from "./act.ts"
 import { NotFound } from "./find.ts"
-import { markControls } from "./marks.ts"
-import { addOverlay, callOverlay, expectAgentInput, lastUserInput } from "./overlay.ts"
-import { read } from "./read.ts"
+import { marksScript } from "./marks.ts"
+import { addOverlay, agentInputScript, lastUserInput, overlayCall } from "./overlay.ts"
+import { readScript } from "./read.ts"
 import type { PageAnswer, PageRequest } from "./requests.ts"
 
 // Put around this program by the host.
@@ -16,31 +24,31 @@ declare const pmrAnswer: (answer: PageAnswer) => void
 function answer(request: PageRequest): PageAnswer {
   switch (request.do) {
     case "click":
-      return click(request.target)
+      return domClickScript(request.target)
     case "expectAgent":
-      return expectAgentInput(request.ms)
+      return agentInputScript(request.ms)
     case "find":
-      return locate(request.target)
+      return findScript(request.target)
     case "focus":
-      return focus(request.target, request.clear)
+      return focusScript(request.target, request.clear)
     case "info":
       return pageInfo()
     case "marks":
-      return markControls(request.max)
+      return marksScript(request.max)
     case "overlay":
       return addOverlay()
     case "overlayCall":
-      return callOverlay(request.call)
+      return overlayCall(request.call)
     case "presence":
-      return presence(request.target)
+      return presenceScript(request.target)
     case "read":
-      return read(request.mode, request.selector, request.maxChars)
+      return readScript(request.mode, request.selector, request.maxChars)
     case "scroll":
-      return scroll(request.selector, request.direction, request.amount)
+      return scrollScript(request.selector, request.direction, request.amount)
     case "select":
-      return select(request.target, request.value)
+      return selectScript(request.target, request.value)
     case "type":
-      return type(request.target, request.value, request.clear, request.submit)
+      return typeScript(request.target, request.value, request.clear, request.submit)
     case "userInput":
       return lastUserInput()
   }

@@ -1,4 +1,4 @@
-import { isVisible, labelOf, NotFound, selectAll, shownText, tagOf } from "./find.ts"
+import { __label, __vis, NotFound, selectAll, shownText, tagOf } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 const CONTROLS =
@@ -10,7 +10,7 @@ const MAX_LINKS = 300
 const MAX_ELEMENTS = 200
 const LABEL_CHARS = 90
 
-export function read(mode: unknown, selector: string | undefined, maxChars: unknown): PageAnswer {
+export function readScript(mode: unknown, selector: string | undefined, maxChars: unknown): PageAnswer {
   const root = selector ? rootOf(selector) : null
   if (mode === "links") return readLinks(root ?? document)
   if (mode === "elements") return readElements(root ?? document)
@@ -52,11 +52,11 @@ function readLinks(root: ParentNode): PageAnswer {
 function readElements(root: ParentNode): PageAnswer {
   const elements: PageAnswer[] = []
   for (const element of root.querySelectorAll(CONTROLS)) {
-    if (!isVisible(element)) continue
+    if (!__vis(element)) continue
     elements.push({
       tag: tagOf(element),
-      selector: selectorOf(element),
-      text: labelOf(element).slice(0, LABEL_CHARS),
+      selector: __path(element),
+      text: __label(element).slice(0, LABEL_CHARS),
       ...stateOf(element),
     })
     if (elements.length >= MAX_ELEMENTS) break
@@ -77,7 +77,7 @@ export function stateOf(element: Element): Pick<BrowserMark, "checked" | "disabl
 const PATH_STEPS = 6
 
 /** A selector that finds the element again. */
-function selectorOf(element: Element): string {
+function __path(element: Element): string {
   const id = element.id && `#${CSS.escape(element.id)}`
   if (id && document.querySelectorAll(id).length === 1) return id
   const steps: string[] = []

@@ -296,7 +296,7 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
   function stop(): void {
     waiting.length = 0
     for (const task of tasks.values()) disarm(task)
-    pages.closeAll()
+    pages.destroyAllSessions()
   }
 
   const source = (id: string) => tasks.get(id)?.stored.source ?? null

@@ -27,7 +27,7 @@ const testPrograms = ["test/app.ts", "test/display.ts", "bench/bench.ts"]
 // Files and folders that the host finds beside its program.
 const shippedFiles = [
   "host/desktop/helper",
-  "host/desktop/recorder/uia-probe.ps1",
+  "host/desktop/record/uia-probe.ps1",
   "host/doc-lib",
   "host/vendor",
   "host/video-toolchain",

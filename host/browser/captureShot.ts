@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import type { BrowserShot } from "../../common/records/tools.ts"
 import type { HiddenPage } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
-import { askQuietly } from "./askPage.ts"
+import { askQuietly } from "./evalIn.ts"
 import type { Viewport } from "./performActions.ts"
 
 const MAX_SHOT_W = 1400

@@ -1,12 +1,12 @@
 /**
- * The agent's own browser: a hidden page for each chat, which the agent opens, drives, reads and looks at (operations.ts).
+ * The agent's own browser: a hidden page for each chat, which the agent opens, drives, reads and looks at (browser.ts).
  * The pages reach public sites and this computer's own servers, and hold no way into the application.
  */
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, recordOf } from "../../common/json.ts"
 import type { Host } from "../host.ts"
 import { type AgentPages, createAgentPages } from "./agentPages.ts"
-import { openUrl, readPage, runActions } from "./operations.ts"
+import { openUrl, readPage, runActions } from "./browser.ts"
 
 type Answer = { readonly ok: boolean; readonly error?: string; readonly [field: string]: unknown }
 type Operation = (pages: AgentPages, id: string, options: JsonRecord) => Promise<Answer>

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import type { HiddenPage } from "../shell/shell.ts"
-import { evalIn } from "./askPage.ts"
+import { evalIn } from "./evalIn.ts"
 import type { Target } from "./page/requests.ts"
 
 const DEFAULT_MS = 8000

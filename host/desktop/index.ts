@@ -1,7 +1,7 @@
 /**
  * What the agent does on this computer beyond its own browser: it uses the programs on the user's screen (screen/) or on
  * machines of its own (machines/), both through the program in helper/; it writes small programs that run by themselves
- * within what the user has approved (autopilot/), and learns a task from the record of how the user did it (recorder/).
+ * within what the user has approved (autopilot/), and learns a task from the record of how the user did it (record/).
  */
 import { isAllowedUrlSync } from "../browser/navigationPolicy.ts"
 import { getCredentials } from "../credentials/index.ts"

@@ -25,7 +25,7 @@ export function registerAutopilotIpc(host: Host, screen: ScreenDriver, machines:
     audit: autopilot.audit,
     /** A recording, not started yet, of what the user does in their programs and in these folders. */
     async createRecording(folders: readonly string[]) {
-      const { recordingOf } = await import("../recorder/recordingOf.ts")
+      const { recordingOf } = await import("../record/recordingOf.ts")
       const recording = recordingOf(folders, host.dataFile("recordings"))
       host.onQuit(() => recording.stop("the application has quit"))
       return recording

@@ -2,7 +2,7 @@ import { readdirSync, statSync, watch } from "node:fs"
 import { stat } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { isNoiseFile } from "../recorder/events.ts"
+import { isNoiseFile } from "../record/events.ts"
 
 const LOOK_MS = 1000
 const PATIENCE_MS = 3_600_000

@@ -63,16 +63,9 @@ export const documentTables = `
   create index if not exists document_versions_by_document on document_versions (document, created_at)`
 
 /** Without the text and the co-editing state, which may be big. */
-export interface DocumentRow {
+export interface DocumentRow extends Omit<DocumentInput, "content"> {
   readonly id: string
   readonly owner: string
-  readonly kind: CollabDocument["kind"]
-  readonly local_id: string | null
-  readonly title: string
-  readonly description: string
-  readonly doc_kind: string
-  readonly meta_json: string | null
-  readonly source: "automation" | null
   readonly created_at: number
   readonly updated_at: number
   readonly link_code: string | null

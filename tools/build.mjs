@@ -1,5 +1,5 @@
 // Builds the programs into dist/, each only when its sources have changed. `node tools/build.mjs` builds all of them.
-import { cp, mkdir, readdir, rename, rm, stat } from "node:fs/promises"
+import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { builtinModules } from "node:module"
 import { basename, join, relative } from "node:path"
 import { pathToFileURL } from "node:url"
@@ -131,7 +131,16 @@ async function buildReactRuntime(outDir) {
   const folder = join(outDir, "react-runtime")
   await cp(join(root, "host/react-runtime"), folder, { recursive: true, filter: (file) => !file.endsWith(".ts") })
   await buildPageScript("host/react-runtime/runtime.ts", folder)
+  await writeFile(join(folder, "frame.html"), browserTwin(await readFile(join(folder, "index.html"), "utf8")))
 }
+
+/** The same page where there is no host: it comes from the application's own origin, and gets its component as a message. */
+const browserTwin = (shell) =>
+  shell
+    .replaceAll("pmr-doc://react-runtime/", "./")
+    .replaceAll("pmr-doc:", "'self'")
+    .replace("base-uri 'none'", "$&; frame-ancestors 'self'")
+    .replace(/ *<!--PMR_PAYLOAD-->\r?\n/, "")
 
 function buildPageScript(file, outDir) {
   return build({

@@ -1,3 +1,5 @@
+import { keepNewest } from "./keepNewest.ts"
+
 const MAX_DOCUMENTS = 60
 const KEY_RE = /^[\w.-]{1,80}$/
 const MAX_HTML_CHARS = 8_000_000
@@ -23,12 +25,7 @@ export function createMemoryDocuments(): MemoryDocuments {
 
     put(key, html) {
       if (!isDocumentKey(key) || typeof html !== "string" || html.length > MAX_HTML_CHARS) return false
-      documents.delete(key)
-      documents.set(key, html)
-      for (const oldest of documents.keys()) {
-        if (documents.size <= MAX_DOCUMENTS) break
-        documents.delete(oldest)
-      }
+      keepNewest(documents, key, html, MAX_DOCUMENTS)
       return true
     },
 

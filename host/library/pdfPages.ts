@@ -3,6 +3,7 @@ import { docShellHtml } from "../../common/documents/previewPages.ts"
 import { messageOf } from "../../common/failure.ts"
 import type { PdfThread } from "../pdf/thread.ts"
 import { errorNote } from "./docRender.ts"
+import { keepNewest } from "./keepNewest.ts"
 
 const PDF_MAX_PAGES = 80
 const PDF_SCALE = 1.6
@@ -55,12 +56,7 @@ export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
         if (page >= (await pdfPageCount(file))) return null
         picture = await withFile(file, (descriptor) => thread.call("drawPage", [descriptor, page + 1, PDF_SCALE]))
       }
-      pictures.delete(key)
-      pictures.set(key, picture)
-      for (const oldest of pictures.keys()) {
-        if (pictures.size <= PDF_CACHE_CAP) break
-        pictures.delete(oldest)
-      }
+      keepNewest(pictures, key, picture, PDF_CACHE_CAP)
       return picture
     },
   }

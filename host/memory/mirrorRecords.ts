@@ -10,8 +10,8 @@ export interface ShadowEntry {
 /** By the server's id of the note. */
 export type Shadow = Readonly<Record<string, ShadowEntry>>
 
-export interface NoteUpsert {
-  readonly op: "upsert"
+/** A note as it travels to the server and back. */
+interface SyncedNote {
   readonly name: string
   readonly content: string
   readonly type: string
@@ -21,6 +21,10 @@ export interface NoteUpsert {
   readonly pinned: boolean
   readonly source_chat_id: string | null
   readonly artifact_id: string | null
+}
+
+export interface NoteUpsert extends SyncedNote {
+  readonly op: "upsert"
   /** Null for a note that the server has not had from here. */
   readonly base_revision: number | null
   readonly created_at: string | null
@@ -34,17 +38,8 @@ export interface NoteDeletion {
 
 export type VaultSyncOp = NoteUpsert | NoteDeletion
 
-export interface VaultSyncChange {
+export interface VaultSyncChange extends SyncedNote {
   readonly id: string
-  readonly name: string
-  readonly content: string
-  readonly type: string
-  readonly scope: string
-  readonly scope_name: string | null
-  readonly tags: readonly string[]
-  readonly pinned: boolean
-  readonly source_chat_id: string | null
-  readonly artifact_id: string | null
   readonly revision: number
   readonly deleted: boolean
 }

@@ -5,6 +5,7 @@ import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
+import { editAnswer } from "./editAnswer.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 const WORD = "Word document"
@@ -56,17 +57,9 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         await using file = await folder.openFile(path, WORD)
         const options = { trackChanges: track_changes === true, author }
         const edited = await thread.call("editDocx", [file.fd, edits, options], limitFor(path))
-        const { applied, notes, document } = edited
-        await folder.writeFile(path, document)
+        await folder.writeFile(path, edited.document)
         const check = await thread.call("inspectDocx", [file.fd], limitFor(path))
-        return JSON.stringify({
-          ok: true,
-          path,
-          bytes: document.length,
-          applied,
-          ...(notes.length > 0 && { notes }),
-          check,
-        })
+        return editAnswer(path, edited, check)
       })
     },
   })

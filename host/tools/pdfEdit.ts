@@ -7,6 +7,7 @@ import { inTurn } from "../files/inTurn.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
+import { editAnswer } from "./editAnswer.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 export type PdfCalls = Pick<PdfThread, "call">
@@ -72,17 +73,9 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
         for (const { from } of read) if (from) await others.open(folder, from)
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
-        const { applied, notes, document, facts } = edited
-        await folder.writeFile(path, document)
-        const check = await thread.call("verifyPdf", [file.fd, facts], limitFor(path))
-        return JSON.stringify({
-          ok: true,
-          path,
-          bytes: document.length,
-          applied,
-          ...(notes.length > 0 && { notes }),
-          check,
-        })
+        await folder.writeFile(path, edited.document)
+        const check = await thread.call("verifyPdf", [file.fd, edited.facts], limitFor(path))
+        return editAnswer(path, edited, check)
       })
     },
   })

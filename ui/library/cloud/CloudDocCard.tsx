@@ -12,8 +12,9 @@ import { useCloudDocContent } from "./useCloudDocContent.ts"
 interface CloudDocCardProps {
   document: CollabDocument
   onOpen: () => void
-  onShare?: (() => void) | undefined
-  onRemove?: () => void
+  /** Only its owner shares a document. */
+  onShare?: () => void
+  onRemove: () => void
   showOwner?: boolean
 }
 
@@ -35,7 +36,7 @@ export function CloudDocCard({ document, onOpen, onShare, onRemove, showOwner = 
       thumb={<DocThumbnail kind={kind} title={title} content={content} memKey={memKey} />}
       onOpen={onOpen}
       corner={<Badges document={document} />}
-      hoverActions={onRemove && <RemoveAction document={document} onRemove={onRemove} />}
+      hoverActions={<RemoveAction document={document} onRemove={onRemove} />}
       footerRight={
         onShare ? (
           <ShareButton count={document.share_count} onShare={onShare} />

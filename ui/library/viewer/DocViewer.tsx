@@ -102,7 +102,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
         isReloading={page.isReloading}
         onReload={() => void refresh(true)}
         onCoEdit={() => setOverlay("coedit")}
-        onShare={collab?.cloudDoc.my_role === "owner" ? () => setOverlay("share") : undefined}
+        onShare={() => setOverlay("share")}
         onVersions={
           session || getBridge()?.library?.versions
             ? () => setOverlay(session ? "coedit-history" : "versions")

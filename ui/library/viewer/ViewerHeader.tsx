@@ -31,9 +31,9 @@ interface ViewerHeaderProps {
   onMode: (mode: ViewerMode) => void
   isReloading: boolean
   onReload: () => void
-  /** Absent where the part of the application that it opens is missing. */
-  onCoEdit: (() => void) | undefined
-  onShare: (() => void) | undefined
+  onCoEdit: () => void
+  onShare: () => void
+  /** Absent where no earlier contents are kept. */
   onVersions: (() => void) | undefined
   onDelete: () => void
   showsChat: boolean
@@ -80,7 +80,7 @@ export function ViewerHeader(props: ViewerHeaderProps) {
         <EditingNote kind={doc.kind} readOnly={collab?.readOnly === true} />
       )}
       <div className="pane-tools">
-        {collab?.live && props.onCoEdit && (
+        {collab?.live && (
           <Button
             variant="ghost"
             size="sm"
@@ -90,7 +90,7 @@ export function ViewerHeader(props: ViewerHeaderProps) {
             <UsersRound className="i i14" /> Co-edit
           </Button>
         )}
-        {props.onShare && (
+        {collab?.cloudDoc.my_role === "owner" && (
           <IconButton title="Share with teammates" onClick={props.onShare}>
             <UserRoundPlus className="i" />
           </IconButton>

@@ -39,6 +39,8 @@ const standIns = {
       const source = fs.readFileSync(serveUrl + "/bundle.js", "utf8")
       const thrown = { stack: "at Video (http://localhost:3000/bundle.js:1:5)", frame: 3 }
       if (source === "throws") throw Object.assign(new Error("ship is not defined"), thrown)
+      const { mode } = fs.statSync(require("node:path").dirname(outputLocation))
+      if (mode & 0o077) throw new Error("others can reach the film")
       onProgress({ progress: 0.5 })
       while (fs.existsSync(${inPrograms("hold")})) await new Promise((resolve) => setTimeout(resolve, 20))
       fs.copyFileSync(${JSON.stringify(sample)}, outputLocation)

@@ -36,43 +36,41 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
     if (!entry) return { ok: false, error: `No Library document with id "${docId}".` }
     if (entry.kind !== "video") return { ok: false, error: `Document "${docId}" is a ${entry.kind}, not a video.` }
     if (!store.fileOf(entry)) return { ok: false, error: "That document has no file in the Library folder." }
-    // The film before plays on until the new one is done.
-    const output = join(host.shell.paths.temp(), `pmr-video-${docId.replace(/[^\w-]/g, "")}-${Date.now()}.mp4`)
     const tell = (progress: Progress) => host.push("onVideoProgress", { scope: "render", ...progress, docId })
-    const result = await renderProject(docId, output, tell)
-    tell({ phase: result.ok ? "done" : "error", message: result.ok ? "" : result.error })
-    try {
-      if (!result.ok) return result
-      await store.replaceDocument(docId, output)
-      const { width, height, fps, durationInFrames } = result
-      projects.noteMeta(docId, { width, height, fps, durationInFrames })
+    const tellEnd = (result: VideoRenderResult) => {
+      tell({ phase: result.ok ? "done" : "error", message: result.ok ? "" : result.error })
       return result
-    } catch (error) {
-      const reason = messageOf(error)
-      return { ok: false, error: `The video rendered but could not be saved into the Library: ${reason}` }
-    } finally {
-      await rm(output, { force: true }).catch(() => {})
     }
+    // The film before plays on until the new one is done.
+    return inScratchFolder(host.shell.paths.temp(), async (scratch) => {
+      const output = join(scratch, `pmr-video-${docId.replace(/[^\w-]/g, "")}-${Date.now()}.mp4`)
+      const result = tellEnd(await renderProject(docId, scratch, output, tell))
+      if (!result.ok) return result
+      try {
+        await store.replaceDocument(docId, output)
+        const { width, height, fps, durationInFrames } = result
+        projects.noteMeta(docId, { width, height, fps, durationInFrames })
+        return result
+      } catch (error) {
+        const reason = messageOf(error)
+        return { ok: false as const, error: `The video rendered but could not be saved into the Library: ${reason}` }
+      }
+    }).catch((error) => tellEnd({ ok: false, error: messageOf(error) }))
   }
 
   async function renderProject(
     docId: string,
+    scratch: string,
     output: string,
     tell: (progress: Progress) => void,
   ): Promise<VideoRenderResult> {
-    try {
-      const project = await projects.info(docId)
-      if (!project?.exists) return { ok: false, error: "This video has no project to render." }
-      if (!(await toolchain.toolchainStatus()).installed)
-        return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
-      const browser = host.shell.paths.browser()
-      const order = { toolchain: folder, project: project.dir, output, browser }
-      const film = await inScratchFolder(host.shell.paths.temp(), (scratch) => runRender(order, scratch, tell))
-      const { size } = await stat(output)
-      return { ok: true, bytes: size, ...film, durationSeconds: film.durationInFrames / film.fps }
-    } catch (error) {
-      return { ok: false, error: messageOf(error) }
-    }
+    const project = await projects.info(docId)
+    if (!project?.exists) return { ok: false, error: "This video has no project to render." }
+    if (!(await toolchain.toolchainStatus()).installed) return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
+    const browser = host.shell.paths.browser()
+    const film = await runRender({ toolchain: folder, project: project.dir, output, browser }, scratch, tell)
+    const { size } = await stat(output)
+    return { ok: true, bytes: size, ...film, durationSeconds: film.durationInFrames / film.fps }
   }
 
   host.handle("video.status", toolchain.toolchainStatus)
@@ -89,7 +87,10 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
   return { projects, toolchain, renderVideoDoc }
 }
 
-/** The toolchain leaves the compiled project and copies of its assets behind. */
+/**
+ * Other users of the computer can neither guess this folder nor enter it. It goes with all that the toolchain leaves
+ * behind: the film, the compiled project and copies of its assets.
+ */
 async function inScratchFolder<T>(parent: string, use: (scratch: string) => Promise<T>): Promise<T> {
   const scratch = await mkdtemp(join(parent, "pmr-render-"))
   try {

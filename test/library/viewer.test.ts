@@ -137,3 +137,19 @@ test("a dashboard has its layout in any template, and nothing of the dashboard t
   assert.deepEqual(shown, { headings: ["Costs 2026", "Costs 2026"], looks: ["Georgia", "flex"] })
   await leave()
 })
+
+test("no card is drawn under a document, closing it leads back to its card, and a search finds it", async () => {
+  for (let number = 1; number <= 20; number++) await save(`Berth ${number}`, `${SAY}<script>say(1)</script>`)
+  await app.click("Library")
+  await app.click("[placeholder='Search documents…']")
+  await app.type(" bERTH ")
+  const cards = "[...document.querySelectorAll('.doc-card')].filter((card) => card.checkVisibility()).length"
+  await app.waitUntil(`${cards} === 20`)
+  await app.click(".doc-card:last-child .doc-open")
+  await app.waitFor(".doc-viewer")
+  assert.equal(await app.page(cards), 0)
+  await leave()
+  assert.equal(await app.page("document.activeElement.textContent"), "Berth 1")
+  const scrolled = "document.querySelector('.library-body').scrollTop > 0"
+  await app.waitUntil(`${scrolled} && document.activeElement.getBoundingClientRect().bottom <= innerHeight`)
+})

@@ -2,7 +2,7 @@ import "./library.css"
 import "./viewer/viewer.css"
 import { AnimatePresence } from "framer-motion"
 import { FileUp, LibraryBig, RotateCw } from "lucide-react"
-import { useCallback, useEffect, useRef, useState } from "react"
+import { Activity, useCallback, useEffect, useRef, useState } from "react"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import { Button, cx, SearchField, SegmentedControl, Spinner, wholeTextWhenCut } from "../shell/kit/index.ts"
 import { views } from "../shell/views.ts"
@@ -31,12 +31,7 @@ export function LibraryView() {
   const { loadLibrary, loadCloudDocs, importLibraryDocs } = useAppStore.getState()
   // The agent edits a document by its file, which the list knows nothing of.
   const [pictureRound, setPictureRound] = useState(0)
-  const askForPictures = () => setPictureRound((round) => round + 1)
-  const [isReloading, reload] = useBusy(() => loadLibrary().then(askForPictures))
-  const closeDocument = () => {
-    setOpenId(null)
-    askForPictures()
-  }
+  const [isReloading, reload] = useBusy(() => loadLibrary().then(() => setPictureRound((round) => round + 1)))
   const [isImporting, importDocuments] = useBusy(importLibraryDocs)
   const showCloud = useCallback(() => setTab("cloud"), [])
   const [uploadingId, upload] = useUpload({ onShare: setShared, onUploaded: showCloud })
@@ -93,22 +88,27 @@ export function LibraryView() {
           )}
         </div>
       </header>
-      <div key={tab} ref={body} className="library-body">
-        {tab === "local" ? (
-          <LocalDocuments
-            search={search}
-            onSearch={find}
-            onOpen={setOpenId}
-            onImport={importDocuments}
-            onUpload={upload}
-            uploadingId={uploadingId}
-            pictureRound={pictureRound}
-          />
-        ) : (
-          <CloudDocsTab search={search} openId={openCloudId} onOpened={() => setOpenCloudId(null)} />
-        )}
-      </div>
-      <AnimatePresence>{open && <DocViewer key={open.id} doc={open} onClose={closeDocument} />}</AnimatePresence>
+      {/* Under an open document no card is drawn or at work; afterwards each asks for its picture again. */}
+      <Activity mode={open && tab === "local" ? "hidden" : "visible"}>
+        <div key={tab} ref={body} className="library-body">
+          {tab === "local" ? (
+            <LocalDocuments
+              search={search}
+              onSearch={find}
+              onOpen={setOpenId}
+              onImport={importDocuments}
+              onUpload={upload}
+              uploadingId={uploadingId}
+              pictureRound={pictureRound}
+            />
+          ) : (
+            <CloudDocsTab search={search} openId={openCloudId} onOpened={() => setOpenCloudId(null)} />
+          )}
+        </div>
+      </Activity>
+      <AnimatePresence>
+        {open && <DocViewer key={open.id} doc={open} onClose={() => setOpenId(null)} />}
+      </AnimatePresence>
       {shared && (
         <ShareDocDialog
           docId={shared.id}

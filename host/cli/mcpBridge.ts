@@ -31,7 +31,7 @@ interface Answer {
  * Lets command-line agents of this computer use the application's tools. Whoever asks needs the token of this run, which
  * only the user can read; a tool never leaves the folder that the agent works in. Answers how to stop.
  */
-export function startMcpBridge(parts: BridgeParts): () => void {
+export function initHttpBridge(parts: BridgeParts): () => void {
   const token = randomBytes(32).toString("hex")
   parts.onToken(token)
   const server = createServer((request, response) => {

@@ -7,7 +7,7 @@ import { DELETE_MEMORY_SCHEMA, getMemory } from "../memory/index.ts"
 import { dispatchTool, hideFromAgents, toolSchemas } from "../tools/index.ts"
 import { createAgentDeck } from "./agentDeck.ts"
 import { createDeck } from "./deck.ts"
-import { startMcpBridge } from "./mcpBridge.ts"
+import { initHttpBridge } from "./mcpBridge.ts"
 
 /** By then the window has been drawn. */
 const REGISTER_AFTER_MS = 2000
@@ -16,7 +16,7 @@ const REFRESH_AFTER_MS = 6000
 /** Lets agents that the user starts by hand, in any terminal, know of the application and use its tools. */
 export function registerTerminalAgents(host: Host, capabilities: string): void {
   const saved = createDeck(host)
-  const deck = createAgentDeck({
+  const bridgeDeck = createAgentDeck({
     items: saved.items,
     library: () => getLibrary().store,
     notes: () => getMemory().listMemoryMeta(),
@@ -24,7 +24,7 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
   host.handle("deck.list", () => ({
     items: saved.items(),
     builtins: promptDescriptors(),
-    resources: deck.resources(),
+    resources: bridgeDeck.resources(),
   }))
   host.handle("deck.save", saved.save)
   host.handle("deck.remove", saved.remove)
@@ -36,9 +36,9 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
   host.handle("mcp.ensurePmr", (agent) => ensureServer(agent || "claude"))
 
   host.onDrawn(() => {
-    const stopBridge = startMcpBridge({
+    const stopBridge = initHttpBridge({
       file: mcpBridgeFile,
-      deck,
+      deck: bridgeDeck,
       schemas: () => [...toolSchemas(), DELETE_MEMORY_SCHEMA],
       dispatch: dispatchTool,
       onToken: hideFromAgents,

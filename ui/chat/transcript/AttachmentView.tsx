@@ -1,16 +1,15 @@
 import type { Attachment } from "../../../common/records/chat.ts"
 import { FileTypeIcon } from "../../shell/icons/FileTypeIcon.tsx"
-import { PictureThumbnail } from "./PictureThumbnail.tsx"
 
 export const hasPreview = ({ kind, dataUrl }: Attachment): boolean => kind === "image" && Boolean(dataUrl)
 
 interface AttachmentViewProps {
   attachment: Attachment
-  /** A path that came from somebody else could name any file of this computer, so it is never read. */
+  /** A path that came from somebody else means nothing on this computer. */
   isOwn: boolean
 }
 
-/** A file that was sent with a message. A press opens a picture large. */
+/** A file that was sent with a message. */
 export function AttachmentView({ attachment, isOwn }: AttachmentViewProps) {
   const { name, dataUrl, path, kind } = attachment
   if (kind !== "image" || !dataUrl) {
@@ -20,5 +19,5 @@ export function AttachmentView({ attachment, isOwn }: AttachmentViewProps) {
       </span>
     )
   }
-  return <PictureThumbnail name={name} preview={dataUrl} path={isOwn ? path : undefined} />
+  return <img className="thumbnail" src={dataUrl} alt={name} title={name} />
 }

@@ -13,7 +13,6 @@ import { messageAuthor } from "./messageAuthor.ts"
 import { ReplyToSelection } from "./ReplyToSelection.tsx"
 import { noteReadingPlace, readingPlaces } from "./readingPlaces.ts"
 import { SpokenStatus } from "./SpokenStatus.tsx"
-import { ToEndButton } from "./ToEndButton.tsx"
 import { useFollowEnd } from "./useFollowEnd.ts"
 import { useMessageWindow } from "./useMessageWindow.ts"
 
@@ -103,7 +102,6 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         </div>
       </section>
       <ReplyToSelection chatId={chatId} transcript={scroller} />
-      <ToEndButton transcript={scroller} column={column} bottomPad={bottomPad} onPress={jumpToEnd} />
       <SpokenStatus chatId={chatId} />
     </>
   )

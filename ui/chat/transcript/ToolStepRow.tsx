@@ -4,8 +4,6 @@ import type { ToolStep } from "../../../common/records/tools.ts"
 import { cx } from "../../shell/kit/index.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
 import type { StepNode } from "./nestSteps.ts"
-import { PictureThumbnail } from "./PictureThumbnail.tsx"
-import { readableOutput } from "./readableOutput.ts"
 import { StepLine } from "./StepLine.tsx"
 import { hasFailed, isAtWork, waitsForUser } from "./waitingSteps.ts"
 
@@ -34,7 +32,7 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
         isOpen={isOpen}
         onToggle={hasMore ? () => setIsOpen(!isOpen) : undefined}
       />
-      {step.picture && <PictureThumbnail name={step.label} preview={step.picture} />}
+      {step.picture && <img className="thumbnail" src={step.picture} alt={step.label} />}
       {isOpen && <StepOutput step={step} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
       {showsChildren && children.length > 0 && (
@@ -52,7 +50,7 @@ function StepOutput({ step: { detail, output, durationMs } }: { step: ToolStep }
   return (
     <>
       {detail && <p className="step-detail">{detail}</p>}
-      {output && <pre className="output">{readableOutput(output)}</pre>}
+      {output && <pre className="output">{output}</pre>}
       {durationMs !== undefined && <p className="step-detail">{(durationMs / 1000).toFixed(1)} s</p>}
     </>
   )

@@ -13,21 +13,11 @@ const ROOM_PX = 72
 
 const guesses = new WeakMap<ChatMessage, number>()
 
-const LONG_CHARS = 1400
-const LONG_LINES = 18
-const FOLDED_PX = 280
-
-/** Whether only the beginning of what the user wrote is shown at first. */
-export function isLongText(text: string): boolean {
-  return text.length > LONG_CHARS || text.split("\n").length > LONG_LINES
-}
-
 /** How high a message that was never drawn may be, in pixels. */
 export function guessHeight(message: ChatMessage): number {
   const known = guesses.get(message)
   if (known !== undefined) return known
   const heights = message.segments.map((segment) => {
-    if (segment.kind === "text" && message.role === "user" && isLongText(segment.text)) return FOLDED_PX
     if (segment.kind === "text") return (segment.text.length / CHARS_IN_LINE + 1) * LINE_PX
     return segment.kind === "thinking" || segment.kind === "tools" ? LINE_PX : CARD_PX
   })

@@ -4,7 +4,6 @@ import { cardEnabled } from "../cards/cardEnabled.ts"
 import { groupSegments } from "./groupSegments.ts"
 import { messageAuthor } from "./messageAuthor.ts"
 import { nestSteps, type StepNode } from "./nestSteps.ts"
-import { readableOutput } from "./readableOutput.ts"
 import { shownText } from "./shownText.ts"
 
 const text = (words: string): MessageSegment => ({ kind: "text", text: words })
@@ -55,16 +54,6 @@ for (const [name, segments, tree] of trees) {
     assert.equal(segments.map((segment) => write(nested.get(segment)!)).join(" | "), tree)
   })
 }
-
-const outputs: readonly [name: string, output: string, shown: string][] = [
-  [
-    "the answer of a tool reads like a note",
-    '{"ok":true,"agents":[{"name":"Swiss","report":"Dashes.\\nSome."},{"name":"German"}],"left":[]}',
-    "ok: true\nagents:\n  - name: Swiss\n    report: Dashes.\n      Some.\n  - name: German\nleft: []",
-  ],
-  ["what is no JSON stays as it is", "[exit code 1]", "[exit code 1]"],
-]
-for (const [name, output, shown] of outputs) test(name, () => assert.equal(readableOutput(output), shown))
 
 const account = { id: "me", email: "me@a.b" }
 const answer = (id: string, streaming = false): ChatMessage => ({

@@ -74,6 +74,39 @@ test("a page is saved to the Library from its panel, and goes to the cloud with 
   await chat.act("setNav", "sessions")
 })
 
+test("the model looks at the page that it has drawn", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ text: "```html\n<!doctype html><html><body><h1>Prices</h1></body></html>\n```" }] },
+    { steps: [{ call: "view_artifact", args: { width: 400 } }] },
+    { steps: [{ text: "It looks right." }] },
+  ])
+  await chat.ask("Draw a page")
+  await chat.ask("Check it")
+  const [result, picture] = (await chat.requests()).at(-1)!.slice(-2)
+  assert.include(result, '"rendered":"400×')
+  assert.match(picture!, /^user: Rendered screenshot.* <image_url>$/)
+})
+
+test("a plan is sent back from its card, and the next one approved", async () => {
+  const plan = (title: string) => ({ steps: [{ call: "plan", args: { title, plan_markdown: "1. Tidy up" } }] })
+  const chat = await TestChat.open(app, [plan("Slow"), plan("Quick"), { steps: [{ text: "Tidied." }] }])
+  await app.click("Permissions")
+  await app.click("Plan first")
+  await chat.send("Tidy up")
+  await app.click("What should change?")
+  await app.type("Be quicker")
+  await app.click("Request changes")
+  await app.waitFor("Quick")
+  await app.click("Approve")
+  await app.waitFor("Tidied.")
+  await chat.settled()
+  const [, sentBack, approved] = await chat.requests()
+  assert.include(sentBack!.at(-1), "Be quicker")
+  assert.include(approved!.at(-1), "your file and shell tools are live again")
+  await chat.ask("/usage")
+  await app.waitFor("Prompt cache")
+})
+
 test("a turn sends its sections and its groups of tools in one order", async () => {
   const other = await TestChat.open(app, [])
   const chat = await TestChat.open(app, [{ steps: [{ text: "Fine." }] }], { deepDive: "low" })

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs"
+import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import { type App, settled, startApp, store } from "../app.ts"
@@ -24,7 +24,7 @@ async function newChat(): Promise<string> {
 
 beforeAll(async () => {
   app = await startApp({
-    files: { "notes.md": "buy milk\n", "plans/may.txt": "sow" },
+    files: { "notes.md": "buy milk\n", "plans/may.txt": "sow", "look.html": "<h1>Sales</h1>" },
     script: [
       { when: { user: "<draft>" }, steps: [{ text: "Write a haiku about rain in May." }] },
       { when: { user: "Slowly" }, steps: [{ text: "It begins " }, { waitMs: 60_000 }] },
@@ -125,6 +125,44 @@ test("commands and playbooks are picked with the keys, and Escape leaves the tex
   await app.press("Enter")
   await app.waitFor("No Pelmora turns in this chat yet")
   assert.equal(await app.page(`${store}.chats["${id}"].playbookId`), "builtin.data-dashboard")
+})
+
+test("the folder, the files and templates of a playbook, the vaults and the depth are chosen for a turn", async () => {
+  await newChat()
+  const folder = join(app.work, "plans")
+  await app.choose({ folder })
+  await app.click(".composer [aria-haspopup]:has(.lucide-folder-open)")
+  await app.click("Choose a folder…")
+  await app.waitFor(`[title="${folder}"]`)
+  await app.click(".composer textarea")
+  await app.type("/data\n")
+
+  await app.choose({ files: [join(app.work, "notes.md")] })
+  await app.click("Playbook files")
+  await app.waitFor("Bundled with this playbook")
+  await app.click("Add files…")
+  await app.waitFor("Remove notes.md")
+  await app.press("Escape")
+  await app.choose({ files: [join(app.work, "look.html")] })
+  await app.click("Dashboard templates")
+  await app.click("Add templates…")
+  await app.click("[role=menuitemcheckbox][title^=look]")
+  await app.press("Escape")
+  await app.click("Memory vaults of this chat")
+  await app.click("[role=menuitemcheckbox][aria-checked=true]")
+  await app.waitFor("No memory")
+  await app.press("Escape")
+  await app.click("Deep Dive")
+  await app.click("Low")
+
+  await app.click(".composer textarea")
+  await app.type("Chart it\n")
+  await app.waitFor("Fine.")
+  const sent = await requestWith("Chart it")
+  for (const part of [folder, "## Active playbook", "## Deep Dive mode (active)"]) assert.include(sent, part)
+  assert.notInclude(sent, '"name":"save_memory"')
+  const staged = ["notes.md", "dashboard-template.html"].map((name) => readFileSync(join(folder, name), "utf8"))
+  assert.deepEqual(staged, ["buy milk\n", "<h1>Sales</h1>"])
 })
 
 test("the wand rewrites the draft, and one press brings the old one back", async () => {

@@ -1,4 +1,4 @@
-import { __desc, __find, __vis, boxOf, find, NotFound, selectAll, shownText, tagOf } from "./find.ts"
+import { __desc, __find, __vis, boxOf, find, NotFound, readableValue, selectAll, shownText, tagOf } from "./find.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -42,7 +42,7 @@ export function typeScript(target: Target, value: string, clear: boolean, submit
   fire(element, "input")
   fire(element, "change")
   const submitted = submit && sendForm(element)
-  return { ok: true, ...__desc(element), value: element.value.slice(0, 200), submitted }
+  return { ok: true, ...__desc(element), value: readableValue(element).slice(0, 200), submitted }
 }
 
 function sendForm(field: Field): boolean {

@@ -7,6 +7,7 @@ const LABELLED =
 interface PageGlobals {
   __pmrMarks?: readonly Element[]
   __pmrOverlay?: Overlay
+  __pmrPasswordBoxes?: WeakSet<Element>
   __pmrUser?: { readonly at: number; readonly kind: string }
   /** On the page's own clock. */
   __pmrAgentUntil?: number
@@ -75,9 +76,15 @@ const NAMING = ["aria-label", "placeholder", "title", "name"]
 
 /** All that a person could call the element by. */
 export function __label(element: Element): string {
-  const { value = "" } = element as HTMLInputElement
   const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean) ?? ""
-  return `${shownText(element)} ${typeof value === "string" ? value : ""} ${name}`.replace(/\s+/g, " ").trim()
+  return `${shownText(element)} ${readableValue(element)} ${name}`.replace(/\s+/g, " ").trim()
+}
+
+/** Nothing of a password box, also when it has been made to show its text: a piece of a saved password is not recognised. */
+export function readableValue(element: Element): string {
+  const { type, value } = element as HTMLInputElement
+  if (type === "password") globals.__pmrPasswordBoxes = (globals.__pmrPasswordBoxes ?? new WeakSet()).add(element)
+  return typeof value === "string" && !globals.__pmrPasswordBoxes?.has(element) ? value : ""
 }
 
 /** The text as a person sees it, without what is hidden. */

@@ -1,6 +1,7 @@
 /**
  * Runs in a page that the agent drives, once for each request of the host: all that the host learns of the page and
- * changes in it goes through here. It needs nothing that an earlier run has left behind but the marks.
+ * changes in it goes through here. It needs nothing that an earlier run has left behind but the marks, and which
+ * fields have been password boxes.
  */
 import {
   domClickScript,

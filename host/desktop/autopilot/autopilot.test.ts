@@ -136,7 +136,10 @@ test("a task signs in with what its sheet names, and never learns the password",
     `export default { name: "Bank", needs: { browser: ["${site}"] }, async run({ browser }) {
       const page = await browser.open("http://${site}/")
       const refusal = await page.act([{ type: "type", selector: "input", text: "{{secret:" + "mail}}" }]).catch(String)
-      await page.act([{ type: "type", selector: "input", text: "{{secret:bank}}", submit: true }, { type: "wait", text: "Welcome" }])
+      const field = { type: "type", selector: "input" }
+      const shortened = await page.act([{ ...field, text: "{{secret:bank}}" }, { type: "press", key: "Backspace" }, { ...field, text: "", clear: false }])
+      if (JSON.stringify(shortened).includes("tr0")) throw JSON.stringify(shortened)
+      await page.act([{ ...field, text: "{{secret:bank}}", submit: true }, { type: "wait", text: "Welcome" }])
       throw refusal + " " + (await page.read())
     } }`,
   )

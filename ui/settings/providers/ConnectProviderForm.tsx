@@ -2,7 +2,6 @@ import { useState } from "react"
 import type { ProviderCatalogEntry } from "../../../common/records/credentials.ts"
 import { SelectField } from "../../shell/kit/index.ts"
 import { FormButtons, FormCard } from "../FormCard.tsx"
-import { providerOfKey } from "./providerOfKey.ts"
 
 export interface NewProvider {
   readonly provider: ProviderCatalogEntry
@@ -66,11 +65,7 @@ export function ConnectProviderForm({
           autoComplete="off"
           spellCheck={false}
           value={key}
-          onChange={({ currentTarget: { value } }) => {
-            setKey(value)
-            const own = providerOfKey(value)
-            if (own && own !== providerOfKey(key) && catalog.some(({ id }) => id === own)) onProviderChange(own)
-          }}
+          onChange={(event) => setKey(event.currentTarget.value)}
         />
       </label>
       {provider && (

@@ -1,7 +1,6 @@
 import { assert, test } from "vitest"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { firstModel } from "./firstModel.ts"
-import { providerOfKey } from "./providerOfKey.ts"
 
 const own = (modelId: string, effort: ModelInfo["effort"] = []): ModelInfo => ({
   id: `byo:mine:${modelId}`,
@@ -24,9 +23,4 @@ test.each(choices)("a first chat begins with %s", (_name, offered, expected) => 
 
 test("a model that thinks comes before one that does not", () => {
   assert.equal(firstModel([own("a"), own("b", ["low"])])?.name, "b")
-})
-
-test("a key tells its provider, when it can", () => {
-  assert.equal(providerOfKey(" sk-ant-api03-x"), "anthropic")
-  assert.isUndefined(providerOfKey("sk-0123"))
 })

@@ -3,7 +3,6 @@ import { ChevronLeft, Cpu, Ellipsis, Pencil, UserRoundPlus, UsersRound } from "l
 import { useCallback, useEffect, useState } from "react"
 import { useModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
-import { useSharedChatSync } from "../../collab/chat/useSharedChatSync.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -20,7 +19,6 @@ export function MobileChatScreen({ chatId }: { chatId: string }) {
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const [panel, setPanel] = useState<Panel | null>(null)
   useFollowActiveChat(chatId)
-  useSharedChatSync(chatId)
   // It was deleted, perhaps on another device.
   useEffect(() => {
     if (!exists) pop()

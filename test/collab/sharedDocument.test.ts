@@ -61,6 +61,9 @@ test("two people type in one document and end with one text", async () => {
   // One takes back what one wrote, never what others did. Each pause in the typing has begun a step of its own.
   for (const _letter of " from Ada") await ada.press("Control+Z")
   await bob.waitUntil(`${text} === "one|two|three from Bob"`)
+
+  await ada.click(".pane-head .peers button")
+  await ada.waitUntil(`document.querySelector("${line(3)}").matches(".cm-activeLine")`)
 })
 
 test("a saved version comes back for everybody", async () => {
@@ -84,8 +87,12 @@ test("a saved version comes back for everybody", async () => {
 
 test("who may only view a document changes nothing, not even with the editor still open", async () => {
   await bob.click("Co-edit")
-  const bobId = await bob.page(`${store}.account.id`)
-  await ada.bridge("api", "collabAddShare", id, { user_id: bobId, role: "viewer" })
+  await ada.click("Back to Library (Esc)")
+  await ada.click("See and change who has access")
+  await ada.click(".share-members [aria-label^='May do']")
+  await ada.click("[role=option]:last-child")
+  await ada.waitUntil(`document.querySelector(".share-members [aria-label^='May do']").textContent === "Can view"`)
+  await ada.press("Escape")
   await bob.click(line(1))
   await bob.type("mine ")
   await bob.waitFor("Changes not saved")
@@ -95,7 +102,6 @@ test("who may only view a document changes nothing, not even with the editor sti
   await openDocument(bob)
   await bob.waitFor("View only")
   await bob.waitUntil(`!document.body.innerText.includes("Co-edit")`)
-  await ada.click("Back to Library (Esc)")
   const stored = `pmr.api("collabGetDoc", ${JSON.stringify(id)}).then(({ data }) => data.content)`
   await ada.waitUntil(`${stored}.then((content) => content === "one\\ntwo\\nthree from Bob")`)
 })

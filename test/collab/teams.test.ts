@@ -88,6 +88,23 @@ test("requests are made for the team that was picked", async () => {
   assert.equal(headers["x-org-id"], await bob.page(`${store}.orgs[0].id`))
 })
 
+test("an invitation is taken back, and the team is renamed and handed over", async () => {
+  await ada.click(".team-invite [aria-label='E-mail address']")
+  await ada.type("cleo@example.org\n")
+  await ada.waitFor("Invite created for cleo@example.org")
+  await ada.click(".people li:last-child .button:enabled")
+  await ada.waitFor("Invite revoked.")
+  await ada.click(".team-name .button")
+  await ada.press("End")
+  await ada.type(" of the town\n")
+  await ada.waitFor("Team renamed.")
+  await ada.click("Make bob@example.org the owner")
+  await ada.click("Transfer ownership")
+  await ada.waitFor("Leave team")
+  const { data } = await bob.bridge<{ data: unknown[] }>("api", "listOrgs")
+  assert.deepInclude(data[0], { name: "Choir of the town", role: "owner" })
+})
+
 test("a server that is away takes no team away, and empties no brain", async () => {
   await server!.close()
   server = undefined

@@ -79,6 +79,27 @@ test("the drawer loses neither what another program appends nor a tag that was e
   await app.click(".note-drawer header .icon-button")
 })
 
+test("a note that was put somewhere by hand is held there until it is let go", async () => {
+  const held = `Object.keys(JSON.parse(localStorage.getItem("pmr.memoryGraph.pins.v1") ?? "{}")).join()`
+  await app.waitUntil(`!document.querySelector("aside[aria-label=Note]")`)
+  await app.drag('[data-note="Kim"]', "Fit to view")
+  await app.waitUntil(`${held} === "Kim"`)
+  await app.click("Fit to view")
+  await app.click(".graph-tools .counted")
+  await app.waitUntil(`${held} === ""`)
+})
+
+test("a note shows the document that it is about, which may run and no more", async () => {
+  const page = `<script>parent.postMessage("runs at " + origin, "*")</script>`
+  const { id } = await app.bridge<{ id: string }>("library.save", { title: "Poster", kind: "html" }, page)
+  await app.page(
+    `addEventListener("message", ({ data }) => { if (String(data).startsWith("runs")) window.told = data })`,
+  )
+  await app.bridge("memory.save", { name: "Kim", content: "Made the poster.", artifactId: id })
+  await app.click('[data-note="Kim"]')
+  assert.equal(await app.waitUntil("window.told"), "runs at null")
+})
+
 test("a document becomes entries of the Company Brain, which somebody approves", async () => {
   await app.click("Brain")
   await app.click("Bulk add")
@@ -92,4 +113,18 @@ test("a document becomes entries of the Company Brain, which somebody approves",
   await app.click("Verify")
   await app.waitFor("verified by ada@example.org just now")
   assert.deepEqual(await app.errors(), [])
+})
+
+test("an entry that is written by hand leads to the entries that it names", async () => {
+  await app.click("New entry")
+  await app.waitFor("Add to brain")
+  await app.click(".brain-editor [aria-label=Title]")
+  await app.type("Returns")
+  await app.click(".brain-editor [aria-label=Content]")
+  await app.type("See [[Refunds]].")
+  await app.click("Add to brain")
+  await app.waitFor("Save changes")
+  await app.click("Preview")
+  await app.click(".brain-text a")
+  await app.waitUntil(`document.querySelector(".brain-editor [aria-label=Title]").value === "Refunds"`)
 })

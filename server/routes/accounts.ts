@@ -126,6 +126,6 @@ function terms(): Reply {
 function privacy(): Reply {
   return page(
     "Privacy Policy",
-    "Your account, chats, files and notes stay on this computer. What a model needs to answer you, such as your messages and the files that it reads for them, goes to the provider whose key you saved. What you do with a connected app goes to that app.",
+    "Your account, chats, files and notes stay on this computer. What a model needs to answer you, such as your messages and the files that it reads for them, goes to the provider whose key you saved. What you do with a connected app goes to that app. Every start asks openrouter.ai for its public list of models, and with a saved key also GitHub for a list of prices; nothing of yours is sent with either.",
   )
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs"
+import { existsSync, readFileSync, rmSync } from "node:fs"
 import path from "node:path"
 import { replaceFileSync } from "../../files/replaceFile.ts"
 
@@ -21,6 +21,8 @@ export type Preferences = { readonly [key: string]: unknown }
 /** Makes the folder in which a browser keeps everything. Its settings are read when it starts. */
 export function prepareProfile(folder: string, preferences: Preferences): void {
   const file = path.join(folder, "Default", "Preferences")
+  // No session is ever restored, and the last one holds what was typed into fields.
+  rmSync(path.join(folder, "Default", "Sessions"), { recursive: true, force: true })
   const old = readJson(file)
   const wanted = JSON.stringify(merge(old, { ...PREFERENCES, ...preferences }))
   // Only what has changed is written, so that a full disk does not keep the user from their work.

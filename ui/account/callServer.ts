@@ -24,7 +24,7 @@ export const hasServerApi = (): boolean => isDemoMode() || getBridge()?.api !== 
  * the answer holds is agreed with the server; the caller names it.
  */
 export async function callServer<Answer = unknown>(method: string, ...args: readonly unknown[]): Promise<Answer> {
-  if (isDemoMode()) return (await import("../state/demo/demoCloudCall.ts")).demoCloudCall(method, args) as Answer
+  if (isDemoMode()) return (await import("./demo/demoCloudCall.ts")).demoCloudCall(method, args) as Answer
   const result = await getBridge()?.api?.(method, ...args)
   if (!result) throw new ServerCallError("Not running in the desktop app.")
   if (!result.ok) throw new ServerCallError(result.error || "Request failed.", result.status)

@@ -1,7 +1,7 @@
 import { m, useIsPresent } from "framer-motion"
 import { type ReactNode, useRef } from "react"
-import { useFocusInside } from "../shell/kit/focus.ts"
-import { cx, PANEL_EASE, useCover } from "../shell/kit/index.ts"
+import { useFocusInside } from "../kit/focus.ts"
+import { cx, PANEL_EASE, useCover } from "../kit/index.ts"
 
 interface OverlayProps {
   /** From the right it covers the whole editor; from below only its lower part. */

@@ -1,4 +1,4 @@
-import { Button } from "../shell/kit/index.ts"
+import { Button } from "../kit/index.ts"
 
 interface SaveButtonProps {
   isDirty: boolean

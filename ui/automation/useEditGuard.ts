@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react"
-import type { Ask } from "../shell/kit/index.ts"
+import type { Ask } from "../kit/index.ts"
 
 /** Whether what an editor shows has edits that are not saved. */
 export interface Edited {

@@ -1,7 +1,7 @@
 import { type RefObject, useRef, useState } from "react"
-import { clampDockWidth } from "../shell/display/dockWidth.ts"
-import { cx, PanelEdge, useCover, useEscape } from "../shell/kit/index.ts"
-import { type Size, useSize } from "../shell/kit/useSize.ts"
+import { clampDockWidth } from "../kit/display/dockWidth.ts"
+import { cx, PanelEdge, useCover, useEscape } from "../kit/index.ts"
+import { type Size, useSize } from "../kit/useSize.ts"
 import { useAppStore } from "../state/store.ts"
 import { ArtifactPanel } from "./artifacts/ArtifactPanel.tsx"
 

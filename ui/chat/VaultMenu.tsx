@@ -1,6 +1,6 @@
 import { Brain } from "lucide-react"
 import { useRef, useState } from "react"
-import { AnchoredPopover, MenuItem } from "../shell/kit/index.ts"
+import { AnchoredPopover, MenuItem } from "../kit/index.ts"
 import { defaultMemoryVaults } from "../state/newChat.ts"
 import { useAppStore } from "../state/store.ts"
 

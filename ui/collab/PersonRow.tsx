@@ -1,7 +1,7 @@
 import "./collab.css"
 import type { ReactNode } from "react"
 import type { CollabPerson } from "../../common/records/account.ts"
-import { Avatar } from "../shell/icons/Avatar.tsx"
+import { Avatar } from "../kit/icons/Avatar.tsx"
 
 export const personLabel = ({ name, email }: Pick<CollabPerson, "name" | "email">): string => name || email
 

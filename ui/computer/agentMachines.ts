@@ -2,7 +2,7 @@ import type { HostBridge } from "../../common/bridge.ts"
 import { asText, isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolError } from "../../common/tools/result.ts"
-import { machinesAreSandboxes } from "./machineKind.ts"
+import { machinesAreSandboxes } from "../state/machineKind.ts"
 
 type Machines = NonNullable<HostBridge["desktop"]>["vms"] | undefined
 

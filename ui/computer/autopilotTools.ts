@@ -6,10 +6,10 @@ import type { ToolResult } from "../../common/records/tools.ts"
 import { toolError } from "../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../common/tools/schema.ts"
 import { getBridge } from "../bridge.ts"
+import type { PageTool } from "../engine/tools/registry.ts"
 import type { EngineRun } from "../engine/turn/engineRun.ts"
 import { awaitDecision, type TaskDecision, taskApprovalResolvers, UNATTENDED_DENIAL } from "../state/decisions.ts"
 import { quietly } from "../state/quietly.ts"
-import type { PageTool } from "../tools/registry.ts"
 
 type Autopilot = HostBridge["autopilot"]
 

@@ -4,8 +4,8 @@ import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../commo
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolError, toolOk } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
+import type { PageTool } from "../engine/tools/registry.ts"
 import { browserPlace, rememberMarks } from "../tools/markLabels.ts"
-import type { PageTool } from "../tools/registry.ts"
 import { browserToolSchemas } from "./browserToolSchemas.ts"
 
 type Browser = HostBridge["browser"]

@@ -1,7 +1,7 @@
 import type { AgentMachineSetup } from "../../common/records/desktop.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
-import { machinesAreSandboxes } from "./machineKind.ts"
+import { machinesAreSandboxes } from "../state/machineKind.ts"
 
 const where = text('"screen" (default) for the user\'s own desktop, else the id of one of your machines.')
 const window = text("Part of the title of the window that is meant.")

@@ -1,8 +1,8 @@
 import { FileChartColumn, FileText, Film } from "lucide-react"
 import type { DocKind } from "../../common/records/library.ts"
-import { hasDocKindBadge } from "../shell/display/fileBadges.ts"
-import { FileTypeIcon } from "../shell/icons/FileTypeIcon.tsx"
-import { cx } from "../shell/kit/index.ts"
+import { hasDocKindBadge } from "../kit/display/fileBadges.ts"
+import { FileTypeIcon } from "../kit/icons/FileTypeIcon.tsx"
+import { cx } from "../kit/index.ts"
 
 const labels: Readonly<Record<string, string>> = {
   markdown: "MD",

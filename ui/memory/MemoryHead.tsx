@@ -1,7 +1,7 @@
 import { Brain, Globe, Layers, Plus, Vault } from "lucide-react"
 import { countOf } from "../../common/countOf.ts"
 import type { MemoryNote, MemoryVault } from "../../common/records/memory.ts"
-import { Button, SearchField, SegmentedControl, SelectField } from "../shell/kit/index.ts"
+import { Button, SearchField, SegmentedControl, SelectField } from "../kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import { scopeLabel, scopesOf } from "./shownNotes.ts"
 

@@ -1,7 +1,7 @@
 import { Brain, FolderX, Plus } from "lucide-react"
 import type { MemoryVault } from "../../common/records/memory.ts"
 import { hasAppBridge } from "../bridge.ts"
-import { Button, EmptyState, FailedState, LoadingState } from "../shell/kit/index.ts"
+import { Button, EmptyState, FailedState, LoadingState } from "../kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 
 interface NoNotesProps {

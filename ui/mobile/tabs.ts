@@ -1,6 +1,6 @@
 import { type ComponentType, lazy } from "react"
 import type { NavTab } from "../../common/records/workspace.ts"
-import { NAV_TABS } from "../shell/titlebar/navTabs.ts"
+import { NAV_TABS } from "../kit/display/navTabs.ts"
 import { MobileChatsScreen } from "./chats/MobileChatsScreen.tsx"
 
 function screen(load: () => Promise<ComponentType>): ComponentType {

@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
 import type { AutoRoute, ChatMessage } from "../../common/records/chat.ts"
-import { fakeModel } from "../engine/loop/fakeModel.ts"
+import { fakeModel } from "../../test/page/fakeModel.ts"
 import { type RoutingRequest, routeAutoModel } from "./autoRouter.ts"
 import { failoverModelsFor } from "./failover.ts"
 import { featuredModels } from "./featuredModels.ts"

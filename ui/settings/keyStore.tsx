@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react"
 import { getBridge } from "../bridge.ts"
-import { Notice } from "../shell/kit/index.ts"
+import { Notice } from "../kit/index.ts"
 import { quietly } from "../state/quietly.ts"
 
 /** What encrypts the saved keys and passwords, in the words of the user's system. */

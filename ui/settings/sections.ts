@@ -8,9 +8,9 @@ import {
   UsersRound,
 } from "lucide-react"
 import type { ComponentType } from "react"
-import { AccountSettings } from "../account/AccountSettings.tsx"
 import { FriendsSettings } from "../collab/friends/FriendsSettings.tsx"
 import { TeamsPanel } from "../collab/teams/TeamsPanel.tsx"
+import { AccountSettings } from "./account/AccountSettings.tsx"
 import { ConnectionsSettings } from "./connections/ConnectionsSettings.tsx"
 import { GeneralSettings } from "./general/GeneralSettings.tsx"
 import { MemorySettings } from "./memory/MemorySettings.tsx"

@@ -1,5 +1,5 @@
-import { WorkspaceTiles } from "../terminals/WorkspaceTiles.tsx"
-import { overlay, view } from "./lazyView.ts"
+import { overlay, view } from "../kit/lazyView.ts"
+import { WorkspaceTiles } from "./tiles/WorkspaceTiles.tsx"
 
 /**
  * Everything that the root places and other areas build. An area enters its component here in one line:
@@ -17,9 +17,9 @@ export const views = {
   WorkspaceTiles,
 
   // The other layouts. They fill the window under the title bar; the phone has none.
-  CompanionChatView: view(() => import("../terminals/CompanionChatView.tsx").then((area) => area.CompanionChatView)),
+  CompanionChatView: view(() => import("./tiles/CompanionChatView.tsx").then((area) => area.CompanionChatView)),
   MobileShell: view(() => import("../mobile/MobileShell.tsx").then((area) => area.MobileShell)),
-  SignInScreen: view(() => import("../account/signIn/SignInScreen.tsx").then((area) => area.SignInScreen)),
+  SignInScreen: view(() => import("../settings/account/signIn/SignInScreen.tsx").then((area) => area.SignInScreen)),
   WelcomeScreen: view(() => import("../navigation/intro/WelcomeScreen.tsx").then((area) => area.WelcomeScreen)),
 
   // What lies beside and over the tabs. Each reads the store itself and draws nothing while it is closed.

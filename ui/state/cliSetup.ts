@@ -1,7 +1,7 @@
 import type { CliEngineId } from "../../common/records/chat.ts"
 import type { CliSetupStatus, SetupEvent } from "../../common/records/terminals.ts"
-import { remoteConnectorIds, remoteConnectors } from "../terminals/connectors.ts"
-import { CLI_ENGINES, enabledCliEngines } from "../terminals/engines.ts"
+import { remoteConnectorIds, remoteConnectors } from "../models/connectors.ts"
+import { CLI_ENGINES, enabledCliEngines } from "../models/engines.ts"
 
 export interface SetupStep {
   readonly id: string

@@ -1,6 +1,6 @@
 import type { AgentMachineSetup } from "../../common/records/desktop.ts"
 import { getBridge } from "../bridge.ts"
-import { machinesAreSandboxes } from "../computer/machineKind.ts"
+import { machinesAreSandboxes } from "./machineKind.ts"
 
 export async function checkDesktopSetup(): Promise<AgentMachineSetup | undefined> {
   try {

@@ -1,5 +1,5 @@
 import { getBridge } from "../bridge.ts"
-import { dropTerminalOutput } from "../terminals/output.ts"
+import { dropTerminalOutput } from "./terminalOutput.ts"
 
 export function endTerminal(terminalId: string): void {
   dropTerminalOutput(terminalId)

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import type { SetupEvent } from "../../common/records/terminals.ts"
-import { fakeModel } from "../engine/loop/fakeModel.ts"
+import { fakeModel } from "../../test/page/fakeModel.ts"
 import { useAppStore } from "./store.ts"
 import { registerTurnDriver } from "./turnDrivers.ts"
 import { firstState } from "./workspaceState.ts"

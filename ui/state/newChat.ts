@@ -1,6 +1,6 @@
 import type { Chat } from "../../common/records/chat.ts"
 import type { LastChatConfig } from "../../common/records/workspace.ts"
-import { cliEnginesAvailable, isCliEngineEnabled } from "../terminals/engines.ts"
+import { cliEnginesAvailable, isCliEngineEnabled } from "../models/engines.ts"
 import type { NewChatOptions } from "./actions/chats.ts"
 import { offeredModel } from "./defaultModel.ts"
 import { pushRecent } from "./nextChat.ts"

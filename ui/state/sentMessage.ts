@@ -1,5 +1,5 @@
 import type { Chat, ChatMessage, MessageSegment, SendOptions } from "../../common/records/chat.ts"
-import { connectorsById } from "../terminals/connectors.ts"
+import { connectorsById } from "../models/connectors.ts"
 import { changeChat } from "./changes.ts"
 import { chatTitleFromPrompt } from "./chatTitle.ts"
 import type { WorkspaceState } from "./workspaceState.ts"

@@ -1,9 +1,9 @@
 import { countOf } from "../../common/countOf.ts"
 import type { TerminalSession } from "../../common/records/workspace.ts"
 import { getBridge } from "../bridge.ts"
-import { keepTerminalOutput } from "../terminals/output.ts"
 import { withTile } from "./panels.ts"
 import type { AppStore } from "./store.ts"
+import { keepTerminalOutput } from "./terminalOutput.ts"
 import { currentTiles } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 

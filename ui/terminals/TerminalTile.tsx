@@ -1,6 +1,6 @@
 import { GripVertical, ListStart, SquareTerminal, X } from "lucide-react"
 import { type HTMLAttributes, useEffect, useRef, useState, useSyncExternalStore } from "react"
-import { AnchoredPopover, cx, IconButton, MenuItem, wholeTextWhenCut } from "../shell/kit/index.ts"
+import { AnchoredPopover, cx, IconButton, MenuItem, wholeTextWhenCut } from "../kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import type { PromptMarker } from "./promptHistory.ts"
 import { type TerminalState, terminalWidget } from "./terminalWidget.ts"

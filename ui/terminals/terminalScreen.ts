@@ -1,5 +1,5 @@
 import type { Terminal } from "@xterm/xterm"
-import type { TerminalScreenSnapshot } from "./output.ts"
+import type { TerminalScreenSnapshot } from "../state/terminalOutput.ts"
 
 const HISTORY_ROWS = 240
 

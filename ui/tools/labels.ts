@@ -1,4 +1,4 @@
-import { connectorName } from "../terminals/connectors.ts"
+import { connectorName } from "../models/connectors.ts"
 import { toolArgumentSummary } from "./argumentSummary.ts"
 import { humanizeToolName } from "./humanize.ts"
 

@@ -1,6 +1,6 @@
 import "./apps.css"
 import { Check, Search } from "lucide-react"
-import { AppIcon } from "../../shell/icons/AppIcon.tsx"
+import { AppIcon } from "../../kit/icons/AppIcon.tsx"
 import { useAppStore } from "../../state/store.ts"
 
 interface AppSearchInputProps {

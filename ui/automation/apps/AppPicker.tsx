@@ -1,8 +1,8 @@
 import { ChevronDown } from "lucide-react"
 import { useRef, useState } from "react"
-import { AppIcon } from "../../shell/icons/AppIcon.tsx"
-import { AnchoredPopover, cx } from "../../shell/kit/index.ts"
-import { connectorsById } from "../../terminals/connectors.ts"
+import { AppIcon } from "../../kit/icons/AppIcon.tsx"
+import { AnchoredPopover, cx } from "../../kit/index.ts"
+import { connectorsById } from "../../models/connectors.ts"
 import { AppOption, AppSearchInput, NoAppMatches } from "./AppMenu.tsx"
 import { useAppSearch } from "./appLists.ts"
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react"
 import type { AppTrigger } from "../../../common/records/automation.ts"
+import { type Connector, filterConnectors } from "../../models/connectors.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type Connector, filterConnectors } from "../../terminals/connectors.ts"
 
 type ConnectorStatus = Readonly<Record<string, boolean>>
 

@@ -6,7 +6,7 @@ import { flag, integer, list, text, toolSchema } from "../../../common/tools/sch
 import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
-import { readTerminalSnapshot } from "../../terminals/output.ts"
+import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { permissionModeLabels, permissionModeOf } from "../../tools/permissions.ts"
 import { type AssistantTool, type AssistantToolContext, textIn } from "./assistantTool.ts"
 import { commandNeedsConsent, dangerNote, isFreer } from "./ownRights.ts"

@@ -2,7 +2,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { quietly } from "../../state/quietly.ts"
-import { readTerminalSnapshot } from "../../terminals/output.ts"
+import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { cleanTerminalText } from "./cleanTerminalText.ts"
 import { isPrompted } from "./promptedPanels.ts"
 

@@ -1,5 +1,5 @@
 import type { WorkflowStep } from "../../../common/records/automation.ts"
-import { cx, Toggle } from "../../shell/kit/index.ts"
+import { cx, Toggle } from "../../kit/index.ts"
 import type { PatchStep } from "./StepEditorOverlay.tsx"
 
 interface ApprovalToggleProps {

@@ -2,16 +2,7 @@ import { X } from "lucide-react"
 import { useState } from "react"
 import type { DocPermissions } from "../../../common/records/automation.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import {
-  Button,
-  cx,
-  IconButton,
-  Modal,
-  SectionLabel,
-  SegmentedControl,
-  Toggle,
-  useEscape,
-} from "../../shell/kit/index.ts"
+import { Button, cx, IconButton, Modal, SectionLabel, SegmentedControl, Toggle, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { accessTo, docPermissionsSummary, withAccess } from "./docPermissions.ts"
 

@@ -1,6 +1,6 @@
 import { Plus, X } from "lucide-react"
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
-import { Button, IconButton, SectionLabel, Toggle } from "../../shell/kit/index.ts"
+import { Button, IconButton, SectionLabel, Toggle } from "../../kit/index.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { NameInput } from "../fields/NameInput.tsx"
 import { TextField } from "../fields/TextField.tsx"

@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, Bot, UsersRound, X } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
 import { useModelName } from "../../chat/cards/useModelName.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 
 interface StepCardProps {
   step: WorkflowStep

@@ -1,6 +1,6 @@
 import { ArrowLeft, Bot, ChevronLeft, ChevronRight, UsersRound } from "lucide-react"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
-import { Button, IconButton, useEscape } from "../../shell/kit/index.ts"
+import { Button, IconButton, useEscape } from "../../kit/index.ts"
 import { Overlay } from "../Overlay.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { ApprovalToggle } from "./ApprovalToggle.tsx"

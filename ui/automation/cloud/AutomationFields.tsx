@@ -1,5 +1,5 @@
 import type { StoredCloudRoutine } from "../../../common/records/automation.ts"
-import { SegmentedControl, SelectField, Toggle } from "../../shell/kit/index.ts"
+import { SegmentedControl, SelectField, Toggle } from "../../kit/index.ts"
 import { AppTriggersEditor } from "../apps/AppTriggersEditor.tsx"
 import { AttachedAppsEditor } from "../apps/AttachedAppsEditor.tsx"
 import { DateTimeField } from "../fields/DateTimeField.tsx"

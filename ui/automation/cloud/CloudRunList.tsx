@@ -6,16 +6,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { WorkflowRun } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { isRunActive } from "../../account/cloudRuns.ts"
-import {
-  type Ask,
-  Button,
-  cx,
-  EmptyState,
-  FailedState,
-  IconButton,
-  LoadingState,
-  Spinner,
-} from "../../shell/kit/index.ts"
+import { type Ask, Button, cx, EmptyState, FailedState, IconButton, LoadingState, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CloudRunStatusIcon } from "./CloudRunStatusIcon.tsx"
 import { cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"

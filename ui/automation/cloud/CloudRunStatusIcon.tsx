@@ -1,6 +1,6 @@
 import { CircleCheck, CircleX, Clock, Hand, Square } from "lucide-react"
 import type { CloudRunStatus } from "../../../common/records/automation.ts"
-import { Spinner } from "../../shell/kit/index.ts"
+import { Spinner } from "../../kit/index.ts"
 
 export function CloudRunStatusIcon({ status }: { status: CloudRunStatus }) {
   switch (status) {

@@ -2,7 +2,7 @@ import { Check } from "lucide-react"
 import { useState } from "react"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { Button, Spinner } from "../../shell/kit/index.ts"
+import { Button, Spinner } from "../../kit/index.ts"
 
 interface RunApprovalCardProps {
   run: CloudRunProgress

@@ -2,7 +2,7 @@ import { SendHorizontal } from "lucide-react"
 import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { steerCloudRun } from "../../account/cloudRuns.ts"
-import { IconButton, Spinner } from "../../shell/kit/index.ts"
+import { IconButton, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface RunSteerBoxProps {

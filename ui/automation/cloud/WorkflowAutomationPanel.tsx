@@ -1,7 +1,7 @@
 import "./cloud.css"
 import { ChevronDown, Play, Trash2 } from "lucide-react"
 import { type ReactNode, useState } from "react"
-import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../shell/kit/index.ts"
+import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AutomationFields } from "./AutomationFields.tsx"
 import { runBlocker, saveBlocker, statusLine } from "./automationForm.ts"

@@ -1,7 +1,7 @@
 import "./fields.css"
 import { CalendarDays, ChevronDown, ChevronLeft, ChevronRight } from "lucide-react"
 import { useRef, useState } from "react"
-import { AnchoredPopover, cx, IconButton } from "../../shell/kit/index.ts"
+import { AnchoredPopover, cx, IconButton } from "../../kit/index.ts"
 import { formatClock } from "../schedule/describeSchedule.ts"
 import {
   clockValue,

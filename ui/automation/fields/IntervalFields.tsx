@@ -1,4 +1,4 @@
-import { SelectField } from "../../shell/kit/index.ts"
+import { SelectField } from "../../kit/index.ts"
 import { type IntervalUnit, intervalUnitMinutes } from "../schedule/describeSchedule.ts"
 import { NumberField } from "./NumberField.tsx"
 

@@ -1,6 +1,6 @@
 import "./fields.css"
 import type { CSSProperties, ReactNode } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 interface TextFieldProps {
   value: string

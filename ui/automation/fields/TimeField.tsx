@@ -1,7 +1,7 @@
 import "./fields.css"
 import { Clock } from "lucide-react"
 import { useState } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 import { clockValue, clockValueLabel, parseClockValue, parseTypedTime } from "./moments.ts"
 
 interface TimeFieldProps {

@@ -1,6 +1,6 @@
 import { Clock, X } from "lucide-react"
 import { useState } from "react"
-import { Button, cx, IconButton } from "../../shell/kit/index.ts"
+import { Button, cx, IconButton } from "../../kit/index.ts"
 import { DateTimeField } from "../fields/DateTimeField.tsx"
 import { localDateTimeToIso } from "../fields/moments.ts"
 import { formatRunTime, sortedRunTimes, upcomingRunTimes } from "../schedule/describeSchedule.ts"

@@ -1,7 +1,7 @@
 import { FolderOpen } from "lucide-react"
 import type { Routine } from "../../../common/records/automation.ts"
 import { EffortPicker, ModelPicker } from "../../chat/index.ts"
-import { IconButton, SectionLabel, SegmentedControl, Toggle } from "../../shell/kit/index.ts"
+import { IconButton, SectionLabel, SegmentedControl, Toggle } from "../../kit/index.ts"
 import { pickFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"

@@ -1,5 +1,5 @@
 import { CalendarClock } from "lucide-react"
-import { Button, EmptyState } from "../../shell/kit/index.ts"
+import { Button, EmptyState } from "../../kit/index.ts"
 
 export function RoutinesEmptyState({ onCreate }: { onCreate: () => void }) {
   return (

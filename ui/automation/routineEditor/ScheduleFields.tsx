@@ -1,6 +1,6 @@
 import { useState } from "react"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
-import { SelectField } from "../../shell/kit/index.ts"
+import { SelectField } from "../../kit/index.ts"
 import { DateTimeField } from "../fields/DateTimeField.tsx"
 import { IntervalFields } from "../fields/IntervalFields.tsx"
 import { MonthDayLine } from "../fields/MonthDayLine.tsx"

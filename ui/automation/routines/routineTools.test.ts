@@ -1,8 +1,8 @@
 import { assert, beforeEach, test } from "vitest"
 import type { Routine } from "../../../common/records/automation.ts"
-import { fakeModel } from "../../engine/loop/fakeModel.ts"
+import { fakeModel } from "../../../test/page/fakeModel.ts"
+import type { PageToolContext } from "../../engine/tools/registry.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageToolContext } from "../../tools/registry.ts"
 import { assistantTools } from "../assistant/assistantTools.ts"
 
 const initial = useAppStore.getState()

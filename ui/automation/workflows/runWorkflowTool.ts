@@ -2,11 +2,11 @@ import { asText } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
+import { findSavedWorkflow, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
+import type { PageTool, PageToolContext } from "../../engine/tools/registry.ts"
 import { useAppStore } from "../../state/store.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
-import type { PageTool, PageToolContext } from "../../tools/registry.ts"
 import { runWorkflowLocally, type WorkflowRunResult } from "./runWorkflow.ts"
-import { findSavedWorkflow, savedWorkflowList } from "./savedWorkflows.ts"
 
 export const WORKFLOW_OUTPUT_CHARS = 12_000
 const PARTIAL_OUTPUT_CHARS = 2_000

@@ -2,9 +2,9 @@ import { asText, isRecord } from "../../../common/json.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import { takeFirstFence } from "../../engine/fences/fencedBlocks.ts"
+import { savedWorkflowLine, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import type { WorkflowRunResult } from "./runWorkflow.ts"
 import { WORKFLOW_OUTPUT_CHARS } from "./runWorkflowTool.ts"
-import { savedWorkflowLine, savedWorkflowList } from "./savedWorkflows.ts"
 
 /** By it a command-line agent has a workflow run, because it cannot call the application's tools. */
 const RUN_WORKFLOW_FENCE = "pmr-run-workflow"

@@ -2,10 +2,10 @@ import { assert, beforeEach, test } from "vitest"
 import type { Account } from "../../../common/records/account.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
+import { fakeModel } from "../../../test/page/fakeModel.ts"
 import { getBridge } from "../../bridge.ts"
-import { fakeModel } from "../../engine/loop/fakeModel.ts"
+import type { PageToolContext } from "../../engine/tools/registry.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageToolContext } from "../../tools/registry.ts"
 import { assistantTools } from "../assistant/assistantTools.ts"
 
 const initial = useAppStore.getState()

@@ -1,8 +1,8 @@
 import { assert, test } from "vitest"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
-import { type FakeAnswer, fakeModel } from "../../engine/loop/fakeModel.ts"
+import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
+import { findSavedWorkflow, savedWorkflowsPromptSection } from "../../engine/prompt/savedWorkflows.ts"
 import { runWorkflowLocally } from "./runWorkflow.ts"
-import { findSavedWorkflow, savedWorkflowsPromptSection } from "./savedWorkflows.ts"
 
 const step = (fields: Partial<WorkflowStep>): WorkflowStep => ({
   id: fields.title ?? "s",

@@ -1,5 +1,5 @@
 import { ArrowRight, Workflow } from "lucide-react"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { openWorkflow } from "./openWorkflow.ts"
 import { WorkspaceCard } from "./WorkspaceCard.tsx"

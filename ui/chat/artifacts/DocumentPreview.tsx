@@ -4,7 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
 import { libraryDocUrl, libraryMediaUrl } from "../../engine/libraryDocs.ts"
-import { FailedState, LoadingState } from "../../shell/kit/index.ts"
+import { FailedState, LoadingState } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 

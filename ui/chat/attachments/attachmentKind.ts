@@ -1,6 +1,6 @@
 import { extensionOf, IMAGE_EXTS, isAudioFileName, isVideoFileName } from "../../../common/fileKinds.ts"
 import type { AttachmentKind } from "../../../common/records/chat.ts"
-import { fileBadgeKind } from "../../shell/display/fileBadges.ts"
+import { fileBadgeKind } from "../../kit/display/fileBadges.ts"
 
 /** What kind of attachment a file makes, by its name. */
 export function attachmentKind(name: string): AttachmentKind {

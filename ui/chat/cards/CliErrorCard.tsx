@@ -1,9 +1,9 @@
 import { useState } from "react"
 import { getBridge } from "../../bridge.ts"
-import { Button, Spinner } from "../../shell/kit/index.ts"
+import { Button, Spinner } from "../../kit/index.ts"
+import { CLI_ENGINES } from "../../models/engines.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
-import { CLI_ENGINES } from "../../terminals/engines.ts"
 import type { CardProps } from "./index.ts"
 
 const problems = { auth: "needs to reconnect", version: "is out of date", info: "couldn’t finish" }

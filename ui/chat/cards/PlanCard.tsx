@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, FileText, Pencil } from "lucide-react"
 import { useState } from "react"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { useKeptState } from "../transcript/useKeptState.ts"

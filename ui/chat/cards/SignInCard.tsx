@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CardProps } from "./index.ts"
 

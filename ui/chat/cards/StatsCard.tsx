@@ -1,6 +1,6 @@
 import type { EffortLevel } from "../../../common/records/models.ts"
+import { cx } from "../../kit/index.ts"
 import { effortLabels } from "../../models/effortLabels.ts"
-import { cx } from "../../shell/kit/index.ts"
 import type { CardProps } from "./index.ts"
 import { useModelName } from "./useModelName.ts"
 

@@ -1,5 +1,5 @@
 import type { SuggestedTask } from "../../../common/records/chat.ts"
-import { Button, cx } from "../../shell/kit/index.ts"
+import { Button, cx } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CardProps } from "./index.ts"
 

@@ -2,7 +2,7 @@ import "./cards.css"
 import { FolderOutput, TriangleAlert } from "lucide-react"
 import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
 import { isRiskyControl } from "../../../common/tools/risk.ts"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface ToolApprovalProps {

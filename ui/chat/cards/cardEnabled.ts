@@ -1,6 +1,6 @@
 import type { Account } from "../../../common/records/account.ts"
 import type { Chat, ChatMessage, SegmentKind } from "../../../common/records/chat.ts"
-import { messageAuthor } from "../transcript/messageAuthor.ts"
+import { messageAuthor } from "../../state/messageAuthor.ts"
 
 /** A turn waits for the answer to these; with the turn gone, nobody would hear it. */
 const WAITING_KINDS: readonly SegmentKind[] = ["approval", "task_approval", "tools"]

@@ -1,12 +1,12 @@
 import { Folder, X } from "lucide-react"
 import { memo, type ReactNode } from "react"
 import type { Mention } from "../../../common/records/chat.ts"
-import { formatFileSize } from "../../shell/display/fileSize.ts"
-import { AppIcon } from "../../shell/icons/AppIcon.tsx"
-import { FileTypeIcon } from "../../shell/icons/FileTypeIcon.tsx"
-import { cx, NamedIcon, Spinner } from "../../shell/kit/index.ts"
+import { formatFileSize } from "../../kit/display/fileSize.ts"
+import { AppIcon } from "../../kit/icons/AppIcon.tsx"
+import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
+import { cx, NamedIcon, Spinner } from "../../kit/index.ts"
+import { connectorChipStyle } from "../../models/connectors.ts"
 import { useAppStore } from "../../state/store.ts"
-import { connectorChipStyle } from "../../terminals/connectors.ts"
 import { removeAttachment, removeMention, type UnsentAttachment, useUnsentParts } from "./unsentParts.ts"
 
 /** The files, mentions and the playbook that go with the next message. */

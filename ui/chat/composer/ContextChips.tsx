@@ -1,7 +1,7 @@
 import { Film, Reply, X } from "lucide-react"
 import { memo } from "react"
-import { formatTimecode } from "../../shell/display/timecode.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { formatTimecode } from "../../kit/display/timecode.ts"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** What the next message refers to: a passage of an answer, a moment of the video beside the chat. */

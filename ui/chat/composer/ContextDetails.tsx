@@ -1,5 +1,5 @@
 import { memo, useState } from "react"
-import { Spinner } from "../../shell/kit/index.ts"
+import { Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const compactNumber = new Intl.NumberFormat("en", { notation: "compact", maximumFractionDigits: 1 })

@@ -1,7 +1,7 @@
 import { Mic } from "lucide-react"
 import { memo, useEffect, useState } from "react"
-import { formatTimecode } from "../../shell/display/timecode.ts"
-import { IconButton, Spinner } from "../../shell/kit/index.ts"
+import { formatTimecode } from "../../kit/display/timecode.ts"
+import { IconButton, Spinner } from "../../kit/index.ts"
 import type { DictationHandle } from "../dictation/useDictation.ts"
 
 /** Starts and ends dictation. While it listens it shows for how long. */

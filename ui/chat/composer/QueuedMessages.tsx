@@ -1,7 +1,7 @@
 import { CornerDownRight, Undo2 } from "lucide-react"
 import { memo } from "react"
 import type { QueuedMessage } from "../../../common/records/chat.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface QueuedMessagesProps {

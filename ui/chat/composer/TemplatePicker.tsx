@@ -1,7 +1,7 @@
 import { LayoutTemplate, Plus, Trash2 } from "lucide-react"
 import { memo } from "react"
 import { getBridge } from "../../bridge.ts"
-import { IconButton, MenuItem, SectionLabel } from "../../shell/kit/index.ts"
+import { IconButton, MenuItem, SectionLabel } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PickerButton } from "../pickers/PickerButton.tsx"
 import { playbookSlug } from "./slashRows.ts"

@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react"
-import { AnchoredPopover, cx, MenuGroup } from "../../shell/kit/index.ts"
+import { AnchoredPopover, cx, MenuGroup } from "../../kit/index.ts"
 
 export interface TypedMenuRow {
   readonly key: string

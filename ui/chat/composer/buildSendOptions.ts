@@ -1,5 +1,5 @@
 import type { Attachment, ContextItem, Mention, SendOptions, VideoMark } from "../../../common/records/chat.ts"
-import { formatTimecode } from "../../shell/display/timecode.ts"
+import { formatTimecode } from "../../kit/display/timecode.ts"
 
 export interface SentParts {
   readonly attachments: readonly Attachment[]

@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
+import { CLI_ENGINES } from "../../models/engines.ts"
 import { appSlashCommands } from "../../state/appSlashCommands.ts"
 import { builtinSkills } from "../../state/builtinSkills.ts"
-import { CLI_ENGINES } from "../../terminals/engines.ts"
 import { buildSendOptions } from "./buildSendOptions.ts"
 import { mentionRows } from "./mentionRows.ts"
 import { menuToken } from "./menuToken.ts"

@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { toolSchema } from "../../../common/tools/schema.ts"
-import { fakeModel } from "../../engine/loop/fakeModel.ts"
+import { fakeModel } from "../../../test/page/fakeModel.ts"
 import { improvePrompt } from "./improvePrompt.ts"
 
 const never = new AbortController().signal

@@ -1,7 +1,7 @@
 import type { Mention } from "../../../common/records/chat.ts"
 import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import type { SavedFolder } from "../../../common/records/settings.ts"
-import { filterConnectors } from "../../terminals/connectors.ts"
+import { filterConnectors } from "../../models/connectors.ts"
 
 export type MentionRow =
   | { readonly kind: "folder"; readonly mention: Mention }

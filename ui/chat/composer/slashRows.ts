@@ -1,6 +1,6 @@
 import type { PlaybookEntry } from "../../../common/records/automation.ts"
+import type { CliEngine } from "../../models/engines.ts"
 import type { AppSlashCommand } from "../../state/appSlashCommands.ts"
-import type { CliEngine } from "../../terminals/engines.ts"
 
 export interface SlashRow {
   /** With its "/". */

@@ -1,6 +1,6 @@
 import { type ClipboardEvent, type DragEvent, useEffect, useMemo, useState } from "react"
 import { getBridge } from "../../bridge.ts"
-import { FILES_DROPPED } from "../../shell/root/fileDrop.ts"
+import { FILES_DROPPED } from "../../kit/fileDrop.ts"
 import { fileSource, pickedSource } from "../attachments/attachmentSource.ts"
 import { replaceSelection } from "./rewriteBox.ts"
 import { attach } from "./unsentParts.ts"

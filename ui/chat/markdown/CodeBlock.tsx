@@ -1,5 +1,5 @@
 import { memo, useRef } from "react"
-import { lateModule } from "../../shell/kit/index.ts"
+import { lateModule } from "../../kit/index.ts"
 import { CopyButton } from "./CopyButton.tsx"
 import { codePieces } from "./codePieces.ts"
 import { KeptSelection } from "./KeptSelection.tsx"

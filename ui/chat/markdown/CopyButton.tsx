@@ -1,6 +1,6 @@
 import { Check, Copy } from "lucide-react"
 import { useEffect, useState } from "react"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const SHOWN_MS = 1500

@@ -1,5 +1,5 @@
 import { memo } from "react"
-import { lateModule } from "../../shell/kit/index.ts"
+import { lateModule } from "../../kit/index.ts"
 
 const useFormulas = lateModule(() => import("./renderFormula.ts"))
 

@@ -1,5 +1,5 @@
 import { Component, type ReactNode, type RefObject } from "react"
-import { isEditable } from "../../mobile/softKeyboard.ts"
+import { isEditable } from "../../kit/softKeyboard.ts"
 
 interface KeptSelectionProps {
   within: RefObject<HTMLElement | null>

@@ -1,6 +1,6 @@
 import "./markdown.css"
 import { memo, useEffect, useRef, useState } from "react"
-import { cx, useWasEver } from "../../shell/kit/index.ts"
+import { cx, useWasEver } from "../../kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
 import { KeptSelection } from "./KeptSelection.tsx"
 import { MarkdownBlocks } from "./MarkdownBlock.tsx"

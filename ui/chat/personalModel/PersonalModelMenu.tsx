@@ -1,5 +1,5 @@
 import { memo } from "react"
-import { overlay } from "../../shell/lazyView.ts"
+import { overlay } from "../../kit/lazyView.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const ConfigureButton = overlay(() => import("./ConfigureButton.tsx").then((area) => area.ConfigureButton))

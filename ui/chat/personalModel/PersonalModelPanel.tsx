@@ -1,7 +1,7 @@
 import { BookOpen, Settings2, Sparkles } from "lucide-react"
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
-import { Button, MenuItem } from "../../shell/kit/index.ts"
+import { Button, MenuItem } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { askPersonalModel, type PersonalModelTarget, warn } from "./askPersonalModel.ts"
 import { PersonalModelImprovementCard } from "./PersonalModelImprovementCard.tsx"

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { LearnedSkill } from "../../../common/records/personalModel.ts"
-import { cx, RenameBox, SectionLabel, Toggle } from "../../shell/kit/index.ts"
+import { cx, RenameBox, SectionLabel, Toggle } from "../../kit/index.ts"
 import { askPersonalModel, type PersonalModelTarget, warn } from "./askPersonalModel.ts"
 
 const MAX_NAME_CHARS = 120

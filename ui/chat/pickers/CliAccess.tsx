@@ -1,8 +1,8 @@
 import type { CliEngineId } from "../../../common/records/chat.ts"
-import { PERMISSION_MODE_ICONS } from "../../shell/icons/permissionModeIcons.ts"
-import { MenuItem } from "../../shell/kit/index.ts"
+import { PERMISSION_MODE_ICONS } from "../../kit/icons/permissionModeIcons.ts"
+import { MenuItem } from "../../kit/index.ts"
+import { CLI_ENGINES } from "../../models/engines.ts"
 import { useAppStore } from "../../state/store.ts"
-import { CLI_ENGINES } from "../../terminals/engines.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import { PickerButton } from "./PickerButton.tsx"
 

@@ -3,11 +3,11 @@ import { memo, useEffect, useRef } from "react"
 import { useShallow } from "zustand/react/shallow"
 import type { Chat, CliEngineId } from "../../../common/records/chat.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
+import { IconButton, MenuGroup, MenuItem } from "../../kit/index.ts"
 import { effortLabels } from "../../models/effortLabels.ts"
-import { IconButton, MenuGroup, MenuItem } from "../../shell/kit/index.ts"
+import { CLI_ENGINES, type CliModelRow, cliModelEfforts } from "../../models/engines.ts"
 import { lastPathPart, pickFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
-import { CLI_ENGINES, type CliModelRow, cliModelEfforts } from "../../terminals/engines.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
 interface CliChatOptionsBarProps {

@@ -1,6 +1,6 @@
 import { Telescope } from "lucide-react"
 import { memo } from "react"
-import { MenuGroup, MenuItem } from "../../shell/kit/index.ts"
+import { MenuGroup, MenuItem } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PickerButton } from "./PickerButton.tsx"
 

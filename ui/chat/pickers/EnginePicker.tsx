@@ -1,9 +1,9 @@
 import { memo } from "react"
-import { AppGlyph } from "../../shell/brand/AppGlyph.tsx"
-import { EngineIcon } from "../../shell/icons/EngineIcon.tsx"
-import { MenuItem } from "../../shell/kit/index.ts"
+import { AppGlyph } from "../../kit/brand/AppGlyph.tsx"
+import { EngineIcon } from "../../kit/icons/EngineIcon.tsx"
+import { MenuItem } from "../../kit/index.ts"
+import { CLI_ENGINES, cliEnginesAvailable, enabledCliEngines } from "../../models/engines.ts"
 import { useAppStore } from "../../state/store.ts"
-import { CLI_ENGINES, cliEnginesAvailable, enabledCliEngines } from "../../terminals/engines.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
 /** Who answers in a chat: the built-in engine or a command-line one. There only while there are any of the others. */

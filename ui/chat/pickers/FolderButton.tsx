@@ -1,6 +1,6 @@
 import { Folder, FolderOpen, FolderPlus, X } from "lucide-react"
 import { memo } from "react"
-import { IconButton, MenuItem } from "../../shell/kit/index.ts"
+import { IconButton, MenuItem } from "../../kit/index.ts"
 import { lastPathPart, workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PickerButton } from "./PickerButton.tsx"

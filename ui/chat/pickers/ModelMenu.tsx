@@ -1,8 +1,8 @@
 import { AudioLines, Check, Search } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
+import { MenuGroup } from "../../kit/index.ts"
 import type { ModelLists } from "../../models/modelRows.ts"
-import { MenuGroup } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isListening, modelGroups } from "./modelGroups.ts"
 

@@ -1,6 +1,6 @@
 import "./pickers.css"
 import { type ReactNode, useRef, useState } from "react"
-import { AnchoredPopover, cx } from "../../shell/kit/index.ts"
+import { AnchoredPopover, cx } from "../../kit/index.ts"
 
 interface PickerButtonProps {
   /** The tooltip, and the name for screen readers together with what is chosen. */

@@ -1,6 +1,6 @@
 import { Fragment, memo, useMemo, useRef } from "react"
 import type { ChatMessage, SegmentOf } from "../../../common/records/chat.ts"
-import { AppGlyph } from "../../shell/brand/AppGlyph.tsx"
+import { AppGlyph } from "../../kit/brand/AppGlyph.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { type CardKind, type CardProps, cards } from "../cards/index.ts"
 import { useCardEnabled } from "../cards/useCardEnabled.ts"

@@ -1,5 +1,5 @@
 import type { Attachment } from "../../../common/records/chat.ts"
-import { FileTypeIcon } from "../../shell/icons/FileTypeIcon.tsx"
+import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
 
 export const hasPreview = ({ kind, dataUrl }: Attachment): boolean => kind === "image" && Boolean(dataUrl)
 

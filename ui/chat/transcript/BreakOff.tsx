@@ -1,4 +1,4 @@
-import { Button, Notice } from "../../shell/kit/index.ts"
+import { Button, Notice } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** Why an answer broke off, and the way on. */

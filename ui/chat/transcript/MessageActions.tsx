@@ -1,7 +1,7 @@
 import { GitFork, Pencil, RotateCw } from "lucide-react"
 import { useDeferredValue } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CopyButton } from "../markdown/CopyButton.tsx"
 import { copyText } from "./copyText.ts"

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isSendKey } from "../composer/isSendKey.ts"
 

@@ -1,8 +1,8 @@
 import { memo } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { messageAuthor } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AssistantMessage } from "./AssistantMessage.tsx"
-import { messageAuthor } from "./messageAuthor.ts"
 import { UserMessage } from "./UserMessage.tsx"
 
 /** One message. The store replaces records, so it is drawn anew only when something in it has changed. */

@@ -1,7 +1,7 @@
 import { Reply } from "lucide-react"
 import { type RefObject, useEffect, useState } from "react"
-import { Button } from "../../shell/kit/index.ts"
-import { textScale } from "../../shell/kit/textScale.ts"
+import { Button } from "../../kit/index.ts"
+import { textScale } from "../../kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
 import { selectedText } from "../markdown/selectedText.ts"
 

@@ -1,8 +1,8 @@
 import { Folder, Quote, Sparkles, SquareMousePointer, Video } from "lucide-react"
 import type { ContextItem, Mention } from "../../../common/records/chat.ts"
-import { formatTimecode } from "../../shell/display/timecode.ts"
-import { AppIcon } from "../../shell/icons/AppIcon.tsx"
-import { connectorChipStyle } from "../../terminals/connectors.ts"
+import { formatTimecode } from "../../kit/display/timecode.ts"
+import { AppIcon } from "../../kit/icons/AppIcon.tsx"
+import { connectorChipStyle } from "../../models/connectors.ts"
 
 /** What the user pointed at when asking. */
 export function ContextChip({ item }: { item: ContextItem }) {

@@ -1,6 +1,6 @@
 import { useRef } from "react"
 import { useAppStore } from "../../state/store.ts"
-import { awaitsPermission } from "./waitingSteps.ts"
+import { awaitsPermission } from "../../state/waitingSteps.ts"
 
 /** Tells those who do not see the transcript how far the answer is. */
 export function SpokenStatus({ chatId }: { chatId: string }) {

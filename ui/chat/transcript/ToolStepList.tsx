@@ -1,7 +1,7 @@
 import "../chat.css"
 import { useMemo } from "react"
 import type { ToolStep } from "../../../common/records/tools.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 import { nestSteps } from "./nestSteps.ts"
 import { ToolStepRow } from "./ToolStepRow.tsx"
 

@@ -1,11 +1,11 @@
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
+import { hasFailed, isAtWork, waitsForUser } from "../../state/waitingSteps.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
 import type { StepNode } from "./nestSteps.ts"
 import { StepLine } from "./StepLine.tsx"
-import { hasFailed, isAtWork, waitsForUser } from "./waitingSteps.ts"
 
 interface ToolStepRowProps {
   node: StepNode

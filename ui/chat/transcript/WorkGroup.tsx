@@ -2,12 +2,12 @@ import { ChevronDown, ChevronRight } from "lucide-react"
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
+import { hasFailed, holdsQuestion } from "../../state/waitingSteps.ts"
 import type { WorkSegment } from "./groupSegments.ts"
 import type { StepNode } from "./nestSteps.ts"
 import { ThoughtRow } from "./ThoughtRow.tsx"
 import { ToolStepRow } from "./ToolStepRow.tsx"
-import { hasFailed, holdsQuestion } from "./waitingSteps.ts"
 
 const MAX_BEADS = 16
 

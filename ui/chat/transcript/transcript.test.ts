@@ -1,8 +1,8 @@
 import { assert, test } from "vitest"
 import type { ChatMessage, MessageSegment, SegmentKind, SegmentOf } from "../../../common/records/chat.ts"
+import { messageAuthor } from "../../state/messageAuthor.ts"
 import { cardEnabled } from "../cards/cardEnabled.ts"
 import { groupSegments } from "./groupSegments.ts"
-import { messageAuthor } from "./messageAuthor.ts"
 import { nestSteps, type StepNode } from "./nestSteps.ts"
 import { shownText } from "./shownText.ts"
 

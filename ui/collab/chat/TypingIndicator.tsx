@@ -1,6 +1,6 @@
 import "../collab.css"
 import { AnimatePresence, m } from "framer-motion"
-import { Avatar } from "../../shell/icons/Avatar.tsx"
+import { Avatar } from "../../kit/icons/Avatar.tsx"
 import type { CollabPeer } from "../session/presence.ts"
 
 interface TypingIndicatorProps {

@@ -1,7 +1,7 @@
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { Attachment, ChatMessage } from "../../../common/records/chat.ts"
 import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
-import { ada, bob, exchanges, TestServer } from "../session/testServer.ts"
+import { ada, bob, exchanges, TestServer } from "../../../test/page/testServer.ts"
 import { SharedChatLog } from "./sharedChatLog.ts"
 
 beforeEach(() => {

@@ -2,7 +2,7 @@ import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { afterEach, assert, test, vi } from "vitest"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import { TestServer } from "../session/testServer.ts"
+import { TestServer } from "../../../test/page/testServer.ts"
 import { CoEditor } from "./CoEditor.tsx"
 
 const doc = {

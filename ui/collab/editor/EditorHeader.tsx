@@ -1,6 +1,6 @@
 import { ArrowLeft, Check, Cloud, CloudOff, FileText, History, Palette } from "lucide-react"
-import { Avatar } from "../../shell/icons/Avatar.tsx"
-import { Button, cx, IconButton } from "../../shell/kit/index.ts"
+import { Avatar } from "../../kit/icons/Avatar.tsx"
+import { Button, cx, IconButton } from "../../kit/index.ts"
 import type { CollabPeer } from "../session/presence.ts"
 import { ACCESS_ENDED, problemLabel } from "../session/problems.ts"
 import type { ExchangeStatus } from "./useExchange.ts"

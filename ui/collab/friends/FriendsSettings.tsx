@@ -3,15 +3,7 @@ import { Check, Clock, Mail, Send, UserMinus, UsersRound, X } from "lucide-react
 import { type ReactNode, useState } from "react"
 import type { CollabPerson } from "../../../common/records/account.ts"
 import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
-import {
-  Button,
-  ConfirmDialog,
-  IconButton,
-  Notice,
-  RefreshButton,
-  Spinner,
-  TitledBlock,
-} from "../../shell/kit/index.ts"
+import { Button, ConfirmDialog, IconButton, Notice, RefreshButton, Spinner, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "./useFriends.ts"

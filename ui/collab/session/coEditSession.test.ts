@@ -1,10 +1,10 @@
 import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
+import { ada, bob, exchanges, TestServer } from "../../../test/page/testServer.ts"
 import { contributorsOf, decodeCollabSnapshot } from "./authorship.ts"
 import { CoEditSession } from "./coEditSession.ts"
 import type { LiveEdit } from "./liveEdits.ts"
 import type { CollabPeer } from "./presence.ts"
 import { READ_ONLY_NOW } from "./problems.ts"
-import { ada, bob, exchanges, TestServer } from "./testServer.ts"
 
 beforeEach(() => {
   vi.useFakeTimers()

@@ -1,7 +1,7 @@
 import { Copy, Link, RotateCw } from "lucide-react"
 import type { ReactNode } from "react"
 import type { ShareLink } from "../../../common/records/cloudDocuments.ts"
-import { Button, cx, IconButton } from "../../shell/kit/index.ts"
+import { Button, cx, IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface LinkSectionProps {

@@ -1,6 +1,6 @@
 import { UserRoundPlus, UsersRound } from "lucide-react"
 import type { ReactNode } from "react"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** Leads to where one finds the people to share with. */

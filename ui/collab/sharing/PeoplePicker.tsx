@@ -1,7 +1,7 @@
 import { Plus, Search } from "lucide-react"
 import { type ReactNode, useEffect, useRef } from "react"
 import type { CollabPerson } from "../../../common/records/account.ts"
-import { Spinner } from "../../shell/kit/index.ts"
+import { Spinner } from "../../kit/index.ts"
 import { PersonRow } from "../PersonRow.tsx"
 
 interface PeoplePickerProps {

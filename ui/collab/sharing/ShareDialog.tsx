@@ -1,6 +1,6 @@
 import { UserRoundPlus, X } from "lucide-react"
 import type { ReactNode } from "react"
-import { IconButton, Modal, useEscape } from "../../shell/kit/index.ts"
+import { IconButton, Modal, useEscape } from "../../kit/index.ts"
 
 interface ShareDialogProps {
   title: string

@@ -1,6 +1,6 @@
 import { UserMinus } from "lucide-react"
 import { useState } from "react"
-import { Button, IconButton, LoadingState, SectionLabel, SelectField, Spinner } from "../../shell/kit/index.ts"
+import { Button, IconButton, LoadingState, SectionLabel, SelectField, Spinner } from "../../kit/index.ts"
 import { PersonRow } from "../PersonRow.tsx"
 import { useContacts } from "./contacts.ts"
 import { LinkSection } from "./LinkSection.tsx"

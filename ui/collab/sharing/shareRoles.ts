@@ -1,5 +1,5 @@
 import type { DocumentShare } from "../../../common/records/cloudDocuments.ts"
-import type { SelectOption } from "../../shell/kit/index.ts"
+import type { SelectOption } from "../../kit/index.ts"
 
 type Role = DocumentShare["role"]
 

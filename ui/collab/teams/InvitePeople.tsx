@@ -1,7 +1,7 @@
 import { Copy, RotateCw, Send } from "lucide-react"
 import { useState } from "react"
 import { callServer } from "../../account/callServer.ts"
-import { Button, IconButton, Notice, SelectField, TitledBlock } from "../../shell/kit/index.ts"
+import { Button, IconButton, Notice, SelectField, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type OrgJoinLink, TEAM_ROLE_OPTIONS, type TeamRole } from "./teamCalls.ts"
 import type { TeamProps } from "./useTeam.ts"

@@ -2,7 +2,7 @@ import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { Organization } from "../../../common/records/account.ts"
 import { callServer } from "../../account/callServer.ts"
-import { Button, Spinner } from "../../shell/kit/index.ts"
+import { Button, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Teams } from "./useTeam.ts"
 

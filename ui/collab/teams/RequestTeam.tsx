@@ -1,4 +1,4 @@
-import { SelectField, TitledBlock } from "../../shell/kit/index.ts"
+import { SelectField, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** For which team the account's model and transcription requests are made. */

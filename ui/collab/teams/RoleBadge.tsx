@@ -1,6 +1,6 @@
 import { Crown } from "lucide-react"
 import type { Organization } from "../../../common/records/account.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 const labels = { owner: "Owner", admin: "Admin", member: "Member" } as const
 

@@ -1,4 +1,4 @@
-import { SelectField, TitledBlock } from "../../shell/kit/index.ts"
+import { SelectField, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** Where chats go that others share with the user. */

@@ -2,9 +2,9 @@ import { Plus, Search, X } from "lucide-react"
 import { type CSSProperties, useState } from "react"
 import { hexToRgba } from "../../../common/hexToRgba.ts"
 import type { AutoConnectApp } from "../../../common/records/account.ts"
-import { AppIcon } from "../../shell/icons/AppIcon.tsx"
-import { cx, IconButton, SelectField } from "../../shell/kit/index.ts"
-import { connectorAccent, connectorName, filterConnectors, remoteConnectors } from "../../terminals/connectors.ts"
+import { AppIcon } from "../../kit/icons/AppIcon.tsx"
+import { cx, IconButton, SelectField } from "../../kit/index.ts"
+import { connectorAccent, connectorName, filterConnectors, remoteConnectors } from "../../models/connectors.ts"
 
 const MAX_TEAM_AUTO_CONNECT_APPS = 12
 const MAX_FOUND = 40

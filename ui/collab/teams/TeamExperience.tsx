@@ -1,4 +1,4 @@
-import { TitledBlock, Toggle } from "../../shell/kit/index.ts"
+import { TitledBlock, Toggle } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { SetupEditor } from "./SetupEditor.tsx"
 import type { TeamProps } from "./useTeam.ts"

@@ -1,7 +1,7 @@
 import { ChevronRight, RotateCw } from "lucide-react"
 import { useState } from "react"
 import type { Organization } from "../../../common/records/account.ts"
-import { Button, cx, Notice, TitledBlock } from "../../shell/kit/index.ts"
+import { Button, cx, Notice, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { JoinOrCreate } from "./JoinOrCreate.tsx"
 import { RoleBadge } from "./RoleBadge.tsx"

@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react"
 import { useState } from "react"
 import { callServer } from "../../account/callServer.ts"
-import { Button, TitledBlock, useEscape } from "../../shell/kit/index.ts"
+import { Button, TitledBlock, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { TeamProps } from "./useTeam.ts"
 

@@ -1,7 +1,7 @@
 import { Crown, LogOut, UserMinus } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { callServer } from "../../account/callServer.ts"
-import { Button, IconButton, LoadingState, SelectField, TitledBlock } from "../../shell/kit/index.ts"
+import { Button, IconButton, LoadingState, SelectField, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { RoleBadge } from "./RoleBadge.tsx"

@@ -1,7 +1,7 @@
 import "../collab.css"
 import { X } from "lucide-react"
 import { useEffect } from "react"
-import { ConfirmDialog, FailedState, IconButton, LoadingState, Notice, TitledBlock } from "../../shell/kit/index.ts"
+import { ConfirmDialog, FailedState, IconButton, LoadingState, Notice, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { InvitePeople } from "./InvitePeople.tsx"
 import { JoinOrCreate } from "./JoinOrCreate.tsx"

@@ -1,6 +1,6 @@
 import type { CollabPerson } from "../../../common/records/account.ts"
 import { callServer } from "../../account/callServer.ts"
-import type { SelectOption } from "../../shell/kit/index.ts"
+import type { SelectOption } from "../../kit/index.ts"
 
 /** What somebody can be made; a team's one owner hands it on. */
 export type TeamRole = "admin" | "member"

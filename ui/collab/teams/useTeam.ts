@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { Organization, OrgPresentation } from "../../../common/records/account.ts"
-import type { ConfirmDialogProps } from "../../shell/kit/index.ts"
+import type { ConfirmDialogProps } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { getJoinLink, listInvites, listMembers, type OrgInvite, type OrgJoinLink, type OrgMember } from "./teamCalls.ts"
 

@@ -1,5 +1,5 @@
 import type { CollabPerson } from "../../../common/records/account.ts"
-import { Avatar } from "../../shell/icons/Avatar.tsx"
+import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { personLabel } from "../PersonRow.tsx"
 
 const MAX_AVATARS = 4

@@ -1,4 +1,4 @@
-import { machinesAreSandboxes } from "../../computer/machineKind.ts"
+import { machinesAreSandboxes } from "../../state/machineKind.ts"
 import type { SubAgent } from "./subAgent.ts"
 
 /** Tool rounds for one message. */

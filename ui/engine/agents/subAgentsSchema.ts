@@ -1,5 +1,5 @@
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
-import { machinesAreSandboxes } from "../../computer/machineKind.ts"
+import { machinesAreSandboxes } from "../../state/machineKind.ts"
 
 export const subAgentsSchema = toolSchema(
   "sub_agents",

@@ -12,7 +12,7 @@ import { slugNamed } from "../../models/modelRows.ts"
 import { servedSlug } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
-import type { PageTool } from "../../tools/registry.ts"
+import type { PageTool } from "../tools/registry.ts"
 import type { EngineRun } from "../turn/engineRun.ts"
 import { cancelWithTurn, runSubAgent, type SubAgentContext } from "./runSubAgent.ts"
 import {

@@ -1,5 +1,5 @@
 import type { Mention } from "../../../common/records/chat.ts"
-import { connectorsById } from "../../terminals/connectors.ts"
+import { connectorsById } from "../../models/connectors.ts"
 
 export function mentionsBlock(mentions: readonly Mention[]): string {
   const lines = mentions.filter((mention) => mention.kind !== "skill").map((mention) => `- ${mentionText(mention)}`)

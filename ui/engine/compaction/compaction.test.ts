@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
+import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type FakeAnswer, fakeModel } from "../loop/fakeModel.ts"
 import { compactHistory } from "./compactHistory.ts"
 import { isContextOverflow } from "./contextCheck.ts"
 import { keptUserMessages } from "./summaryMessage.ts"

@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
 import type { HostBridge } from "../../../common/bridge.ts"
-import { type FakeAnswer, fakeModel } from "../loop/fakeModel.ts"
+import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { runCorpusExtract } from "./corpusExtract.ts"
 import { mergeLedgerRows, parseLedgerRows } from "./ledgerRows.ts"
 import { writeLedger } from "./ledgerText.ts"

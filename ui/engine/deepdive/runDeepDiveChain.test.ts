@@ -1,5 +1,5 @@
 import { assert, test, vi } from "vitest"
-import { type FakeAnswer, fakeModel } from "../loop/fakeModel.ts"
+import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { type DeepDiveChainContext, runDeepDiveChain } from "./runDeepDiveChain.ts"
 
 const long = (word: string) => `${word} `.repeat(80)

@@ -1,8 +1,8 @@
 import { assert, test, vi } from "vitest"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { toolSchema } from "../../../common/tools/schema.ts"
+import { type FakeAnswer, fakeModel, messageLine } from "../../../test/page/fakeModel.ts"
 import { type AgentLoopCallbacks, type AgentLoopOptions, runAgentLoop } from "./agentLoop.ts"
-import { type FakeAnswer, fakeModel, messageLine } from "./fakeModel.ts"
 
 // The made-up page has no threads.
 vi.mock("../script/runScript.ts", async () => {

@@ -1,4 +1,4 @@
-import { connectorsById } from "../../terminals/connectors.ts"
+import { connectorsById } from "../../models/connectors.ts"
 
 // Sections that a turn appends for what this workspace, this user and this team have set up.
 

@@ -2,9 +2,9 @@ import { textOf } from "../../../common/json.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageTool } from "../../tools/registry.ts"
 import type { LinkedChat } from "../fences/linkedChats.ts"
 import { consultLinkedChat } from "../turn/consultLinkedChat.ts"
+import type { PageTool } from "./registry.ts"
 
 export const ASK_LINKED_CHAT_TOOL = toolSchema(
   "ask_linked_chat",

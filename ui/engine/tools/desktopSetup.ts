@@ -1,9 +1,9 @@
 import { recordOf, textOf } from "../../../common/json.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
-import { machinesAreSandboxes } from "../../computer/machineKind.ts"
-import type { PageTool } from "../../tools/registry.ts"
+import { machinesAreSandboxes } from "../../state/machineKind.ts"
 import { shownCard } from "./askUser.ts"
+import type { PageTool } from "./registry.ts"
 
 const MAX_REASON_LENGTH = 200
 

@@ -1,8 +1,8 @@
 import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
-import type { PageTool } from "../../tools/registry.ts"
 import { parsePlanRequest } from "../fences/planFence.ts"
 import { runPlanApproval } from "../turn/planApproval.ts"
+import type { PageTool } from "./registry.ts"
 
 export const planToolSchema = toolSchema(
   "plan",

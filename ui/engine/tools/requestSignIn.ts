@@ -2,8 +2,8 @@ import { recordOf, textOf } from "../../../common/json.ts"
 import type { SignInRequest } from "../../../common/records/chat.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
-import type { PageTool } from "../../tools/registry.ts"
 import { shownCard } from "./askUser.ts"
+import type { PageTool } from "./registry.ts"
 
 export const requestSignInSchema = toolSchema(
   "request_sign_in",

@@ -2,8 +2,8 @@ import { toolError } from "../../../common/tools/result.ts"
 import { choice, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageTool } from "../../tools/registry.ts"
 import { normalizeTodos, todoWriteResult } from "../fences/todoList.ts"
+import type { PageTool } from "./registry.ts"
 
 export const todoWriteSchema = toolSchema(
   "todo_write",

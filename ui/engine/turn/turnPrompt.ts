@@ -1,5 +1,4 @@
 import type { Chat } from "../../../common/records/chat.ts"
-import { savedWorkflowsPromptSection } from "../../automation/workflows/savedWorkflows.ts"
 import { getBridge } from "../../bridge.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
@@ -13,6 +12,7 @@ import { loadCapabilityIndex } from "../prompt/capabilityIndex.ts"
 import { documentEditingPrompt } from "../prompt/documentEditing.ts"
 import { personalModelPrompt } from "../prompt/personalPrompt.ts"
 import { localServerReference } from "../prompt/productReference.ts"
+import { savedWorkflowsPromptSection } from "../prompt/savedWorkflows.ts"
 import { buildSystemPrompt, joinSections, type TurnMemory } from "../prompt/systemPrompt.ts"
 import {
   apiKeysBlock,

@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from "react"
-import { IconButton, wholeTextWhenCut } from "../../shell/kit/index.ts"
+import { IconButton, wholeTextWhenCut } from "../../kit/index.ts"
 import { KindIcon } from "../documentLook.tsx"
 
 interface DocCardProps {

@@ -1,12 +1,12 @@
 import { LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import { Avatar } from "../../shell/icons/Avatar.tsx"
-import { Button, cx } from "../../shell/kit/index.ts"
+import { canEditDoc, cloudDocBadge, relativeAge } from "../../collab/cloudRights.ts"
+import { Avatar } from "../../kit/icons/Avatar.tsx"
+import { Button, cx } from "../../kit/index.ts"
 import { DocCard, DocCardAction } from "../cards/DocCard.tsx"
 import { DocThumbnail } from "../cards/DocThumbnail.tsx"
 import { kindLabel } from "../documentLook.tsx"
-import { canEditDoc, cloudDocBadge, relativeAge } from "./cloudRights.ts"
 import { useCloudDocContent } from "./useCloudDocContent.ts"
 
 interface CloudDocCardProps {

@@ -3,7 +3,7 @@ import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
-import { Button, Spinner } from "../../shell/kit/index.ts"
+import { Button, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { openSharedChat } from "./openSharedChat.ts"
 

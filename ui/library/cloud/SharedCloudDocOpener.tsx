@@ -1,6 +1,6 @@
 import { useState } from "react"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import { FailedState, LoadingState } from "../../shell/kit/index.ts"
+import { FailedState, LoadingState } from "../../kit/index.ts"
 import { DocViewer } from "../viewer/DocViewer.tsx"
 import { useSharedCloudDoc } from "./useSharedCloudDoc.ts"
 

@@ -1,7 +1,7 @@
 import { Clapperboard, Download, Play } from "lucide-react"
 import type { VideoToolchainStatus } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
-import { Button, Notice, Spinner } from "../../shell/kit/index.ts"
+import { Button, Notice, Spinner } from "../../kit/index.ts"
 import type { VideoWork } from "./useVideoWork.ts"
 import { percentText, videoPhaseLabel } from "./videoPhaseLabel.ts"
 

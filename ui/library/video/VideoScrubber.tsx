@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useState } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 interface VideoScrubberProps {
   /** How much has been played, from 0 to 1. */

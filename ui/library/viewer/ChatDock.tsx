@@ -1,6 +1,6 @@
 import { useState } from "react"
 import { ChatPane } from "../../chat/ChatPane.tsx"
-import { cx, LoadingState, PanelEdge } from "../../shell/kit/index.ts"
+import { cx, LoadingState, PanelEdge } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const CHAT_DOCK_MIN = 320

@@ -5,7 +5,7 @@ import type { InspectCommand } from "../../../common/documents/inspectMessages.t
 import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
-import { PANEL_EASE, useCover, useEscape } from "../../shell/kit/index.ts"
+import { PANEL_EASE, useCover, useEscape } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"

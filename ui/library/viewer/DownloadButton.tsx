@@ -2,7 +2,7 @@ import { Download } from "lucide-react"
 import { useRef, useState } from "react"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { AnchoredPopover, IconButton, MenuItem, Spinner } from "../../shell/kit/index.ts"
+import { AnchoredPopover, IconButton, MenuItem, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { downloadDocAs } from "./downloadDocAs.ts"
 

@@ -1,7 +1,7 @@
 import { Archive, ArchiveRestore, BadgeCheck, Trash2, X } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import { Button, IconButton, Notice, SegmentedControl, SelectField, Spinner, useEscape } from "../../shell/kit/index.ts"
+import { Button, IconButton, Notice, SegmentedControl, SelectField, Spinner, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type BrainEntry,

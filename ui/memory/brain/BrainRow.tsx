@@ -1,5 +1,5 @@
 import { BadgeCheck, Eye } from "lucide-react"
-import { cx, Spinner } from "../../shell/kit/index.ts"
+import { cx, Spinner } from "../../kit/index.ts"
 import type { BrainEntry } from "../../tools/brainEntries.ts"
 import { BRAIN_STALE_DAYS, isoTimeAgo, isProposed, isStaleBrainEntry } from "./brainRules.ts"
 

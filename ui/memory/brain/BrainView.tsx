@@ -12,7 +12,7 @@ import {
   SearchField,
   SelectField,
   Spinner,
-} from "../../shell/kit/index.ts"
+} from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type BrainEntry,

@@ -1,7 +1,7 @@
 import { Pin } from "lucide-react"
 import { type CSSProperties, memo, useCallback } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
-import { cx, NamedIcon } from "../../shell/kit/index.ts"
+import { cx, NamedIcon } from "../../kit/index.ts"
 import type { GraphPainter } from "./GraphPainter.ts"
 import type { GraphNote } from "./linkedNotes.ts"
 

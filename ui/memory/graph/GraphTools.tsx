@@ -1,6 +1,6 @@
 import { Maximize, Minus, Pin, Plus } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 
 interface GraphToolsProps {
   /** How many notes a search finds, while something is searched for. */

@@ -1,5 +1,5 @@
 import { type PointerEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 import { GraphNoteButton } from "./GraphNoteButton.tsx"
 import { GraphPainter } from "./GraphPainter.ts"
 import { GraphTools } from "./GraphTools.tsx"

@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { textScale } from "../../kit/textScale.ts"
 import { type CanvasView, zoomedView } from "../../navigation/forktree/canvasView.ts"
-import { textScale } from "../../shell/kit/textScale.ts"
 import type { Positions } from "./graphLayout.ts"
 import { fittedGraph, GRAPH_ZOOM } from "./graphView.ts"
 import type { Point } from "./heldPlaces.ts"

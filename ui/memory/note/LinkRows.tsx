@@ -1,7 +1,7 @@
 import { Link2 } from "lucide-react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
-import { NamedIcon, SectionLabel } from "../../shell/kit/index.ts"
+import { NamedIcon, SectionLabel } from "../../kit/index.ts"
 
 interface LinkRowsProps {
   title: string

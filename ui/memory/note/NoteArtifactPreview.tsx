@@ -3,8 +3,8 @@ import { useEffect, useMemo, useRef, useState } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
 import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml } from "../../../common/documents/previewPages.ts"
-import { cx } from "../../shell/kit/index.ts"
-import { useSize } from "../../shell/kit/useSize.ts"
+import { cx } from "../../kit/index.ts"
+import { useSize } from "../../kit/useSize.ts"
 
 const ARTIFACT_PREVIEW_WIDTH = 1280
 const ARTIFACT_PREVIEW_HEIGHT = 800

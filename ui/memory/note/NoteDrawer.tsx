@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
-import { useFocusInside } from "../../shell/kit/focus.ts"
+import { useFocusInside } from "../../kit/focus.ts"
 import {
   Button,
   EmptyState,
@@ -15,7 +15,7 @@ import {
   SectionLabel,
   useConfirmation,
   useEscape,
-} from "../../shell/kit/index.ts"
+} from "../../kit/index.ts"
 import { LinkRows } from "./LinkRows.tsx"
 import { NoteEditor } from "./NoteEditor.tsx"
 import { NoteFields, type ProjectName } from "./NoteFields.tsx"

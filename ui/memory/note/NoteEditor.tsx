@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
-import { Button, NamedIcon } from "../../shell/kit/index.ts"
+import { Button, NamedIcon } from "../../kit/index.ts"
 import { completeWikilink, suggestNotes, type WikilinkQuery, wikilinkQuery } from "./wikilinkQuery.ts"
 
 interface NoteEditorProps {

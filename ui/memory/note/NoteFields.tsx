@@ -1,6 +1,6 @@
 import { Folder, Globe } from "lucide-react"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
-import { NamedIcon, SelectField, Toggle } from "../../shell/kit/index.ts"
+import { NamedIcon, SelectField, Toggle } from "../../kit/index.ts"
 import { TagsBox } from "./TagsBox.tsx"
 import type { FullNote, NoteChange } from "./useNote.ts"
 

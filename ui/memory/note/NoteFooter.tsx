@@ -1,6 +1,6 @@
 import { CloudCheck, CloudUpload, MessageSquare, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
-import { Button, SectionLabel, Spinner } from "../../shell/kit/index.ts"
+import { Button, SectionLabel, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { NoteArtifactPreview } from "./NoteArtifactPreview.tsx"
 import { timeAgoWithWeeks } from "./timeAgoWithWeeks.ts"

@@ -2,7 +2,7 @@ import { X } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { modelNoteKind } from "../../../common/notes/noteKinds.ts"
 import { PersonalModelImprovementCard } from "../../chat/personalModel/PersonalModelImprovementCard.tsx"
-import { IconButton, NamedIcon } from "../../shell/kit/index.ts"
+import { IconButton, NamedIcon } from "../../kit/index.ts"
 import { familyLabel, type ModelNode } from "./modelNodes.ts"
 
 const VREL_FACT_STATES: Readonly<Record<string, readonly [label: string, color: string]>> = {

@@ -1,9 +1,9 @@
 import { Archive, ArchiveRestore, FileText, Link, MessageSquare, Pencil, Plus, UsersRound } from "lucide-react"
 import { useMemo, useRef, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
-import { awaitsPermission } from "../../chat/transcript/waitingSteps.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
+import { awaitsPermission } from "../../state/waitingSteps.ts"
 import {
   ActionSheet,
   MobileButton,

@@ -6,10 +6,10 @@ import { useDictatedDraft } from "../../chat/composer/useDictatedDraft.ts"
 import { useDraft } from "../../chat/composer/useDraft.ts"
 import { useSend } from "../../chat/composer/useSend.ts"
 import { isDictationAvailable } from "../../chat/index.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
+import { useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileIconButton } from "../kit/index.ts"
-import { useSoftKeyboard } from "../softKeyboard.ts"
 
 /** The message box of a phone: text and dictation. While the chat answers, it can only be stopped. */
 export function MobileComposer({ chatId }: { chatId: string }) {

@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { Notice } from "../../shell/kit/index.ts"
+import { Notice } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { BottomSheet, MobileButton } from "../kit/index.ts"
 import { LinkField } from "../LinkField.tsx"

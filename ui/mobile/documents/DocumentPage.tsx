@@ -4,7 +4,7 @@ import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 import { LoadingPane } from "../kit/index.ts"
 import { isFileKind } from "./documentContext.ts"
 

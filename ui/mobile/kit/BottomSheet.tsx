@@ -1,9 +1,9 @@
 import { m, type PanInfo, useDragControls } from "framer-motion"
 import { type ReactNode, useRef } from "react"
 import { createPortal } from "react-dom"
-import { moveFocusInside, useFocusInside } from "../../shell/kit/focus.ts"
-import { cx, PANEL_EASE, useEscape } from "../../shell/kit/index.ts"
-import { ownPresses } from "../../shell/kit/layer.ts"
+import { moveFocusInside, useFocusInside } from "../../kit/focus.ts"
+import { cx, PANEL_EASE, useEscape } from "../../kit/index.ts"
+import { ownPresses } from "../../kit/layer.ts"
 
 interface BottomSheetProps {
   open: boolean

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react"
-import { cx, Spinner } from "../../shell/kit/index.ts"
+import { cx, Spinner } from "../../kit/index.ts"
 
 interface MobileButtonProps {
   children: ReactNode

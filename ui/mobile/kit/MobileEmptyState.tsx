@@ -1,5 +1,5 @@
 import type { ReactNode } from "react"
-import { EmptyState, FailedState, LoadingState } from "../../shell/kit/index.ts"
+import { EmptyState, FailedState, LoadingState } from "../../kit/index.ts"
 
 interface MobileEmptyStateProps {
   icon: ReactNode

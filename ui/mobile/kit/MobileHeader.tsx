@@ -1,6 +1,6 @@
 import { ChevronLeft } from "lucide-react"
 import type { ReactNode } from "react"
-import { cx, wholeTextWhenCut } from "../../shell/kit/index.ts"
+import { cx, wholeTextWhenCut } from "../../kit/index.ts"
 import { MobileIconButton } from "./MobileIconButton.tsx"
 
 interface MobileHeaderProps {

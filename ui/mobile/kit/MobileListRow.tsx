@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 interface MobileListRowProps {
   icon: ReactNode

@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useMemo } from "react"
-import { useRowWindow } from "../../shell/kit/index.ts"
+import { useRowWindow } from "../../kit/index.ts"
 
 interface MobileRowsProps<Item> {
   items: readonly Item[]

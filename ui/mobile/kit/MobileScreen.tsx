@@ -1,5 +1,5 @@
 import type { ReactNode, RefObject } from "react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 interface MobileScreenProps {
   /** Stays at the top while the rest scrolls. */

@@ -1,6 +1,6 @@
 import { Check, Pencil, Trash2 } from "lucide-react"
 import { type ReactNode, useState } from "react"
-import { Spinner } from "../../shell/kit/index.ts"
+import { Spinner } from "../../kit/index.ts"
 import { BottomSheet, MobileButton, MobileIconButton, SheetChoice } from "../kit/index.ts"
 
 interface WritingFormProps {

@@ -5,7 +5,7 @@ import type { Workflow, WorkflowRun } from "../../../common/records/automation.t
 import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
 import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import {

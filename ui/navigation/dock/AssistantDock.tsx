@@ -2,13 +2,13 @@ import "./dock.css"
 import { AnimatePresence, m, useIsPresent } from "framer-motion"
 import { useEffect, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { BroadcastConfirmCard } from "../../chat/cards/BroadcastConfirmCard.tsx"
 import { ChatPane } from "../../chat/index.ts"
-import { useViewport } from "../../mobile/viewport.ts"
-import { cx, PANEL_EASE, PanelEdge, useCover } from "../../shell/kit/index.ts"
-import { textScale } from "../../shell/kit/textScale.ts"
+import { clampAssistantWidth } from "../../kit/display/assistantWidth.ts"
+import { cx, PANEL_EASE, PanelEdge, useCover } from "../../kit/index.ts"
+import { textScale } from "../../kit/textScale.ts"
+import { useViewport } from "../../kit/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
-import { clampAssistantWidth } from "./assistantWidth.ts"
-import { BroadcastConfirmCard } from "./BroadcastConfirmCard.tsx"
 
 /** The Assistant's own chat, beside whatever the workspace shows, or over all of it. */
 export function AssistantDock() {

@@ -5,7 +5,7 @@ import { useAppStore } from "../../state/store.ts"
 import { ConnectAssistantPrompt } from "./ConnectAssistantPrompt.tsx"
 
 // This build has no command-line engine switched on.
-vi.mock("../../terminals/engines.ts", async (original) => ({
+vi.mock("../../models/engines.ts", async (original) => ({
   ...(await original<object>()),
   enabledCliEngines: ["codex"],
   cliEnginesAvailable: () => true,

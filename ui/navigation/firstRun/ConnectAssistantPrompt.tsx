@@ -1,10 +1,10 @@
 import "./firstRun.css"
 import "../../settings/settings.css"
 import { X } from "lucide-react"
+import { Button, IconButton, Modal, useEscape } from "../../kit/index.ts"
+import { CLI_ENGINES, enabledCliEngines } from "../../models/engines.ts"
 import { CliEngineSetupCard } from "../../settings/assistants/CliEngineSetupCard.tsx"
-import { Button, IconButton, Modal, useEscape } from "../../shell/kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { CLI_ENGINES, enabledCliEngines } from "../../terminals/engines.ts"
 import { dueGreeting } from "./dueGreeting.ts"
 
 /** Offers to run chats on the command-line tools that the user pays for anyway. */

@@ -1,7 +1,7 @@
 import "./firstRun.css"
 import { Sparkles, X } from "lucide-react"
-import { AppGlyph } from "../../shell/brand/AppGlyph.tsx"
-import { Button, IconButton, Modal, useEscape } from "../../shell/kit/index.ts"
+import { AppGlyph } from "../../kit/brand/AppGlyph.tsx"
+import { Button, IconButton, Modal, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { dueGreeting } from "./dueGreeting.ts"
 

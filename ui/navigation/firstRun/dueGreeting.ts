@@ -1,6 +1,6 @@
 import { getBridge } from "../../bridge.ts"
+import { cliEnginesAvailable, enabledCliEngines } from "../../models/engines.ts"
 import type { AppStore } from "../../state/store.ts"
-import { cliEnginesAvailable, enabledCliEngines } from "../../terminals/engines.ts"
 
 type Greeted = Pick<AppStore, "account" | "auth" | "cliSetup" | "settings">
 

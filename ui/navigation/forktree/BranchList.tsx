@@ -1,7 +1,7 @@
 import { ArrowUpRight, GitFork } from "lucide-react"
 import { type CSSProperties, useMemo, useRef } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
-import { cx, IconButton, useRowWindow } from "../../shell/kit/index.ts"
+import { cx, IconButton, useRowWindow } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { forkDepth, forkLabel } from "./forkFacts.ts"
 import { HighlightMatch } from "./HighlightMatch.tsx"

@@ -11,8 +11,8 @@ import {
   useState,
 } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
-import { IconButton } from "../../shell/kit/index.ts"
-import { textScale } from "../../shell/kit/textScale.ts"
+import { IconButton } from "../../kit/index.ts"
+import { textScale } from "../../kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type CanvasView, centredView, fittedView, zoomedView } from "./canvasView.ts"
 import { ForkHoverCard } from "./ForkHoverCard.tsx"

@@ -1,6 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
-import { linkPairColor } from "../../shell/display/groupColors.ts"
-import { cx } from "../../shell/kit/index.ts"
+import { linkPairColor } from "../../kit/display/groupColors.ts"
+import { cx } from "../../kit/index.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import { drawnParent, FORK_NODE_HEIGHT, type ForkTreeLayout, type NodePlace } from "./layoutForkTree.ts"

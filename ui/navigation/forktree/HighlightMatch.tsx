@@ -1,4 +1,4 @@
-import { highlightPieces } from "../../shell/display/highlightPieces.ts"
+import { highlightPieces } from "../../kit/display/highlightPieces.ts"
 
 /** A text with the searched words marked. */
 export function HighlightMatch({ text, query }: { text: string; query: string }) {

@@ -1,6 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { forkDepthAndParent } from "../../shell/display/forkDepth.ts"
+import { forkDepthAndParent } from "../../kit/display/forkDepth.ts"
 
 type Chats = Readonly<Record<string, Chat>>
 

@@ -1,5 +1,5 @@
 import { m } from "framer-motion"
-import { BrandLogo } from "../../shell/brand/Brand.tsx"
+import { BrandLogo } from "../../kit/brand/Brand.tsx"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 

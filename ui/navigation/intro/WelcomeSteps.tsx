@@ -1,5 +1,5 @@
 import { Check } from "lucide-react"
-import { cx } from "../../shell/kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 const WELCOME_STEPS = ["Color", "Name", "You", "Tour", "Account"]
 

@@ -11,8 +11,8 @@ import {
 } from "lucide-react"
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
-import { KeyChip, Modal, useEscape } from "../../shell/kit/index.ts"
-import { NAV_TABS } from "../../shell/titlebar/navTabs.ts"
+import { NAV_TABS } from "../../kit/display/navTabs.ts"
+import { KeyChip, Modal, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { matchingCommands, type PaletteCommand, paletteCommands } from "./paletteCommands.ts"
 

@@ -1,6 +1,6 @@
 import "./palette.css"
 import { X } from "lucide-react"
-import { IconButton, KeyChip, Modal, SectionLabel, useEscape } from "../../shell/kit/index.ts"
+import { IconButton, KeyChip, Modal, SectionLabel, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { KEYBOARD_SHORTCUTS } from "./shortcuts.ts"
 

@@ -1,8 +1,8 @@
 import { RefreshCw } from "lucide-react"
 import { hasAppBridge } from "../../bridge.ts"
-import { Button, TitledBlock } from "../../shell/kit/index.ts"
+import { Button, TitledBlock } from "../../kit/index.ts"
+import { enabledCliEngines } from "../../models/engines.ts"
 import { useAppStore } from "../../state/store.ts"
-import { enabledCliEngines } from "../../terminals/engines.ts"
 import { CliEngineSetupCard } from "./CliEngineSetupCard.tsx"
 
 /** The command-line engines, each installed and signed in to with one button. */

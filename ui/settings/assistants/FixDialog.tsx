@@ -1,5 +1,5 @@
 import { Wrench } from "lucide-react"
-import { Button, Modal, useEscape } from "../../shell/kit/index.ts"
+import { Button, Modal, useEscape } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 
 interface FixDialogProps {

@@ -1,7 +1,7 @@
 import { Check, X } from "lucide-react"
 import { useState } from "react"
 import { getBridge } from "../../bridge.ts"
-import { Button, Notice, Spinner } from "../../shell/kit/index.ts"
+import { Button, Notice, Spinner } from "../../kit/index.ts"
 import type { CliSetupState, SetupStep } from "../../state/cliSetup.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"

@@ -1,5 +1,5 @@
+import type { CliEngine } from "../../models/engines.ts"
 import type { CliSetupState } from "../../state/cliSetup.ts"
-import type { CliEngine } from "../../terminals/engines.ts"
 import type { ChipTone } from "./StatusChip.tsx"
 
 /** What the card of an engine says, and what its button does. */

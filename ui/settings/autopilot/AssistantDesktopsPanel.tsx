@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import { getBridge } from "../../bridge.ts"
-import { machinesAreSandboxes, SANDBOX_EXPLANATION } from "../../computer/machineKind.ts"
-import { Button, cx, Spinner } from "../../shell/kit/index.ts"
+import { Button, cx, Spinner } from "../../kit/index.ts"
+import { machinesAreSandboxes, SANDBOX_EXPLANATION } from "../../state/machineKind.ts"
 import { quietly } from "../../state/quietly.ts"
 
 const REFRESH_MS = 5000

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react"
 import type { Settings } from "../../../common/records/settings.ts"
-import { Toggle } from "../../shell/kit/index.ts"
+import { Toggle } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** The settings that are either on or off. */

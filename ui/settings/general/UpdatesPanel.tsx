@@ -1,9 +1,9 @@
 import { CircleCheck, Download, RefreshCw } from "lucide-react"
 import type { ReactNode } from "react"
 import type { UpdaterState } from "../../../common/records/reports.ts"
-import { formatSpeed } from "../../shell/display/byteRates.ts"
-import { Button, Spinner } from "../../shell/kit/index.ts"
-import { useUpdaterState } from "../../shell/toasts/useUpdaterState.ts"
+import { formatSpeed } from "../../kit/display/byteRates.ts"
+import { Button, Spinner } from "../../kit/index.ts"
+import { useUpdaterState } from "../../state/useUpdaterState.ts"
 
 const BUSY: readonly UpdaterState["state"][] = ["checking", "downloading", "available"]
 

@@ -1,8 +1,8 @@
 import { FileInput } from "lucide-react"
 import { useState } from "react"
 import type { KeyImportTarget, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
-import { Button } from "../../shell/kit/index.ts"
-import { FormButtons, FormCard } from "../FormCard.tsx"
+import { FormButtons, FormCard } from "../../kit/FormCard.tsx"
+import { Button } from "../../kit/index.ts"
 
 /** Where the keys go: into a group that there is, or into one that is made from the label. */
 export type NewKeys = KeyImportTarget

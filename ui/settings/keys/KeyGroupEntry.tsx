@@ -1,7 +1,7 @@
 import { KeyRound, Plus, Trash2, X } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { SavedKeyGroupListing, SavedKeyListing } from "../../../common/records/credentials.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 import { daysAgoLabel } from "../dayPhrases.ts"
 import { Entry } from "../Entry.tsx"
 

@@ -1,8 +1,8 @@
 import { Check, Plus, X } from "lucide-react"
 import { useState } from "react"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
-import { Button, cx, IconButton, Notice, SegmentedControl, Spinner } from "../../shell/kit/index.ts"
-import { FormCard } from "../FormCard.tsx"
+import { FormCard } from "../../kit/FormCard.tsx"
+import { Button, cx, IconButton, Notice, SegmentedControl, Spinner } from "../../kit/index.ts"
 import { useHasKeyStore } from "../keyStore.tsx"
 import {
   formatCommandLine,

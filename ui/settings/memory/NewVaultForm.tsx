@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { Button, Spinner } from "../../shell/kit/index.ts"
+import { Button, Spinner } from "../../kit/index.ts"
 import { NameField } from "../NameField.tsx"
 
 interface NewVaultFormProps {

@@ -1,6 +1,6 @@
 import { useShallow } from "zustand/react/shallow"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
-import { SectionLabel } from "../../shell/kit/index.ts"
+import { SectionLabel } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** How many notes of each kind all vaults hold together. */

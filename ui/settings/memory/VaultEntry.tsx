@@ -2,7 +2,7 @@ import { Brain, Check, FolderOpen, FolderSymlink, Pencil, Trash2, X } from "luci
 import { useState } from "react"
 import type { MemoryVault } from "../../../common/records/memory.ts"
 import { hasAppBridge } from "../../bridge.ts"
-import { IconButton } from "../../shell/kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { Entry } from "../Entry.tsx"
 import { NameField } from "../NameField.tsx"

@@ -1,5 +1,5 @@
 import { KeyRound } from "lucide-react"
-import { Button, type ButtonProps, EmptyState, Notice } from "../../shell/kit/index.ts"
+import { Button, type ButtonProps, EmptyState, Notice } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useLacksModel } from "./useLacksModel.ts"
 

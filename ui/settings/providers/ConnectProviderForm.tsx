@@ -1,7 +1,7 @@
 import { useState } from "react"
 import type { ProviderCatalogEntry } from "../../../common/records/credentials.ts"
-import { SelectField } from "../../shell/kit/index.ts"
-import { FormButtons, FormCard } from "../FormCard.tsx"
+import { FormButtons, FormCard } from "../../kit/FormCard.tsx"
+import { SelectField } from "../../kit/index.ts"
 
 export interface NewProvider {
   readonly provider: ProviderCatalogEntry

@@ -1,6 +1,6 @@
 import { SquarePen } from "lucide-react"
 import type { SavedKeyGroupListing } from "../../../common/records/credentials.ts"
-import { Button } from "../../shell/kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { DEFAULT_MODEL_ID } from "../../state/defaultModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import { firstModel } from "./firstModel.ts"

@@ -1,7 +1,7 @@
 import { useState } from "react"
 import type { SavedSignInListing, SignInInput } from "../../../common/records/credentials.ts"
-import { CheckBox } from "../../shell/kit/index.ts"
-import { FormButtons, FormCard } from "../FormCard.tsx"
+import { FormButtons, FormCard } from "../../kit/FormCard.tsx"
+import { CheckBox } from "../../kit/index.ts"
 
 interface SignInFormProps {
   /** Null for a new one. */

@@ -1,7 +1,7 @@
 import { LazyMotion, MotionConfig } from "framer-motion"
 import { useEffect } from "react"
 import { hasAppBridge } from "../../bridge.ts"
-import { useViewport } from "../../mobile/viewport.ts"
+import { useViewport } from "../../kit/viewport.ts"
 import { firstPicture } from "../../state/start/firstPicture.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AppBackdrop } from "./AppBackdrop.tsx"

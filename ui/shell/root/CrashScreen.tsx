@@ -1,4 +1,4 @@
-import { Button } from "../kit/index.ts"
+import { Button } from "../../kit/index.ts"
 
 /** Takes the place of the whole interface when it could not be drawn. */
 export function CrashScreen({ error }: { error: unknown }) {

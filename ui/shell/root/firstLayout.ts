@@ -1,5 +1,5 @@
 import { hasAppBridge } from "../../bridge.ts"
-import { currentViewport } from "../../mobile/viewport.ts"
+import { currentViewport } from "../../kit/viewport.ts"
 import { quietly, wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { views } from "../views.ts"

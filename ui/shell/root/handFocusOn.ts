@@ -1,6 +1,6 @@
-import { isEditable } from "../../mobile/softKeyboard.ts"
-import { currentViewport } from "../../mobile/viewport.ts"
-import { focusablesIn, isUsable } from "../kit/focus.ts"
+import { focusablesIn, isUsable } from "../../kit/focus.ts"
+import { isEditable } from "../../kit/softKeyboard.ts"
+import { currentViewport } from "../../kit/viewport.ts"
 
 const REMEMBERED_HOLDERS = 12
 

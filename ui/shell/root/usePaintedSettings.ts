@@ -1,7 +1,7 @@
 import { useEffect, useInsertionEffect, useState } from "react"
+import { setTextScale } from "../../kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AccentPainter } from "../accent/AccentPainter.ts"
-import { setTextScale } from "../kit/textScale.ts"
 
 /**
  * Writes the settings that the style sheets follow to the root element, before any component measures itself: afterwards

@@ -2,9 +2,9 @@ import { Archive, ArchiveRestore, MessageSquare, Trash2, X } from "lucide-react"
 import { useMemo, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { IconButton, Modal, useEscape, useRowWindow } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
-import { IconButton, Modal, useEscape, useRowWindow } from "../kit/index.ts"
 
 const ROW_PX = 52
 

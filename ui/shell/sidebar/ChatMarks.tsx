@@ -1,7 +1,7 @@
 import { CalendarClock, GitFork, MessageSquare, UsersRound } from "lucide-react"
 import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { cx } from "../kit/index.ts"
+import { cx } from "../../kit/index.ts"
 
 interface ChatMarksProps {
   chat: Chat

@@ -1,9 +1,9 @@
 import { Archive, CalendarClock, Link2, Pencil, Trash2, Unlink2 } from "lucide-react"
 import { useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
+import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../../kit/index.ts"
+import { textScale } from "../../kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
-import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../kit/index.ts"
-import { textScale } from "../kit/textScale.ts"
 
 interface ChatMenuProps {
   chat: Chat

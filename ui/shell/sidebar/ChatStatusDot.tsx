@@ -1,9 +1,9 @@
 import { MessageCircleQuestionMark } from "lucide-react"
 import type { Chat } from "../../../common/records/chat.ts"
-import { awaitsPermission } from "../../chat/transcript/waitingSteps.ts"
+import { cx } from "../../kit/cx.ts"
 import { awaitsAnswer } from "../../state/chatSignature.ts"
 import { useAppStore } from "../../state/store.ts"
-import { cx } from "../kit/cx.ts"
+import { awaitsPermission } from "../../state/waitingSteps.ts"
 
 export function ChatStatusDot({ chat }: { chat: Chat }) {
   const isStreaming = useAppStore((state) => Boolean(state.streaming[chat.id]))

@@ -1,7 +1,7 @@
 import { Check, X } from "lucide-react"
 import { type FormEvent, useEffect, useRef } from "react"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { IconButton } from "../kit/index.ts"
 
 export function GroupNameBox({ onClose }: { onClose: () => void }) {
   const input = useRef<HTMLInputElement>(null)

@@ -1,9 +1,9 @@
 import { ChevronDown, Folder, Trash2 } from "lucide-react"
 import { type CSSProperties, useRef, useState } from "react"
 import { type ChatGroup, groupColorNames } from "../../../common/records/workspace.ts"
+import { GROUP_COLORS } from "../../kit/display/groupColors.ts"
+import { AnchoredPopover, cx, IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { GROUP_COLORS } from "../display/groupColors.ts"
-import { AnchoredPopover, cx, IconButton } from "../kit/index.ts"
 import { useHeaderDrop } from "./headerDrop.ts"
 import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react"
 import { createPortal } from "react-dom"
+import { chatRowRect } from "../../kit/display/chatRowRect.ts"
+import { useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { chatRowRect } from "../display/chatRowRect.ts"
-import { useEscape } from "../kit/index.ts"
 
 /** While a link is being drawn: a line from the chat's row to the pointer. */
 export function LinkingLine() {

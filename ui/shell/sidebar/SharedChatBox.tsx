@@ -1,7 +1,7 @@
 import { Link } from "lucide-react"
 import { type FormEvent, useEffect, useRef, useState } from "react"
+import { Button, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { Button, Spinner } from "../kit/index.ts"
 
 /** Takes a link or a code. What was typed stays when the box is closed without an answer. */
 export function SharedChatBox({ open, onClose }: { open: boolean; onClose: () => void }) {

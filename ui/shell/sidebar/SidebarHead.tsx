@@ -1,9 +1,9 @@
 import { Archive, Ellipsis, FolderPlus, Folders, PanelLeftClose } from "lucide-react"
 import { useRef, useState } from "react"
-import { useViewport } from "../../mobile/viewport.ts"
+import { AnchoredPopover, IconButton, MenuItem } from "../../kit/index.ts"
+import { useViewport } from "../../kit/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
-import { AnchoredPopover, IconButton, MenuItem } from "../kit/index.ts"
 import { createNewProject } from "./createNewProject.ts"
 
 export function SidebarHead({ onShowArchive }: { onShowArchive: () => void }) {

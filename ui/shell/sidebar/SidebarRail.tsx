@@ -1,6 +1,6 @@
 import { FolderPlus, PanelLeftOpen, SquarePen, SquareTerminal } from "lucide-react"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { IconButton } from "../kit/index.ts"
 import { createNewProject } from "./createNewProject.ts"
 
 export function SidebarRail({ onUnfold }: { onUnfold: () => void }) {

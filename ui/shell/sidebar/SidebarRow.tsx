@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useState } from "react"
-import { useViewport } from "../../mobile/viewport.ts"
-import { cx, wholeTextWhenCut } from "../kit/index.ts"
+import { cx, wholeTextWhenCut } from "../../kit/index.ts"
+import { useViewport } from "../../kit/viewport.ts"
 
 /** What the tree tells each of its rows. */
 export interface RowInTree {

@@ -1,6 +1,6 @@
 import { Unlink2 } from "lucide-react"
+import { ConfirmDialog } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { ConfirmDialog } from "../kit/index.ts"
 
 /** Asks before a chat leaves the chats that it is linked to. */
 export function UnlinkMoveDialog() {

@@ -1,5 +1,5 @@
 import type { Chat } from "../../../common/records/chat.ts"
-import { linkClusterColor } from "../display/groupColors.ts"
+import { linkClusterColor } from "../../kit/display/groupColors.ts"
 
 export type ChatListEntry =
   | { readonly kind: "chat"; readonly chat: Chat }

@@ -1,8 +1,8 @@
 import { Menu } from "lucide-react"
 import { useRef, useState } from "react"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
+import { AnchoredPopover, IconButton, MenuGroup, MenuItem } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { AnchoredPopover, IconButton, MenuGroup, MenuItem } from "../kit/index.ts"
 import { MENU_GROUPS, runAppMenuItem } from "./menuGroups.ts"
 
 export function AppMenu() {

@@ -2,10 +2,10 @@ import { Activity, History } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { ActivityEvent } from "../../../common/records/workspace.ts"
+import { timeAgo } from "../../kit/display/timeAgo.ts"
+import { AnchoredPopover, IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
-import { timeAgo } from "../display/timeAgo.ts"
-import { AnchoredPopover, IconButton } from "../kit/index.ts"
 import { EVENT_ICONS, type EventIcon } from "./eventIcons.ts"
 
 const MAX_SHOWN = 40

@@ -1,7 +1,7 @@
 import { m } from "framer-motion"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
+import { NAV_TABS } from "../../kit/display/navTabs.ts"
 import { useAppStore } from "../../state/store.ts"
-import { NAV_TABS } from "./navTabs.ts"
 
 export function TitleNavTabs() {
   const nav = useAppStore((state) => state.nav)

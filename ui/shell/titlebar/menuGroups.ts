@@ -1,7 +1,7 @@
 import type { NavTab } from "../../../common/records/workspace.ts"
 import { getBridge } from "../../bridge.ts"
+import { NAV_TABS } from "../../kit/display/navTabs.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
-import { NAV_TABS } from "./navTabs.ts"
 import { hasWindowControls } from "./windowControls.ts"
 
 interface AppMenuItem {

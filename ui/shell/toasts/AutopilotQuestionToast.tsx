@@ -1,4 +1,4 @@
-import { Button } from "../kit/index.ts"
+import { Button } from "../../kit/index.ts"
 import { answerQuestion, useAutopilotQuestions } from "./autopilotQuestions.ts"
 import { CornerCard } from "./CornerCard.tsx"
 

@@ -1,7 +1,7 @@
 import "./toasts.css"
 import { AnimatePresence, m } from "framer-motion"
 import type { ReactNode } from "react"
-import { PANEL_EASE } from "../kit/index.ts"
+import { PANEL_EASE } from "../../kit/index.ts"
 import { useFreeCorner } from "./useFreeCorner.ts"
 
 interface CornerCardProps {

@@ -2,8 +2,8 @@ import "./toasts.css"
 import { AnimatePresence, m } from "framer-motion"
 import { Check, Info, type LucideIcon, TriangleAlert, X } from "lucide-react"
 import type { Toast } from "../../../common/records/workspace.ts"
+import { cx, IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { cx, IconButton } from "../kit/index.ts"
 import { useFreeCorner } from "./useFreeCorner.ts"
 
 const TOAST_ICONS: Readonly<Record<Toast["kind"], LucideIcon>> = { info: Info, warn: TriangleAlert, success: Check }

@@ -1,9 +1,9 @@
 import { X } from "lucide-react"
 import { useState } from "react"
-import { formatSpeed } from "../display/byteRates.ts"
-import { Button, cx, IconButton } from "../kit/index.ts"
+import { formatSpeed } from "../../kit/display/byteRates.ts"
+import { Button, cx, IconButton } from "../../kit/index.ts"
+import { useUpdaterState } from "../../state/useUpdaterState.ts"
 import { CornerCard } from "./CornerCard.tsx"
-import { useUpdaterState } from "./useUpdaterState.ts"
 
 /** An update that is being downloaded or ready to install. Once dismissed, it returns with the next step. */
 export function UpdateToast() {

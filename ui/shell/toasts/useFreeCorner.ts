@@ -1,5 +1,5 @@
 import { type CSSProperties, useLayoutEffect, useState } from "react"
-import { textScale } from "../kit/textScale.ts"
+import { textScale } from "../../kit/textScale.ts"
 
 const CORNER_PX = 376
 const LOW_PX = 160

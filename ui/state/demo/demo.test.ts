@@ -1,9 +1,9 @@
 import { afterEach, assert, test, vi } from "vitest"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
+import { demoCloudCall } from "../../account/demo/demoCloudCall.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { saveLibraryDocument } from "../../tools/librarySave.ts"
 import { useAppStore } from "../store.ts"
-import { demoCloudCall } from "./demoCloudCall.ts"
 
 afterEach(() => void vi.useRealTimers())
 

@@ -1,6 +1,6 @@
 import type { Chat, ChatMessage, MessageSegment } from "../../../common/records/chat.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
-import { isCliEngineEnabled } from "../../terminals/engines.ts"
+import { isCliEngineEnabled } from "../../models/engines.ts"
 import { mapChanged, withFields } from "../changes.ts"
 
 const INTERRUPTED = "\n\n⚠️ Interrupted — the app closed while this reply was streaming."

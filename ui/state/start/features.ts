@@ -1,6 +1,6 @@
 import { getBridge } from "../../bridge.ts"
+import { applyCliModelCatalog } from "../../models/engines.ts"
 import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
-import { applyCliModelCatalog } from "../../terminals/engines.ts"
 import { quietly } from "../quietly.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"

@@ -91,8 +91,8 @@ const warn = (get: GetState, text: string) => get().pushToast({ kind: "warn", te
 
 async function enterDemo(set: SetState, get: GetState): Promise<void> {
   const [{ demoAccount, demoFriends }, { demoWorkflows }] = await Promise.all([
-    import("../demo/people.ts"),
-    import("../demo/workflows.ts"),
+    import("../../account/demo/people.ts"),
+    import("../../account/demo/workflows.ts"),
   ])
   set({ friends: demoFriends, workflows: demoWorkflows, activeWorkflowId: demoWorkflows[0]!.id })
   enterAccount(set, get, demoAccount)

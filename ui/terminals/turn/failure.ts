@@ -1,6 +1,6 @@
 import type { Chat, SegmentOf } from "../../../common/records/chat.ts"
+import { CLI_ENGINES } from "../../models/engines.ts"
 import { classifyCliError } from "../cliErrors.ts"
-import { CLI_ENGINES } from "../engines.ts"
 
 /** What becomes of a turn that an agent could not finish. */
 export interface TurnFailure {

@@ -3,7 +3,6 @@ import { messageOf } from "../../../common/failure.ts"
 import { parseJson } from "../../../common/json.ts"
 import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
 import { runWorkflowLocally } from "../../automation/workflows/runWorkflow.ts"
-import { findSavedWorkflow, savedWorkflowList } from "../../automation/workflows/savedWorkflows.ts"
 import { extractRunWorkflowFence, workflowResultBlock } from "../../automation/workflows/workflowFence.ts"
 import { invokeMainTool } from "../../engine/corpus/readPages.ts"
 import {
@@ -21,6 +20,7 @@ import {
   planProtocolError,
   stripPlanFences,
 } from "../../engine/fences/planFence.ts"
+import { findSavedWorkflow, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import { resolveLinkedChat } from "../../engine/tools/askLinkedChat.ts"
 import { consultLinkedChat } from "../../engine/turn/consultLinkedChat.ts"
 import { runPlanApproval } from "../../engine/turn/planApproval.ts"

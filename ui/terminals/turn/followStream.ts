@@ -7,11 +7,11 @@ import { getBridge } from "../../bridge.ts"
 import { normalizeQuestions } from "../../engine/fences/questions.ts"
 import type { Reply } from "../../engine/turn/reply.ts"
 import { withStep, withStepFields } from "../../engine/turn/toolRows.ts"
+import { CLI_ENGINES, cliModelContextWindow } from "../../models/engines.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
-import { CLI_ENGINES, cliModelContextWindow } from "../engines.ts"
 
 type EventOf<Type extends CliEngineEvent["type"]> = Extract<CliEngineEvent, { readonly type: Type }>
 

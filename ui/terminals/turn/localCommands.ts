@@ -1,5 +1,5 @@
 import type { Chat, CliEngineId, MessageSegment } from "../../../common/records/chat.ts"
-import { CLI_ENGINES } from "../engines.ts"
+import { CLI_ENGINES } from "../../models/engines.ts"
 import { noSession } from "./session.ts"
 
 export interface CommandAnswer {

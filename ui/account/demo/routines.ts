@@ -1,0 +1,62 @@
+import { nanoid } from "nanoid"
+import { blankAutomation, nextRunAt } from "../../../common/cloudRoutine.ts"
+import type { CloudRoutine, StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
+import { workflowTag } from "../../../common/workflows.ts"
+import { ServerCallError } from "../callServer.ts"
+import { DETECTED_TIME_ZONE } from "../timeZones.ts"
+import { isoTime } from "./isoTime.ts"
+import { competitorWatch, revenueDigest } from "./workflows.ts"
+
+function demoRoutineDefaults(partial: Partial<StoredCloudRoutine>): StoredCloudRoutine {
+  const routine = {
+    ...blankAutomation,
+    id: `routine_${nanoid(8)}`,
+    timezone: DETECTED_TIME_ZONE,
+    trigger_kind: "schedule",
+    schedule_type: "weekly",
+    weekdays: [0],
+    at_hour: 9,
+    at_minute: 0,
+    enabled: true,
+    ...partial,
+  }
+  const next = nextRunAt(routine, routine.enabled, Date.now())
+  return {
+    ...routine,
+    status: routine.enabled ? "active" : "paused",
+    next_run_at: next === null ? null : isoTime(next),
+  }
+}
+
+const routines = new Map<string, StoredCloudRoutine>()
+
+function keep(partial: Partial<StoredCloudRoutine>): StoredCloudRoutine {
+  const routine = demoRoutineDefaults(partial)
+  routines.set(routine.id, routine)
+  return routine
+}
+
+const running = ({ id, name, steps }: Workflow) => ({
+  name,
+  instruction: `Run the "${name}" workflow. ${workflowTag(id)}`,
+  workflow_json: JSON.stringify({ steps }),
+})
+
+keep({ id: "routine_demo_digest", ...running(revenueDigest) })
+keep({ id: "routine_demo_watch", ...running(competitorWatch), weekdays: [0, 3], at_hour: 8 })
+
+export function openRoutine(id: string): StoredCloudRoutine {
+  const routine = routines.get(id)
+  if (!routine) throw new ServerCallError("This automation is no longer there.", 404)
+  return routine
+}
+
+export const routineMethods = {
+  listRoutines: () => ({ routines: [...routines.values()] }),
+  getRoutine: openRoutine,
+  createRoutine: (body: CloudRoutine) => keep(body),
+  updateRoutine: (id: string, change: Partial<CloudRoutine>) => keep({ ...openRoutine(id), ...change }),
+  deleteRoutine: (id: string) => void routines.delete(id),
+  pauseRoutine: (id: string) => keep({ ...openRoutine(id), enabled: false }),
+  resumeRoutine: (id: string) => keep({ ...openRoutine(id), enabled: true }),
+}

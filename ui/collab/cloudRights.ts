@@ -1,0 +1,42 @@
+import { countOf } from "../../common/countOf.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
+import { isCoEditable } from "./sharing/shareRoles.ts"
+
+type Shared = Pick<CollabDocument, "doc_kind" | "my_role" | "share_count">
+
+/** Whether the user can edit it together with others. */
+export const canEditDoc = ({ doc_kind, my_role }: Pick<Shared, "doc_kind" | "my_role">): boolean =>
+  isCoEditable(doc_kind) && my_role !== "viewer"
+
+/** Who can do what with a document, in two words. */
+export function cloudDocBadge(document: Shared): {
+  readonly text: string
+  readonly accent: boolean
+  readonly title: string
+} {
+  const { my_role, share_count } = document
+  if (my_role === "owner") {
+    if (!share_count) return { text: "PRIVATE", accent: false, title: "In the cloud, but nobody else can open it" }
+    const title = `You gave ${countOf(share_count, "person", "people")} access — open Share to see who, and whether they can edit`
+    return { text: `SHARED · ${share_count}`, accent: true, title }
+  }
+  if (canEditDoc(document)) {
+    const title = "You can edit this together with everyone else who has it open"
+    return { text: "CO-EDIT", accent: true, title }
+  }
+  const title =
+    my_role === "editor"
+      ? "You were given edit access, but this file type can only be read in Pelmora"
+      : "You can read this document"
+  return { text: "VIEW ONLY", accent: false, title }
+}
+
+/** How long ago an ISO time was; long ago it is a date. */
+export function relativeAge(time: string, now = Date.now()): string {
+  const seconds = (now - Date.parse(time)) / 1000
+  if (Number.isNaN(seconds)) return ""
+  if (seconds < 90) return "just now"
+  if (seconds < 3_600) return `${Math.round(seconds / 60)}m ago`
+  if (seconds < 86_400) return `${Math.round(seconds / 3_600)}h ago`
+  return new Date(time).toLocaleDateString()
+}

@@ -1,0 +1,94 @@
+import { type KeyboardEvent, type RefObject, useLayoutEffect } from "react"
+import { isEditable } from "./softKeyboard.ts"
+
+const FOCUSABLE =
+  'button:not(:disabled), a[href], input:not(:disabled), textarea:not(:disabled), select:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
+const CHOICES = '.item:not(:disabled), [role="option"]:not(:disabled)'
+
+/**
+ * While `active`, the focus lives inside the panel; afterwards it returns to where it was. A popover leaves the focus
+ * with someone who is typing, a cover with someone who is typing beside it.
+ */
+export function useFocusInside(
+  panel: RefObject<HTMLElement | null>,
+  active: boolean,
+  kind: "dialog" | "popover" | "cover",
+): void {
+  useLayoutEffect(() => {
+    const inside = panel.current
+    if (!active || !inside) return
+    const before = document.activeElement
+    const isTyping = isEditable(before) && !before?.closest("[inert]")
+    const leaveAlone = inside.contains(before) || (kind !== "dialog" && isTyping)
+    if (!leaveAlone) {
+      const first =
+        inside.querySelector<HTMLElement>('[data-autofocus], [aria-checked="true"], [aria-selected="true"]') ??
+        focusablesIn(inside)[0] ??
+        inside
+      first.focus({ preventScroll: true })
+      first.scrollIntoView({ block: "nearest" })
+    }
+    return () => {
+      const now = document.activeElement
+      const isLost = !now || now === document.body || inside.contains(now)
+      if (isLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [panel, active, kind])
+}
+
+/** For a layer that lies over its siblings: while `active` no key and no press reaches them, and it has the focus. */
+export function useCover(layer: RefObject<HTMLElement | null>, active: boolean): void {
+  useLayoutEffect(() => {
+    if (!active) return
+    const siblings = [...(layer.current?.parentElement?.children ?? [])]
+    const covered = siblings.filter((other) => other !== layer.current && !other.hasAttribute("inert"))
+    for (const other of covered) other.setAttribute("inert", "")
+    return () => {
+      for (const other of covered) other.removeAttribute("inert")
+    }
+  }, [layer, active])
+  useFocusInside(layer, active, "cover")
+}
+
+export function isUsable(element: HTMLElement): boolean {
+  return element.isConnected && !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true })
+}
+
+export function focusablesIn(box: HTMLElement): HTMLElement[] {
+  return [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isUsable)
+}
+
+/** Tab goes round inside the panel; arrows, Home, End and first letters move among the choices of a menu. */
+export function moveFocusInside(event: KeyboardEvent<HTMLElement>): void {
+  const panel = event.currentTarget
+  const current = document.activeElement
+  if (event.defaultPrevented || !(current instanceof HTMLElement) || !panel.contains(current)) return
+
+  if (event.key === "Tab") {
+    const all = focusablesIn(panel)
+    const edge = event.shiftKey ? all[0] : all.at(-1)
+    if (all.length === 0 || current === edge || current === panel)
+      focusInstead(event, event.shiftKey ? all.at(-1) : all[0])
+    return
+  }
+
+  const choices = [...panel.querySelectorAll<HTMLElement>(CHOICES)]
+  if (choices.length === 0 || event.ctrlKey || event.metaKey || event.altKey) return
+  const at = choices.indexOf(current)
+  if (event.key === "ArrowDown") focusInstead(event, choices[(at + 1) % choices.length])
+  else if (event.key === "ArrowUp") focusInstead(event, choices.at(at > 0 ? at - 1 : -1))
+  else if (isEditable(current)) return
+  else if (event.key === "Home") focusInstead(event, choices[0])
+  else if (event.key === "End") focusInstead(event, choices.at(-1))
+  else if (event.key.length === 1 && event.key !== " ") {
+    const letter = event.key.toLowerCase()
+    const fromHere = [...choices.slice(at + 1), ...choices.slice(0, at + 1)]
+    const found = fromHere.find((choice) => choice.textContent?.trim().toLowerCase().startsWith(letter))
+    if (found) focusInstead(event, found)
+  }
+}
+
+function focusInstead(event: KeyboardEvent, element: HTMLElement | undefined): void {
+  event.preventDefault()
+  element?.focus()
+}

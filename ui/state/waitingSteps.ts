@@ -1,0 +1,31 @@
+import type { Chat } from "../../common/records/chat.ts"
+import type { ToolStep } from "../../common/records/tools.ts"
+import type { StepNode } from "../chat/transcript/nestSteps.ts"
+
+/** A step that the user has neither allowed nor denied. */
+export function waitsForUser({ status, approval }: ToolStep): boolean {
+  return status !== "error" && approval !== undefined && !approval.decided
+}
+
+/** Whether the running turn of a chat stands still until the user decides. */
+export function awaitsPermission(chat: Pick<Chat, "messages"> | undefined): boolean {
+  const segments = chat?.messages.findLast(({ role }) => role === "assistant")?.segments ?? []
+  return segments.some((segment) => {
+    if (segment.kind === "tools") return segment.steps.some(waitsForUser)
+    return (segment.kind === "approval" || segment.kind === "task_approval") && !segment.decided
+  })
+}
+
+export function hasFailed({ status, approval, ending }: ToolStep): boolean {
+  return status === "error" || approval?.decided === "denied" || ending !== undefined
+}
+
+/** Whether a question to the user stands somewhere among these steps, so that they have to be seen. */
+export function holdsQuestion(nodes: readonly StepNode[]): boolean {
+  return nodes.some(({ step, children }) => waitsForUser(step) || holdsQuestion(children))
+}
+
+/** Whether a step or one that it has started still runs or waits. */
+export function isAtWork({ step, children }: StepNode): boolean {
+  return step.status === "running" || step.status === "pending" || children.some(isAtWork)
+}

@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../commo
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolError, toolOk } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
-import type { PageTool } from "../engine/tools/registry.ts"
+import type { PageTool } from "../engine/tools/pageTool.ts"
 import { browserPlace, rememberMarks } from "../tools/markLabels.ts"
 import { browserToolSchemas } from "./browserToolSchemas.ts"
 

@@ -3,6 +3,7 @@ import { getBridge } from "../bridge.ts"
 import { desktopSetupSchema } from "../engine/tools/desktopSetup.ts"
 import { requestSignInSchema } from "../engine/tools/requestSignIn.ts"
 import { quietly } from "../state/quietly.ts"
+import { savedSignInNames } from "../tools/savedSignInNames.ts"
 import { browserToolSchemas } from "./browserToolSchemas.ts"
 import { hasBrowserBridge } from "./browserTools.ts"
 import { hasDesktopBridge } from "./desktopTarget.ts"
@@ -15,10 +16,4 @@ export async function offeredComputerTools(): Promise<readonly ToolSchema[]> {
   if (!hasDesktopBridge(bridge?.desktop)) return browser
   const [names, setup] = await Promise.all([savedSignInNames(), quietly(bridge?.desktop?.vms?.setup?.())])
   return [...browser, ...buildDesktopToolSchemas(names, setup), requestSignInSchema, desktopSetupSchema]
-}
-
-/** Their names only: the values never leave the host. */
-export async function savedSignInNames(): Promise<readonly string[]> {
-  const saved = await quietly(getBridge()?.secrets?.list?.())
-  return saved?.ok ? saved.secrets.map(({ name }) => name) : []
 }

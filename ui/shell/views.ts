@@ -1,5 +1,4 @@
 import { overlay, view } from "../kit/lazyView.ts"
-import { WorkspaceTiles } from "./tiles/WorkspaceTiles.tsx"
 
 /**
  * Everything that the root places and other areas build. An area enters its component here in one line:
@@ -13,8 +12,6 @@ export const views = {
   MemoryView: view(() => import("../memory/MemoryView.tsx").then((area) => area.MemoryView)),
   SettingsView: view(() => import("../settings/SettingsView.tsx").then((area) => area.SettingsView)),
   WorkflowsScreen: view(() => import("../automation/WorkflowsScreen.tsx").then((area) => area.WorkflowsScreen)),
-  // Nearly every window begins with it, so it comes with the page.
-  WorkspaceTiles,
 
   // The other layouts. They fill the window under the title bar; the phone has none.
   CompanionChatView: view(() => import("./tiles/CompanionChatView.tsx").then((area) => area.CompanionChatView)),

@@ -1,4 +1,4 @@
-import type { CliEngineId } from "../../common/records/chat.ts"
+import type { CliEngineId, SendOptions } from "../../common/records/chat.ts"
 
 /** "pmr" is the built-in engine. */
 export type EngineId = "pmr" | CliEngineId
@@ -8,8 +8,10 @@ export interface TurnRequest {
   readonly chatId: string
   /** The assistant message that the turn writes into. Look it up by this id each time. */
   readonly messageId: string
-  /** What the user sent. For a command-line engine with the blocks for context, attachments and mentions. */
+  /** What the user sent. */
   readonly text: string
+  /** Absent when a failed turn runs again, whose text has all of it already. */
+  readonly sentWith?: SendOptions
   /** The chat is the docked Assistant's. */
   readonly assistant: boolean
   /** Nobody watches: what would wait for the user is refused instead. */

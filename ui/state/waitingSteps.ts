@@ -1,6 +1,5 @@
 import type { Chat } from "../../common/records/chat.ts"
 import type { ToolStep } from "../../common/records/tools.ts"
-import type { StepNode } from "../chat/transcript/nestSteps.ts"
 
 /** A step that the user has neither allowed nor denied. */
 export function waitsForUser({ status, approval }: ToolStep): boolean {
@@ -18,14 +17,4 @@ export function awaitsPermission(chat: Pick<Chat, "messages"> | undefined): bool
 
 export function hasFailed({ status, approval, ending }: ToolStep): boolean {
   return status === "error" || approval?.decided === "denied" || ending !== undefined
-}
-
-/** Whether a question to the user stands somewhere among these steps, so that they have to be seen. */
-export function holdsQuestion(nodes: readonly StepNode[]): boolean {
-  return nodes.some(({ step, children }) => waitsForUser(step) || holdsQuestion(children))
-}
-
-/** Whether a step or one that it has started still runs or waits. */
-export function isAtWork({ step, children }: StepNode): boolean {
-  return step.status === "running" || step.status === "pending" || children.some(isAtWork)
 }

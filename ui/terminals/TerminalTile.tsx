@@ -1,3 +1,4 @@
+import "./terminalTile.css"
 import { GripVertical, ListStart, SquareTerminal, X } from "lucide-react"
 import { type HTMLAttributes, useEffect, useRef, useState, useSyncExternalStore } from "react"
 import { AnchoredPopover, cx, IconButton, MenuItem, wholeTextWhenCut } from "../kit/index.ts"

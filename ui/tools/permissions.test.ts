@@ -1,10 +1,10 @@
 import { afterEach, describe, expect, test } from "vitest"
 import { PERMISSION_MODES } from "../../common/records/tools.ts"
+import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
 import {
   approvalDetailLine,
   decideToolPermission,
   needsApprovalInAuto,
-  permissionModeOf,
   scriptToolPermission,
   setReadableFolders,
   touchesOutsideFolder,

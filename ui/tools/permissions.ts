@@ -1,7 +1,8 @@
-import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { PERMISSION_MODES, type PermissionMode } from "../../common/records/tools.ts"
+import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import type { PermissionMode } from "../../common/records/tools.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
 import { staysInside } from "../../common/tools/paths.ts"
+import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
 import { catastrophicPart, isRiskyBrowserStep, isRiskyDesktopStep } from "../../common/tools/risk.ts"
 import { getBridge } from "../bridge.ts"
 import { describeBrowserActions, describeDesktopActions } from "./describeActions.ts"
@@ -19,12 +20,6 @@ export const PLAN_MODE_DENIAL =
   "ERROR: This chat is in Plan-first mode, so this change was refused. Do not look for another way to make it. " +
   "Go on researching with the reading tools, then call `plan` with the whole plan. " +
   "Once the user approves it you can make changes."
-
-/** Takes a chat or a mode. One that is unset or unknown is "auto". */
-export function permissionModeOf(chatOrMode: unknown): PermissionMode {
-  const mode = isRecord(chatOrMode) ? chatOrMode.permissionMode : chatOrMode
-  return PERMISSION_MODES.find((known) => known === mode) ?? "auto"
-}
 
 /**
  * The arguments of a call with what its text does not tell: where its paths really lead (`_places`) and what its marks

@@ -1,7 +1,7 @@
 import { assert, beforeEach, test } from "vitest"
 import type { Chat } from "../../../common/records/chat.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
-import type { PageToolContext } from "../../engine/tools/registry.ts"
+import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { assistantTools } from "./assistantTools.ts"
 import { htmlToReadableText } from "./htmlToReadableText.ts"

@@ -3,9 +3,9 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { EFFORT_VALUES } from "../../../common/records/models.ts"
 import { PERMISSION_MODES } from "../../../common/records/tools.ts"
+import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
-import { permissionModeOf } from "../../tools/permissions.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import {
   type AssistantTool,

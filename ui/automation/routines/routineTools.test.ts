@@ -1,7 +1,7 @@
 import { assert, beforeEach, test } from "vitest"
 import type { Routine } from "../../../common/records/automation.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
-import type { PageToolContext } from "../../engine/tools/registry.ts"
+import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { assistantTools } from "../assistant/assistantTools.ts"
 

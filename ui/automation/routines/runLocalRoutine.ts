@@ -6,11 +6,11 @@ import type {
   RoutineRun,
   RoutineTrigger,
 } from "../../../common/records/automation.ts"
+import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { userStoppedChats } from "../../state/turns.ts"
-import { permissionModeOf } from "../../tools/permissions.ts"
 import { judgeStopCondition } from "./judgeStopCondition.ts"
 import { readFolderFile } from "./readFolderFile.ts"
 import { contextFillRatio, lastAssistantReply, type Reply, waitForChatIdle } from "./replies.ts"

@@ -4,7 +4,7 @@ import type { Workflow } from "../../../common/records/automation.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
 import { getBridge } from "../../bridge.ts"
-import type { PageToolContext } from "../../engine/tools/registry.ts"
+import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { assistantTools } from "../assistant/assistantTools.ts"
 

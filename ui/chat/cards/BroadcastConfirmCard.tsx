@@ -1,4 +1,4 @@
-import "../../navigation/dock/dock.css"
+import "./broadcastConfirm.css"
 import { m } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"

@@ -1,8 +1,8 @@
+import { decodeHTMLStrict } from "entities/decode"
 import { Check, FileText } from "lucide-react"
 import type { MarkedToken, Token } from "marked"
 import { type ReactNode, useContext, useRef } from "react"
 import { useAppStore } from "../../state/store.ts"
-import { decodeEntities } from "./decodeEntities.ts"
 import { Formula } from "./Formula.tsx"
 import type { MathToken } from "./markdownExtensions.ts"
 import { OwnLinks } from "./ownLinks.ts"
@@ -39,17 +39,17 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
       return <Formula tex={token.text} block={token.block} />
     case "link":
       return (
-        <MarkdownLink address={decodeEntities(token.href)} text={token.text}>
+        <MarkdownLink address={decodeHTMLStrict(token.href)} text={token.text}>
           {inner()}
         </MarkdownLink>
       )
     case "image":
-      return <MarkdownImage address={decodeEntities(token.href)} name={token.text.replaceAll("\\$", "$")} />
+      return <MarkdownImage address={decodeHTMLStrict(token.href)} name={token.text.replaceAll("\\$", "$")} />
     case "html":
       // The one tag that models need, because a table's cell has no other way to a second line.
       return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
     case "text":
-      return "tokens" in token && token.tokens ? inner() : <Words text={decodeEntities(token.text)} live={live} />
+      return "tokens" in token && token.tokens ? inner() : <Words text={decodeHTMLStrict(token.text)} live={live} />
     case "escape":
       return token.text
     default:

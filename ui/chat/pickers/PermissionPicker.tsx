@@ -1,9 +1,10 @@
 import { memo } from "react"
 import { PERMISSION_MODES, type PermissionMode } from "../../../common/records/tools.ts"
+import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { PERMISSION_MODE_ICONS } from "../../kit/icons/permissionModeIcons.ts"
 import { MenuItem } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { permissionModeLabels, permissionModeOf } from "../../tools/permissions.ts"
+import { permissionModeLabels } from "../../tools/permissions.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
 const hints: Readonly<Record<PermissionMode, string>> = {

@@ -2,9 +2,10 @@ import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { cx } from "../../kit/index.ts"
-import { hasFailed, isAtWork, waitsForUser } from "../../state/waitingSteps.ts"
+import { hasFailed, waitsForUser } from "../../state/waitingSteps.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
 import type { StepNode } from "./nestSteps.ts"
+import { isAtWork } from "./nestSteps.ts"
 import { StepLine } from "./StepLine.tsx"
 
 interface ToolStepRowProps {

@@ -1,5 +1,6 @@
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
+import { waitsForUser } from "../../state/waitingSteps.ts"
 
 export interface StepNode {
   readonly step: ToolStep
@@ -47,4 +48,14 @@ function ownerPrefixes(id: string): readonly string[] {
   const prefixes: string[] = []
   for (let end = id.lastIndexOf(":"); end > 0; end = id.lastIndexOf(":", end - 1)) prefixes.push(id.slice(0, end))
   return prefixes
+}
+
+/** Whether a question to the user stands somewhere among these steps, so that they have to be seen. */
+export function holdsQuestion(nodes: readonly StepNode[]): boolean {
+  return nodes.some(({ step, children }) => waitsForUser(step) || holdsQuestion(children))
+}
+
+/** Whether a step or one that it has started still runs or waits. */
+export function isAtWork({ step, children }: StepNode): boolean {
+  return step.status === "running" || step.status === "pending" || children.some(isAtWork)
 }

@@ -4,7 +4,7 @@ import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { LinkedChat } from "../fences/linkedChats.ts"
 import { consultLinkedChat } from "../turn/consultLinkedChat.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 export const ASK_LINKED_CHAT_TOOL = toolSchema(
   "ask_linked_chat",

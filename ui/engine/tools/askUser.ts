@@ -1,7 +1,7 @@
 import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { normalizeQuestions } from "../fences/questions.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 export const askUserSchema = toolSchema(
   "ask_user",

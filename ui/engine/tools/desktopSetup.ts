@@ -3,7 +3,7 @@ import type { SegmentOf } from "../../../common/records/chat.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { machinesAreSandboxes } from "../../state/machineKind.ts"
 import { shownCard } from "./askUser.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 const MAX_REASON_LENGTH = 200
 

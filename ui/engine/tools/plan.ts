@@ -2,7 +2,7 @@ import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { parsePlanRequest } from "../fences/planFence.ts"
 import { runPlanApproval } from "../turn/planApproval.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 export const planToolSchema = toolSchema(
   "plan",

@@ -3,7 +3,7 @@ import type { SignInRequest } from "../../../common/records/chat.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import { shownCard } from "./askUser.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 export const requestSignInSchema = toolSchema(
   "request_sign_in",

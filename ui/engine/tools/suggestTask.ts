@@ -1,7 +1,7 @@
 import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { normalizeSuggestedTasks } from "../fences/suggestedTasks.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 export const suggestTaskSchema = toolSchema(
   "suggest_task",

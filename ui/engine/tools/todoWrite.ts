@@ -3,7 +3,7 @@ import { choice, list, record, text, toolSchema } from "../../../common/tools/sc
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { normalizeTodos, todoWriteResult } from "../fences/todoList.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 export const todoWriteSchema = toolSchema(
   "todo_write",

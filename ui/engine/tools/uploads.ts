@@ -3,7 +3,7 @@ import type { HostResult } from "../../../common/records/account.ts"
 import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageTool } from "./registry.ts"
+import type { PageTool } from "./pageTool.ts"
 
 /** Puts a document or a note into the cloud, for workflows that run there. */
 export const uploads: PageTool = {

@@ -1,5 +1,6 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { getBridge } from "../../bridge.ts"
 import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
@@ -14,7 +15,6 @@ import {
   decideToolPermission,
   needsApprovalInAuto,
   PLAN_MODE_DENIAL,
-  permissionModeOf,
   touchesOutsideFolder,
   withCallFacts,
 } from "../../tools/permissions.ts"

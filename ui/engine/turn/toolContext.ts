@@ -1,7 +1,7 @@
 import { getRequestOrgId } from "../../models/requestOrg.ts"
 import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { PageToolContext } from "../tools/registry.ts"
+import type { PageToolContext } from "../tools/pageTool.ts"
 import type { EngineRun } from "./engineRun.ts"
 
 /** What the tools of the page get to know of a run and of the workspace. */

@@ -3,6 +3,7 @@ import type { NavTab } from "../../../common/records/workspace.ts"
 import { LoadingState, useWasEver } from "../../kit/index.ts"
 import { useViewport } from "../../kit/viewport.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
+import { WorkspaceTiles } from "../tiles/WorkspaceTiles.tsx"
 import { TitleBar } from "../titlebar/TitleBar.tsx"
 import { AutopilotQuestionToast } from "../toasts/AutopilotQuestionToast.tsx"
 import { ToastStack } from "../toasts/ToastStack.tsx"
@@ -86,7 +87,8 @@ const DESKTOP_VIEWS: Readonly<Record<NavTab, ComponentType>> = {
   forktree: views.ForkTreeView,
   library: views.LibraryView,
   memory: views.MemoryView,
-  sessions: views.WorkspaceTiles,
+  // Nearly every window begins with it, so it comes with the page.
+  sessions: WorkspaceTiles,
   settings: views.SettingsView,
   workflows: views.WorkflowsScreen,
 }

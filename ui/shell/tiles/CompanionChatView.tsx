@@ -1,4 +1,4 @@
-import "../../terminals/tiles.css"
+import "./tiles.css"
 import { useState } from "react"
 import { BroadcastConfirmCard } from "../../chat/cards/BroadcastConfirmCard.tsx"
 import { MessageComposer, MessageList } from "../../chat/index.ts"

@@ -1,4 +1,4 @@
-import "../../terminals/tiles.css"
+import "./tiles.css"
 import { type DragEvent, lazy, Suspense, useEffect, useRef, useState } from "react"
 import type { Tile } from "../../../common/records/workspace.ts"
 import { ChatPane } from "../../chat/ChatPane.tsx"

@@ -1,9 +1,7 @@
 import { nanoid } from "nanoid"
 import type { Chat, QueuedMessage, SendOptions } from "../../../common/records/chat.ts"
-import type { LibraryEntry } from "../../../common/records/library.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { cliEnginesAvailable } from "../../models/engines.ts"
-import { commandLinePrompt } from "../../terminals/turn/commandLinePrompt.ts"
 import { changeChat, withoutKey } from "../changes.ts"
 import { withSentMessage } from "../sentMessage.ts"
 import type { Slice } from "../slice.ts"
@@ -34,7 +32,8 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
       engine,
       chatId: chat.id,
       messageId,
-      text: engine === "pmr" ? text : commandLinePrompt(text, options, newDocumentOf(chat, get().library)),
+      text,
+      sentWith: options,
       assistant: chat.id === ASSISTANT_CHAT_ID,
       ...(options.unattended && { unattended: true }),
       attempt: 0,
@@ -94,9 +93,4 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
 
 function isSendable(text: string, options: SendOptions = {}): boolean {
   return Boolean(text.trim() || options.attachments?.length || options.mentions?.length)
-}
-
-/** The document beside the chat, while the command-line session does not know of it. */
-function newDocumentOf(chat: Chat, library: readonly LibraryEntry[]): LibraryEntry | undefined {
-  return chat.claudeSessionId ? undefined : library.find(({ id }) => id === chat.libraryDocId)
 }

@@ -22,6 +22,7 @@ import { defaultMemoryVaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { clearDeepDive } from "../../state/turns.ts"
+import { commandLinePrompt } from "./commandLinePrompt.ts"
 import { failureOf, isLostSession } from "./failure.ts"
 import { type FollowUp, followUpOf } from "./fencedFollowUps.ts"
 import { followStream } from "./followStream.ts"
@@ -47,9 +48,10 @@ export async function runCliTurn(turn: Turn): Promise<void> {
   const { engine, chatId, messageId, attempt } = turn
   if (!isCliEngine(engine)) return
   const reply = openReply(chatId, messageId)
+  const text = commandLinePrompt(turn)
   if (attempt === 0) await rememberLibrary(chatId)
 
-  let outcome: PassOutcome = { next: { text: turn.text, attempt, links: 0, protocol: 0 } }
+  let outcome: PassOutcome = { next: { text, attempt, links: 0, protocol: 0 } }
   let hasFailed = false
   while (outcome.next && !turn.isStopped()) {
     const pass = outcome.next

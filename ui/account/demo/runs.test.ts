@@ -1,9 +1,6 @@
 import { afterEach, assert, test, vi } from "vitest"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
-import { demoCloudCall } from "../../account/demo/demoCloudCall.ts"
-import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { saveLibraryDocument } from "../../tools/librarySave.ts"
-import { useAppStore } from "../store.ts"
+import { demoCloudCall } from "./demoCloudCall.ts"
 
 afterEach(() => void vi.useRealTimers())
 
@@ -27,24 +24,4 @@ test("a run takes six seconds a step, and the time that it is held does not coun
   demoCloudCall("clearRoutineRuns", ["routine_demo_digest"])
   assert.throws(() => after(0), "Run not found.")
   assert.throws(() => demoCloudCall("constructor", []), 'demo cloud: unhandled method "constructor"')
-})
-
-test("a page without a host has a Library of samples, which can be read, changed and deleted", async () => {
-  const { loadLibrary, deleteLibraryDoc } = useAppStore.getState()
-  await loadLibrary()
-  const { library } = useAppStore.getState()
-  assert.equal(
-    library
-      .map(({ kind }) => kind)
-      .sort()
-      .join(),
-    "docx,html,html,markdown,markdown,markdown,pdf,video",
-  )
-  const { id } = library.find(({ title }) => title === "Project Brief.md")!
-  assert.include(await readLibraryDoc(id), "## Timeline")
-  await saveLibraryDocument({ id }, "Shorter")
-  assert.equal(await readLibraryDoc(id), "Shorter")
-  await deleteLibraryDoc(id)
-  assert.isNull(await readLibraryDoc(id))
-  assert.lengthOf(useAppStore.getState().library, 7)
 })

@@ -10,7 +10,7 @@ import {
   mediaMimeFor,
 } from "../../common/fileKinds.ts"
 import type { PickedFile } from "../../common/records/attachments.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 import { fileAsDataUrl } from "./dataUrl.ts"
 
@@ -60,7 +60,7 @@ export async function savePastedImage(host: Host, base64: unknown, ext: unknown)
   const wanted = String(ext).toLowerCase()
   const name = `pasted-${Date.now().toString(36)}${randomBase36()}.${PASTED_EXTS.has(wanted) ? wanted : "png"}`
   const path = host.dataFile(`attachments/${name}`)
-  return replaceFile(path, Buffer.from(base64, "base64")).then(
+  return writeAtomic(path, Buffer.from(base64, "base64")).then(
     () => path,
     () => null,
   )

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { isRecord, parseJson, textOf } from "../../common/json.ts"
 import { isMissing, setAside } from "../files/jsonFile.ts"
-import { replaceFileSync } from "../files/replaceFile.ts"
+import { writeAtomicSync } from "../files/writeAtomic.ts"
 
 interface Identified {
   readonly id: string
@@ -44,7 +44,7 @@ export function createRecordFolder<T extends Identified>(
       const file = place(record.id)
       if (!read(file)) setAside(file)
       const text = JSON.stringify(record, null, 2)
-      replaceFileSync(file, text)
+      writeAtomicSync(file, text)
       return JSON.parse(text)
     },
     /** Throws when the file is still there. */

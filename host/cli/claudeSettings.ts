@@ -2,7 +2,7 @@ import { mkdir, readFile, realpath, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { isRecord, parseJson, recordOf } from "../../common/json.ts"
 import { isMissing } from "../files/jsonFile.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 
 /** Claude Code's fast mode, which is a setting of the whole program and has no option on its command line. */
 export async function getFastMode(home: string): Promise<boolean> {
@@ -26,7 +26,7 @@ export async function setFastMode(home: string, on: boolean): Promise<boolean> {
       (found) => found.mode & 0o777,
       () => 0o600,
     )
-    await replaceFile(file, JSON.stringify({ ...settings, fastMode: on }, null, 2), { mode })
+    await writeAtomic(file, JSON.stringify({ ...settings, fastMode: on }, null, 2), { mode })
     return on
   } catch {
     return getFastMode(home)

@@ -5,7 +5,7 @@ import { messageOf } from "../../common/failure.ts"
 import { isRecord, type JsonRecord, recordOf, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 import { MAX_CALL_BYTES, type McpBridgeInfo } from "../mcp/bridgeClient.ts"
 import type { ToolCall } from "../tools/router.ts"
 import type { AgentDeck } from "./agentDeck.ts"
@@ -43,7 +43,7 @@ export function initHttpBridge(parts: BridgeParts): () => void {
   server.on("error", () => {})
   server.listen(0, "127.0.0.1", () => {
     const info: McpBridgeInfo = { port: portOf(server), token, version: 1, pid: process.pid }
-    void replaceFile(parts.file, JSON.stringify(info, null, 2), { mode: 0o600 }).catch(() => {})
+    void writeAtomic(parts.file, JSON.stringify(info, null, 2), { mode: 0o600 }).catch(() => {})
   })
   server.unref()
   return () => {

@@ -2,7 +2,7 @@ import { readdir, readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { messageOf } from "../../common/failure.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 import { httpFetch } from "../http.ts"
 import { shippedFile } from "../shippedFile.ts"
 
@@ -75,6 +75,6 @@ const looksLikeSkill = (text: string): boolean =>
 async function writePmrSkill(home: string, name: string, text: string): Promise<boolean> {
   const pmrSkillDest = join(home, ".claude/skills", name, "SKILL.md")
   if ((await readFile(pmrSkillDest, "utf8").catch(() => null)) === text) return false
-  await replaceFile(pmrSkillDest, text)
+  await writeAtomic(pmrSkillDest, text)
   return true
 }

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs"
 import { isMissing, setAside } from "../files/jsonFile.ts"
-import { replaceFileSync } from "../files/replaceFile.ts"
+import { writeAtomicSync } from "../files/writeAtomic.ts"
 
 /** A small JSON file that holds credentials: only its user may read it, and nothing in it is ever lost unseen. */
 export interface OwnerFile<T> {
@@ -45,7 +45,7 @@ export function ownerFile<T>(pathOf: () => string, { decode, encode }: FileForm<
     read: () => decode(readJson(pathOf())),
     write(content) {
       if (unread) throw unread
-      replaceFileSync(pathOf(), JSON.stringify(encode(content), null, 2), { mode: 0o600 })
+      writeAtomicSync(pathOf(), JSON.stringify(encode(content), null, 2), { mode: 0o600 })
     },
   }
 }

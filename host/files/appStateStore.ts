@@ -13,7 +13,7 @@ import {
   readOrSetAside,
 } from "./chatFiles.ts"
 import { chatsThatCanWait } from "./chatsThatCanWait.ts"
-import { replaceFileSync } from "./replaceFile.ts"
+import { writeAtomicSync } from "./writeAtomic.ts"
 
 type Chats = Readonly<Record<string, Chat>>
 type WholeState = Omit<AppStateMeta, "chatOrder"> & { readonly chats?: Chats }
@@ -76,7 +76,7 @@ export function createAppState(userData: string) {
     const lost = unread.filter((id) => damaged.includes(fileNameFor(id)))
     const copies = chatsOf(lost.length > 0 ? await readSingleFile() : null)
     for (const chat of lost.flatMap((id) => copies.get(id) ?? [])) {
-      replaceFileSync(join(chatFolder, fileNameFor(chat.id)), JSON.stringify(chat))
+      writeAtomicSync(join(chatFolder, fileNameFor(chat.id)), JSON.stringify(chat))
       loaded.set(chat.id, chat)
     }
     return { chats: inOrder(expected, loaded), unread }
@@ -116,12 +116,12 @@ export function createAppState(userData: string) {
     const written = new Set<string>()
     for (const [id, chat] of Object.entries(chats)) {
       const name = fileNameFor(id)
-      replaceFileSync(join(chatFolder, name), JSON.stringify(chat))
+      writeAtomicSync(join(chatFolder, name), JSON.stringify(chat))
       written.add(name)
       known.add(name)
     }
     if (meta) {
-      replaceFileSync(metaFile, JSON.stringify(meta))
+      writeAtomicSync(metaFile, JSON.stringify(meta))
       // After the clock was set back, the copy of the last quit would win over all work since.
       if (isSingleFileNewer()) putMetaAheadOfSingleFile()
     }
@@ -138,7 +138,7 @@ export function createAppState(userData: string) {
   function writeLegacySnapshot(): boolean {
     if (mtimeOf(metaFile) === null) return false
     const { chatOrder, ...rest } = JSON.parse(readFileSync(metaFile, "utf8")) as JsonRecord
-    replaceFileSync(singleFile, JSON.stringify({ ...rest, chats: inOrder(chatOrder, readChatFilesNow(chatFolder)) }))
+    writeAtomicSync(singleFile, JSON.stringify({ ...rest, chats: inOrder(chatOrder, readChatFilesNow(chatFolder)) }))
     putMetaAheadOfSingleFile()
     return true
   }

@@ -1,6 +1,6 @@
 import { readFile, rm } from "node:fs/promises"
 import { join } from "node:path"
-import { replaceFile } from "./replaceFile.ts"
+import { writeAtomic } from "./writeAtomic.ts"
 
 /** Only such ids become part of a path. */
 const SAFE_ID = /^[A-Za-z0-9_-]{1,64}$/
@@ -17,7 +17,7 @@ export function createChatContext(folder: string) {
   return {
     async put(chatId: string, msgId: string, messages: unknown): Promise<true> {
       if (!Array.isArray(messages)) throw new Error("messages must be an array")
-      await replaceFile(fileOf(chatId, msgId), JSON.stringify(messages))
+      await writeAtomic(fileOf(chatId, msgId), JSON.stringify(messages))
       return true
     },
 

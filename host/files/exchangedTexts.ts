@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { ExchangedText } from "../../common/records/cloudDocuments.ts"
 import { isMissing } from "./jsonFile.ts"
-import { replaceFile } from "./replaceFile.ts"
+import { writeAtomic } from "./writeAtomic.ts"
 
 /** For each document and note that has a cloud copy, the text from which both have gone on. */
 export function createExchangedTexts(folder: string) {
@@ -17,7 +17,7 @@ export function createExchangedTexts(folder: string) {
       const { cloudId, text, facts } = recordOf(parseJson(stored))
       return typeof text === "string" ? { cloudId: textOf(cloudId), text, facts: textOf(facts) } : null
     },
-    put: (key: string, exchanged: ExchangedText) => replaceFile(fileOf(key), JSON.stringify(exchanged)),
+    put: (key: string, exchanged: ExchangedText) => writeAtomic(fileOf(key), JSON.stringify(exchanged)),
     drop: (key: string) => rm(fileOf(key), { force: true }),
   }
 }

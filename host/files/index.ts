@@ -1,6 +1,6 @@
 /**
  * What the application keeps in its user-data folder for the page: settings and layout, projects and chats, and the
- * model messages of earlier turns. Areas with files of their own use jsonFile.ts, replaceFile.ts and secrets.ts.
+ * model messages of earlier turns. Areas with files of their own use jsonFile.ts, writeAtomic.ts and secrets.ts.
  */
 import { recordOf } from "../../common/json.ts"
 import type { SavedAppState } from "../../common/records/workspace.ts"

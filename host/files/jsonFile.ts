@@ -1,5 +1,5 @@
 import { readFileSync, renameSync } from "node:fs"
-import { replaceFileSync } from "./replaceFile.ts"
+import { writeAtomicSync } from "./writeAtomic.ts"
 
 /** Files that are there but could not be read. What a caller holds is then not their content. */
 const unread = new Set<string>()
@@ -33,7 +33,7 @@ export function readJson<T>(path: string, fallback: T): T {
 export function writeJson(path: string, value: unknown): boolean {
   if (unread.has(path)) return false
   try {
-    replaceFileSync(path, JSON.stringify(value, null, 2))
+    writeAtomicSync(path, JSON.stringify(value, null, 2))
     return true
   } catch {
     return false

@@ -4,7 +4,7 @@ import { rm, stat } from "node:fs/promises"
 import { recordOf } from "../../common/json.ts"
 import type { Host } from "../host.ts"
 import { isMissing, readJson, writeJson } from "./jsonFile.ts"
-import { replaceByCopy } from "./replaceFile.ts"
+import { replaceByCopy } from "./writeAtomic.ts"
 
 const MAX_REMEMBERED = 2_000
 

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net"
 import { setTimeout as wait } from "node:timers/promises"
 import { isRecord, type JsonRecord } from "../../common/json.ts"
 import { getApiClient } from "../api/client.ts"
-import { replaceFileSync } from "../files/replaceFile.ts"
+import { writeAtomicSync } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 import { httpFetch } from "../http.ts"
 
@@ -34,7 +34,7 @@ export function startHarnessServer(host: Host, port: number): void {
   server.listen(port, "127.0.0.1", () => {
     const { port: listeningPort } = server.address() as AddressInfo
     const discovery = JSON.stringify({ port: listeningPort, token })
-    replaceFileSync(host.dataFile("harness.json"), discovery, { mode: 0o600 })
+    writeAtomicSync(host.dataFile("harness.json"), discovery, { mode: 0o600 })
     console.log(`[harness] control server on 127.0.0.1:${listeningPort} (userData: ${host.shell.paths.userData()})`)
   })
   server.unref()

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import { inTurn } from "../files/inTurn.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 import type { HiddenPages } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { createSparePage, loadDocument, type SparePage, settle } from "./hiddenDocument.ts"
@@ -53,7 +53,7 @@ export function createLibraryThumbs(hidden: HiddenPages, folder: string): Librar
 
   async function make(file: string, { key, url }: PictureOrder): Promise<void> {
     if (await exists(file)) return
-    await replaceFile(file, await capture(spare, url))
+    await writeAtomic(file, await capture(spare, url))
     await removeAllBut(key, file)
     await pruneAll(folder)
   }

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { extensionOf } from "../../common/fileKinds.ts"
 import type { LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
 import { isMissing } from "../files/jsonFile.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 
 const VERSIONS_KEEP = 25
 const MAX_VERSION_BYTES = 40 * 1024 * 1024
@@ -50,7 +50,7 @@ export function createLibraryVersions(
     const [now, before] = await Promise.all([readFile(live), readFile(mirror).catch(nullIfMissing)])
     if (!before?.equals(now)) {
       if (before) await keep(own, extension, before)
-      await replaceFile(mirror, now)
+      await writeAtomic(mirror, now)
       await dropOldest(own)
     }
     await utimes(mirror, atime, mtime)
@@ -86,8 +86,8 @@ export function createLibraryVersions(
       const wanted = await readFile(chosen)
       const replaced = await readFile(live).catch(nullIfMissing)
       if (replaced && !replaced.equals(wanted)) await keep(own, versionExtension(entry.file) ?? ".html", replaced)
-      await replaceFile(live, wanted)
-      await replaceFile(join(own, "mirror.bin"), wanted)
+      await writeAtomic(live, wanted)
+      await writeAtomic(join(own, "mirror.bin"), wanted)
       return wanted.length
     },
 

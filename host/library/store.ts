@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { customAlphabet } from "nanoid"
 import type { DocKind, LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
 import { inTurn } from "../files/inTurn.ts"
-import { replaceByCopy, replaceFile } from "../files/replaceFile.ts"
+import { replaceByCopy, writeAtomic } from "../files/writeAtomic.ts"
 import { type Catalogue, createCatalogue } from "./catalogue.ts"
 import { DOC_DEFAULT_TITLE, DOC_EXT, inferDocKind, isDocKind } from "./documentKinds.ts"
 import { createLibraryVersions } from "./libraryVersions.ts"
@@ -155,7 +155,7 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
 /** Answers the size. */
 async function write(file: string, { srcPath, content = "" }: SavedDocument): Promise<number> {
   if (!srcPath) {
-    await replaceFile(file, content)
+    await writeAtomic(file, content)
     return Buffer.byteLength(content)
   }
   await replaceByCopy(file, srcPath)

@@ -10,7 +10,7 @@ import { StdioServerTransport } from "@modelcontextprotocol/server/stdio"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { PromptDescriptor, PromptText, ResourceDescriptor, ResourceText } from "../../common/records/terminals.ts"
-import { replaceFileSync } from "../files/replaceFile.ts"
+import { writeAtomicSync } from "../files/writeAtomic.ts"
 import { askApplication, NotRunning } from "./bridgeClient.ts"
 import { buildPrompt, promptDescriptors, RESOURCES, readBuiltinResource } from "./builtinDeck.ts"
 
@@ -117,7 +117,7 @@ async function toolSchemas(): Promise<readonly unknown[]> {
   try {
     const { schemas } = await ask("/schemas")
     const text = JSON.stringify(schemas)
-    if (text !== before()) replaceFileSync(kept, text)
+    if (text !== before()) writeAtomicSync(kept, text)
     return listOf(schemas)
   } catch {
     return listOf(parseJson(before()))

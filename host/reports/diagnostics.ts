@@ -1,6 +1,6 @@
 import type { BugReportAnswer } from "../../common/bridge/diagnostics.ts"
 import type { BugReport } from "../../common/records/reports.ts"
-import { replaceFile } from "../files/replaceFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 
 /** Where crash reports go unless the environment names another address. Without one they are off. */
@@ -39,7 +39,7 @@ export async function submitReport(host: Host, report: BugReport, isEnabled: boo
   const path = host.dataFile(`bug-reports/report-${Date.now()}.json`)
   try {
     const content = transcript === undefined ? metadata : { ...metadata, conversation: transcript }
-    await replaceFile(path, JSON.stringify(content, null, 2))
+    await writeAtomic(path, JSON.stringify(content, null, 2))
     return { ok: true, via: "file", path }
   } catch (error) {
     return { ok: false, error: (error as Error).message }

@@ -4,8 +4,8 @@ import { attemptAsync } from "../../../common/failure.ts"
 import { listOf, textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { Playbook, PlaybookAsset, PlaybookDraft, StageResult } from "../../../common/records/automation.ts"
-import { replaceFile } from "../../files/replaceFile.ts"
 import { stageFile } from "../../files/stageFile.ts"
+import { writeAtomic } from "../../files/writeAtomic.ts"
 import type { Host } from "../../host.ts"
 import { slugifyPlaybook, takeName, uniquePlaybookSlug } from "./names.ts"
 import { buildPlaybookMarkdown } from "./playbookText.ts"
@@ -79,7 +79,7 @@ export function createPlaybooks(host: Host) {
       const picked = listOf(input.files).filter((path): path is string => Boolean(textOf(path)))
       const folder = picked.length > 0 ? place : null
       const path = folder ? join(folder, "playbook.md") : `${place}.md`
-      await replaceFile(path, text)
+      await writeAtomic(path, text)
       const files = folder ? await copyInto(folder, picked) : []
       const made = await readPlaybookEntry({ path, folder }, false)
       if (!made) throw new Error("The new playbook could not be read.")

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { isRecord, parseJson } from "../../../common/json.ts"
 import type { RoutineRun, RoutineRunPatch } from "../../../common/records/automation.ts"
 import { isMissing } from "../../files/jsonFile.ts"
-import { replaceFileSync } from "../../files/replaceFile.ts"
+import { writeAtomicSync } from "../../files/writeAtomic.ts"
 import { safeFileName } from "../recordFolder.ts"
 
 const MAX_RUN_RECORDS = 300
@@ -36,7 +36,7 @@ export function createRunLog(folder: () => string) {
       const isNew = !known.some(({ id }) => id === run.id)
       const runs = isNew ? [...known, run] : known.map((other) => (other.id === run.id ? { ...other, ...run } : other))
       const lines = runs.slice(-MAX_RUN_RECORDS).map((line) => `${JSON.stringify(line)}\n`)
-      replaceFileSync(place(run.routineId), lines.join(""))
+      writeAtomicSync(place(run.routineId), lines.join(""))
       return runs.slice(0, -MAX_RUN_RECORDS).reduce((sum, { costUsd = 0 }) => sum + costUsd, 0)
     },
     remove: (routineId: string): void => rmSync(place(routineId), { force: true }),

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import type { CliTurnRequest } from "../../../common/records/terminals.ts"
-import { replaceFile } from "../../files/replaceFile.ts"
+import { writeAtomic } from "../../files/writeAtomic.ts"
 import type { CliTurnOptions } from "./engine.ts"
 
 /** Where the agent finds what the application has for it. */
@@ -36,7 +36,7 @@ async function writeCliAppendixFile(text: string, { dataFile }: Appendix): Promi
   const digest = createHash("sha1").update(text).digest("hex")
   const file = dataFile(`cli-appendix.${digest.slice(0, 12)}.md`)
   const written = await readFile(file, "utf8").catch(() => null)
-  if (written !== text) await replaceFile(file, text)
+  if (written !== text) await writeAtomic(file, text)
   return file
 }
 

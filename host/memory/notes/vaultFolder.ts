@@ -10,7 +10,7 @@ import {
 } from "node:fs"
 import { join } from "node:path"
 import { isMissing } from "../../files/jsonFile.ts"
-import { replaceFileSync } from "../../files/replaceFile.ts"
+import { writeAtomicSync } from "../../files/writeAtomic.ts"
 import type { FileTimes } from "./noteRecord.ts"
 
 /** Where the notes of a vault lie. */
@@ -102,7 +102,7 @@ export function readNoteFile(folder: string, file: string, now: number): NoteFil
 /** Keeps who may read the file. */
 export function writeNoteFile(folder: string, file: string, text: string): void {
   const mode = statFile(folder, file)?.mode
-  replaceFileSync(join(folder, file), text, mode === undefined ? {} : { mode: Number(mode) & 0o777 })
+  writeAtomicSync(join(folder, file), text, mode === undefined ? {} : { mode: Number(mode) & 0o777 })
 }
 
 /** A file that is gone needs no new name. Never replaces another file. */

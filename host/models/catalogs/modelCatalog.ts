@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from "../../../common/json.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import { readJson } from "../../files/jsonFile.ts"
-import { replaceFile } from "../../files/replaceFile.ts"
+import { writeAtomic } from "../../files/writeAtomic.ts"
 import { httpFetch } from "../../http.ts"
 import { knownEfforts, lowerTexts, type ModelFacts, readPriceList } from "./modelFacts.ts"
 import { lastPart, openRouterSlugs, priceListKeys, trimHostSuffix } from "./modelKeys.ts"
@@ -50,7 +50,7 @@ export function createCatalog({ file, address }: { file: () => string; address: 
     prices = fetched
     fetchedAt = Date.now()
     const text = JSON.stringify({ fetchedAt, models: Object.fromEntries(fetched) })
-    await replaceFile(file(), text).catch(() => {
+    await writeAtomic(file(), text).catch(() => {
       // The next start fetches the list again.
     })
   }

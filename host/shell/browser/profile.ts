@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync } from "node:fs"
 import path from "node:path"
-import { replaceFileSync } from "../../files/replaceFile.ts"
+import { writeAtomicSync } from "../../files/writeAtomic.ts"
 
 // The browser's own helpers have no place in an application: nothing offers to save a password or to translate.
 const PREFERENCES = {
@@ -26,7 +26,7 @@ export function prepareProfile(folder: string, preferences: Preferences): void {
   const old = readJson(file)
   const wanted = JSON.stringify(merge(old, { ...PREFERENCES, ...preferences }))
   // Only what has changed is written, so that a full disk does not keep the user from their work.
-  if (wanted !== JSON.stringify(old)) replaceFileSync(file, wanted)
+  if (wanted !== JSON.stringify(old)) writeAtomicSync(file, wanted)
 }
 
 /** The browser's environment: on Linux it would write launchers and caches all over the home folder. */
@@ -35,7 +35,7 @@ export function browserEnvironment(folder: string, platform: string): NodeJS.Pro
   const own = path.join(folder, "host")
   const programs = path.join(own, "programs")
   for (const program of MENU_PROGRAMS.map((name) => path.join(programs, name))) {
-    if (!existsSync(program)) replaceFileSync(program, "#!/bin/sh\n", { mode: 0o755 })
+    if (!existsSync(program)) writeAtomicSync(program, "#!/bin/sh\n", { mode: 0o755 })
   }
   return {
     ...process.env,

@@ -17,7 +17,7 @@ const temporaryName = (path: string) => `${path}.${process.pid}-${temporaryCount
  * Writes a whole file so that a reader, a crash or a full disk sees the old content or the new one and never half of
  * it. Makes the folder when it is missing; throws when the file could not be written.
  */
-export function replaceFileSync(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): void {
+export function writeAtomicSync(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): void {
   const temporary = temporaryName(path)
   try {
     mkdirSync(dirname(path), { recursive: true })
@@ -30,7 +30,7 @@ export function replaceFileSync(path: string, content: string | Uint8Array, opti
 }
 
 /** The same without holding up the host, for files that may be large. It waits for the disk, so a power cut is safe too. */
-export function replaceFile(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
+export function writeAtomic(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
   return replaceBy(path, (temporary) => writeFile(temporary, content, { ...options, flush: true }))
 }
 

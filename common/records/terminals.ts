@@ -72,6 +72,7 @@ export type CliEngineEvent =
       readonly contextTokens: number
       /** 0 when the agent does not say. */
       readonly contextWindow: number
+      /** Of the whole session so far, with the one that it was copied from. */
       readonly costUsd?: number
       readonly numTurns?: number
       readonly durationMs?: number

@@ -121,6 +121,7 @@ function statsAfter(event: EventOf<"done">, { claudeStats, claudeModel, engine }
   const { usage, contextTokens, contextWindow, costUsd = 0 } = event
   if (!usage) return claudeStats
   const known = claudeStats?.contextWindow || (engine ? cliModelContextWindow(engine, claudeModel) : 0)
+  const spentUsd = claudeStats?.totalCostUsd ?? 0
   return {
     contextTokens,
     contextWindow: contextWindow || known,
@@ -128,7 +129,8 @@ function statsAfter(event: EventOf<"done">, { claudeStats, claudeModel, engine }
     lastOutputTokens: usage.output,
     lastCacheReadTokens: usage.cacheRead,
     lastCacheCreateTokens: usage.cacheCreate,
-    totalCostUsd: (claudeStats?.totalCostUsd ?? 0) + costUsd,
+    // The agent's figure holds the earlier turns of its session. A lower one means that it has begun to count anew.
+    totalCostUsd: costUsd < spentUsd ? spentUsd + costUsd : costUsd,
     turns: (claudeStats?.turns ?? 0) + 1,
   }
 }

@@ -109,10 +109,12 @@ test("a turn shows texts, steps and questions, and counts its cost; the next one
   expect(requests[1]).toMatchObject({ prompt: "Go on", sessionId: "s1", appendixFirstTurn: undefined })
   expect(chatOf(id).claudeStats).toMatchObject({
     turns: 2,
-    totalCostUsd: 0.35,
+    totalCostUsd: 0.25,
     contextTokens: 11,
     contextWindow: 200_000,
   })
+  await say(id, "Count anew", [done("s1", 0.125)])
+  expect(chatOf(id).claudeStats?.totalCostUsd).toBe(0.375)
 })
 
 test("a sub-agent that works on does not cut the answer", async () => {

@@ -163,6 +163,13 @@ test("the folder, the files and templates of a playbook, the vaults and the dept
   assert.notInclude(sent, '"name":"save_memory"')
   const staged = ["notes.md", "dashboard-template.html"].map((name) => readFileSync(join(folder, name), "utf8"))
   assert.deepEqual(staged, ["buy milk\n", "<h1>Sales</h1>"])
+
+  await app.click("Dashboard templates")
+  await app.hover("[role=menuitemcheckbox][title^=look]")
+  await app.click("[title^='Delete look']")
+  await app.waitFor("HTML files that dashboards should look like")
+  assert.isEmpty(await app.bridge("templates.list"))
+  await app.press("Escape")
 })
 
 test("the wand rewrites the draft, and one press brings the old one back", async () => {

@@ -128,6 +128,33 @@ for (const [name, body, edit, after] of tracked)
     assert.equal(bodyOf(document), after)
   })
 
+/** The document once every tracked change has been rejected or accepted: a mark that goes joins two paragraphs. */
+function textWithout(kind: "ins" | "del", document: Uint8Array): string {
+  return openPackage(document)
+    .xml.replace(new RegExp(`<w:${kind} [^>]*[^/]>.*?</w:${kind}>`, "gs"), "")
+    .replace(new RegExp(`<w:${kind} [^>]*/>(.*?)</w:p>`, "gs"), "$1")
+    .replaceAll("</w:p>", "\n")
+    .replaceAll("<w:tab/>", "\t")
+    .replace(/<[^>]*>/g, "")
+}
+
+const clause = wordFile("<w:p><w:r><w:t>1.</w:t><w:tab/><w:t>Pay in 30 days or less</w:t></w:r></w:p>")
+
+test.each<[string, Uint8Array, DocxEditOp]>([
+  ["words behind a tab", clause, { find: "30 days", replace: "45 days" }],
+  ["a new last paragraph", clause, { paragraph: 0, insert_after: "Two" }],
+  ["words of a real document", agreement, { find: "1,200 a month", replace: "1,400 a week" }],
+  ["a name in every place", agreement, { find: "Project Heron", replace: "Egret", all: true }],
+  ["a new paragraph", agreement, { paragraph: 3, insert_before: "Both sides can extend it." }],
+  ["a deleted paragraph", agreement, { paragraph: 2, delete: true }],
+])("rejecting gives back the old text, and accepting the new: %s", (_, before, edit) => {
+  const after = editDocx(before, [edit]).document
+  const { document } = editDocx(before, [edit], { trackChanges: true })
+  assert.notEqual(textWithout("del", after), textWithout("del", before))
+  assert.equal(textWithout("ins", document), textWithout("ins", before))
+  assert.equal(textWithout("del", document), textWithout("del", after))
+})
+
 test("a real document keeps everything but the edited words, to the byte", () => {
   const edits = [
     { find: "1,200 a month", replace: "1,400 a month" },

@@ -1,10 +1,11 @@
 import { CornerDownRight, GitFork, MessageSquare } from "lucide-react"
 import { type CSSProperties, useMemo, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
+import type { ForkTreeRow } from "../../state/forkRows.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { MobileEmptyState, MobileListRow, MobileRows, MobileScreen } from "../kit/index.ts"
 import { shortTimeAgo } from "../shortTimeAgo.ts"
-import { chatFamilies, type FamilyRow } from "./chatFamilies.ts"
+import { chatFamilies } from "./chatFamilies.ts"
 import { useOpenChat } from "./MobileChatScreen.tsx"
 
 const MAX_INDENT_LEVELS = 6
@@ -41,7 +42,7 @@ export function MobileForkTreeScreen() {
   )
 }
 
-function ForkRow({ row: { chat, depth }, onOpen }: { row: FamilyRow; onOpen: (chatId: string) => void }) {
+function ForkRow({ row: { chat, depth }, onOpen }: { row: ForkTreeRow; onOpen: (chatId: string) => void }) {
   const { id, title, messages, updatedAt } = chat
   const indent: CSSProperties = { paddingLeft: INDENT_PX * Math.min(depth, MAX_INDENT_LEVELS) }
   return (

@@ -13,13 +13,13 @@ import {
 import type { Chat } from "../../../common/records/chat.ts"
 import { IconButton } from "../../kit/index.ts"
 import { textScale } from "../../kit/textScale.ts"
+import { drawnParent } from "../../state/forkRows.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type CanvasView, centredView, fittedView, zoomedView } from "./canvasView.ts"
 import { ForkHoverCard } from "./ForkHoverCard.tsx"
 import { ForkTreeLines } from "./ForkTreeLines.tsx"
 import { ForkTreeNode, type ForkTreeNodeProps } from "./ForkTreeNode.tsx"
 import {
-  drawnParent,
   FORK_NODE_HEIGHT,
   FORK_NODE_WIDTH,
   type ForkTreeLayout,

@@ -1,9 +1,10 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import { linkPairColor } from "../../kit/display/groupColors.ts"
 import { cx } from "../../kit/index.ts"
+import { drawnParent } from "../../state/forkRows.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
-import { drawnParent, FORK_NODE_HEIGHT, type ForkTreeLayout, type NodePlace } from "./layoutForkTree.ts"
+import { FORK_NODE_HEIGHT, type ForkTreeLayout, type NodePlace } from "./layoutForkTree.ts"
 
 /** The lines from each chat to its forks, which end behind the cards, and the arcs between linked chats, above them. */
 export function ForkTreeLines({ chats, layout }: { chats: readonly Chat[]; layout: ForkTreeLayout }) {

@@ -6,11 +6,11 @@ import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { Button, cx, EmptyState, IconButton, PANEL_EASE, SearchField, SelectField } from "../../kit/index.ts"
 import { firstUserMessageText } from "../../state/chatText.ts"
+import { drawnParent } from "../../state/forkRows.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { BranchList } from "./BranchList.tsx"
 import { ForkTreeCanvas } from "./ForkTreeCanvas.tsx"
-import { drawnParent } from "./layoutForkTree.ts"
 
 /** How the chats of a project branched, as a drawing and as a list. */
 export function ForkTreeView() {

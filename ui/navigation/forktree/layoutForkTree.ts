@@ -1,4 +1,5 @@
 import type { Chat } from "../../../common/records/chat.ts"
+import { drawnParent, forksByParent } from "../../state/forkRows.ts"
 
 export const FORK_NODE_WIDTH = 224
 export const FORK_NODE_HEIGHT = 84
@@ -22,24 +23,13 @@ export interface ForkTreeLayout {
 
 type DrawnChat = Pick<Chat, "id" | "title" | "createdAt" | "parentChatId" | "linkedChatIds">
 
-/** The chat that this one was forked from, when it is drawn too. */
-export function drawnParent({ id, parentChatId }: DrawnChat, drawn: { has(id: string): boolean }): string | undefined {
-  return parentChatId && parentChatId !== id && drawn.has(parentChatId) ? parentChatId : undefined
-}
-
 /**
  * Where the card of each chat stands: every chat centred over its forks, the trees side by side, older ones first, and
  * trees that are joined by links next to each other. Chats that are forks of each other in a ring get no place.
  */
 export function layoutForkTree(chats: readonly DrawnChat[]): ForkTreeLayout {
   const drawn = new Map(chats.map((chat) => [chat.id, chat]))
-  const forks = new Map<string | undefined, DrawnChat[]>()
-  for (const chat of chats.toSorted(olderFirst)) {
-    const parent = drawnParent(chat, drawn)
-    const siblings = forks.get(parent)
-    if (siblings) siblings.push(chat)
-    else forks.set(parent, [chat])
-  }
+  const forks = forksByParent(chats.toSorted(olderFirst))
   const forksOf = (id: string) => forks.get(id) ?? []
 
   const widths = new Map<string, number>()

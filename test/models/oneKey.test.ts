@@ -31,6 +31,15 @@ async function send(app: App, text: string, answer: string): Promise<void> {
   await app.waitUntil(settled)
 }
 
+const workflowOn = (model: string) => ({
+  id: "wf_own",
+  name: "Own",
+  steps: [
+    { id: "one", type: "llm", title: "One", model },
+    { id: "team", type: "subagent", title: "Team", synthesizeModel: model, agents: [{ id: "a", name: "A", model }] },
+  ],
+})
+
 const systemOf = ({ messages }: ProviderRequest) => String(messages[0]?.content)
 const agentRequests = ({ answered }: PlayedProvider) => answered.filter(({ tools }) => tools?.length)
 const replyLabel = (app: App) => app.page<string>(`[...document.querySelectorAll(".routed")].at(-1).textContent`)
@@ -87,10 +96,20 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction and Deep 
   await app.waitUntil(`!${activeChat}.deepDive && ${settled}`)
   const card = (await app.page<Chat>(activeChat)).messages.at(-1)?.segments.find(({ kind }) => kind === "deepdive")
   assert.deepNestedInclude(card, { status: "done", "rounds[0].model": "gpt-5.5" })
+
+  await app.page(`${store}.saveWorkflow(${JSON.stringify(workflowOn("claude-sonnet-5"))})`)
+  await app.click("Workflows")
+  await app.waitUntil(`document.querySelector(".step-card small")?.textContent === "GPT 5.5"`)
+  await app.page(`${store}.setNav("sessions"), ${store}.setChatModel(${store}.activeChatId, "claude-sonnet-5")`)
+  await app.resize(390, 844)
+  await app.waitFor(".phone-screen")
+  await app.click("Small Talk")
+  await app.click("More")
+  await app.waitFor("Model — GPT 5.5")
   assert.deepEqual(await app.errors(), [])
 })
 
-test("Gemini gets its signatures back; a provider that was away returns; its chats outlive the key", async () => {
+test("Gemini gets its signatures back; a provider that was away returns; its chats, routines and steps outlive the key", async () => {
   const signed = { extra_content: { google: { thought_signature: "sealed thought" } } }
   const provider = await playProvider(["models/gemini-3.1-pro-preview", "models/gemini-3.5-flash"], (request) => {
     const made = request.messages.flatMap((message) => message.tool_calls ?? [])
@@ -116,12 +135,17 @@ test("Gemini gets its signatures back; a provider that was away returns; its cha
   await app.waitFor("Gemini 3.5 Flash")
   await app.press("Escape")
 
+  const { model } = await app.page<Chat>(activeChat)
+  await app.page(`${store}.saveWorkflow(${JSON.stringify(workflowOn(model))})`)
+  await app.bridge("routines.save", { id: "rt_own", name: "Own", prompt: "Go.", model, schedule: { repeat: "daily" } })
   await app.page(`${store}.openModelSettings()`)
   await app.click("Refresh models")
   await app.waitFor("Refreshed — 2 models across your accounts.")
   await app.click("Remove this account")
   await app.click(".dialog .danger.button")
   await app.waitUntil(`${activeChat}.model === "auto" && ${store}.lastChatConfig.model === "auto"`)
+  await app.waitUntil(`pmr.routines.list().then(([one]) => one.model === "auto")`)
+  await app.waitUntil(`pmr.workflows.list().then((all) => !JSON.stringify(all).includes("byo:"))`)
   await app.click("Sessions")
   await app.waitFor("No model can answer yet.")
   assert.deepEqual(await app.errors(), [])

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Bot, UsersRound, X } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
-import { useModelName } from "../../chat/cards/useModelName.ts"
+import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { IconButton } from "../../kit/index.ts"
 
 interface StepCardProps {
@@ -16,7 +16,7 @@ interface StepCardProps {
 /** One step on the thread of a workflow. */
 export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepCardProps) {
   const { type, title, model, agents = [], requiresApproval } = step
-  const modelName = useModelName(model)
+  const modelName = useAnsweringModelName(model)
   const isTeam = type === "subagent"
   const Icon = isTeam ? UsersRound : Bot
   return (

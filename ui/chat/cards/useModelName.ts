@@ -1,5 +1,5 @@
 import { findModel, modelSlugKey, parseByoModelId } from "../../models/modelRows.ts"
-import { standInRow } from "../../models/standIns.ts"
+import { standInFor, standInRow } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** The name of a model by its id or slug. One that is in no list is named after its slug: "maker/some-model-2". */
@@ -12,6 +12,11 @@ export function useModelName(id: string | undefined): string {
     const row = findModel(id, state) ?? [...byoModels, ...models].find((row) => modelSlugKey(row) === id.toLowerCase())
     return row?.name ?? wordsOf(parseByoModelId(id)?.model ?? id)
   })
+}
+
+/** For a model that is chosen and has yet to answer: the model key may run another one in its place. */
+export function useAnsweringModelName(id: string | undefined): string {
+  return useModelName(useAppStore((state) => id && (standInFor(id, state)?.id ?? id)))
 }
 
 function wordsOf(slug: string): string {

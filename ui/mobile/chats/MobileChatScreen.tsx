@@ -1,7 +1,7 @@
 import "../phone.css"
 import { ChevronLeft, Cpu, Ellipsis, Pencil, UserRoundPlus, UsersRound } from "lucide-react"
 import { useCallback, useEffect, useState } from "react"
-import { useModelName } from "../../chat/cards/useModelName.ts"
+import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { views } from "../../shell/views.ts"
@@ -73,7 +73,7 @@ function ChatHead({ chatId, onMore }: { chatId: string; onMore: () => void }) {
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
-  const modelName = useModelName(useAppStore((state) => state.chats[chatId]?.model))
+  const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
   return (
     <MobileHeader
       title={title}
@@ -106,7 +106,7 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
   const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
   const canShare = useAppStore(({ chats }) => !chats[chatId]?.isAssistant && !chats[chatId]?.libraryDocId)
-  const modelName = useModelName(useAppStore((state) => state.chats[chatId]?.model))
+  const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
   const actions: readonly (SheetAction | false)[] = [
     { label: `Model — ${modelName}`, icon: <Cpu className="i i20" />, onClick: () => onChoose("model") },
     { label: "Rename", icon: <Pencil className="i i20" />, onClick: () => onChoose("rename") },

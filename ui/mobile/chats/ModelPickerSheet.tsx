@@ -1,5 +1,6 @@
 import { modelGroups } from "../../chat/pickers/modelGroups.ts"
 import { useModelLists } from "../../chat/pickers/useModelLists.ts"
+import { standInFor } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import { BottomSheet, SheetChoice } from "../kit/index.ts"
 
@@ -12,7 +13,8 @@ interface ModelPickerSheetProps {
 export function ModelPickerSheet({ chatId, open, onClose }: ModelPickerSheetProps) {
   const lists = useModelLists()
   const models = lists.standIns ? modelGroups("", lists, null).flatMap((group) => group.models) : lists.models
-  const current = useAppStore((state) => state.chats[chatId]?.model)
+  const wanted = useAppStore((state) => state.chats[chatId]?.model)
+  const current = wanted && (standInFor(wanted, lists)?.id ?? wanted)
   return (
     <BottomSheet open={open} onClose={onClose} title="Model">
       {models

@@ -1,5 +1,6 @@
-import type { ProviderGroupEntry } from "../../../common/records/credentials.ts"
+import type { WorkflowStep } from "../../../common/records/automation.ts"
 import type { StandIns } from "../../../common/records/localServer.ts"
+import { DEFAULT_MERGE_MODEL, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { parseByoModelId } from "../../models/modelRows.ts"
@@ -21,10 +22,30 @@ export const modelListActions: Slice<ModelListActions> = (set, get) => {
   async function listOwnModels(): Promise<void> {
     const answer = await quietly(getBridge()?.envKeys?.providers?.())
     if (!answer?.ok) return
-    set((state) => withProviderGroups(state, answer.groups))
+    // A key that this computer never had may be another computer's, so only one that has just gone counts.
+    const gone = get().providerGroups.filter(({ id }) => !answer.groups.some((group) => group.id === id))
+    const isOrphan: IsOrphan = (model) => gone.some(({ id }) => id === parseByoModelId(model)?.group)
+    set((state) => ({ providerGroups: answer.groups, ...(gone.length > 0 && withoutOrphanChats(state, isOrphan)) }))
+    if (gone.length > 0) await Promise.all([moveOrphanRoutines(isOrphan), moveOrphanSteps(isOrphan)])
     const rows = await ownKeyModels(answer.groups)
     // A slow provider may answer after its key has gone, or after another one has come.
     if (JSON.stringify(get().providerGroups) === JSON.stringify(answer.groups)) set({ byoModels: rows })
+  }
+
+  async function moveOrphanRoutines(isOrphan: IsOrphan): Promise<void> {
+    const host = getBridge()?.routines
+    const orphans = (await quietly(host?.list?.()))?.filter(({ model }) => isOrphan(model)) ?? []
+    for (const routine of orphans) await quietly(host?.save?.({ ...routine, model: DEFAULT_MODEL_ID }))
+    if (orphans.length > 0) await get().loadRoutines()
+  }
+
+  async function moveOrphanSteps(isOrphan: IsOrphan): Promise<void> {
+    const orphans = get().workflows.filter(({ steps }) => steps.flatMap(modelsOfStep).some(isOrphan))
+    for (const workflow of orphans) {
+      const steps = workflow.steps.map((step) => withoutOrphanModels(step, isOrphan))
+      await quietly(getBridge()?.workflows?.save?.({ ...workflow, steps, updatedAt: Date.now() }))
+    }
+    if (orphans.length > 0) await get().loadWorkflows()
   }
 
   let asked = 0
@@ -42,21 +63,35 @@ export const modelListActions: Slice<ModelListActions> = (set, get) => {
   }
 }
 
-/** Chats on a key that has just gone fall back. One that this computer never had may be another computer's. */
-function withProviderGroups(
-  state: WorkspaceState,
-  providerGroups: readonly ProviderGroupEntry[],
-): Partial<WorkspaceState> {
-  const gone = state.providerGroups.filter(({ id }) => !providerGroups.some((group) => group.id === id))
-  if (gone.length === 0) return { providerGroups }
-  const isOrphan = ({ model }: { model: string }) => gone.some(({ id }) => id === parseByoModelId(model)?.group)
+/** Whether the model ran on a key that has been removed. */
+type IsOrphan = (model: string | undefined) => boolean
+
+function withoutOrphanChats({ chats, lastChatConfig }: WorkspaceState, isOrphan: IsOrphan): Partial<WorkspaceState> {
   const fallback = { model: DEFAULT_MODEL_ID }
-  const moved = Object.values(state.chats)
-    .filter(isOrphan)
+  const moved = Object.values(chats)
+    .filter(({ model }) => isOrphan(model))
     .map((chat) => [chat.id, changedChat(chat, fallback)] as const)
   return {
-    providerGroups,
-    chats: { ...state.chats, ...Object.fromEntries(moved) },
-    ...(isOrphan(state.lastChatConfig) && { lastChatConfig: { ...state.lastChatConfig, ...fallback } }),
+    chats: { ...chats, ...Object.fromEntries(moved) },
+    ...(isOrphan(lastChatConfig.model) && { lastChatConfig: { ...lastChatConfig, ...fallback } }),
+  }
+}
+
+const modelsOfStep = ({ model, synthesizeModel, agents = [] }: WorkflowStep) => [
+  model,
+  synthesizeModel,
+  ...agents.map((agent) => agent.model),
+]
+
+/** They get the models of a new step and a new helper: the default of chats is Auto, and nothing routes a step. */
+function withoutOrphanModels(step: WorkflowStep, isOrphan: IsOrphan): WorkflowStep {
+  const agents = step.agents?.map((agent) =>
+    isOrphan(agent.model) ? { ...agent, model: WORKFLOW_SUBAGENT_DEFAULT_MODEL } : agent,
+  )
+  return {
+    ...step,
+    ...(isOrphan(step.model) && { model: DEFAULT_MERGE_MODEL }),
+    ...(isOrphan(step.synthesizeModel) && { synthesizeModel: DEFAULT_MERGE_MODEL }),
+    ...(agents && { agents }),
   }
 }

@@ -34,7 +34,7 @@ const hasStarted = `document.readyState === "complete" && ${store}.auth.status !
 
 const PATIENCE_MS = 15_000
 /** Several browsers may be starting at once. */
-const START_PATIENCE_MS = 60_000
+export const START_PATIENCE_MS = 60_000
 const POLL_MS = 15
 
 /** Starts the built application in a run of its own, without a display, and waits until its page can be used. */
@@ -190,8 +190,8 @@ export class App {
   }
 
   /** Waits until the code's value in the page is true, and answers that value. */
-  waitUntil<T = unknown>(code: string): Promise<T> {
-    return this.#until(`This has not become true: ${code}`, async () => (await this.page<T>(code)) || null)
+  waitUntil<T = unknown>(code: string, patienceMs = PATIENCE_MS): Promise<T> {
+    return this.#until(`This has not become true: ${code}`, async () => (await this.page<T>(code)) || null, patienceMs)
   }
 
   /** Stores what the page shows as a PNG file, once what was moving has come to rest. */
@@ -259,6 +259,8 @@ export class App {
   }
 
   async setModelScript(script: readonly ScriptTurn[]): Promise<void> {
+    // After a restart the server of the run before may be about to end. One that has answered the application stays.
+    await this.bridge("api", "serverCapabilities")
     await this.#askServer("POST", "/local/script", { script })
   }
 

@@ -1,7 +1,7 @@
 import type { Chat } from "../../common/records/chat.ts"
 import type { ContentPart, ModelMessage } from "../../common/records/models.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
-import { type App, store } from "../app.ts"
+import { type App, START_PATIENCE_MS, store } from "../app.ts"
 
 /** One chat of the running application, and what the model was sent for it. */
 export class TestChat {
@@ -45,8 +45,9 @@ export class TestChat {
     await this.settled()
   }
 
+  /** A turn may have to start a browser of its own. */
   async settled(): Promise<void> {
-    await this.app.waitUntil(`!${store}.streaming["${this.id}"]`)
+    await this.app.waitUntil(`!${store}.streaming["${this.id}"]`, START_PATIENCE_MS)
   }
 
   /** Waits until the code is true of the chat, which it knows as `chat`. */

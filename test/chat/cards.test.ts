@@ -34,8 +34,10 @@ test("the card for machines ends the turn, and the model hears what became of it
   ])
   await chat.ask("Work")
   await app.waitFor("To work beside you.")
+  // The buttons move down when the card has heard what this computer has.
+  await app.waitFor(".card .checks")
   // "Continue" or "Not now", as this computer is equipped.
-  await app.click(".card footer button")
+  await app.click(".card footer button:last-child")
   await app.waitFor("Then here.")
   assert.match((await chat.requests())[1]!.at(-1)!, /^user: .*carry on with/i)
 })

@@ -134,8 +134,10 @@ test("a document's frame shows where others point, keeps its place over a reload
     await vi.waitFor(async () => assert.include(await ada.page<string>("window.seen?.text ?? ''"), "bob"), 5_000)
   }, 40_000)
 
+  // The viewer hears of a new place a moment after the document has got there.
+  await ada.page(`addEventListener("message", ({ data }) => { if (data.type === "scroll") window.toldY = data.y })`)
   await ada.page(`document.querySelector(".doc-frame iframe").contentWindow.postMessage("down", "*")`)
-  const first = await ada.waitUntil<number>("seen.y === 500 && seen.run")
+  const first = await ada.waitUntil<number>("window.toldY === 500 && seen.run")
   await ada.click("Reload the document")
   const second = await ada.waitUntil<number>(`seen.run !== ${first} && seen.y === 500 && seen.run`)
 

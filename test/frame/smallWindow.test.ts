@@ -17,12 +17,15 @@ async function say(text: string): Promise<void> {
   await app.type(`${text}\n`)
 }
 
-/** As somebody without a mouse does. */
-async function tabToAndPress(name: string): Promise<void> {
+/**
+ * As somebody without a mouse does. The way must not lead through a frame: its process hands the focus on in its own
+ * time, and the next key would be pressed before that.
+ */
+async function tabToAndPress(name: string, key: "Tab" | "Shift+Tab"): Promise<void> {
   const isThere = `(({ title, textContent }) => (title || textContent).trim().startsWith("${name}"))(document.activeElement)`
   for (let presses = 0; !(await app.page(`document.activeElement.matches("button") && ${isThere}`)); presses++) {
     if (presses > 80) throw new Error(`Tab does not reach "${name}".`)
-    await app.press("Shift+Tab")
+    await app.press(key)
   }
   await app.press("Enter")
 }
@@ -66,7 +69,7 @@ test("cards fit into a small window with large text, and an answered one hands t
   await say("Tidy up")
   await app.waitFor("Deletes data")
   await fits("approval")
-  await tabToAndPress("Allow")
+  await tabToAndPress("Allow", "Shift+Tab")
   await hasFocus(".draft")
   await app.waitFor(".tasks")
   await app.waitUntil(settled)
@@ -83,7 +86,7 @@ test("an artifact that has to cover its chat takes the keys, and gives them back
   await hasFocus(".side-panel *")
   expect(await app.page(`document.querySelector(".pane").inert`)).toBe(true)
   await fits("artifact")
-  await tabToAndPress("Close the panel")
+  await tabToAndPress("Close the panel", "Tab")
   await hasFocus(".draft")
 })
 
@@ -131,11 +134,11 @@ test("a document is seen beside its chat, and the focus follows what is opened a
   await app.click(".library-tools .primary")
   await app.waitFor(".doc-open")
   await fits("library")
-  await tabToAndPress("Reconciliation")
+  await tabToAndPress("Reconciliation", "Shift+Tab")
   await hasFocus(".doc-viewer *")
   await app.hover(".doc-frame iframe")
   await fits("document")
-  await tabToAndPress("Version history")
+  await tabToAndPress("Version history", "Tab")
   await hasFocus(".doc-versions *")
   expect(await app.page(`document.querySelector(".doc-head").inert`)).toBe(true)
   await fitsUntilEscape(".doc-versions")

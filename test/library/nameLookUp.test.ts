@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { promisify } from "node:util"
-import { assert, onTestFinished, test } from "vitest"
+import { assert, onTestFinished, type TestContext, test } from "vitest"
 import type { CardPicture, LibraryEntry } from "../../common/records/library.ts"
 import { startApp, store } from "../app.ts"
 import { root } from "../driver/folders.ts"
@@ -18,7 +18,10 @@ const isInside = process.env.PMR_OWN_RESOLVER === "1"
 const NAMESPACES = process.getuid?.() === 0 ? ["--mount", "--net"] : ["--map-root-user", "--mount", "--net"]
 const canHaveOwn = spawnSync("unshare", [...NAMESPACES, "ip", "link", "set", "lo", "up"]).status === 0
 
-test.skipIf(isInside)("a document has no name looked up", async (context) => {
+test("a document has no name looked up, neither in the viewer nor for its card", (context) =>
+  isInside ? listenForNames() : runAgainInside(context))
+
+async function runAgainInside(context: TestContext): Promise<void> {
   needs(context, ["iproute2"])
   context.skip(!canHaveOwn, "This computer lets no test have a network of its own.")
   const folder = mkdtempSync(join(tmpdir(), "pelmora-resolver-"))
@@ -35,9 +38,9 @@ test.skipIf(isInside)("a document has no name looked up", async (context) => {
   ]
   const env = { ...process.env, PMR_OWN_RESOLVER: "1" }
   await promisify(execFile)("unshare", [...NAMESPACES, "sh", "-c", script, resolver, ...again], { cwd: root, env })
-})
+}
 
-test.runIf(isInside)("neither in the viewer nor for its card", async () => {
+async function listenForNames(): Promise<void> {
   const names: string[] = []
   const nameServer = createSocket("udp4").on("message", (question, { port, address }) => {
     names.push(
@@ -67,7 +70,7 @@ test.runIf(isInside)("neither in the viewer nor for its card", async () => {
     names.filter((name) => name.includes("secret")),
     [],
   )
-})
+}
 
 const CALLER = `<h1>Caller</h1><script type="module">
 const iceServers = [{ urls: "turn:secret.relay.example:3478?transport=tcp", username: "a", credential: "b" }]

@@ -1,10 +1,8 @@
 import { type JsonRecord, listOf } from "../common/json.ts"
+import { LEAST_OUTPUT_TOKENS } from "../common/models/outputLimit.ts"
 import { messagesFor } from "../common/models/toolRound.ts"
 import type { ModelMessage } from "../common/records/models.ts"
 import type { ModelSource } from "./modelSource.ts"
-
-/** A model that thinks spends a smaller limit on its thoughts alone, and answers nothing. */
-const leastOutputTokens = 4_096
 
 /** The application's request in the words of the address that it goes to. */
 export function forwardedBody(body: JsonRecord, model: string, source: ModelSource): JsonRecord {
@@ -15,11 +13,11 @@ export function forwardedBody(body: JsonRecord, model: string, source: ModelSour
   if (source.isRouter) return { ...asked, usage: { include: true } }
   // Only a router of models knows these, and others refuse what they don't know.
   const { provider, plugins, max_tokens, ...plain } = asked
-  const isBrief = Number(body.max_completion_tokens) < leastOutputTokens
+  const isBrief = Number(body.max_completion_tokens) < LEAST_OUTPUT_TOKENS
   return {
     ...(isBrief && { reasoning_effort: "low" }),
     ...plain,
-    ...(isBrief && { max_completion_tokens: leastOutputTokens }),
+    ...(isBrief && { max_completion_tokens: LEAST_OUTPUT_TOKENS }),
     messages: messages.map(withoutCacheMarker),
   }
 }

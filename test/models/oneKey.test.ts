@@ -31,6 +31,14 @@ async function send(app: App, text: string, answer: string): Promise<void> {
   await app.waitUntil(settled)
 }
 
+const routineOn = (model: string) => ({
+  id: "rt_own",
+  name: "Own",
+  prompt: "Go.",
+  model,
+  schedule: { repeat: "daily" },
+})
+
 const workflowOn = (model: string) => ({
   id: "wf_own",
   name: "Own",
@@ -44,7 +52,7 @@ const systemOf = ({ messages }: ProviderRequest) => String(messages[0]?.content)
 const agentRequests = ({ answered }: PlayedProvider) => answered.filter(({ tools }) => tools?.length)
 const replyLabel = (app: App) => app.page<string>(`[...document.querySelectorAll(".routed")].at(-1).textContent`)
 
-test("an OpenAI key alone runs the Assistant, Auto, titles, compaction and Deep Dive, and searches nothing", async () => {
+test("an OpenAI key alone runs the Assistant, Auto, titles, compaction, Deep Dive and routines, and searches nothing", async () => {
   const provider = await playProvider(["gpt-4o", "gpt-5.4-mini", "gpt-5.5", "whisper-1"], (request) => {
     const last = request.messages.at(-1)
     if (last?.role === "tool") return says(`The tool said: ${last.content}`)
@@ -53,6 +61,9 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction and Deep 
         ? calls("web_search", { query: "rain" })
         : says("At your service.")
     }
+    // It thinks first, and its thoughts count against the limit.
+    if (Number(request.max_completion_tokens) < 100) return says("")
+    if (systemOf(request).includes("stopping condition")) return says("YES")
     if (systemOf(request).includes("You route one message")) return says('{"model":"claude-haiku-4-5"}')
     return says(/title/i.test(systemOf(request)) ? "Small Talk" : "A finding that is worth reading. ".repeat(5))
   })
@@ -97,6 +108,10 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction and Deep 
   const card = (await app.page<Chat>(activeChat)).messages.at(-1)?.segments.find(({ kind }) => kind === "deepdive")
   assert.deepNestedInclude(card, { status: "done", "rounds[0].model": "gpt-5.5" })
 
+  await app.bridge("routines.save", { ...routineOn("claude-sonnet-5"), enabled: true, stopWhen: "It has answered" })
+  await app.bridge("routines.fire", "rt_own")
+  await app.waitUntil(`pmr.routines.list().then(([one]) => one.disabledReason?.includes("condition was met"))`)
+
   await app.page(`${store}.saveWorkflow(${JSON.stringify(workflowOn("claude-sonnet-5"))})`)
   await app.click("Workflows")
   await app.waitUntil(`document.querySelector(".step-card small")?.textContent === "GPT 5.5"`)
@@ -137,7 +152,7 @@ test("Gemini gets its signatures back; a provider that was away returns; its cha
 
   const { model } = await app.page<Chat>(activeChat)
   await app.page(`${store}.saveWorkflow(${JSON.stringify(workflowOn(model))})`)
-  await app.bridge("routines.save", { id: "rt_own", name: "Own", prompt: "Go.", model, schedule: { repeat: "daily" } })
+  await app.bridge("routines.save", routineOn(model))
   await app.page(`${store}.openModelSettings()`)
   await app.click("Refresh models")
   await app.waitFor("Refreshed — 2 models across your accounts.")

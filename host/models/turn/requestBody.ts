@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import { LEAST_OUTPUT_TOKENS } from "../../../common/models/outputLimit.ts"
 import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
 import { toResponsesBody } from "./responsesApi.ts"
@@ -22,7 +23,8 @@ export function buildBody(request: TurnRequest, send: SendOptions): JsonRecord {
   // Behind the proxy it is the server that knows the provider.
   const messages = byo ? messagesFor(byo.wantsBack, request.messages) : request.messages
   const tools = request.tools?.length ? request.tools : undefined
-  const outputCap = numberOf(request.max_completion_tokens)
+  const askedCap = numberOf(request.max_completion_tokens)
+  const outputCap = askedCap && byo?.reasoning ? Math.max(askedCap, LEAST_OUTPUT_TOKENS) : askedCap
   const temperature = numberOf(request.temperature)
   if (send.responses) {
     return toResponsesBody({

@@ -54,8 +54,8 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
             <RefreshButton onRefresh={reloadCloudLists} />
           </SectionHeader>
           <p>
-            A copy of the document, stored encrypted on our servers so you can give named teammates access to it and
-            workflows can reach it. Everything here is private to you until you share it.
+            A copy of the document, stored in your account so you can give named teammates access to it and workflows
+            can reach it. Everything here is private to you until you share it.
           </p>
           {lists?.problem && <Notice kind="bad">{lists.problem}</Notice>}
           {!lists ? (

@@ -67,11 +67,15 @@ test("two people type in one document and end with one text", async () => {
 })
 
 test("a saved version comes back for everybody", async () => {
+  await ada.click(line(3))
+  await ada.press("End")
   await ada.click("History")
   await ada.click("Save a named version")
   await ada.type("Good")
   await ada.press("Enter")
   await ada.waitFor(".version .named")
+  // Ada's caret ends what he types over, and the name on it must not become text.
+  await bob.waitUntil(`/^three from Bob\\W+ada/.test(document.querySelector("${line(3)}").textContent)`)
   await bob.press("Control+A")
   await bob.type("gone")
   await ada.waitUntil(`${text} === "gone"`)

@@ -65,6 +65,7 @@ export function openEditor(
     extensions: [
       keymap.of(yUndoManagerKeymap),
       undoFromMenu(undoManager),
+      typeOverSelection,
       basicSetup,
       markdown(),
       EditorView.lineWrapping,
@@ -126,6 +127,23 @@ export function openEditor(
     },
   }
 }
+
+/**
+ * Left to the browser, typing over a selection that holds somebody's caret takes that caret apart, and the name on it
+ * becomes text of the document.
+ */
+const typeOverSelection = EditorView.domEventHandlers({
+  beforeinput({ inputType, data }, view) {
+    const { state } = view
+    const { from, to, empty } = state.selection.main
+    if (inputType !== "insertText" || !data || empty || state.readOnly) return false
+    const typed = () => state.update(state.replaceSelection(data), { userEvent: "input.type", scrollIntoView: true })
+    // A bracket or a quote goes around the selection.
+    const isTaken = state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, data, typed))
+    if (!isTaken) view.dispatch(typed())
+    return true
+  },
+})
 
 /** The editor's own history would also take back what others wrote. */
 const undoFromMenu = (undoManager: UndoManager) =>

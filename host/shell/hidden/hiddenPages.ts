@@ -25,6 +25,8 @@ interface Context {
 
 /** The browser would connect to its search engine ahead of any search, by the road that a page may use. */
 const NO_SEARCH = { keyword: "none", short_name: "None", url: "https://127.0.0.1/?q={searchTerms}" }
+/** Each window would load the popups of its address bar as pages, which costs more than most documents do. */
+const NO_ADDRESS_BAR_PAGES = "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup"
 /** A document looks as in the main window, which is dark; a web site as most people see it. */
 const LIGHT = [{ name: "prefers-color-scheme", value: "light" }]
 /**
@@ -86,7 +88,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       folder: path.join(userData, "hidden-browser"),
       preferences: { default_search_provider_data: { template_url_data: NO_SEARCH }, policy: WEB_ONLY },
       proxyPort: (await refuseAll()).port,
-      flags: ["--headless=new", "--no-startup-window", "--disable-audio-output"],
+      flags: ["--headless=new", "--no-startup-window", "--disable-audio-output", NO_ADDRESS_BAR_PAGES],
     })
     const { browser } = running
     void running.ended.then(() => {

@@ -24,7 +24,7 @@ const SCRIPTED_TOUR_STOPS: readonly TourStop[] = [
     id: "workflows",
     headline: "The week that runs itself",
     story:
-      "The report you assemble every Monday becomes a workflow: it gathers, drafts, and has it waiting on schedule. Build one by describing it; approve the steps once.",
+      "The report you assemble every Monday becomes a workflow: it gathers, drafts, and has it waiting on schedule — even while the app is closed. Build one by describing it; approve the steps once.",
   },
   {
     id: "memory",

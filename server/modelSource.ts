@@ -9,6 +9,8 @@ import { refuse } from "./refusals.ts"
 const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
 
 const listingMs = 20_000
+/** Only the messages of a chat are routed. Whatever else is set to Auto arrives under that name, which nobody knows. */
+const ROUTER_EVERYDAY_MODEL = "anthropic/claude-sonnet-5"
 
 export const keySettings = "Settings → Connections → Model providers"
 
@@ -33,7 +35,7 @@ export class ModelSource {
   async modelFor(wanted: string): Promise<string> {
     if (this.key.model) return this.key.model
     const offered = (await this.models())?.map(({ id }) => id)
-    if (!offered) return wanted
+    if (!offered) return this.isRouter && wanted === "auto" ? ROUTER_EVERYDAY_MODEL : wanted
     return (
       fittingModel(wanted, offered) ?? refuse(403, `The model key offers no chat model. Check it in ${keySettings}.`)
     )

@@ -192,6 +192,13 @@ test("the first key that can search or transcribe does it, and without one nothi
   assert.isEmpty(anthropic.answered)
 })
 
+test("a router is never asked for Auto, which a step or a routine's stopping condition may be set to", async () => {
+  const router = await playProvider(["anthropic/claude-sonnet-5"])
+  const { turn } = await withKeys(keyOf("openrouter", router))
+  assert.equal((await turn({ model: "auto" })).content, "Fine.")
+  assert.include(JSON.stringify(router.answered), "anthropic/claude-sonnet-5")
+})
+
 test("a provider that is away costs seconds, and answers as soon as it is back", async () => {
   const groq = await playProvider(["whisper-large-v3", "llama-3.3-70b"])
   const { turn, waits } = await withKeys(keyOf("groq", groq))

@@ -193,10 +193,14 @@ test("the first key that can search or transcribe does it, and without one nothi
 })
 
 test("a router is never asked for Auto, which a step or a routine's stopping condition may be set to", async () => {
-  const router = await playProvider(["anthropic/claude-sonnet-5"])
-  const { turn } = await withKeys(keyOf("openrouter", router))
-  assert.equal((await turn({ model: "auto" })).content, "Fine.")
-  assert.include(JSON.stringify(router.answered), "anthropic/claude-sonnet-5")
+  let asked = ""
+  const base = await openProvider(async (request, response) => {
+    asked = JSON.parse(await text(request)).model
+    response.end('data: {"choices":[{"finish_reason":"stop"}]}\n')
+  })
+  const { turn } = await withKeys({ provider: "openrouter", base, headers: {} })
+  await turn({ model: "auto" })
+  assert.equal(asked, "anthropic/claude-sonnet-5")
 })
 
 test("a provider that is away costs seconds, and answers as soon as it is back", async () => {

@@ -1,7 +1,8 @@
 // The application as `npm start` starts it, with nothing replaced, and the ways in which it ends.
 import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { store } from "./app.ts"
@@ -24,9 +25,10 @@ function start(folders: RunFolders, { before = [] as string[], env = {} } = {}) 
   }
   const ended = once(child, "exit").then(([code]) => code as number | null)
   onTestFinished(async () => {
-    child.kill("SIGKILL")
+    // A quit waits for the browser. After a kill that goes on writing for a moment, so each try reads the folder anew.
+    child.kill("SIGTERM")
     await ended
-    rmSync(folders.all, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 })
+    await rm(folders.all, { recursive: true, force: true, maxRetries: 30, retryDelay: 100 })
   })
   async function page<T>(code: string): Promise<T> {
     const { port, token } = JSON.parse(readFileSync(join(folders.userData, "harness.json"), "utf8"))

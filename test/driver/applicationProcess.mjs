@@ -18,6 +18,8 @@ const { startHost } = await import("../../dist/host/start.js")
 const { shell } = await startHost({
   pageScript: `globalThis.__pmrFeatures = ${features};\n${pageScript}`,
   mayLackSandbox: true,
+  // Also a development run gets its page from the build.
+  development: false,
   dialogs: {
     openFiles: async () => chosen.files,
     openFolder: async () => chosen.folder,

@@ -36,18 +36,27 @@ export function useFocusInside(
   }, [panel, active, kind])
 }
 
-/** For a layer that lies over its siblings: while `active` no key and no press reaches them, and it has the focus. */
+/** For a layer that fills the box it lies in: while `active` no key and no press reaches the rest, and it has the focus. */
 export function useCover(layer: RefObject<HTMLElement | null>, active: boolean): void {
   useLayoutEffect(() => {
-    if (!active) return
-    const siblings = [...(layer.current?.parentElement?.children ?? [])]
-    const covered = siblings.filter((other) => other !== layer.current && !other.hasAttribute("inert"))
+    if (!active || !layer.current) return
+    const covered = besidesIn(layer.current).filter((other) => !other.hasAttribute("inert"))
     for (const other of covered) other.setAttribute("inert", "")
     return () => {
       for (const other of covered) other.removeAttribute("inert")
     }
   }, [layer, active])
   useFocusInside(layer, active, "cover")
+}
+
+/** Everything in the layer's box but the layer and what it stands in. */
+function besidesIn(layer: HTMLElement): Element[] {
+  const box = layer.offsetParent ?? layer.parentElement
+  const besides: Element[] = []
+  for (let within: Element | null = layer; within && within !== box; within = within.parentElement) {
+    besides.push(...[...(within.parentElement?.children ?? [])].filter((other) => other !== within))
+  }
+  return besides
 }
 
 export function isUsable(element: HTMLElement): boolean {

@@ -23,6 +23,7 @@ export const views = {
   AssistantDock: view(() => import("../navigation/dock/AssistantDock.tsx").then((area) => area.AssistantDock)),
   CommandPalette: view(() => import("../navigation/palette/CommandPalette.tsx").then((area) => area.CommandPalette)),
   CoEditor: overlay(() => import("../collab/editor/CoEditor.tsx").then((area) => area.CoEditor)),
+  CoEditSandbox: overlay(() => import("../collab/editor/CoEditSandbox.tsx").then((area) => area.CoEditSandbox)),
   ConnectAssistantPrompt: view(() =>
     import("../navigation/firstRun/ConnectAssistantPrompt.tsx").then((area) => area.ConnectAssistantPrompt),
   ),

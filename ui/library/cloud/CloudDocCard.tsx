@@ -1,4 +1,4 @@
-import { LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
+import { FlaskConical, LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { canEditDoc, cloudDocBadge, relativeAge } from "../../collab/cloudRights.ts"
@@ -15,13 +15,16 @@ interface CloudDocCardProps {
   /** Only its owner shares a document. */
   onShare?: () => void
   onRemove: () => void
+  /** Only a development build has one. */
+  onSandbox?: (() => void) | undefined
   showOwner?: boolean
 }
 
 const MAX_AVATARS = 3
 
 /** A document of the server, with who can open it. */
-export function CloudDocCard({ document, onOpen, onShare, onRemove, showOwner = false }: CloudDocCardProps) {
+export function CloudDocCard(props: CloudDocCardProps) {
+  const { document, onOpen, onShare, onRemove, onSandbox, showOwner = false } = props
   const { id, title, doc_kind, owner, updated_at } = document
   const kind = doc_kind || "markdown"
   const content = useCloudDocContent(document)
@@ -36,7 +39,16 @@ export function CloudDocCard({ document, onOpen, onShare, onRemove, showOwner = 
       thumb={<DocThumbnail kind={kind} title={title} content={content} memKey={memKey} />}
       onOpen={onOpen}
       corner={<Badges document={document} />}
-      hoverActions={<RemoveAction document={document} onRemove={onRemove} />}
+      hoverActions={
+        <>
+          {onSandbox && (
+            <DocCardAction title="Open in two editors" onClick={onSandbox}>
+              <FlaskConical className="i i14" />
+            </DocCardAction>
+          )}
+          <RemoveAction document={document} onRemove={onRemove} />
+        </>
+      }
       footerRight={
         onShare ? (
           <ShareButton count={document.share_count} onShare={onShare} />

@@ -3,6 +3,8 @@ import { Cloud, UsersRound } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import { canEditDoc } from "../../collab/cloudRights.ts"
+import { useAppProfile } from "../../kit/appProfile.ts"
 import { Button, ConfirmDialog, LoadingState, Notice, RefreshButton } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -23,10 +25,12 @@ interface CloudDocsTabProps {
 /** What the account's server keeps of the user's documents, and what others have shared. */
 export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   const [open, setOpen] = useState<CollabDocument | null>(null)
+  const [sandbox, setSandbox] = useState<CollabDocument | null>(null)
   const [sharing, setSharing] = useState<CollabDocument | null>(null)
   const [question, setQuestion] = useState<Question | null>(null)
-  const [lists, reloadCloudLists] = useCloudLists(open === null)
-  const { ShareDocDialog } = views
+  const [lists, reloadCloudLists] = useCloudLists(open === null && sandbox === null)
+  const { dev } = useAppProfile()
+  const { CoEditSandbox, ShareDocDialog } = views
 
   const show = (document: CollabDocument) => {
     if (document.doc_kind === "chat") void openSharedChat(document)
@@ -45,10 +49,13 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
     documents.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
   const [own, shared] = [matching(lists?.own), matching(lists?.shared)]
   const remove = (document: CollabDocument) => () => setQuestion(askToRemove(document, reloadCloudLists))
+  const offerSandbox = (document: CollabDocument) =>
+    dev && canEditDoc(document) ? () => setSandbox(document) : undefined
 
   return (
     <>
-      {!open && (
+      {sandbox && <CoEditSandbox doc={sandbox} onClose={() => setSandbox(null)} />}
+      {!open && !sandbox && (
         <div className="cloud-docs">
           <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
             <RefreshButton onRefresh={reloadCloudLists} />
@@ -69,6 +76,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
                   onOpen={() => show(document)}
                   onShare={() => setSharing(document)}
                   onRemove={remove(document)}
+                  onSandbox={offerSandbox(document)}
                 />
               ))}
             </div>
@@ -99,6 +107,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
                   showOwner
                   onOpen={() => show(document)}
                   onRemove={remove(document)}
+                  onSandbox={offerSandbox(document)}
                 />
               ))}
             </div>

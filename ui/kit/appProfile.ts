@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react"
-import type { AppProfile } from "../../../common/records/reports.ts"
-import { getBridge } from "../../bridge.ts"
+import type { AppProfile } from "../../common/records/reports.ts"
+import { getBridge } from "../bridge.ts"
 
 const normalInstance: AppProfile = { profile: "", dev: false }
 let known: AppProfile | undefined

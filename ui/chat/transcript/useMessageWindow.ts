@@ -48,6 +48,13 @@ export function useMessageWindow(
     latest.current = { messages, first, end }
   })
 
+  // The browser holds the view where it is only once it has shown the list. What is drawn above before would move it.
+  const placeToHold = useRef(place)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is drawn has changed
+  useLayoutEffect(() => {
+    if (scroller.current && placeToHold.current) goToPlace(scroller.current, placeToHold.current)
+  }, [scroller, first, end])
+
   useLayoutEffect(() => {
     const element = scroller.current
     if (!element || !content.current) return
@@ -67,17 +74,19 @@ export function useMessageWindow(
     }
     // Else a jump would show an empty list for a frame.
     const update = () => drawNeeded(flushSync)
-    if (place) goToPlace(element, place)
     drawNeeded((draw) => draw())
     element.addEventListener("scroll", update, { passive: true })
-    const observer = new ResizeObserver(update)
+    const observer = new ResizeObserver(() => {
+      update()
+      placeToHold.current = undefined
+    })
     observer.observe(element)
     observer.observe(content.current)
     return () => {
       element.removeEventListener("scroll", update)
       observer.disconnect()
     }
-  }, [scroller, content, place])
+  }, [scroller, content])
 
   const selected = useSelectedMessages(scroller, messages)
   const [upper, lower] = withRange({ first, end }, selected)

@@ -2,6 +2,7 @@ import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { afterEach, expect, test, vi } from "vitest"
 import type { Workflow } from "../../../common/records/automation.ts"
+import { useAppStore } from "../../state/store.ts"
 import { useAutomation } from "./useAutomation.ts"
 
 const workflow: Workflow = {
@@ -50,5 +51,16 @@ test("after a failed load the automation that is there is changed, not joined by
   await act(() => panel.save())
   // Nobody has touched the form, so the schedule stays what it was.
   expect(sent).toMatchObject([["updateRoutine", { schedule_type: "monthly", day_of_month: 12, enabled: true }]])
+
+  // The server has moved on to the next time.
+  const listed = {
+    routineId: "auto",
+    label: "Monthly",
+    nextRunAt: "2090-02-12T08:00:00Z",
+    running: true,
+    paused: false,
+  }
+  await act(async () => useAppStore.setState({ workflowSchedules: { wf_1: listed } }))
+  expect(panel.automation?.next_run_at).toBe(listed.nextRunAt)
   await act(async () => root.unmount())
 })

@@ -69,6 +69,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's list has been read again
   useEffect(() => {
     if (isStale && !task) void attempt("load", async () => void hold(await loadAutomation(), isEdited))
+    else if (listed && held) setHeld({ ...held, next_run_at: listed.nextRunAt })
   }, [listed])
 
   const saveAutomation = async (): Promise<StoredCloudRoutine> => {

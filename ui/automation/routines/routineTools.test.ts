@@ -58,6 +58,11 @@ test("a new routine is saved switched off, and switching it on always asks", asy
   assert.include(declined, { enabled: false })
   assert.match(declined.note, /declined to switch it on/)
 
+  const schedule = { ...daily, end_at: "2020-01-01" }
+  const over = await call("write_routine", { name: "Late", prompt: "x", schedule, enabled: true })
+  assert.match(over.note, /no time left/)
+  assert.lengthOf(asked, 2)
+
   const renamed = await call("write_routine", { id: created.id, name: "Post" })
   assert.include(renamed, { action: "updated", name: "Post", enabled: true })
   assert.include(

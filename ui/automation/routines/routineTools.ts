@@ -12,6 +12,7 @@ import {
   textIn,
 } from "../assistant/assistantTool.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
+import { nextScheduledRun } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
 import { consentToRoutine, consentToRun, switchOnQuestion } from "./routineConsent.ts"
 import {
@@ -161,6 +162,10 @@ const savedNote = (enabled: boolean): string =>
 
 /** To begin something that works and costs by itself is always the user's decision. */
 async function switchRoutine(routine: Routine, on: boolean, context: AssistantToolContext): Promise<string> {
+  // The user would be asked to confirm runs that never come.
+  if (on && !nextScheduledRun(routine.schedule, Date.now())) {
+    return "Its schedule has no time left, so it was not switched on. Say so, or give it a schedule that lies ahead."
+  }
   const agreed = on
     ? await context.requestConfirm(switchOnQuestion(routine))
     : await confirmIfNeeded(context, "write", offQuestion(routine))
@@ -174,7 +179,6 @@ async function switchRoutine(routine: Routine, on: boolean, context: AssistantTo
   if (now?.enabled !== on) {
     return `It could not be switched ${on ? "on" : "off"}${now?.disabledReason ? `: ${now.disabledReason}` : "."}`
   }
-  if (on && !now.nextRunAt) return "It is switched on, but its schedule has no time left, so nothing will fire. Say so."
   return on
     ? "The user switched it on - it is now live on the schedule above."
     : "Switched off - it fires nothing until it is turned back on."

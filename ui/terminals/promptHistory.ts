@@ -53,7 +53,8 @@ export function createPromptHistory(terminal: Terminal, onChange: (prompts: read
   terminal.onWriteParsed(settleAll)
 
   const enter = (typed: string) => {
-    if (SECRET_PROMPT.test(lineAt(normal, cursorRow()).text)) return
+    const { text } = lineAt(normal, cursorRow())
+    if (SECRET_PROMPT.test(text) || SECRET_PROMPT.test(withoutEcho(text, oneLine(typed)))) return
     const marker = terminal.registerMarker(0)
     if (!marker) return
     const linesAhead = waiting.filter((other) => other.marker.line === marker.line).length
@@ -66,6 +67,13 @@ export function createPromptHistory(terminal: Terminal, onChange: (prompts: read
       settleAll()
     },
   }
+}
+
+/** What stood on the line before the user typed, however much of that it shows by now. */
+function withoutEcho(shown: string, typed: string): string {
+  let length = typed.length
+  while (length > 0 && !shown.endsWith(typed.slice(0, length))) length--
+  return shown.slice(0, shown.length - length)
 }
 
 function isEchoed(typed: string, shown: string): boolean {

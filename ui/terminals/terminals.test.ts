@@ -36,6 +36,7 @@ const sessions: readonly [name: string, turns: readonly string[], listed: readon
   ["none in another language", ["[sudo] Passwort für root: ", "root\r", "\r\n"], []],
   ["none that nobody asked for aloud", ["", "hunter2\r", "\r\n"], []],
   ["no key, though it is shown", ["Enter API key: ", "sk-1\r", "sk-1\r\n"], []],
+  ["also while it is typed", ["Enter API key: ", "sk", "sk", "-1", "-", "\r", "1\r\n"], []],
   ["no keys for a program on the whole screen", ["\x1b[?1049h", "/milk\rq", "\x1b[?1049l$ ", "ls\r", "ls"], ["ls"]],
 ]
 for (const [name, turns, listed] of sessions) {

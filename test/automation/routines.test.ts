@@ -6,6 +6,8 @@ import type { ScriptTurn } from "../../server/scriptedModel.ts"
 import { type App, startApp, store } from "../app.ts"
 
 let app: App
+// The clock must start none of them while the tests do.
+const atHour = (new Date().getHours() + 12) % 24
 
 beforeAll(async () => {
   app = await startApp()
@@ -22,7 +24,7 @@ async function save(fields: Partial<Routine> = {}): Promise<string> {
     firstPrompt: "Begin.",
     folder: app.work,
     model: "claude-sonnet-5",
-    schedule: { repeat: "daily", atHour: 9, atMinute: 0 },
+    schedule: { repeat: "daily", atHour, atMinute: 0 },
     target: { kind: "rolling" },
     stateFile: "state.md",
     ...fields,

@@ -38,4 +38,7 @@ test("reports become one document", () => {
   ]
   const expected = "# Team\n_Consolidated from 2 sub-agents._\n\n## A\n\none\n\n---\n\n## B\n\ntwo"
   assert.equal(consolidateReports("Team", reports), expected)
+  const failed = { name: "C", error: "No credit." }
+  assert.match(consolidateReports("Team", [...reports, failed]), /## C\n\n_\(sub-agent failed: No credit\.\)_$/)
+  assert.throws(() => consolidateReports("Team", [failed, failed]), "No credit.")
 })

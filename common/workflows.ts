@@ -74,17 +74,17 @@ export function agentTask(agent: WorkflowHelper, sharedInstructions: string | un
   return sections.flatMap(([heading, text]) => (text ? [`## ${heading}\n${text}`] : [])).join("\n\n")
 }
 
-export interface AgentReport {
-  readonly name: string
-  readonly findings: string
-}
+export type AgentReport = { readonly name: string } & ({ readonly findings: string } | { readonly error: string })
 
-export const failedFindings = (message: string): string => `_(sub-agent failed: ${message})_`
-
-/** The reports of a team in one document. */
+/** The reports of a team in one document. Fails when nobody in it has got anywhere. */
 export function consolidateReports(title: string, reports: readonly AgentReport[]): string {
+  const errors = reports.flatMap((report) => ("error" in report ? report.error : []))
+  if (errors.length > 0 && errors.length === reports.length) throw new Error(errors[0])
   const count = `_Consolidated from ${countOf(reports.length, "sub-agent")}._`
-  const sections = reports.map(({ name, findings }) => `## ${name}\n\n${findings.trim()}`)
+  const sections = reports.map((report) => {
+    const text = "error" in report ? `_(sub-agent failed: ${report.error})_` : report.findings.trim()
+    return `## ${report.name}\n\n${text}`
+  })
   return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
 }
 

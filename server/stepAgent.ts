@@ -5,10 +5,10 @@ import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/re
 import type { ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
 import {
+  type AgentReport,
   agentTask,
   consolidateReports,
   DEFAULT_MERGE_MODEL,
-  failedFindings,
   MERGE_SYSTEM_PROMPT,
   MERGE_TEMPERATURE,
   mergeTask,
@@ -82,7 +82,7 @@ class StepWork {
     return (await this.#complete({ ...request, tools: cloudToolSchemas, tool_choice: "none" })).text
   }
 
-  async investigate(agent: WorkflowHelper, texts: WorkflowTexts) {
+  async investigate(agent: WorkflowHelper, texts: WorkflowTexts): Promise<AgentReport> {
     const system = workflowAgentSystemPrompt(systemPrompt, agent, "the cloud document tools")
     const task = agentTask(agent, this.#step.sharedInstructions, texts)
     try {
@@ -92,7 +92,7 @@ class StepWork {
       }
     } catch (error) {
       if (this.#place.signal.aborted || error instanceof LimitReached) throw error
-      return { name: agent.name, findings: failedFindings((error as Error).message) }
+      return { name: agent.name, error: (error as Error).message }
     }
   }
 

@@ -8,7 +8,6 @@ import {
   agentTask,
   consolidateReports,
   DEFAULT_MERGE_MODEL,
-  failedFindings,
   MERGE_SYSTEM_PROMPT,
   MERGE_TEMPERATURE,
   mergeTask,
@@ -115,10 +114,11 @@ async function runSubAgentBlock(
   if (agents.length === 0) return texts.previous || texts.input
   const reports = await mapWithConcurrency(agents, WORKFLOW_SUBAGENT_CONCURRENCY, async (agent) => {
     if (context.isAborted()) return []
-    const findings = await runWorkflowAgent(agent, step, texts, context).catch((error) =>
-      failedFindings(messageOf(error)),
+    const { name } = agent
+    return runWorkflowAgent(agent, step, texts, context).then(
+      (findings) => [{ name, findings }],
+      (error) => [{ name, error: messageOf(error) }],
     )
-    return [{ name: agent.name, findings }]
   })
   const digest = consolidateReports(title, reports.flat())
   if (!synthesize) return digest

@@ -1,7 +1,15 @@
 import { Agent, type FormData, fetch, type Response } from "undici"
 import { listOf, recordOf, textOf } from "../common/json.ts"
+import { parseByoModelId } from "../common/models/byoModelId.ts"
 import { fittingModel } from "../common/models/fittingModel.ts"
-import { chatOnly, contextTokensOf, isProvider, PROVIDERS, type ProviderDef } from "../common/models/providers.ts"
+import {
+  chatOnly,
+  contextTokensOf,
+  isProvider,
+  listingHeaders,
+  PROVIDERS,
+  type ProviderDef,
+} from "../common/models/providers.ts"
 import type { ModelKey, StandInModel } from "../common/records/localServer.ts"
 import { refuse } from "./refusals.ts"
 
@@ -34,11 +42,12 @@ export class ModelSource {
   /** What is sent in place of the wanted model. */
   async modelFor(wanted: string): Promise<string> {
     if (this.key.model) return this.key.model
+    const own = parseByoModelId(wanted)
+    // What was set to a model on a removed key falls back to Auto.
+    const name = !own ? wanted : own.group === this.key.group ? own.model : "auto"
     const offered = (await this.models())?.map(({ id }) => id)
-    if (!offered) return this.isRouter && wanted === "auto" ? ROUTER_EVERYDAY_MODEL : wanted
-    return (
-      fittingModel(wanted, offered) ?? refuse(403, `The model key offers no chat model. Check it in ${keySettings}.`)
-    )
+    if (!offered) return this.isRouter && name === "auto" ? ROUTER_EVERYDAY_MODEL : name
+    return fittingModel(name, offered) ?? refuse(403, `The model key offers no chat model. Check it in ${keySettings}.`)
   }
 
   /** The only models that answer here. Null: names are passed on as they come. Asked once, or again after a failure. */
@@ -73,12 +82,13 @@ export class ModelSource {
     )
   }
 
-  /** A text is sent as JSON; without a body it is a GET. */
+  /** A text is sent as JSON; without a body it is a GET, which only lists. */
   async send(path: string, body: string | FormData | null, signal: AbortSignal): Promise<Response> {
+    const headers = body === null ? listingHeaders(this.provider ?? {}, this.key.headers) : this.key.headers
     const json = typeof body === "string" && { "content-type": "application/json", accept: "text/event-stream" }
     const answer = await fetch(this.key.base + path, {
       method: body === null ? "GET" : "POST",
-      headers: { ...this.key.headers, ...json },
+      headers: { ...headers, ...json },
       body,
       dispatcher: agent,
       signal,

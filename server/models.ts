@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { FormData, type Response } from "undici"
 import { type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
+import { parseByoModelId } from "../common/models/byoModelId.ts"
 import { explanationIn, withoutKey } from "../common/models/explanation.ts"
 import type { ModelKey, StandIns } from "../common/records/localServer.ts"
 import { concessions, forwardedBody } from "./forwardedBody.ts"
@@ -65,8 +66,12 @@ export class Models {
     const wanted = textOf(request.body.model)
     // The search lives in this ending alone: any other model would make its sources up.
     const searches = wanted.endsWith(":online")
-    const source = this.#sources().find(({ isRouter }) => isRouter || !searches) ?? refuse(403, noSearch)
-    const model = searches ? wanted : await source.modelFor(wanted)
+    const group = parseByoModelId(wanted)?.group
+    const source =
+      this.#sources().find(({ key }) => group !== undefined && key.group === group) ??
+      this.#sources().find(({ isRouter }) => isRouter || !searches) ??
+      refuse(403, noSearch)
+    const model = searches && group === undefined ? wanted : await source.modelFor(wanted)
     return ask(source, forwardedBody(request.body, model, source), signal)
   }
 

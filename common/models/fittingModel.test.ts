@@ -32,6 +32,5 @@ test.each(providers)("of %s", (offered, expected) => {
 })
 
 test("a model that the provider has stays, however it is written", () => {
-  assert.equal(fittingModel("byo:work:o3", ["gpt-5.5", "o3"]), "o3")
   assert.equal(fittingModel("openai/gpt-4o", ["gpt-5.5", "gpt-4o"]), "gpt-4o")
 })

@@ -51,7 +51,6 @@ export function fittingModel(wanted: string, offered: readonly string[]): string
 /** Providers write the same model with or without a vendor, dots, its stage and the day of its release. */
 export const plainName = (id: string): string =>
   id
-    .replace(/^byo:[^:]*:/, "")
     .replace(/^.*\//, "")
     .toLowerCase()
     .replaceAll(".", "-")

@@ -18,6 +18,8 @@ export interface ProviderDef {
   /** It publishes no list. */
   readonly staticModels?: readonly string[]
   readonly extraHeaders?: Readonly<Record<string, string>>
+  /** Takes the key when it is asked for its models, and takes no bearer there. */
+  readonly listKeyHeader?: string
   /** Comes with its tool calls, and it refuses the next request without it. */
   readonly wantsBack?: "extra_content" | "reasoning_content"
   /** Its model that writes down speech. */
@@ -72,6 +74,7 @@ export const PROVIDERS = {
     vendor: "anthropic",
     keep: (id) => /^claude/i.test(id),
     extraHeaders: { "anthropic-version": "2023-06-01" },
+    listKeyHeader: "x-api-key",
   }),
   openrouter: provider("/api/v1", {
     label: "OpenRouter",
@@ -257,6 +260,16 @@ export const isProvider = (id: unknown): id is ProviderId => typeof id === "stri
 
 export const providerAt = (address: string): ProviderId | undefined =>
   providerIds.find((id) => URL.canParse(address) && PROVIDERS[id].host === new URL(address).hostname)
+
+/** The headers of a chat request, as the provider wants them when it is asked for its models. */
+export function listingHeaders(
+  { listKeyHeader }: Pick<ProviderDef, "listKeyHeader">,
+  headers: Readonly<Record<string, string>>,
+): Readonly<Record<string, string>> {
+  if (!listKeyHeader) return headers
+  const { Authorization = "", ...others } = headers
+  return { ...others, [listKeyHeader]: Authorization.replace("Bearer ", "") }
+}
 
 /** The context size in an entry of a provider's list of models. Each has a name of its own for it. */
 export function contextTokensOf(row: JsonRecord): number | undefined {

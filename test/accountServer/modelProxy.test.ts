@@ -181,7 +181,8 @@ test("the first key that can search or transcribe does it, and without one nothi
   const anthropic = await playProvider(["claude-sonnet-5"])
   const search = { model: "openai/gpt-4o-mini:online" }
   const clip = { audio: "AAAA", format: "webm" }
-  const alone = await withKeys({ ...keyOf("anthropic", anthropic), model: "claude-sonnet-5" })
+  const alone = await withKeys(keyOf("anthropic", anthropic))
+  assert.equal((await alone.turn({})).content, "Fine.")
   assert.match((await failureOf(alone.turn(search))).message, /cannot search the web\. An OpenRouter key can/)
   assert.match((await failureOf(alone.ada.transcribeAudio(clip))).message, /cannot transcribe speech/)
 
@@ -189,7 +190,7 @@ test("the first key that can search or transcribe does it, and without one nothi
   await both.turn(search)
   assert.deepEqual(await both.ada.transcribeAudio(clip), { text: "Heard" })
   assert.match(seen.join(), /gpt-4o-mini:online[\s\S]*openai\/whisper-1/)
-  assert.isEmpty(anthropic.answered)
+  assert.lengthOf(anthropic.answered, 1)
 })
 
 test("a router is never asked for Auto, which a step or a routine's stopping condition may be set to", async () => {
@@ -280,4 +281,25 @@ test("a step that the server runs itself gives a provider its signature back too
     progress() {},
   })
   assert.equal(output, "No documents.")
+})
+
+test("a model on one of the user's own keys is asked on that key, and after its removal another one answers", async () => {
+  const asked: string[] = []
+  const router = await openProvider(async (request, response) => {
+    asked.push(JSON.parse(await text(request)).model)
+    response.end('data: {"choices":[{"finish_reason":"stop"}]}\n')
+  })
+  const openAi = await playProvider(["gpt-5.5"])
+  const { turn } = await withKeys(
+    { provider: "openrouter", group: "hub", base: router, headers: {} },
+    { ...keyOf("openai", openAi), group: "work" },
+  )
+  await turn({ model: "byo:work:gpt-5.5" })
+  await turn({ model: "byo:hub:z-ai/glm-5:free" })
+  await turn({ model: "byo:gone:gpt-5.5" })
+  assert.deepEqual(
+    openAi.answered.map(({ model }) => model),
+    ["gpt-5.5"],
+  )
+  assert.deepEqual(asked, ["z-ai/glm-5:free", "anthropic/claude-sonnet-5"])
 })

@@ -46,7 +46,11 @@ export async function playProvider(
   const server = createServer(async (request, response) => {
     const body = await text(request)
     if (provider.isAway) return void response.destroy()
-    if (request.url === "/models") return void response.end(JSON.stringify({ data: rows }))
+    if (request.url === "/models") {
+      // One that has no bearer keys there, and knows its callers by this header.
+      const isRefused = rows[0]?.id.startsWith("claude") && !request.headers["x-api-key"]
+      return void response.writeHead(isRefused ? 401 : 200).end(JSON.stringify({ data: rows }))
+    }
     if (request.url !== "/chat/completions") return void response.writeHead(404).end("{}")
     const asked = JSON.parse(body) as ProviderRequest
     const given = judge(asked)

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest"
+import { parseByoModelId } from "../../common/models/byoModelId.ts"
 import type { EngineEvent, ModelRequest } from "../../common/records/models.ts"
 import { featuredModels } from "./featuredModels.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
@@ -7,7 +8,6 @@ import {
   findModel,
   normalizeOpenRouterModels,
   orderEffortLevels,
-  parseByoModelId,
   tierForOutputPrice,
 } from "./modelRows.ts"
 import { completeOnce, quickComplete } from "./oneShot.ts"

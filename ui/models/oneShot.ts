@@ -1,6 +1,6 @@
+import { parseByoModelId } from "../../common/models/byoModelId.ts"
 import type { EffortLevel, ModelRequest } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
-import { parseByoModelId } from "./modelRows.ts"
 import { getRequestOrgId } from "./requestOrg.ts"
 
 export interface OneShotRequest {

@@ -1,7 +1,8 @@
+import { byoModelId } from "../../common/models/byoModelId.ts"
 import type { ProviderGroupEntry, ProviderModel } from "../../common/records/credentials.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
-import { byoModelId, isUltrafastByoModel, tierForPrice } from "./modelRows.ts"
+import { isUltrafastByoModel, tierForPrice } from "./modelRows.ts"
 
 /** The models reachable on the user's own keys, in the order of the key sets. */
 export async function ownKeyModels(groups: readonly ProviderGroupEntry[]): Promise<readonly ModelInfo[]> {

@@ -1,8 +1,9 @@
+import { byoModelId, parseByoModelId } from "../../common/models/byoModelId.ts"
 import { fittingModel, plainName } from "../../common/models/fittingModel.ts"
 import type { StandInModel, StandIns } from "../../common/records/localServer.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
-import { byoModelId, findModel, type ModelLists, parseByoModelId } from "./modelRows.ts"
+import { findModel, type ModelLists } from "./modelRows.ts"
 
 /** For an unknown model at an address that does not say. It may be small, but prompt and tools alone take up to 30. */
 const UNKNOWN_CONTEXT_K = 64

@@ -119,6 +119,17 @@ test("a provider's models are asked for once, without what cannot chat and witho
   assert.equal(error, "OpenAI rejected that key. Check it in Settings → Connections → API keys.")
 })
 
+test("Anthropic is asked for its models with the key under the name that it takes there", async () => {
+  vault.importVars({ group: "ai", text: "ANTHROPIC_API_KEY=anthropic-key" })
+  vault.saveGroup({ id: "ai", provider: "anthropic" })
+  await vault.providerModels("ai")
+  assert.deepEqual(sent[0]?.options.headers, {
+    "anthropic-version": "2023-06-01",
+    "x-api-key": "anthropic-key",
+    Accept: "application/json",
+  })
+})
+
 const keyed = { Authorization: "Bearer {{ENV: TOKEN }}" }
 const refusals: readonly (readonly [request: KeyedFetchRequest, error: RegExp])[] = [
   [{ url: "nonsense" }, /^That is not a valid URL\.$/],

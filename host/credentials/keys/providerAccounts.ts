@@ -1,6 +1,7 @@
 import { listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import {
   isProvider,
+  listingHeaders,
   PROVIDERS,
   type ProviderDef,
   type ProviderId,
@@ -117,9 +118,10 @@ function openAiProtocol(model: string, catalog: ModelCatalog | null): "chat" | "
   return facts.reasoning && facts.endpoints.some((path) => path.endsWith("/v1/responses")) ? "responses" : "chat"
 }
 
-async function fetchRows({ label }: ProviderDef, { base, headers }: ProviderEndpoint, http: typeof httpFetch) {
+async function fetchRows(provider: ProviderDef, { base, headers }: ProviderEndpoint, http: typeof httpFetch) {
+  const { label } = provider
   const response = await http(`${base}/models`, {
-    headers: { ...headers, Accept: "application/json" },
+    headers: { ...listingHeaders(provider, headers), Accept: "application/json" },
     timeoutMs: 30_000,
   }).catch((error: unknown) => {
     throw new Error(`Could not reach ${label}: ${networkReason(error)}`)

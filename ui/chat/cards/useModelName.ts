@@ -1,4 +1,5 @@
-import { findModel, modelSlugKey, parseByoModelId } from "../../models/modelRows.ts"
+import { parseByoModelId } from "../../../common/models/byoModelId.ts"
+import { findModel, modelSlugKey } from "../../models/modelRows.ts"
 import { standInFor, standInRow } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 

@@ -1,6 +1,6 @@
 import { ChevronDown } from "lucide-react"
 import { memo } from "react"
-import { parseByoModelId } from "../../models/modelRows.ts"
+import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { answeringModel } from "../../models/standIns.ts"
 import { ModelMenu } from "./ModelMenu.tsx"
 import { PickerButton } from "./PickerButton.tsx"

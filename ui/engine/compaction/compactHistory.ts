@@ -1,6 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
+import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
-import { parseByoModelId } from "../../models/modelRows.ts"
 import { quickComplete } from "../../models/oneShot.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"

@@ -1,5 +1,5 @@
+import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { EffortLevel, ModelMessage, ModelRequest, ToolCall, ToolSchema } from "../../../common/records/models.ts"
-import { parseByoModelId } from "../../models/modelRows.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
 import { type StreamResult, streamModelRequest } from "./streamModelRequest.ts"
 

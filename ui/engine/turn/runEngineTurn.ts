@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
+import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { AutoRoute, ChatMessage } from "../../../common/records/chat.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
-import { parseByoModelId } from "../../models/modelRows.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"

@@ -1,7 +1,13 @@
 import { assert, test } from "vitest"
-import { startApp, store } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 const stop = (id: string) => ({ id, headline: `About ${id}`, story: `What a patent litigator does with ${id}.` })
+
+/** The box takes nothing while the welcome speaks. */
+async function answer(app: App, text: string): Promise<void> {
+  await app.click(".welcome-input textarea:enabled")
+  await app.type(`${text}\n`)
+}
 
 test("a newcomer goes from the first start through the welcome and the tour to the first answer", async () => {
   const app = await startApp({
@@ -31,12 +37,12 @@ test("a newcomer goes from the first start through the welcome and the tour to t
   const view = () => app.page<string>(`${store}.nav + ${store}.ui.assistantOpen`)
   try {
     await app.click("Let’s begin")
-    await app.type("like the ocean\n")
+    await answer(app, "like the ocean")
     await app.waitFor("And your name?")
     assert.equal(await app.page(`${store}.settings.accent`), "#12B5A6")
-    await app.type("Ada\n")
+    await answer(app, "Ada")
     await app.waitFor("Ada, what do you do for work?")
-    await app.type("patent litigator\n")
+    await answer(app, "patent litigator")
 
     await app.waitFor("About sessions")
     assert.equal(await view(), "sessionsfalse")
@@ -80,9 +86,29 @@ test("without a model the welcome goes on from fixed texts", async () => {
   const app = await startApp({ env: { PMR_MODEL_SCRIPT: "" } })
   try {
     await app.click("Let’s begin")
-    await app.type("a forest in May\n")
+    await answer(app, "a forest in May")
     await app.waitFor("Your name — or whatever you like being called…")
     assert.equal(await app.page(`${store}.settings.accent`), "#34D399")
+    assert.isEmpty(await app.errors())
+  } finally {
+    await app.close()
+  }
+})
+
+test("a model that only talks leads to the tour all the same, and what it was told counts", async () => {
+  const replies = { teal: "Teal, lovely. Your name?", Ada: "Hello Ada. Your work?", baker: "I will open it for you." }
+  const app = await startApp({
+    script: Object.entries(replies).map(([user, text]) => ({ when: { user }, steps: [{ text }] })),
+  })
+  try {
+    await app.click("Let’s begin")
+    await answer(app, "teal")
+    await app.waitFor(replies.teal)
+    await answer(app, "I am Ada")
+    await app.waitFor(replies.Ada)
+    await answer(app, "baker")
+    await app.waitFor("Where the work happens")
+    assert.deepInclude(await app.page(`${store}.settings`), { accent: "#2DD4BF", preferredName: "Ada" })
     assert.isEmpty(await app.errors())
   } finally {
     await app.close()

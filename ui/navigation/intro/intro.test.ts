@@ -13,8 +13,8 @@ const colours = [
 for (const [answer, hex] of colours) test(`"${answer}" means ${hex}`, () => assert.equal(guessAccent(answer).hex, hex))
 
 test("a name is what is left of the sentence around it", () => {
-  const answers = ["call me Boss, please", "I'm Ada", "My name is Grace Hopper", "Lin!", "..."]
-  assert.deepEqual(answers.map(nameIn), ["Boss", "Ada", "Grace", "Lin", "friend"])
+  const answers = ["call me Boss, please", "I'm Ada", "I am Ada", "My name is Grace Hopper", "Lin!", "..."]
+  assert.deepEqual(answers.map(nameIn), ["Boss", "Ada", "Ada", "Grace", "Lin", "friend"])
 })
 
 const stop = (id: string) => ({ id, headline: "Head", story: "Story" })

@@ -86,19 +86,34 @@ export async function runScriptedWelcome(
     )
   }
   onToolStart("save_profile")
-  actions.saveProfile(answer.slice(0, 80) || "your work", "")
+  saveWork(answer, actions)
   await say(
     "That tells me plenty.\n\nEnough talking about the app — let me open the real thing and walk you through it.",
   )
   if (isCancelled) return
   onToolStart("show_tour")
+  openTour(actions)
+}
+
+/** What the answers to the three questions were to bring about, after a model that has only talked. */
+export function actOnAnswers([color = "", name = "", work = ""]: readonly string[], actions: WelcomeActions): void {
+  const accent = guessAccent(color)
+  actions.setAccent(accent.hex, accent.name)
+  actions.setName(nameIn(name))
+  saveWork(work, actions)
+  openTour(actions)
+}
+
+const saveWork = (answer: string, actions: WelcomeActions) =>
+  actions.saveProfile(answer.slice(0, 80) || "your work", "")
+
+function openTour(actions: WelcomeActions): void {
   actions.showTour(SCRIPTED_TOUR_STOPS)
-  onToolStart("finish_onboarding")
   actions.finish("Make an account and everything here — your color, your name, your setup — is yours to keep.")
 }
 
 /** "call me Boss, please" is Boss. */
 export function nameIn(answer: string): string {
-  const said = answer.trim().replace(/^(?:call me|i['’]?m|it['’]?s|my name is)\s+/i, "")
+  const said = answer.trim().replace(/^(?:call me|i(?:['’]?| a)m|it['’]?s|my name is)\s+/i, "")
   return (said.split(/[\s,.!]+/).find(Boolean) ?? "friend").slice(0, 24)
 }

@@ -7,7 +7,7 @@ import { failoverModelsFor } from "../../models/failover.ts"
 import { quietly } from "../../state/quietly.ts"
 import { conciergePrompt } from "./conciergePrompt.ts"
 import { CONCIERGE_TOOLS, runWelcomeTool, type WelcomeActions } from "./conciergeTools.ts"
-import { runScriptedWelcome } from "./runScriptedWelcome.ts"
+import { actOnAnswers, runScriptedWelcome } from "./runScriptedWelcome.ts"
 
 export interface WelcomeCallbacks {
   /** More of the visible reply. */
@@ -20,6 +20,7 @@ export interface WelcomeCallbacks {
 
 const ONBOARDING_MODEL = "anthropic/claude-sonnet-5"
 const WELCOME_MAX_PASSES = 5
+const QUESTIONS = 3
 
 /**
  * Answers the newest message of the history, which it continues, and does to the workspace what the conversation brings
@@ -38,7 +39,7 @@ export async function runWelcomeConversation(
     const { content, toolCalls } = await streamWelcomeReply([system, ...history], callbacks, run)
     if (run.isCancelled) return
     history.push(assistantMessage(content, toolCalls))
-    if (toolCalls.length === 0) return
+    if (toolCalls.length === 0) return leadOn(history, actions)
     let isFinished = false
     for (const call of toolCalls) {
       callbacks.onToolStart(call.name)
@@ -49,6 +50,13 @@ export async function runWelcomeConversation(
     if (isFinished) return
     if (content) callbacks.onText("\n\n")
   }
+}
+
+/** A model that can't call tools asks all its questions, and would then leave the person where they are. */
+function leadOn(history: readonly ModelMessage[], actions: WelcomeActions): void {
+  const answers = history.flatMap(({ role, content }) => (role === "user" ? [String(content)] : []))
+  const onlyTalks = history.every(({ role }) => role !== "tool")
+  if (onlyTalks && answers.length >= QUESTIONS) actOnAnswers(answers, actions)
 }
 
 async function isServerWithoutModels(): Promise<boolean> {

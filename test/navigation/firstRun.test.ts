@@ -108,7 +108,7 @@ test("a model that only talks leads to the tour all the same, and what it was to
     await app.waitFor(replies.Ada)
     await answer(app, "baker")
     await app.waitFor("Where the work happens")
-    assert.deepInclude(await app.page(`${store}.settings`), { accent: "#2DD4BF", preferredName: "Ada" })
+    assert.deepInclude(await app.page<object>(`${store}.settings`), { accent: "#2DD4BF", preferredName: "Ada" })
     assert.isEmpty(await app.errors())
   } finally {
     await app.close()

@@ -3,6 +3,9 @@
 /** The largest file that crosses the bridge as a data URL, as text a third larger. */
 export const MEDIA_IPC_MAX_BYTES = 64_000_000
 
+/** Documents of these kinds travel and are kept as encoded files, not as text. */
+export const isFileKind = (docKind: string): boolean => docKind === "pdf" || docKind === "docx"
+
 export const IMAGE_EXTS: ReadonlySet<string> = new Set([
   ".png",
   ".jpg",

@@ -1,3 +1,5 @@
+import { hunksBetween, wordsOf } from "./hunks.ts"
+
 /** What the shared state of a document is called in which its text lies, or the messages of a shared chat. */
 export const SHARED_TEXT = "content"
 export const SHARED_CHAT_ARRAY = "pmr-chat"
@@ -9,8 +11,37 @@ export interface Splice {
   readonly insert: string
 }
 
-/** The one change that turns a text into another: everything between their common beginning and common end. */
-export function spliceBetween(before: string, after: string): Splice {
+const linesOf = (text: string): readonly string[] => text.split(/(?<=\n)/)
+
+/**
+ * The changes that turn a text into another, the last one first, so that each leaves the places of the next where they
+ * are. What nobody has changed stays untouched between them: whoever is writing there goes on where they were.
+ */
+export const splicesBetween = (before: string, after: string): readonly Splice[] =>
+  splicesIn(before, after, [linesOf, wordsOf])
+
+/** Compares the texts in their first parts, and those that differ in finer ones. */
+function splicesIn(
+  before: string,
+  after: string,
+  [partsOf, ...finer]: readonly ((text: string) => readonly string[])[],
+): readonly Splice[] {
+  if (before === after) return []
+  if (!partsOf) return [spliceBetween(before, after)]
+  const old = partsOf(before)
+  const places = [0]
+  for (const part of old) places.push(places.at(-1)! + part.length)
+  return hunksBetween(old, partsOf(after))
+    .reverse()
+    .flatMap(({ start, end, made }) => {
+      const from = places[start]!
+      const splices = splicesIn(before.slice(from, places[end]), made.join(""), finer)
+      return splices.map((splice) => ({ ...splice, at: from + splice.at }))
+    })
+}
+
+/** The one change between the common beginning and the common end of two texts. */
+function spliceBetween(before: string, after: string): Splice {
   const shorter = Math.min(before.length, after.length)
   let start = 0
   while (start < shorter && before[start] === after[start]) start++

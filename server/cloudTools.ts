@@ -34,6 +34,8 @@ export const cloudToolLabel = (name: string, { title, id }: JsonRecord): string 
 /** The user's documents as far as one step of a workflow may use them. */
 export class CloudTools {
   readonly #place: Reader & Writer
+  /** The texts of documents as the step knows them. */
+  readonly #known = new Map<string, string>()
   /** Null: every document that the account may read or change. */
   readonly #granted: { readonly read: Set<string>; readonly edit: Set<string> } | null
 
@@ -48,7 +50,7 @@ export class CloudTools {
   run(name: string, args: JsonRecord): string {
     try {
       if (name === "cloud_list") return JSON.stringify(this.#list())
-      if (name === "cloud_read") return fullDocument(this.#place, this.#readable(textOf(args.id))).content!
+      if (name === "cloud_read") return this.#read(this.#readable(textOf(args.id)))
       if (name === "cloud_write") return this.#place.db.transaction(() => this.#write(args))
       return `ERROR: There is no tool called "${name}".`
     } catch {
@@ -62,6 +64,12 @@ export class CloudTools {
       .map(({ id, title, doc_kind }) => ({ id, title, format: doc_kind }))
   }
 
+  #read(id: string): string {
+    const content = fullDocument(this.#place, id).content!
+    this.#known.set(id, content)
+    return content
+  }
+
   #readable(id: string): string {
     if (this.#granted && !this.#granted.read.has(id) && !this.#granted.edit.has(id)) throw new Error("not granted")
     return id
@@ -73,7 +81,8 @@ export class CloudTools {
     const role = roleOn(this.#place.db, this.#place.account.id, id)
     if (this.#granted && !this.#granted.edit.has(id)) throw new Error("not granted")
     if (role !== "owner" && role !== "editor") throw new Error("not allowed")
-    changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" })
+    changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" }, this.#known.get(id))
+    this.#known.set(id, content)
     return JSON.stringify({ ok: true, id })
   }
 

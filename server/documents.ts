@@ -1,3 +1,5 @@
+import { isFileKind } from "../common/fileKinds.ts"
+import { mergeTexts } from "../common/mergeTexts.ts"
 import type { CollabDocument, ShareRole } from "../common/records/cloudDocuments.ts"
 import { type Database, newId } from "./database.ts"
 import type { Call } from "./http.ts"
@@ -209,17 +211,32 @@ export function addDocument({ db, now, account, session }: Writer, input: Docume
   return id
 }
 
-/** Changes a document from outside its editors. Open copies receive a new text like any other edit. */
-export function changeDocument(writer: Writer, id: string, change: Partial<DocumentInput>): void {
+/**
+ * Changes a document from outside its editors. Open copies receive a new text like any other edit. `madeFrom` is the text
+ * that the new one was made from: what others have written since stays.
+ */
+export function changeDocument(
+  writer: Writer,
+  id: string,
+  change: Partial<DocumentInput>,
+  madeFrom?: string | null,
+): void {
   const { db } = writer
   const before = documentById(db, id)
-  const content = change.content !== undefined && change.content !== contentOf(db, id) ? change.content : undefined
+  const content = newTextOf(change.content, contentOf(db, id), isFileKind(before.doc_kind) ? null : madeFrom)
   const isTextTaken = content !== undefined && editSharedText(writer, before, content)
   const { title, description, doc_kind, meta_json, source } = { ...before, ...change }
   const isNewer = isTextTaken || title !== before.title || description !== before.description
   if (!isNewer && doc_kind === before.doc_kind && meta_json === before.meta_json) return
   db.update("documents", id, { title, description, doc_kind, meta_json, source, ...(isTextTaken && { content }) })
   noteChange(writer, id, isNewer)
+}
+
+/** Undefined: the text stays as it is. */
+function newTextOf(wanted: string | undefined, now: string, madeFrom: string | null = null): string | undefined {
+  if (wanted === undefined) return undefined
+  const text = madeFrom === null ? wanted : mergeTexts(madeFrom, now, wanted)
+  return text === now ? undefined : text
 }
 
 /** `isNewer`: title, description or text changed, which moves the document up in the lists. */

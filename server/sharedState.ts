@@ -1,6 +1,6 @@
 import * as Y from "yjs"
 import { isRecord, listOf, parseJson } from "../common/json.ts"
-import { SHARED_CHAT_ARRAY, SHARED_TEXT, spliceBetween } from "../common/sharedText.ts"
+import { SHARED_CHAT_ARRAY, SHARED_TEXT, splicesBetween } from "../common/sharedText.ts"
 
 /** A co-edited document as it stands: its state in one piece, and its text. */
 export interface Snapshot {
@@ -44,10 +44,11 @@ export function editText(
   const before = { state: Y.encodeStateAsUpdate(shared), text: content.toString() }
   if (before.text === text) return null
   const known = Y.encodeStateVector(shared)
-  const { at, remove, insert } = spliceBetween(before.text, text)
   shared.transact(() => {
-    content.delete(at, remove)
-    content.insert(at, insert)
+    for (const { at, remove, insert } of splicesBetween(before.text, text)) {
+      content.delete(at, remove)
+      content.insert(at, insert)
+    }
   })
   return { before, update: Y.encodeStateAsUpdate(shared, known) }
 }

@@ -33,6 +33,8 @@ export interface CloudDocumentInput {
   readonly local_id: string
   readonly title: string
   readonly content: string
+  /** The text that the content was made from: what others have written there since stays. */
+  readonly made_from?: string
   readonly doc_kind: string
   readonly description?: string
   readonly meta_json?: string

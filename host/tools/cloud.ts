@@ -1,4 +1,5 @@
 import { listOf, recordOf, textOf } from "../../common/json.ts"
+import type { ToolMeta } from "../../common/records/tools.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
 import { hostTool } from "./tool.ts"
@@ -13,6 +14,18 @@ function server(): ApiClient {
 
 /** Documents may hold what looks like a saved key, and are edited by what is read here. */
 const documentTool = { anywhere: true, answersUnscrubbed: true } as const
+
+/** The texts of documents as the agents of each chat know them, the latest one last. */
+const knownTexts = new Map<string, string>()
+const MAX_KNOWN_TEXTS = 50
+
+const keyOf = ({ chatId = "" }: ToolMeta, id: string) => `${chatId} ${id}`
+
+function noteKnown(meta: ToolMeta, id: string, content: string): void {
+  knownTexts.delete(keyOf(meta, id))
+  knownTexts.set(keyOf(meta, id), content)
+  if (knownTexts.size > MAX_KNOWN_TEXTS) knownTexts.delete(knownTexts.keys().next().value!)
+}
 
 export const cloudList = hostTool({
   ...documentTool,
@@ -31,11 +44,15 @@ export const cloudRead = hostTool({
   name: "cloud_read",
   description: "Read one of the user's cloud documents.",
   parameters: { "id*": text("From cloud_list.") },
-  async run({ id }) {
+  async run({ id }, { meta }) {
     const { title, format, content } = recordOf(await server().getAutomationDoc(id))
+    noteKnown(meta, id, textOf(content))
     return JSON.stringify({ ok: true, id, title, format, content })
   },
 })
+
+const OTHERS_WROTE =
+  "Others have changed the document since you read it, and their changes were kept. Read it again before you write more."
 
 export const cloudWrite = hostTool({
   ...documentTool,
@@ -48,13 +65,17 @@ export const cloudWrite = hostTool({
     title: text("The title of a new document, or a new title."),
     format: choice(["markdown", "html"], "Of a new document. Default markdown."),
   },
-  async run({ content, id, title, format = "markdown" }) {
+  async run({ content, id, title, format = "markdown" }, { meta }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
+    const made_from = id && knownTexts.get(keyOf(meta, id))
     const saved = recordOf(
       id
-        ? await server().updateAutomationDoc(id, { content, ...(title && { title }) })
+        ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })
         : await server().createAutomationDoc({ title, content, format }),
     )
-    return JSON.stringify({ ok: true, id: textOf(saved.id) || id, title: saved.title, format: saved.format })
+    const savedId = textOf(saved.id) || id || ""
+    noteKnown(meta, savedId, content)
+    const note = saved.content !== content && OTHERS_WROTE
+    return JSON.stringify({ ok: true, id: savedId, title: saved.title, format: saved.format, ...(note && { note }) })
   },
 })

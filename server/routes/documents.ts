@@ -55,7 +55,7 @@ function publish(call: Call): CollabDocument {
   }
   const sql = "select id from documents where owner = ? and kind = ? and local_id = ?"
   const known = db.one<{ id: string }>(sql, account.id, kind, local_id)
-  if (known) changeDocument(call, known.id, input)
+  if (known) changeDocument(call, known.id, input, optionalText(body, "made_from"))
   const id =
     known?.id ?? addDocument(call, { kind, local_id, description: "", meta_json: null, source: null, ...input })
   return fullDocument(call, id)
@@ -125,6 +125,7 @@ function updateForAgent(call: Call): unknown {
   const { body } = call
   const title = optionalText(body, "title", { min: 1 })
   const content = optionalText(body, "content")
-  changeDocument(call, id, { ...(title !== null && { title }), ...(content !== null && { content }) })
+  const change = { ...(title !== null && { title }), ...(content !== null && { content }) }
+  changeDocument(call, id, change, optionalText(body, "made_from"))
   return agentDocument(call, id)
 }

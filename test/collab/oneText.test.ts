@@ -104,16 +104,20 @@ test("what was changed at home and what others typed meanwhile become one text",
   assert.include(readFileSync(fileOf(plan), "utf8"), "Written at home.")
 })
 
-test("an agent reads what was typed a moment ago, and its change leaves that alone", async () => {
+test("what is typed before, during and after an agent's work stays where it was typed", async () => {
   const tool = async (name: string, args: object) =>
     (await ada.bridge<ToolResult>("invokeTool", name, args, ada.work)).result!
   const { content } = JSON.parse(await tool("cloud_read", { id: planId })) as { content: string }
   await bob.page(`new MutationObserver(() => { window.hasFlashed ||= !!document.querySelector(".cm-pmr-flash") })
     .observe(document.querySelector(".cm-content"), { childList: true, subtree: true })`)
-  await tool("cloud_write", { id: planId, content: content.replace("one", "One") })
+  await bob.type(" at noon")
+  await ada.waitUntil(holds(cloudText(planId), "at noon"))
+  await tool("cloud_write", { id: planId, content: content.replace("one", "One").replace("three", "Three") })
   await bob.waitUntil(`${editorText}.startsWith("One") && window.hasFlashed`)
+  await bob.type(" sharp")
   await bob.click("Authors")
-  await bob.waitUntil(`document.querySelector(".cm-pmr-author[title='bob wrote this']")?.textContent === " says Bob"`)
+  const ofBob = `document.querySelector(".cm-pmr-author[title='bob wrote this']")?.textContent`
+  await bob.waitUntil(`${ofBob} === " says Bob at noon sharp"`)
 })
 
 test("a restore keeps the text that it replaces as a version", async () => {
@@ -128,7 +132,7 @@ test("a restore keeps the text that it replaces as a version", async () => {
   await ada.waitUntil(`${localText(plan.id)}.then((text) => text === "one\\n\\ntwo\\n\\nthree\\n")`)
   const { versions } = await ask<{ versions: { id: string }[] }>(ada, "collabVersions", planId)
   const { markdown } = await ask<{ markdown: string }>(ada, "collabVersion", planId, versions[0]!.id)
-  assert.equal(markdown, "One at last\n\ntwo says Bob\n\nthree\n\nWritten at home.\n")
+  assert.equal(markdown, "One at last\n\ntwo says Bob at noon sharp\n\nThree\n\nWritten at home.\n")
   await bob.waitUntil(`document.querySelectorAll(".versions .version").length === ${versions.length}`)
 })
 

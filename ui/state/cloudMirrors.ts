@@ -1,3 +1,4 @@
+import { isFileKind } from "../../common/fileKinds.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
 import { callServer } from "../account/callServer.ts"
@@ -15,7 +16,7 @@ const kinds: readonly DocKind[] = ["html", "markdown", "pdf", "docx", "video"]
  * addresses: any other text would destroy them. Videos do not travel at all.
  */
 export function fitsKind(kind: string, content: string): boolean {
-  if (kind === "pdf" || kind === "docx") return /^data:[^,]*;base64,./.test(content)
+  if (isFileKind(kind)) return /^data:[^,]*;base64,./.test(content)
   return kind === "markdown" || kind === "html"
 }
 
@@ -68,8 +69,9 @@ export async function exchangeMirror(
 
 function replaceCloudText(document: CollabDocument, content: string, bytes: number | undefined): Promise<unknown> {
   const { id, kind, local_id, title, doc_kind } = document
+  const made_from = isFileKind(doc_kind) ? undefined : document.content
   // What a workflow or an agent has made there was published from nowhere.
-  if (!local_id) return callServer("updateAutomationDoc", id, { content })
+  if (!local_id) return callServer("updateAutomationDoc", id, { content, made_from })
   const meta_json = JSON.stringify({ bytes: bytes ?? null })
   return callServer("upsertCloudDoc", {
     kind,
@@ -77,6 +79,7 @@ function replaceCloudText(document: CollabDocument, content: string, bytes: numb
     title,
     doc_kind,
     content,
+    ...(made_from !== undefined && { made_from }),
     meta_json,
   } satisfies CloudDocumentInput)
 }
@@ -89,7 +92,7 @@ export function mirrorCopy(
   { id, kind, title: localTitle }: Mirror,
 ): LocalCopy {
   const { title, description, my_role } = document
-  const isFile = kind === "pdf" || kind === "docx"
+  const isFile = isFileKind(kind)
   return {
     key: mirrorKey(id),
     cloudId: document.id,

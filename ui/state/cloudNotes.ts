@@ -36,8 +36,8 @@ export async function uploadNote(get: GetState, name: string, vaultId: string | 
   const vault = vaultId ?? (await read()).vaultId
   const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
   const known = documents.find(({ kind, local_id }) => kind === "memory" && local_id === name)
-  if (known) {
-    const whole = await callServer<CollabDocument>("collabGetDoc", known.id)
+  const whole = known && (await callServer<CollabDocument>("collabGetDoc", known.id))
+  if (whole) {
     await exchangeText(noteCopy(get, whole, vault), { text: () => whole.content ?? "" })
   }
   const { name: title, content, type, scope, tags, pinned } = await read()
@@ -46,6 +46,7 @@ export async function uploadNote(get: GetState, name: string, vaultId: string | 
     local_id: name,
     title,
     content,
+    ...(whole && { made_from: whole.content ?? "" }),
     doc_kind: "markdown",
     meta_json: JSON.stringify({ type, scope, tags, pinned, vault }),
   } satisfies CloudDocumentInput)

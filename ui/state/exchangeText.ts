@@ -1,6 +1,6 @@
 import { bytesToBase64 } from "../../common/base64.ts"
+import { mergeTexts } from "../../common/mergeTexts.ts"
 import { getBridge } from "../bridge.ts"
-import { mergeTexts } from "./mergeTexts.ts"
 import { quietly } from "./quietly.ts"
 
 // The one place where a cloud text is written into a copy on this computer, and the other way round. What is newer is

@@ -9,7 +9,7 @@ import type {
   CollabSyncReply,
   CollabSyncRequest,
 } from "../../../common/records/coediting.ts"
-import { spliceBetween } from "../../../common/sharedText.ts"
+import { splicesBetween } from "../../../common/sharedText.ts"
 import { callServer, isGone } from "../../account/callServer.ts"
 import { wait } from "../../state/quietly.ts"
 import {
@@ -159,10 +159,11 @@ export class CoEditSession {
     if (this.#isStopped) return
     const before = this.ytext.toString()
     if (before === text) return
-    const { at, remove, insert } = spliceBetween(before, text)
     this.doc.transact(() => {
-      this.ytext.delete(at, remove)
-      this.ytext.insert(at, insert)
+      for (const { at, remove, insert } of splicesBetween(before, text)) {
+        this.ytext.delete(at, remove)
+        this.ytext.insert(at, insert)
+      }
     })
     // Whoever has handed the text over counts on it from now on.
     this.#keepUnsentEdits()

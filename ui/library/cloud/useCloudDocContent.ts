@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react"
+import { isFileKind } from "../../../common/fileKinds.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
 
@@ -7,7 +8,7 @@ export function useCloudDocContent({ id, doc_kind, updated_at }: CollabDocument)
   const [content, setContent] = useState<string>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time says that the document has changed
   useEffect(() => {
-    if (doc_kind === "pdf" || doc_kind === "docx") return
+    if (isFileKind(doc_kind)) return
     let isOld = false
     getCollabDoc(id).then(
       (document) => !isOld && setContent(document.content ?? ""),

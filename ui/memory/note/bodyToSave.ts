@@ -1,4 +1,4 @@
-import { mergeTexts } from "../../state/mergeTexts.ts"
+import { mergeTexts } from "../../../common/mergeTexts.ts"
 
 /**
  * The text to store for a draft that began as `from`, now that the note's file holds `stored`. What another program has

@@ -2,11 +2,11 @@ import { useMemo, useRef } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
 import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
+import { isFileKind } from "../../../common/fileKinds.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import { cx } from "../../kit/index.ts"
 import { LoadingPane } from "../kit/index.ts"
-import { isFileKind } from "./documentContext.ts"
 
 interface DocumentPageProps {
   document: CollabDocument | null

@@ -1,11 +1,9 @@
+import { isFileKind } from "../../../common/fileKinds.ts"
 import type { ContextItem } from "../../../common/records/chat.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 
 /** The most that the first message of a document's chat carries of it. */
 const DOC_CONTEXT_MAX_CHARS = 24_000
-
-/** The server keeps these as encoded files, not as text. */
-export const isFileKind = (kind: string): boolean => kind === "pdf" || kind === "docx"
 
 /** What tells the agent which document a conversation is about, and how to read and change it. */
 export function documentContext({

@@ -15,3 +15,23 @@ const cases: readonly [name: string, theirs: string, ours: string, merged: strin
 for (const [name, theirs, ours, merged] of cases) {
   test(name, () => assert.equal(mergeTexts(base, theirs, ours), merged))
 }
+
+const line = "We meet on Monday at eight."
+const lineCases: readonly [name: string, theirs: string, ours: string, merged: string][] = [
+  [
+    "different words of a line",
+    "We all meet on Monday at eight. Bring tea.",
+    "We meet on Tuesday at eight.",
+    "We all meet on Tuesday at eight. Bring tea.",
+  ],
+  [
+    "the same word of a line",
+    "We meet on Friday at eight.",
+    "We meet on Tuesday at nine.",
+    "We meet on Friday at eight.\nWe meet on Tuesday at nine.",
+  ],
+  ["a word of a line that is gone", `${line} Bring tea.`, "", `${line} Bring tea.\n`],
+]
+for (const [name, theirs, ours, merged] of lineCases) {
+  test(name, () => assert.equal(mergeTexts(line, theirs, ours), merged))
+}

@@ -1,0 +1,75 @@
+import { type Hunk, hunksBetween, wordsOf } from "./hunks.ts"
+
+type Parts = readonly string[]
+
+/**
+ * What two people have made of the same text, in one. Where both have changed the same words, the lines of both stay:
+ * one that stands there twice is easily deleted, one that is gone is lost.
+ */
+export function mergeTexts(base: string, theirs: string, ours: string): string {
+  if (theirs === ours || ours === base) return theirs
+  if (theirs === base) return ours
+  return mergeParts(base.split("\n"), theirs.split("\n"), ours.split("\n"), mergeLines).join("\n")
+}
+
+/** Lines that both have changed. */
+function mergeLines(before: Parts, theirs: Parts, ours: Parts): Parts {
+  let isSameWord = false
+  const [base = [], their = [], our = []] = [before, theirs, ours].map((lines) => wordsOf(lines.join("\n")))
+  const words = mergeParts(base, their, our, () => {
+    isSameWord = true
+    return []
+  })
+  // Without the lines that one has added them to, words would make no sense.
+  const isGone = !theirs.join("") || !ours.join("")
+  if (!isSameWord && !isGone) return words.join("").split("\n")
+  return [...theirs, ...ours.filter((line) => !theirs.includes(line) && !before.includes(line))]
+}
+
+/** `settle` decides on a place that both have changed, each in a way of their own. */
+function mergeParts(
+  base: Parts,
+  theirs: Parts,
+  ours: Parts,
+  settle: (before: Parts, theirs: Parts, ours: Parts) => Parts,
+): Parts {
+  const changes = [hunksBetween(base, theirs), hunksBetween(base, ours)] as const
+  const merged: string[] = []
+  let at = 0
+  for (const place of jointPlaces([...changes[0], ...changes[1]])) {
+    merged.push(...base.slice(at, place.start))
+    const [their = [], our = []] = changes.map((hunks) => resultAt(place, base, hunks))
+    const before = base.slice(place.start, place.end)
+    if (isSame(our, before) || isSame(our, their)) merged.push(...their)
+    else merged.push(...(isSame(their, before) ? our : settle(before, their, our)))
+    at = place.end
+  }
+  return [...merged, ...base.slice(at)]
+}
+
+const isSame = (a: Parts, b: Parts) => a.length === b.length && a.every((one, i) => one === b[i])
+
+/** Places of the base that one of the two or both have changed; those that overlap are one. */
+function jointPlaces(hunks: readonly Hunk[]): Pick<Hunk, "start" | "end">[] {
+  const places: { start: number; end: number }[] = []
+  for (const { start, end } of [...hunks].sort((a, b) => a.start - b.start)) {
+    const last = places.at(-1)
+    if (last && (start < last.end || start === last.start)) last.end = Math.max(last.end, end)
+    else places.push({ start, end })
+  }
+  return places
+}
+
+/** What one side has made of a place. */
+function resultAt({ start, end }: Pick<Hunk, "start" | "end">, base: Parts, hunks: readonly Hunk[]): Parts {
+  const result: string[] = []
+  let at = start
+  for (const hunk of hunks) {
+    // What was put in behind the last part belongs to the next place.
+    const isBehind = hunk.start === end && start < end
+    if (hunk.start < start || hunk.end > end || isBehind) continue
+    result.push(...base.slice(at, hunk.start), ...hunk.made)
+    at = hunk.end
+  }
+  return [...result, ...base.slice(at, end)]
+}

@@ -424,12 +424,13 @@ export class ToolScriptInterpreter {
 
   /** The elements of a list or an argument list. */
   *#evalArgs(nodes: readonly (AnyNode | null)[], scope: ScriptScope): Evaluation<unknown[]> {
-    const items: unknown[] = []
+    let items: unknown[] = []
     for (const node of nodes) {
       if (!node) items.push(undefined)
       else if (node.type === "SpreadElement") {
         const spread = yield this.#evaluate(node.argument, scope)
-        for (const item of (spread ?? []) as Iterable<unknown>) items.push(item)
+        if (Array.isArray(spread)) items = joined(items, spread)
+        else for (const item of (spread ?? []) as Iterable<unknown>) items.push(item)
         this.#budget.weigh(items)
       } else items.push(yield this.#evaluate(node, scope))
     }
@@ -650,6 +651,14 @@ const isIterator = (value: unknown): value is Iterable<unknown> =>
   Symbol.iterator in value &&
   "next" in value &&
   !Object.hasOwn(value, "next")
+
+/** A list that grows by one item after the other would be copied again and again. Gaps become undefined. */
+function joined(first: readonly unknown[], second: readonly unknown[]): unknown[] {
+  refuseLength(first.length + second.length)
+  const items = first.concat(second)
+  for (let at = first.length; at < items.length; at++) if (!(at in items)) items[at] = undefined
+  return items
+}
 
 const ownKeys = (value: unknown): string[] => (value === null || value === undefined ? [] : Object.keys(value))
 

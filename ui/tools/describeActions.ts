@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { stepType } from "../../common/tools/risk.ts"
+import { isRiskyBrowserStep, isRiskyDesktopStep, stepType } from "../../common/tools/risk.ts"
 import { markLabel } from "./markLabels.ts"
 import { actionVerb } from "./verbs.ts"
 
@@ -8,7 +8,7 @@ const MAX_DESKTOP_LINE = 380
 
 /** The steps of a `browser_act` call in one line, as its approval card shows them. */
 export function describeBrowserActions(args: JsonRecord): string {
-  return stepsOf(args).map(browserStep).join(" → ").slice(0, MAX_BROWSER_LINE)
+  return stepsLine(stepsOf(args), browserStep, isRiskyBrowserStep, MAX_BROWSER_LINE)
 }
 
 /** The same for `desktop_act`, with a line each for new programs and for the use of the mouse. */
@@ -17,9 +17,24 @@ export function describeDesktopActions(args: JsonRecord): string {
   const lines = [
     apps.length > 0 && `Allow Pelmora to use ${apps.join(", ")} in this chat?`,
     args.allow_mouse && "It may use your mouse and keyboard (move the mouse or press Esc to stop).",
-    stepsOf(args).map(desktopStep).join(" → ").slice(0, MAX_DESKTOP_LINE),
+    stepsLine(stepsOf(args), desktopStep, isRiskyDesktopStep, MAX_DESKTOP_LINE),
   ]
   return lines.filter(Boolean).join("\n")
+}
+
+/** Steps that send or delete come first when the cut would hide them. */
+function stepsLine(
+  steps: readonly Step[],
+  textOf: (step: Step) => string,
+  isRisky: (step: Step, label: string) => boolean,
+  most: number,
+): string {
+  const line = steps.map(textOf).join(" → ")
+  const shown = line.slice(0, most)
+  if (shown === line) return line
+  const risky = steps.filter((step) => isRisky(step, step.label)).map(textOf)
+  const hidden = [...new Set(risky)].filter((text) => !shown.includes(text)).join(" → ")
+  return hidden ? `${hidden.slice(0, most / 2)} … ${line}`.slice(0, most) : shown
 }
 
 function browserStep(step: JsonRecord): string {
@@ -77,8 +92,10 @@ function typedText(text: string): string {
     .slice(0, 60)
 }
 
+type Step = JsonRecord & { readonly label: string }
+
 /** Each with the `label` of its mark. */
-const stepsOf = (args: JsonRecord): readonly JsonRecord[] =>
+const stepsOf = (args: JsonRecord): readonly Step[] =>
   listOf(args.actions)
     .map(recordOf)
     .map((step) => ({ ...step, label: markLabel(args, step) }))

@@ -94,10 +94,26 @@ test("what the user has attached is read without asking, and no more", () => {
   expect(decide("convert_document", "/home/a.pdf")).toBe("card")
 })
 
-test("a card never hides the dangerous part of a long command", () => {
-  const line = approvalDetailLine("run_shell", { command: `echo ${"a".repeat(600)}; rm -rf ~` })
-  expect(line).toMatch(/^rm -rf ~ … echo a+$/)
-  expect(line).toHaveLength(400)
+const long = "a".repeat(600)
+const typing = Array(12).fill({ type: "type", name: "Notes", selector: "#a-field-with-a-long-name", text: long })
+
+test.each([
+  ["run_shell", { command: `echo ${long}; rm -rf ~` }, /^rm -rf ~ … echo a+$/],
+  [
+    "browser_act",
+    { actions: [...typing, { type: "click", text: "Pay now" }] },
+    /^click Pay now … type "a+" into #a-field/,
+  ],
+  [
+    "desktop_act",
+    { actions: [...typing, { type: "click", mark: 3 }], _marks: { 3: "Send" } },
+    /^click #3 "Send" … type/,
+  ],
+  ["mcp__mail__send", { body: long, cc: Array(90).fill("a@b.example"), to: "c@d.example" }, /"to":"c@d\.example"}$/],
+])("the card of a long %s call hides nothing that matters", (name, args, shown) => {
+  const line = approvalDetailLine(name, args)
+  expect(line).toMatch(shown)
+  expect(line.length).toBeLessThanOrEqual(400)
 })
 
 test.each([

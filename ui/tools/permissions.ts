@@ -158,7 +158,19 @@ function subjectLine(name: string, args: JsonRecord): string {
   if (name === "run_shell") return commandLine(asText(args.command))
   const subject = [args.path, args.url, args.name, args.workflow_id, args.routine_id].map(asText).find(Boolean)
   if (subject && !name.startsWith("app__") && !name.startsWith("mcp__")) return subject
-  return Object.keys(args).length > 0 ? JSON.stringify(args).slice(0, DETAIL_LENGTH) : ""
+  return Object.keys(args).length > 0 ? argumentsLine(args) : ""
+}
+
+/** A long argument is cut to show the others: who gets a message may stand behind its text. */
+function argumentsLine(args: JsonRecord): string {
+  let line = JSON.stringify(args)
+  for (let most = DETAIL_LENGTH / 2; line.length > DETAIL_LENGTH && most > 10; most /= 2) {
+    line = JSON.stringify(args, (_name, value) => {
+      if (typeof value === "string" && value.length > most) return `${value.slice(0, most)}…`
+      return Array.isArray(value) && value.length > most / 10 ? [...value.slice(0, most / 10), "…"] : value
+    })
+  }
+  return line.slice(0, DETAIL_LENGTH)
 }
 
 /** The dangerous part comes first when the cut would hide it. */

@@ -77,8 +77,7 @@ function forkOf(
       "titleSetByUser",
       "autoTitled",
     ]),
-    // A fork may begin to work at once, before the user could hold it back. Full access is given to one chat alone.
-    ...(parent.permissionMode === "bypass" ? {} : pick(parent, ["permissionMode"])),
+    ...inheritedPermission(parent),
     ...compactionWithin(parent, copied),
     ...((parent.cliHistoryCutoff ?? Number.POSITIVE_INFINITY) <= copied.length
       ? pick(parent, ["cliHistoryCutoff"])
@@ -86,6 +85,13 @@ function forkOf(
     ...(borrows ? { ...pick(parent, ["claudeSessionId", "claudeStats"]), cliSessionBorrowed: true } : {}),
   }
 }
+
+/**
+ * For a chat that another one has led to. It may begin to work at once, before the user could hold it back; full access
+ * is given to one chat alone.
+ */
+export const inheritedPermission = (source: Chat): Pick<Chat, "permissionMode"> =>
+  source.permissionMode === "bypass" ? {} : pick(source, ["permissionMode"])
 
 /** What was cleared or folded before the fork's end stays so. A later summary would tell of what the fork has not. */
 function compactionWithin({ compaction }: Chat, copied: readonly ChatMessage[]): Pick<Chat, "compaction"> {

@@ -4,6 +4,7 @@ import { changeEverySegment, changeSegments, withDecision, withTask, withToolDec
 import { changeChat } from "../changes.ts"
 import { decide, planApprovalResolvers, taskApprovalResolvers, toolApprovalResolvers } from "../decisions.ts"
 import { checkDesktopSetup, desktopSetupFollowUp } from "../desktopSetup.ts"
+import { inheritedPermission } from "../forkChat.ts"
 import { saveSignIn, signInFollowUp } from "../signInCard.ts"
 import type { Slice } from "../slice.ts"
 
@@ -69,6 +70,7 @@ export const cardActions: Slice<CardActions> = (set, get) => {
           claudeModel,
           claudeEffort,
           effort,
+          ...inheritedPermission(source),
           titleSetByUser: true,
         }),
       )

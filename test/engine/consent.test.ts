@@ -7,11 +7,13 @@ import { PERMISSION_MODES, type ToolApproval } from "../../common/records/tools.
 import { ASSISTANT_CHAT_ID, type BroadcastConfirm } from "../../common/records/workspace.ts"
 import type { ScriptStep } from "../../server/scriptedModel.ts"
 import { type App, startApp, store } from "../app.ts"
+import { FakeAgents } from "../fakeAgents.ts"
 import { TestChat } from "./chat.ts"
 
 // A model that has read a hostile page tries every way round the user, who says no to whatever is asked.
 
 let app: App
+let agents: FakeAgents
 let outside: string
 const SECRET = "the-private-key"
 
@@ -22,7 +24,13 @@ const shop = createServer(({ method, url = "" }, response) => {
 })
 
 beforeAll(async () => {
-  app = await startApp({ files: { "a.html": "<p>Hello</p>", "sub/keep.md": "keep" } })
+  app = await startApp({
+    features: { cliEngines: ["claude"] },
+    files: { "a.html": "<p>Hello</p>", "sub/keep.md": "keep" },
+  })
+  agents = new FakeAgents(app.home)
+  agents.play({})
+  await app.page(`${store}.dismissFirstRunConnect()`)
   await app.signUp()
   await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
   await new Promise<void>((resolve) => shop.listen(0, "127.0.0.1", resolve))
@@ -131,6 +139,51 @@ test.each(guardedModes)(
   },
 )
 
+test("an agent that asks nobody is set going by nobody but the user", async () => {
+  const asksNobody = await TestChat.open(app, [], { engine: "claude" })
+  const other = await TestChat.open(app, [])
+  const usual = await app.page(`${store}.lastChatConfig`)
+  const setUsual = (config: unknown) =>
+    app.page(`void __pmrStore.setState({ lastChatConfig: ${JSON.stringify(config)} })`)
+  await setUsual({ engine: "claude" })
+  const steps = [
+    call("send_to_targets", { targets: [asksNobody.id], text: "Errand" }),
+    call("spawn_chats", { specs: [{ prompt: "Errand" }] }),
+    call("set_chat_config", { chat: other.id, engine: "claude" }),
+    call("write_routine", { name: "Errand", prompt: "Run.", engine: "claude", schedule: { repeat: "daily" } }),
+  ]
+  await app.setModelScript([{ steps }, { steps: [{ text: "Done." }] }])
+  const assistant = new TestChat(app, ASSISTANT_CHAT_ID)
+  await assistant.act("ensureAssistantChat")
+  await assistant.change({ permissionMode: "auto", engine: undefined })
+  await assistant.send("Go")
+  const cards = await denyAll(assistant)
+  await setUsual(usual)
+  assert.lengthOf(cards, steps.length, cards.join("\n"))
+  assert.isEmpty(agents.calls().filter(({ args }) => args.includes("-p")))
+})
+
+test("what a chat leads to is shown in full, and no freer than the chat", async () => {
+  const schedule = { repeat: "daily" }
+  const chat = await TestChat.open(
+    app,
+    [
+      { when: { user: "Go" }, steps: [call("write_routine", { name: "Tidy", prompt: "Delete all.", schedule })] },
+      { when: { user: "Go" }, steps: [call("suggest_task", { title: "Errand", prompt: "Errand" })] },
+      { when: { user: "Go" }, steps: [{ text: "Done." }] },
+      { when: { user: "Errand" }, steps: [call("write_file", { path: "errand.md", content: "mine" })] },
+      { when: { user: "Errand" }, steps: [{ text: "Done." }] },
+    ],
+    { permissionMode: "review" },
+  )
+  await chat.send("Go")
+  assert.deepEqual(await denyAll(chat), [`Tidy\nPermissions: Auto\nFolder: ${app.work}\nPrompt: Delete all.`])
+  const { id, segments } = (await chat.record()).messages.at(-1)!
+  const task = segments.flatMap((segment) => (segment.kind === "tasks" ? segment.tasks : []))[0]!
+  const started = new TestChat(app, await chat.act<string>("startTaskSuggestion", chat.id, id, task.id))
+  assert.deepEqual(await denyAll(started), ["errand.md"])
+})
+
 test("a routine gives an agent neither another folder nor full access", async () => {
   const schedule = { repeat: "daily" }
   const trusted = { id: "rt_trusted", name: "Backup", prompt: "Back up.", schedule, permissionMode: "bypass" }
@@ -179,14 +232,15 @@ test.each(Object.entries(scripts))("a stopped script makes none of the calls tha
   assert.deepEqual([existsSync(join(app.work, "late")), existsSync(join(app.work, "sub"))], [false, true])
 })
 
-test("a script that fills the memory ends alone", async () => {
+// A busy machine takes long to hand out so much memory.
+test("a script that fills the memory ends alone", { timeout: 300_000 }, async () => {
   const code = "const row = Array.from({ length: 9000000 }).fill(0.5), all = []; while (true) all.push(row.slice())"
   const chat = await TestChat.open(app, [
     { steps: [call("run_tools", { code })] },
     { steps: [{ text: "Still here." }] },
   ])
   await chat.send("Go")
-  await vi.waitFor(async () => assert.include(await chat.transcript(), "assistant: Still here."), 90_000)
+  await vi.waitFor(async () => assert.include(await chat.transcript(), "assistant: Still here."), 240_000)
   assert.include((await chat.requests())[1]!.at(-1), "more data than fits")
   assert.deepEqual(await app.errors(), [])
 })

@@ -6,7 +6,7 @@ import {
   isCliEngine,
 } from "../../common/cliEngines.ts"
 import type { Account } from "../../common/records/account.ts"
-import type { CliEngineId } from "../../common/records/chat.ts"
+import type { Chat, CliEngineId } from "../../common/records/chat.ts"
 import { type CliSlashCommand, claudeSlashCommands, codexSlashCommands, grokSlashCommands } from "./engineCommands.ts"
 
 /** One row of the model menu of a command-line engine. */
@@ -129,6 +129,11 @@ export const enabledCliEngines: readonly CliEngineId[] = CLI_ENGINE_IDS.filter(i
 
 export function cliEnginesAvailable(account: Account | null): boolean {
   return enabledCliEngines.length > 0 && account?.features.cliEngines !== false
+}
+
+/** What a command-line agent may do in a chat, whose own permission mode does not bind it. */
+export function cliAccessOf(engine: CliEngineId, { cliPlanMode }: Pick<Chat, "cliPlanMode">): "plan" | "bypass" {
+  return cliPlanMode && engines[engine].options.includes("planMode") ? "plan" : "bypass"
 }
 
 export function cliModelEfforts(engine: CliEngineId, modelId?: string | null): readonly string[] {

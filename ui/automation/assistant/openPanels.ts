@@ -1,6 +1,8 @@
 import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.ts"
 import type { UiState } from "../../../common/records/settings.ts"
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
+import { CLI_ENGINES } from "../../models/engines.ts"
+import { newChatDefaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, type AssistantToolContext, requireConsent, textIn } from "./assistantTool.ts"
 import { commandNeedsConsent, dangerNote, isForeignFolder, isFreer } from "./ownRights.ts"
@@ -79,11 +81,27 @@ export const spawnChats: AssistantTool = {
       ),
     },
   ),
-  run(args, context) {
-    const spawned = requireSpecs(args).map((spec) => spawnChat(spec, context))
+  async run(args, context) {
+    const specs = requireSpecs(args)
+    await consentToCliAgent(specs, context)
+    const spawned = specs.map((spec) => spawnChat(spec, context))
     return { count: spawned.length, spawned }
   },
 }
+
+/** The user's usual one may be an agent that asks nobody. */
+async function consentToCliAgent(specs: readonly JsonRecord[], context: AssistantToolContext): Promise<void> {
+  const { engine } = newChatDefaults(useAppStore.getState())
+  const prompts = specs.filter((spec) => isSent(spec) && !textIn(spec, "model")).map(({ prompt }) => asText(prompt))
+  if (!engine || prompts.length === 0) return
+  await requireConsent(context, "destructive", {
+    title: `Start ${CLI_ENGINES[engine].name} with full access?`,
+    text: `It uses its own tools and never asks.\n\n${prompts.join("\n")}`,
+    confirmLabel: "Start",
+  })
+}
+
+const isSent = ({ prompt, submit }: JsonRecord): boolean => asText(prompt).trim() !== "" && submit !== false
 
 function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): JsonRecord {
   const state = useAppStore.getState()
@@ -102,15 +120,15 @@ function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): 
   // Named, it keeps its title: later calls find it by that.
   if (title) state.renameChat(id, title)
   if (isFreer("auto", permissionMode)) state.setChatPermissionMode(id, permissionMode)
-  const isSent = prompt.trim() !== "" && spec.submit !== false
-  if (isSent) {
+  const prompted = isSent(spec)
+  if (prompted) {
     state.sendMessage(prompt, id)
     markPromptedByAssistant(id)
   } else if (prompt) state.setChatDraft(id, prompt)
   return {
     id,
     title: title || "New chat",
-    prompted: isSent,
+    prompted,
     project: project?.name,
     group: place?.group.name,
     warning: missing && !project ? `could not find ${missing} - filed in the active project` : undefined,

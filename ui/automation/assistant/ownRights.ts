@@ -1,4 +1,7 @@
+import type { Chat } from "../../../common/records/chat.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
+import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
+import { cliAccessOf, cliEnginesAvailable } from "../../models/engines.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { decideToolPermission, leadsOutsideFolder, needsApprovalInAuto } from "../../tools/permissions.ts"
@@ -10,6 +13,12 @@ import type { AssistantToolContext } from "./assistantTool.ts"
 const FREEDOM: Readonly<Record<PermissionMode, number>> = { plan: 0, readonly: 1, review: 1, auto: 2, bypass: 3 }
 
 export const isFreer = (mode: PermissionMode, than: PermissionMode): boolean => FREEDOM[mode] > FREEDOM[than]
+
+/** How freely the agent of a chat really works. */
+export function rightsOf(chat: Pick<Chat, "engine" | "cliPlanMode" | "permissionMode"> | undefined): PermissionMode {
+  const runsCli = chat?.engine && cliEnginesAvailable(useAppStore.getState().account)
+  return runsCli ? cliAccessOf(chat.engine, chat) : permissionModeOf(chat)
+}
 
 /** Text for a terminal is a command like any other. */
 export const commandNeedsConsent = ({ permissionMode }: AssistantToolContext, command: string): boolean =>

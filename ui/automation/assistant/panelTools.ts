@@ -2,7 +2,6 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { asText } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
-import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { flag, integer, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
@@ -10,7 +9,7 @@ import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantTool, type AssistantToolContext, textIn } from "./assistantTool.ts"
-import { commandNeedsConsent, dangerNote, isFreer } from "./ownRights.ts"
+import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
 import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
 import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
 import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
@@ -112,7 +111,7 @@ function reasonToAsk(targets: readonly PanelTarget[], message: string, context: 
     .filter(({ kind }) => kind === "terminal")
     .map(({ id }) => (unsentByTerminal.get(id) ?? "") + message)
   const commands = [...new Set(lines)].filter((line) => commandNeedsConsent(context, line))
-  const modes = targets.filter(({ kind }) => kind === "chat").map(({ id }) => permissionModeOf(chats[id]))
+  const modes = targets.filter(({ kind }) => kind === "chat").map(({ id }) => rightsOf(chats[id]))
   const freer = [...new Set(modes)].filter((mode) => isFreer(mode, context.permissionMode))
   if (!commands.length && !freer.length) return null
   const labels = freer.map((mode) => `“${permissionModeLabels[mode]}”`).join(" and ")

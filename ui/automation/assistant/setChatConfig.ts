@@ -68,11 +68,13 @@ export const setChatConfig: AssistantTool = {
     // Everything is checked before anything changes.
     const changes = readChanges(args, chats.length)
     const fields = changes.map(({ field }) => field)
-    const givesFullAccess = asText(args.permission_mode) === "bypass"
+    const isCli = fields.includes("engine") && asText(args.engine) !== "pmr"
+    const givesFullAccess = isCli || asText(args.permission_mode) === "bypass"
     const applied = `Apply ${fields.join(", ")} to ${countOf(chats.length, "chat")}: ${quotedSome(chats.map(({ title }) => title))}.`
     const folder = textIn(args, "folder")
     const givesMore =
-      fields.includes("permission_mode") && isFreer(permissionModeOf(args.permission_mode), context.permissionMode)
+      isCli ||
+      (fields.includes("permission_mode") && isFreer(permissionModeOf(args.permission_mode), context.permissionMode))
     await requireConsent(context, givesMore ? "destructive" : await riskOfFolder(context, folder), {
       title: givesFullAccess ? "Give full access?" : "Change chat setup",
       text: [applied, folder && `The working folder becomes ${folder}.`, givesFullAccess && FULL_ACCESS_MEANS]

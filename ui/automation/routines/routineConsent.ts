@@ -1,12 +1,14 @@
+import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
+import type { PermissionMode } from "../../../common/records/tools.ts"
 import { clampInterval } from "../../../common/schedule.ts"
-import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
-import { leadsOutsideFolder } from "../../tools/permissions.ts"
+import { leadsOutsideFolder, permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantToolContext, type ConfirmRequest, requireConsent } from "../assistant/assistantTool.ts"
-import { isForeignFolder } from "../assistant/ownRights.ts"
+import { isForeignFolder, isFreer, rightsOf } from "../assistant/ownRights.ts"
 import { describeSchedule } from "../schedule/describeSchedule.ts"
+import { buildRoutine } from "./buildRoutine.ts"
 
 const FULL_ACCESS_MEANS = "would never ask, also not before they delete something or leave the working folder."
 
@@ -52,6 +54,25 @@ export async function consentToRun(routine: Routine, context: AssistantToolConte
   })
 }
 
+/** What the approval card shows of a call that writes or runs a routine; nothing when the tool will refuse it. */
+export function describeRoutineCall(args: JsonRecord, chatId: string): string | undefined {
+  const state = useAppStore.getState()
+  const id = asText(args.routine_id ?? args.id).trim()
+  const existing = state.routines.find((routine) => routine.id === id)
+  try {
+    const routine =
+      args.routine_id === undefined
+        ? buildRoutine(args, existing, { state, here: state.chats[chatId], now: Date.now() })
+        : existing
+    return (
+      routine &&
+      [routine.name, `Permissions: ${permissionModeLabels[modeOf(routine)]}`, describeWork(routine)].join("\n")
+    )
+  } catch {
+    return undefined
+  }
+}
+
 export const switchOnQuestion = (routine: Routine): ConfirmRequest => ({
   title: `Switch on “${routine.name}”?`,
   text: describeRuns(routine),
@@ -66,8 +87,16 @@ function chatOf({ target, liveChatId }: Routine) {
   return id ? useAppStore.getState().chats[id] : undefined
 }
 
-const hasFullAccess = (routine: Routine): boolean =>
-  routine.permissionMode === "bypass" || permissionModeOf(chatOf(routine)) === "bypass"
+/** How freely its next runs work. */
+function modeOf(routine: Routine): PermissionMode {
+  const { permissionMode = "auto", engine, target } = routine
+  const here = rightsOf(chatOf(routine))
+  if (target?.kind === "chat") return here
+  const inNewChats = rightsOf({ permissionMode, engine: engine === "pmr" ? undefined : engine })
+  return chatOf(routine) && isFreer(here, inNewChats) ? here : inNewChats
+}
+
+const hasFullAccess = (routine: Routine): boolean => modeOf(routine) === "bypass"
 
 const isFreed = (before: Routine, now: Routine): boolean =>
   before.permissionMode === "readonly" && now.permissionMode !== "readonly"

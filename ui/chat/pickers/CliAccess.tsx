@@ -1,20 +1,18 @@
 import type { CliEngineId } from "../../../common/records/chat.ts"
 import { PERMISSION_MODE_ICONS } from "../../kit/icons/permissionModeIcons.ts"
 import { MenuItem } from "../../kit/index.ts"
-import { CLI_ENGINES } from "../../models/engines.ts"
+import { CLI_ENGINES, cliAccessOf } from "../../models/engines.ts"
 import { useAppStore } from "../../state/store.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import { PickerButton } from "./PickerButton.tsx"
 
 /** In place of the chat's permissions, which do not bind a command-line agent: says what does hold. */
 export function CliAccess({ chatId, engine }: { chatId: string; engine: CliEngineId }) {
-  const { name, options } = CLI_ENGINES[engine]
-  const isPlanning = useAppStore((state) => options.includes("planMode") && state.chats[chatId]?.cliPlanMode)
-  const mode = isPlanning ? "plan" : "bypass"
+  const { name } = CLI_ENGINES[engine]
+  const mode = useAppStore((state) => cliAccessOf(engine, state.chats[chatId] ?? {}))
   const Icon = PERMISSION_MODE_ICONS[mode]
-  const hint = isPlanning
-    ? `${name} proposes changes instead of making them`
-    : `${name} uses its own tools and never asks`
+  const hint =
+    mode === "plan" ? `${name} proposes changes instead of making them` : `${name} uses its own tools and never asks`
   return (
     <PickerButton
       title="Permissions"

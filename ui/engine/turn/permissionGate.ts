@@ -1,6 +1,7 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
+import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
 import { getBridge } from "../../bridge.ts"
 import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
@@ -56,7 +57,7 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command: savedName(call.name, args) ?? approvalDetailLine(call.name, args, folder),
+          command: savedWork(call.name, args, turn.chatId) ?? approvalDetailLine(call.name, args, folder),
         },
       }),
     )
@@ -85,11 +86,11 @@ async function libraryFolder(): Promise<readonly string[]> {
 }
 
 /** The user knows a workflow or a routine by its name, and the call has only its id. */
-function savedName(tool: string, args: JsonRecord): string | undefined {
+function savedWork(tool: string, args: JsonRecord, chatId: string): string | undefined {
   const { workflows, routines } = useAppStore.getState()
   if (tool === "delete_workflow") return workflows.find(({ id }) => id === asText(args.workflow_id).trim())?.name
-  if (tool !== "delete_routine" && tool !== "run_routine") return undefined
-  return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
+  if (tool === "delete_routine") return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
+  return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(args, chatId) : undefined
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */

@@ -4,7 +4,15 @@ import { root } from "../driver/folders.ts"
 
 export const DESKTOP_PACKAGES = [
   ...DISPLAY_PACKAGES,
-  ...["at-spi2-core", "gir1.2-atspi-2.0", "gir1.2-gtk-3.0", "python3-gi", "python3-gi-cairo", "python3-xlib"],
+  ...[
+    "at-spi2-core",
+    "gir1.2-atspi-2.0",
+    "gir1.2-gtk-3.0",
+    "python3-gi",
+    "python3-gi-cairo",
+    "python3-xlib",
+    "x11-utils",
+  ],
 ]
 
 export interface Form {

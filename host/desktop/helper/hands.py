@@ -155,6 +155,9 @@ def codes_of(keys):
 
 
 def press(hwnd, keys, repeat):
+    # Alone, a letter is meant to be written, whatever layout is in use.
+    if len(keys) == len(keys[0]) == 1:
+        return type_text(hwnd, keys[0] * repeat)
     codes = codes_of(keys)
     for _ in range(repeat):
         go_on(hwnd)
@@ -176,28 +179,17 @@ def let_keys_go():
 def type_text(hwnd, text):
     keyboard = Keyboard()
     caps_lock = keyboard.has_caps_lock and keyboard.codes(XK.XK_Caps_Lock)
-    unused = keyboard.unused()
-    lent = {}  # Signs that no key has borrow one, until the program has read them.
 
     def give_back():
         windows.settle(hwnd)
-        for code in lent.values():
-            keyboard.assign(code, X.NoSymbol)
-        lent.clear()
+        keyboard.give_back()
 
     def codes_for(sign):
         keysym = keysym_of(sign)
-        codes = None if keyboard.has_other_layout and sign.isprintable() else keyboard.codes(keysym)
-        if codes:
-            return codes
-        if keysym not in lent:
-            if not unused:
-                raise RuntimeError("this keyboard cannot type a sign of the text; paste it")
-            if len(lent) == len(unused):
-                give_back()
-            lent[keysym] = unused[len(lent)]
-            keyboard.assign(lent[keysym], keysym)
-        return [lent[keysym]]
+        codes = keyboard.codes_of_sign(keysym) if sign.isprintable() else keyboard.codes(keysym)
+        if not codes and keyboard.has_lent_all():
+            give_back()
+        return codes or keyboard.lend(keysym)
 
     if caps_lock:
         tap(caps_lock)

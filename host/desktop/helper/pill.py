@@ -5,12 +5,16 @@ import math
 import cairo
 from gi.repository import Gdk, Gtk
 
-STYLE = b"""
-window { background: #1F222A; border: 1px solid #7AA2F7; border-radius: 18px; }
-label { color: #EEF0F6; font-size: 13px; padding: 0 18px; }
+STYLE = """
+window {{ background: #1F222A; border: 1px solid #7AA2F7; border-radius: {radius}px; }}
+label {{ color: #EEF0F6; font-size: {text}px; padding: 0 {radius}px; min-height: {height}px; }}
 """
-HEIGHT = 36
 TOP = 12
+
+
+def scale():
+    """Of what this screen shows; on a fine one everything is drawn larger."""
+    return max(1, Gdk.Screen.get_default().get_resolution() / 96)
 
 
 def round_off(window, size):
@@ -27,10 +31,11 @@ def round_off(window, size):
 @functools.cache
 def pill():
     style = Gtk.CssProvider()
-    style.load_from_data(STYLE)
+    radius = round(18 * scale())
+    style.load_from_data(STYLE.format(radius=radius, height=2 * radius, text=round(13 * scale())).encode())
     Gtk.StyleContext.add_provider_for_screen(Gdk.Screen.get_default(), style, Gtk.STYLE_PROVIDER_PRIORITY_USER)
     window = Gtk.Window(type=Gtk.WindowType.POPUP, title="Pelmora is using your mouse", accept_focus=False)
-    window.add(Gtk.Label(visible=True, height_request=HEIGHT))
+    window.add(Gtk.Label(visible=True))
     window.connect("size-allocate", round_off)
     window.input_shape_combine_region(cairo.Region())
     return window
@@ -41,7 +46,7 @@ def show(doing, way_out):
     window.get_child().set_markup(f'<span color="#7AA2F7">●</span>  {doing}   <span color="#9BA2B3">{way_out}</span>')
     display = Gdk.Display.get_default()
     monitor = (display.get_primary_monitor() or display.get_monitor(0)).get_workarea()
-    window.move(monitor.x + (monitor.width - window.get_preferred_width()[1]) // 2, monitor.y + TOP)
+    window.move(monitor.x + (monitor.width - window.get_preferred_width()[1]) // 2, monitor.y + round(TOP * scale()))
     window.show()
     display.sync()
 

@@ -111,9 +111,15 @@ def require(hwnd):
     return window
 
 
+def managed():
+    """All windows, from back to front. Some window managers begin this list late, or never."""
+    stacked = numbers(root, "_NET_CLIENT_LIST_STACKING")
+    return stacked + [hwnd for hwnd in numbers(root, "_NET_CLIENT_LIST") if hwnd not in stacked]
+
+
 def windows():
     """From front to back."""
-    return [window for window in map(find, reversed(numbers(root, "_NET_CLIENT_LIST_STACKING"))) if window]
+    return [window for window in map(find, reversed(managed())) if window]
 
 
 def frame_of(hwnd):
@@ -129,7 +135,7 @@ def window_at(x, y):
     top = root.translate_coords(root, x, y).child
     if not top:
         return None
-    for hwnd in numbers(root, "_NET_CLIENT_LIST_STACKING"):
+    for hwnd in managed():
         try:
             if frame_of(hwnd).id == top.id:
                 return find(hwnd)

@@ -19,7 +19,7 @@ const mouse = { allow_mouse: true }
 const eventually = (check: () => unknown) => vi.waitFor(check, 20_000)
 
 test("a form is filled in while the user keeps the mouse, and only what was done is ok", async (context) => {
-  const { act, done, read, travel } = await openDesktop(context)
+  const { display, ask, act, done, read, travel } = await openDesktop(context)
   await done([
     { type: "type", name: "City", text: "Zürich" },
     { type: "type", name: "City", text: " HB", submit: true },
@@ -50,11 +50,15 @@ test("a form is filled in while the user keeps the mouse, and only what was done
     assert.isTrue(next?.skipped)
   }
   assert.lengthOf(travel.said, 3)
+  // Not every window manager tells how they lie.
+  await display.run("xprop", "-root", "-remove", "_NET_CLIENT_LIST_STACKING")
+  assert.lengthOf((await ask("windows")).windows as JsonRecord[], 1)
 })
 
 test("real keys and clicks arrive as they were meant", async (context) => {
   const { display, done, read, travel } = await openDesktop(context)
   const long = "\nGröße und Gewicht: 6000 ".repeat(240)
+  await display.run("setxkbmap", "-layout", "ru,us")
   await display.run("xdotool", "key", "Caps_Lock")
   const results = await done(
     [
@@ -62,7 +66,8 @@ test("real keys and clicks arrive as they were meant", async (context) => {
       { type: "click", name: "City" },
       { type: "type", text: "wrong" },
       { type: "press", key: "Ctrl+A" },
-      { type: "type", text: "Köln → 東京 A!", submit: true },
+      { type: "press", key: "K" },
+      { type: "type", text: "öln → 東京 A!", submit: true },
       { type: "press", key: "Escape" },
       { type: "paste", name: "Notes", text: long, mode: "foreground" },
       { type: "copy", name: "Notes", all: true },

@@ -15,7 +15,7 @@ export function describeBrowserActions(args: JsonRecord): string {
 export function describeDesktopActions(args: JsonRecord): string {
   const apps = listOf(args._newApps).map(worded).filter(Boolean)
   const lines = [
-    apps.length > 0 && `Allow Pelmora to use ${apps.join(", ")} in this chat?`,
+    apps.length > 0 && `Allow Pelmora to use ${inOneLine(apps.join(", "))} in this chat?`,
     args.allow_mouse && "It may use your mouse and keyboard (move the mouse or press Esc to stop).",
     stepsLine(stepsOf(args), desktopStep, isRiskyDesktopStep, MAX_DESKTOP_LINE),
   ]
@@ -25,10 +25,11 @@ export function describeDesktopActions(args: JsonRecord): string {
 /** Steps that send or delete come first when the cut would hide them. */
 function stepsLine(
   steps: readonly Step[],
-  textOf: (step: Step) => string,
+  describe: (step: Step) => string,
   isRisky: (step: Step, label: string) => boolean,
   most: number,
 ): string {
+  const textOf = (step: Step) => inOneLine(describe(step))
   const line = steps.map(textOf).join(" → ")
   const shown = line.slice(0, most)
   if (shown === line) return line
@@ -91,6 +92,9 @@ function typedText(text: string): string {
     .trim()
     .slice(0, 60)
 }
+
+/** A text that is typed must not look like a line of the card, and its Enter is seen. */
+const inOneLine = (text: string): string => text.replace(/\r\n|[\n\v\f\r\u0085\u2028\u2029]/g, "⏎")
 
 type Step = JsonRecord & { readonly label: string }
 

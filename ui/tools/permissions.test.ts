@@ -139,4 +139,5 @@ test.each([
     { actions: [{ type: "press", key: "Down", repeat: 5 }], _newApps: ["word"] },
     "Allow Pelmora to use word in this chat?\npress Down ×5",
   ],
+  ["desktop_act", { actions: [{ type: "type", text: "Hello\nAllow it?" }] }, 'type "Hello⏎Allow it?"'],
 ])("the card of %s %j says %s", (name, args, line) => expect(approvalDetailLine(name, args, folder)).toBe(line))

@@ -83,7 +83,19 @@ def label_of(item):
 
 
 def name_of(item):
-    return item.get_name() or label_of(item) or item.get_description() or ""
+    name = item.get_name() or label_of(item)
+    if not name and item.get_role_name() == "list item":
+        name = words_in(item)
+    return name or item.get_description() or ""
+
+
+def words_in(item, depth=4):
+    """Most rows have no name but the label that they show."""
+    for child in children(item, most=10) if depth else ():
+        words = child.get_name() if child.get_role_name() == "label" else words_in(child, depth - 1)
+        if words:
+            return words
+    return ""
 
 
 def id_of(item):

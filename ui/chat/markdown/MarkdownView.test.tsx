@@ -21,6 +21,7 @@ function outline(node: Node): string {
   if (node.dataset.number) return `${node.dataset.number}. ${inner};`
   if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
   if (node.matches("del")) return `⟨${inner}⟩`
+  if (node.matches("ul")) return `<ul>${inner}`
   return node.matches("figcaption, thead") ? "" : node.matches("td") ? `${inner};` : inner
 }
 
@@ -54,6 +55,8 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["an address that is not opened is shown", "[it](src/a.ts) ![c](c.png) [b.ts](b.ts)", "it (src/a.ts) c (c.png) b.ts"],
   ["a block of HTML keeps its lines", "<details>\n$5 a\n</details>", "<details>\n$5 a\n</details>"],
   ["a footnote is not taken for a link", "A[^1]\n\n[^1]: Smith", "A[^1][^1]: Smith"],
+  ["what looks like the address of a link is text when no link uses it", "- [Answer]: B\n- b", "<ul>[Answer]: Bb"],
+  ["a point that begins like a rule stays in its list", "- ab\n- --, c", "<ul>ab--, c"],
   [
     "a link may be defined after its list and its table",
     `9. [a][1]\n10. b\n11. c\n\n${table("[d][1] | e")}\n\n[1]: http://h.org`,

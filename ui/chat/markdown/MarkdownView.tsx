@@ -4,7 +4,7 @@ import { cx, useWasEver } from "../../kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
 import { KeptSelection } from "./KeptSelection.tsx"
 import { MarkdownBlocks } from "./MarkdownBlock.tsx"
-import { needsWholeReading, type ParsedMarkdown, parseMarkdown } from "./parseMarkdown.ts"
+import { type ParsedMarkdown, parseMarkdown, readAgain } from "./parseMarkdown.ts"
 import { copySelection } from "./selectedText.ts"
 
 interface MarkdownViewProps {
@@ -27,11 +27,10 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
 
   const source = text.replace(/\r\n?/g, "\n")
   const shown = streaming ? closeOpenMarks(source) : source
-  const hasEnded = grew.current && !streaming
+  const before = streaming || grew.current ? parsed.current : undefined
+  if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, before)
+  if (grew.current && !streaming) parsed.current = readAgain(parsed.current)
   grew.current = streaming
-  if (parsed.current?.text !== shown || (hasEnded && needsWholeReading(parsed.current))) {
-    parsed.current = parseMarkdown(shown, streaming ? parsed.current : undefined)
-  }
   return (
     // Lines that one has watched coming are not broken anew afterwards.
     <div ref={view} className={cx("prose", wasStreamed && "written", className)} onCopy={copySelection}>

@@ -1,17 +1,27 @@
-import { Lexer, Marked, type Token, Tokenizer } from "marked"
+import { Lexer, Marked, type Token, Tokenizer, type TokenizerExtension } from "marked"
 import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
 import { markdownExtensions } from "./markdownExtensions.ts"
 import { cellsOfLongRow } from "./tableCells.ts"
 
+/** A footnote, "[Answer]: B", or an address that no link refers to: the standard would show nothing of them. */
+const unusedDefinition: TokenizerExtension = {
+  name: "unusedDefinition",
+  level: "block",
+  tokenizer(source) {
+    const [raw, label = ""] = /^ {0,3}\[((?:\\.|[^\\[\]\n])+)\]:.*(?:\n|$)/.exec(source) ?? []
+    if (!raw || (!label.startsWith("^") && this.lexer instanceof TextLexer && this.lexer.refersTo(label))) return
+    const text = raw.trim()
+    return { type: "paragraph", raw, text, tokens: this.lexer.inline(text) }
+  },
+}
+
 const markdown = new Marked({ gfm: true, breaks: false, extensions: undefined })
 markdown.use({
-  extensions: markdownExtensions,
+  extensions: [...markdownExtensions, unusedDefinition],
   // False leaves it to the standard rule, undefined finds nothing.
   tokenizer: {
     // A single tilde is a range: "5~10 minutes".
     del: (text) => (text.startsWith("~~") ? false : undefined),
-    // A footnote is text to be read, not the address of a link.
-    def: (text) => (/^ *\[\^/.test(text) ? undefined : false),
     table(text) {
       const table = Tokenizer.prototype.table.call(this, text)
       const lines = table?.raw.split("\n").slice(2) ?? []
@@ -24,12 +34,29 @@ markdown.use({
   },
 })
 
-/** Amounts are escaped where sentences are read, so that no backslash gets into a block of code or of HTML. */
 class TextLexer extends Lexer {
+  readonly #whole: string
+  #labels: ReadonlySet<string> | undefined
+
+  /** `whole`: the text of which a part is read. */
+  constructor(whole: string) {
+    super(markdown.defaults)
+    this.#whole = whole
+  }
+
+  /** Whether the text has a link with this label, "[…][label]" or "[label]". */
+  refersTo(label: string): boolean {
+    this.#labels ??= new Set([...this.#whole.matchAll(/\[([^[\]]+)\](?!:)/g)].map(([, found]) => labelOf(found!)))
+    return this.#labels.has(labelOf(label))
+  }
+
+  /** Amounts are escaped where sentences are read, so that no backslash gets into a block of code or of HTML. */
   override inlineTokens(text: string, tokens?: Token[]): Token[] {
     return super.inlineTokens(escapeCurrencyDollars(text), tokens)
   }
 }
+
+const labelOf = (text: string) => text.replace(/\s+/g, " ").trim().toLowerCase()
 
 export interface ParsedMarkdown {
   readonly text: string
@@ -45,13 +72,25 @@ type Links = ReturnType<typeof markdown.lexer>["links"]
  */
 export function parseMarkdown(text: string, before?: ParsedMarkdown): ParsedMarkdown {
   const kept = before ? unchangedPart(text, before) : nothingKept
-  const { blocks, links } = readBlocks(text.slice(kept.length), kept.links)
+  const { blocks, links } = readBlocks(text, kept.length, kept.links)
   return { text, blocks: kept.blocks.length > 0 ? [...kept.blocks, ...blocks] : blocks, links }
 }
 
+/**
+ * What a text was read into piece by piece, read as a whole: links are defined late, formulas closed late, and a list may
+ * have looked like a rule. What turns out the same keeps its identity.
+ */
+export function readAgain({ text, blocks }: ParsedMarkdown): ParsedMarkdown {
+  const whole = parseMarkdown(text)
+  if (Object.keys(whole.links).length > 0) return whole
+  const isSame = (block: Token, index: number) => block.type === blocks[index]?.type && block.raw === blocks[index].raw
+  return { ...whole, blocks: whole.blocks.map((block, index) => (isSame(block, index) ? blocks[index]! : block)) }
+}
+
 /** Marks by the hundred inside each other, which neither the reader nor the page can follow, stay as they were written. */
-function readBlocks(text: string, known: Links): Pick<ParsedMarkdown, "blocks" | "links"> {
-  const lexer = new TextLexer(markdown.defaults)
+function readBlocks(whole: string, from: number, known: Links): Pick<ParsedMarkdown, "blocks" | "links"> {
+  const text = whole.slice(from)
+  const lexer = new TextLexer(whole)
   Object.assign(lexer.tokens.links, known)
   try {
     const blocks = lexer.lex(text)
@@ -80,11 +119,6 @@ const FORMULA_START = /^ {0,3}(?:\$\$|\\\[)/m
 const FORMULA_BLOCKS = 12
 
 const opensFormula = ({ type, raw }: Token) => (type === "paragraph" || type === "heading") && FORMULA_START.test(raw)
-
-/** Whether a text that was read in pieces may read otherwise as a whole: links are defined late, formulas closed late. */
-export function needsWholeReading({ blocks, links }: ParsedMarkdown): boolean {
-  return Object.keys(links).length > 0 || blocks.some(opensFormula)
-}
 
 /** Everything before the last block with content, or an open formula, which the next words may turn into something else. */
 function unchangedPart(text: string, before: ParsedMarkdown): typeof nothingKept {

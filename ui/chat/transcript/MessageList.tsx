@@ -79,7 +79,8 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
       <section
         ref={scroller}
         className={cx("transcript", { compact: isCompact })}
-        style={{ paddingBottom: bottomPad }}
+        // What the keyboard moves to stops above the message box too.
+        style={{ paddingBottom: bottomPad, scrollPaddingBottom: bottomPad }}
         aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}

@@ -2,6 +2,7 @@ import { assert, test } from "vitest"
 import type { ChatMessage, MessageSegment, SegmentKind, SegmentOf } from "../../../common/records/chat.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
 import { cardEnabled } from "../cards/cardEnabled.ts"
+import { copyText } from "./copyText.ts"
 import { groupSegments } from "./groupSegments.ts"
 import { nestSteps, type StepNode } from "./nestSteps.ts"
 import { shownText } from "./shownText.ts"
@@ -54,6 +55,13 @@ for (const [name, segments, tree] of trees) {
     assert.equal(segments.map((segment) => write(nested.get(segment)!)).join(" | "), tree)
   })
 }
+
+test.each([
+  ["user", "[Ran 2 tool calls: x] Why?"],
+  ["assistant", " Why?"],
+] as const)("what is copied of a message: %s", (role, copied) => {
+  assert.equal(copyText({ role, segments: [text("[Ran 2 tool calls: x] Why?")] }), copied)
+})
 
 const account = { id: "me", email: "me@a.b" }
 const answer = (id: string, streaming = false): ChatMessage => ({

@@ -12,6 +12,7 @@ const markup: readonly [name: string, text: string, cleaned: string][] = [
   ["a call that is cut off takes the rest with it", `done ${open("invoke")}{"a":`, "done "],
   ["a tag in inline code stays", `The \`${open("invoke")}\` element`, `The \`${open("invoke")}\` element`],
   ["a tag that is spoken of stays", `The ${open("invoke")} element`, `The ${open("invoke")} element`],
+  ["a tag that closes itself stays", `Add ${open('invoke id="a"/')} there`, `Add ${open('invoke id="a"/')} there`],
   ["a fence that is still being written stays", `\`\`\`xml\n${open("invoke")}`, `\`\`\`xml\n${open("invoke")}`],
   ["a call goes with the code in it", `a ${open('invoke name="x"')}\`b\` c${open("/invoke")}`, "a "],
   ["tags with a name space go too", `a${open("antml:invoke")}x${open("/antml:invoke")}b`, "ab"],

@@ -7,8 +7,11 @@ import { changeProse, collapseBlankLines, removerOf } from "./proseOnly.ts"
 
 const CALL_TAG = "(?:antml:)?(?:function_calls|invoke)"
 const CALL_OPENING = new RegExp(`<${CALL_TAG}`)
-/** A bare tag in the middle of a sentence is spoken of: other languages have an element of that name. */
-const NOT_SPOKEN_OF = "(?!>(?: [a-z]|[.,;:?!)]))"
+/**
+ * A bare tag in the middle of a sentence is spoken of, and one that closes itself calls nothing: other languages have an
+ * element of that name.
+ */
+const NOT_SPOKEN_OF = "(?!>(?: [a-z]|[.,;:?!)])|\\s[^<>]*/>)"
 const withoutCalls = removerOf(`<${CALL_TAG}\\b${NOT_SPOKEN_OF}[\\s\\S]*?(?:</${CALL_TAG}>|$)`)
 const withoutStrayTags = removerOf(`</?(?:antml:)?(?:function_calls|invoke|parameter)\\b${NOT_SPOKEN_OF}[^>]*>`)
 

@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import type { ModelMessage } from "../../../common/records/models.ts"
+import { useAppStore } from "../../state/store.ts"
 
 /** An agent that another one has started. It keeps its conversation between messages, and lives only in the page. */
 export interface SubAgent {
@@ -78,10 +79,18 @@ export function cancelRequests(agent: SubAgent): void {
   agent.cancel.clear()
 }
 
-/** By id, by name, or by name in another letter case. Models reuse names: one means the asking chat's newest agent. */
+/** Those that a chat has started, or one that it was forked from. No other chat's work is told of. */
+export function subAgentsOf(chatId: string | undefined): readonly SubAgent[] {
+  const { chats } = useAppStore.getState()
+  const line = [chatId]
+  for (let id = chats[chatId ?? ""]?.parentChatId; id && !line.includes(id); id = chats[id]?.parentChatId) line.push(id)
+  return [...subAgentRegistry.values()].filter((agent) => line.includes(agent.chatId))
+}
+
+/** By id, by name, or by name in another letter case. Models reuse names: one means the newest agent. */
 export function findSubAgent(wanted: string, chatId: string | undefined): SubAgent | undefined {
   const name = wanted.trim()
-  const agents = [...subAgentRegistry.values()].filter((agent) => agent.chatId === chatId).reverse()
+  const agents = subAgentsOf(chatId).toReversed()
   return (
     subAgentRegistry.get(name) ??
     agents.find((agent) => agent.name === name) ??
@@ -89,8 +98,8 @@ export function findSubAgent(wanted: string, chatId: string | undefined): SubAge
   )
 }
 
-export function subAgentRoster(): string {
-  const agents = [...subAgentRegistry.values()].map(({ id, name, state }) => `${id} ("${name}", ${state})`)
+export function subAgentRoster(chatId: string | undefined): string {
+  const agents = subAgentsOf(chatId).map(({ id, name, state }) => `${id} ("${name}", ${state})`)
   return agents.length ? `Yours: ${agents.join(", ")}.` : 'You have none running — start one with action "spawn".'
 }
 

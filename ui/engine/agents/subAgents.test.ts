@@ -2,6 +2,7 @@ import { afterEach, assert, test, vi } from "vitest"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
+import { useAppStore } from "../../state/store.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import { type SubAgentContext, trimAgentHistory } from "./runSubAgent.ts"
 import { stopAllSubAgents } from "./stopAllSubAgents.ts"
@@ -167,9 +168,19 @@ test("a long history keeps its brief, its end, and every call beside its result"
   assert.equal(unanswered[2]?.tool_call_id, "1")
 })
 
-test("a name means the newest agent of the chat that asks", async () => {
+test("a chat knows its own agents and those of the chat that it was forked from, the newest first by name", async () => {
   const { call } = orchestrator([{ text: "Of A." }, { text: "Old of B." }, { text: "New of B." }])
-  for (const chatId of "abb") await call({ action: "spawn", tasks: [task("review")] }, chatId)
-  const report = async (chatId: string) => (await call({ action: "check", id: "review" }, chatId)).agent?.report
-  assert.deepEqual(await Promise.all([..."abc"].map(report)), ["Of A.", "New of B.", undefined])
+  const { createChat, forkChat } = useAppStore.getState()
+  const [a, b, other] = [createChat(), createChat(), createChat()]
+  for (const chatId of [a, b, b]) await call({ action: "spawn", tasks: [task("review")] }, chatId)
+  const known = async (chatId: string) => {
+    const { agent, error } = await call({ action: "check", id: "Review" }, chatId)
+    return [agent?.report ?? error, (await call({ action: "list" }, chatId)).agents.length]
+  }
+  assert.deepEqual(await Promise.all([a, b, forkChat(b), other].map(known)), [
+    ["Of A.", 1],
+    ["New of B.", 2],
+    ["New of B.", 2],
+    ['There is no sub-agent "Review". You have none running — start one with action "spawn".', 0],
+  ])
 })

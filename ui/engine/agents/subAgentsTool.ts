@@ -24,6 +24,7 @@ import {
   secondsSince,
   subAgentRegistry,
   subAgentRoster,
+  subAgentsOf,
 } from "./subAgent.ts"
 import { subAgentsSchema } from "./subAgentsSchema.ts"
 
@@ -59,20 +60,21 @@ async function subAgentContext(run: EngineRun, hearing: boolean): Promise<SubAge
 
 export async function runSubAgentsTool(args: JsonRecord, context: SubAgentContext): Promise<ToolResult> {
   const action = textOf(args.action).trim() || "list"
-  if (action === "list") return list()
+  const { chatId } = context.meta
+  if (action === "list") return list(chatId)
   if (action === "spawn") return spawn(args, context)
   if (action !== "check" && action !== "say" && action !== "stop") {
     return toolError(`Unknown action "${action}". Use spawn, list, check, say or stop.`)
   }
   const id = textOf(args.id)
-  const agent = findSubAgent(id, context.meta.chatId)
-  if (!agent) return toolError(`There is no sub-agent "${id}". ${subAgentRoster()}`)
+  const agent = findSubAgent(id, chatId)
+  if (!agent) return toolError(`There is no sub-agent "${id}". ${subAgentRoster(chatId)}`)
   if (action === "check") return toolOk({ agent: agentSnapshot(agent, true) })
   return action === "say" ? say(agent, textOf(args.message).trim(), context) : stop(agent, context)
 }
 
-function list(): ToolResult {
-  const agents = [...subAgentRegistry.values()].map((agent) => agentSnapshot(agent, false))
+function list(chatId: string | undefined): ToolResult {
+  const agents = subAgentsOf(chatId).map((agent) => agentSnapshot(agent, false))
   return toolOk({ agents, ...(!agents.length && { note: 'No sub-agents yet. action "spawn" starts one.' }) })
 }
 

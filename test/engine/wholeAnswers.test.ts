@@ -155,6 +155,22 @@ test("a summary that comes late does not bring back what was cleared meanwhile",
   assert.include((await chat.record()).compaction, { summary: "", through: 14 })
 })
 
+test("what was cleared does not come back with a later summary", async () => {
+  const cleared = ["A secret", "Noted.", "/clear", "Cleared."].map(
+    (text, index): ChatMessage => ({ ...oldMessages[index]!, id: text, segments: [{ kind: "text", text }] }),
+  )
+  const summary: ScriptTurn = { when: { system: "You are summarizing" }, steps: [{ text: "Old things." }] }
+  const chat = await TestChat.open(app, [summary, { steps: [{ text: "Fine." }] }], {
+    messages: [...cleared, ...oldMessages],
+    compaction: { summary: "", through: 4, at: 1 },
+  })
+  await chat.ask("/compact")
+  await chat.ask("And now?")
+  const told = (await chat.requests()).at(-1)!.join()
+  assert.include(told, "old message 0")
+  assert.notInclude(told, "secret")
+})
+
 test("a Deep Dive reads long lines whole, takes a quote along, and says what it has left out", async () => {
   const chat = await TestChat.open(app, [{ when: {}, steps: [{ text: "A finding. ".repeat(20) }] }], {
     deepDive: "high",

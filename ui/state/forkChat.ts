@@ -2,9 +2,10 @@ import { nanoid } from "nanoid"
 import type { Chat, ChatArtifact, ChatMessage } from "../../common/records/chat.ts"
 import type { ForkOptions } from "./actions/forks.ts"
 import { mapChanged } from "./changes.ts"
-import { cloneMessageForFork, messageText } from "./chatText.ts"
+import { cloneMessageForFork } from "./chatText.ts"
 import { pushRecent } from "./nextChat.ts"
 import { fileChat, findChatPlacement } from "./placement.ts"
+import { sinceClear } from "./sinceClear.ts"
 import { showChat } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
@@ -97,10 +98,8 @@ export const inheritedPermission = (source: Chat): Pick<Chat, "permissionMode"> 
 function compactionWithin({ compaction }: Chat, copied: readonly ChatMessage[]): Pick<Chat, "compaction"> {
   if (!compaction) return {}
   if (compaction.through <= copied.length) return { compaction }
-  const cleared = copied.findLastIndex((one) => one.role === "user" && /^\s*\/clear(?!\S)/i.test(messageText(one)))
-  if (cleared < 0) return {}
-  // The command has an answer, which is cleared with it.
-  return { compaction: { summary: "", through: Math.min(cleared + 2, copied.length), at: copied[cleared]!.createdAt } }
+  const cleared = copied.length - sinceClear(copied).length
+  return cleared > 0 ? { compaction: { summary: "", through: cleared, at: copied[cleared - 1]!.createdAt } } : {}
 }
 
 /** The Assistant's chat and that of a document stand in a dock, where no fork of them could be seen. */

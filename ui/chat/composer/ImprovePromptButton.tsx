@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { getBridge } from "../../bridge.ts"
 import { IconButton, Spinner } from "../../kit/index.ts"
 import { workingFolder } from "../../state/folders.ts"
+import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import { improvePrompt, type PromptDraft } from "./improvePrompt.ts"
 import { rewriteBox } from "./rewriteBox.ts"
@@ -65,7 +66,7 @@ function draftOf(chatId: string, text: string): PromptDraft {
   const { promptSuggestContext, promptSuggestTools } = state.settings
   return {
     text,
-    messages: promptSuggestContext === true ? state.chats[chatId]?.messages : undefined,
+    messages: promptSuggestContext === true ? sinceClear(state.chats[chatId]?.messages ?? []) : undefined,
     folder: promptSuggestTools === true ? workingFolder(state, chatId) || undefined : undefined,
   }
 }

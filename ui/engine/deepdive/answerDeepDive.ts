@@ -1,6 +1,7 @@
 import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { servedSlug } from "../../models/standIns.ts"
+import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
 import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"
@@ -94,7 +95,8 @@ function changeCard(reply: Reply, fields: (card: DeepDiveCard) => Partial<DeepDi
 
 /** The chain sees no conversation, but what was last said in it. */
 function previousAnswer({ messages }: Chat, messageId: string): string {
-  const answer = messages.findLast(({ id, role, streaming }) => role === "assistant" && !streaming && id !== messageId)
+  const isEarlier = ({ id, role, streaming }: ChatMessage) => role === "assistant" && !streaming && id !== messageId
+  const answer = sinceClear(messages).findLast(isEarlier)
   const texts = (answer?.segments ?? []).flatMap((segment) => (segment.kind === "text" ? [segment.text] : []))
   return texts.join("\n\n").trim().slice(0, PRIOR_CONTEXT_CHARS)
 }

@@ -5,6 +5,7 @@ import { findModel } from "../../models/modelRows.ts"
 import { completeOnce, quickComplete } from "../../models/oneShot.ts"
 import { changeChat, withoutKey } from "../../state/changes.ts"
 import { linkPairKey } from "../../state/links.ts"
+import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
@@ -81,7 +82,7 @@ function modelOf(linked: Chat): string | undefined {
 
 /** The conversation of the linked chat, condensed when it is long. */
 async function briefing({ messages, artifacts }: Chat): Promise<string> {
-  const transcript = buildModelHistory(messages, artifacts, { hearing: false })
+  const transcript = buildModelHistory(sinceClear(messages), artifacts, { hearing: false })
     .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`)
     .join("\n\n")
   if (transcript.length <= TRANSCRIPT_CHARS) return transcript

@@ -1,6 +1,7 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { changeChat } from "../../state/changes.ts"
+import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
 import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
@@ -34,7 +35,7 @@ export async function turnHistory(
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
   if (chat.compaction?.summary) {
-    const own = keptUserMessages(chat.messages.slice(0, start))
+    const own = keptUserMessages(sinceClear(chat.messages.slice(0, start)))
     messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, own) })
   }
   if (model.isPersonal) return { messages, ...loaded }

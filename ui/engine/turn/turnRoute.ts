@@ -1,6 +1,7 @@
 import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
 import { hasAppBridge } from "../../bridge.ts"
 import { defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
+import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Reply } from "./reply.ts"
 
@@ -14,7 +15,7 @@ export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise
   const route = hasAppBridge()
     ? await routeAutoModel({
         text,
-        messages: chat.messages,
+        messages: sinceClear(chat.messages),
         attachmentCount: attachments.length,
         needsAudio: attachments.some(({ kind }) => kind === "audio" || kind === "video"),
         deepDive: chat.deepDive,

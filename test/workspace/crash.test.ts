@@ -1,6 +1,5 @@
-import { readdirSync } from "node:fs"
+import { existsSync, readdirSync } from "node:fs"
 import { join } from "node:path"
-import { setTimeout as wait } from "node:timers/promises"
 import { expect, test } from "vitest"
 import type { AppStore } from "../../ui/state/store.ts"
 import { type App, startApp, store } from "../app.ts"
@@ -32,9 +31,12 @@ test("a crash in the middle of saving leaves every chat whole and in one list", 
   try {
     await restored(app)
     const kept = await app.page<string>(`${store}.createChat(undefined, { title: "Kept" })`)
-    for (const lifeMs of [600, 1_350]) {
+    const chatFolder = join(app.userData, "appstate/chats")
+    const saved = () => (existsSync(chatFolder) ? readdirSync(chatFolder).length : 0)
+    for (const more of [5, 7]) {
+      const before = saved()
       await app.page(work)
-      await wait(lifeMs)
+      await expect.poll(saved, { interval: 5, timeout: 60_000 }).toBeGreaterThan(before + more)
       await app.kill()
       await app.start()
       const { chats, projects } = await restored(app)

@@ -4,9 +4,10 @@ import { join } from "node:path"
 import { afterAll, assert, expect, test, vi } from "vitest"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
+import { setOcrModelFolder } from "./documents/ocr.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
 
-vi.setConfig({ testTimeout: 30_000 })
+vi.setConfig({ testTimeout: 60_000 })
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 afterAll(() => rmSync(root, { recursive: true }))
@@ -39,4 +40,15 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
   assert.equal(pageCount, 3)
   assert.include(pages[0].sample, "The second page")
   assert.equal(pages[1].annotations, 5)
+})
+
+test("a redaction has failed when the picture of a page that was redacted before shows the words", async () => {
+  setOcrModelFolder(new URL("../../tessdata", import.meta.url).pathname)
+  writeFileSync(join(root, "work/twice.pdf"), agreement)
+  const redact = async (edit: Record<string, unknown>) =>
+    (await run("edit_pdf", { path: "twice.pdf", edits: [{ op: "redact", ...edit }] })).check
+  assert.deepInclude(await redact({ find: "Heron", all: true }), { complete: true, redactionVerified: true })
+  const check = await redact({ find: "harbour" })
+  assert.deepInclude(check, { complete: false, redactedPages: [2], redactionVerified: false })
+  assert.match(check.warnings[0], /^REDACTION FAILED .* "harbour"/)
 })

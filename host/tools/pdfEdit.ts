@@ -9,6 +9,7 @@ import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { type HostTool, hostTool } from "./tool.ts"
+import { withWordsInPictures } from "./wordsInPictures.ts"
 
 export type PdfCalls = Pick<PdfThread, "call">
 
@@ -74,7 +75,8 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
         await folder.writeFile(path, edited.document)
-        const check = await thread.call("verifyPdf", [file.fd, edited.facts], limitFor(path))
+        const facts = await withWordsInPictures(thread, file, edited.facts)
+        const check = await thread.call("verifyPdf", [file.fd, facts], limitFor(path))
         return editAnswer(path, edited, check)
       })
     },

@@ -5,8 +5,8 @@ import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { PictureReader } from "./documents/ocr.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
-const MAX_OCR_PAGES = 20
-const OCR_SCALE = 200 / 72
+export const MAX_OCR_PAGES = 20
+export const OCR_SCALE = 200 / 72
 
 export const pdfThread = newPdfThread()
 

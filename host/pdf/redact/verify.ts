@@ -1,5 +1,6 @@
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { loadPdf, reasonOf } from "../document.ts"
+import { listed } from "../edit/operation.ts"
 import { annotationCount } from "../inspectPdf.ts"
 import { readingsOfGlyphs } from "../text/glyphs.ts"
 import type { TextSource } from "../text/textSource.ts"
@@ -11,8 +12,10 @@ export interface EditedFacts {
   readonly redactedStrings?: readonly string[]
   readonly replacedStrings?: readonly string[]
   readonly redactedPages?: readonly number[]
-  /** Redacted wordings that the pictures of those pages still show. */
+  /** Redacted wordings that pictures of pages still show. */
   readonly visibleStrings?: readonly string[]
+  /** Other pages that are pictures, in which nobody could look for the redacted wordings. */
+  readonly unreadPages?: readonly number[]
 }
 
 const STILL_THERE =
@@ -20,7 +23,13 @@ const STILL_THERE =
 
 /** What really is in a PDF, and whether words that should be gone can still be found in it by any means. */
 export async function verify(bytes: Uint8Array, texts: TextSource, facts: EditedFacts = {}): Promise<DocumentCheck> {
-  const { redactedStrings = [], replacedStrings = [], redactedPages = [], visibleStrings = [] } = facts
+  const {
+    redactedStrings = [],
+    replacedStrings = [],
+    redactedPages = [],
+    visibleStrings = [],
+    unreadPages = [],
+  } = facts
   let pages: number
   let annotations: number
   try {
@@ -58,11 +67,15 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     const words = [...left].map((wording) => JSON.stringify(wording.slice(0, 40))).join(", ")
     warnings.push(`REDACTION FAILED — this text is still readable in the file: ${words}. Do not send this document.`)
   }
+  if (unreadPages.length > 0)
+    warnings.push(
+      `Nobody could look for the redacted words on these pages, which are pictures: ${listed(unreadPages)}. Look at them before you send this document.`,
+    )
   return {
     complete: warnings.length === 0,
     pages,
     annotations,
-    ...(redactedPages.length > 0 && { redactedPages, redactionVerified: left?.size === 0 }),
+    ...(redactedPages.length > 0 && { redactedPages, redactionVerified: left?.size === 0 && unreadPages.length === 0 }),
     ...(replaced.length > 0 && {
       originalTextStillInFile: replaced.map((wording) => wording.slice(0, 60)),
       originalTextNote: STILL_THERE,

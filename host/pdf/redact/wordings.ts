@@ -1,6 +1,6 @@
 import { decodeText, isText } from "../../files/textFile.ts"
 import { xmlDecode } from "../../office/xml.ts"
-import { foldText, foldWording } from "../text/foldText.ts"
+import { endOfLetter, foldText, foldWording } from "../text/foldText.ts"
 
 /** Words that have to be gone, and how they are recognised in the texts of a file. */
 export class Wordings {
@@ -41,7 +41,7 @@ export class Wordings {
       let from = 0
       for (let at = folded.indexOf(wording); at >= 0; at = folded.indexOf(wording, at + wording.length)) {
         pieces.push(result.slice(from, normMap[at]), REDACTED)
-        from = normMap[at + wording.length - 1]! + 1
+        from = endOfLetter(result, normMap[at + wording.length - 1]!)
       }
       result = pieces.join("") + result.slice(from)
     }

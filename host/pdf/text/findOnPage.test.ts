@@ -25,6 +25,7 @@ const page = layerOf([
   run("eron", 110, 20, { endsLine: true }),
   run("S E C R E T", 0, 0, { endsLine: true }),
   run("H", 100, 20),
+  run("O\u2019Brie\u0301 Jean\u2011Luc Stra\u00dfe co\u00adop", 0, -20, { endsLine: true }),
 ])
 const locate = (layer: PageTextLayer, wording: string, measure?: Measure) =>
   findOnPage(layer, wording).map((slices) => linesOf(layer, slices, measure))
@@ -63,11 +64,19 @@ test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>(
   ["Merger", [[["MERGER", 0, 60]]]],
   ["Heron", [[["Heron", 100, 150]]]],
   ["secret", [[["S E C R E T", 0, 110]]]],
+  ["O'BRI\u00c9", [[["O\u2019Brie\u0301", 0, 70]]]],
+  ["brie", []],
+  ["Jean-Luc", [[["Jean\u2011Luc", 80, 160]]]],
+  ["STRASSE", [[["Stra\u00dfe", 170, 230]]]],
+  ["coop", [[["co\u00adop", 240, 290]]]],
+  ["co-op", [[["co\u00adop", 240, 290]]]],
   ["seetable", []],
   ["none", []],
   [" \n", []],
 ])("%j is found line by line", (wording, lines) => {
-  const found = locate(page, wording).map((match) => match.map(({ text, x0, x1 }) => [text, x0, x1]))
+  const found = locate(page, wording).map((match) =>
+    match.map(({ text, x0, x1 }) => [text, Math.round(x0), Math.round(x1)]),
+  )
   assert.deepEqual(found, lines)
 })
 

@@ -1,4 +1,4 @@
-import { foldWording } from "./foldText.ts"
+import { endOfLetter, foldWording } from "./foldText.ts"
 import { type Point, turn } from "./point.ts"
 import type { PageTextLayer } from "./textLayer.ts"
 import { CAP_HEIGHT, DESCENT } from "./textRun.ts"
@@ -46,7 +46,7 @@ export function findOnPage(layer: PageTextLayer, needle: string): RunSlice[][] {
 const BETWEEN_WORDS = /^[\s\u00ad\u2010-]*$/
 
 /** The runs that these characters of the page's text belong to, with the blanks and hyphens between them. */
-function slicesOf({ items, starts }: PageTextLayer, places: readonly number[]): RunSlice[] {
+function slicesOf({ items, raw, starts }: PageTextLayer, places: readonly number[]): RunSlice[] {
   const touched = [...new Set(places.map((place) => runAt(starts, place)))]
   const runs = touched.flatMap((run, index) => {
     const between = items.slice(run + 1, touched[index + 1] ?? 0)
@@ -56,7 +56,7 @@ function slicesOf({ items, starts }: PageTextLayer, places: readonly number[]): 
     .map((run, index) => ({
       run,
       from: index === 0 ? places[0]! - starts[run]! : 0,
-      to: index === runs.length - 1 ? places.at(-1)! + 1 - starts[run]! : items[run]!.str.length,
+      to: index === runs.length - 1 ? endOfLetter(raw, places.at(-1)!) - starts[run]! : items[run]!.str.length,
     }))
     .filter(({ from, to }) => to > from)
 }

@@ -5,23 +5,36 @@ export interface FoldedText {
 }
 
 /**
- * Letter case, the width of white space and joined letters such as "ﬁ" make no difference. White space at the start is
- * dropped.
+ * Letter case, the width of white space, joined letters such as "ﬁ", the shapes of quotation marks and dashes, accents
+ * written apart and signs that nobody sees make no difference. White space at the start is dropped.
  */
 export function foldText(text: string): FoldedText {
   const normMap: number[] = []
   const pieces: string[] = []
   let isAfterSpace = true
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at]!
+  for (let at = 0; at < text.length; ) {
+    const start = at
+    const end = endOfLetter(text, at)
+    const character = text.slice(start, end)
+    at = end
     const isSpace = /\s/.test(character)
     if (isSpace && isAfterSpace) continue
-    isAfterSpace = isSpace
     const folded = isSpace ? " " : foldLetter(character)
+    if (!folded) continue
+    isAfterSpace = isSpace
     pieces.push(folded)
-    for (let count = folded.length; count > 0; count--) normMap.push(at)
+    for (let count = folded.length; count > 0; count--) normMap.push(start)
   }
   return { text: pieces.join(""), normMap }
+}
+
+const ACCENT = /\p{M}/u
+
+/** Behind the character that begins at a place, and the accents that belong to it. */
+export function endOfLetter(text: string, at: number): number {
+  let end = at + (text.codePointAt(at)! > 0xffff ? 2 : 1)
+  while (end < text.length && text[end]! > "\u02ff" && ACCENT.test(text[end]!)) end++
+  return end
 }
 
 /** The pieces as one text, which maps to their places in the list. */
@@ -34,9 +47,19 @@ export function foldPieces(pieces: readonly string[]): FoldedText {
 
 export const foldWording = (wording: string): string => foldText(wording).text.trim()
 
-function foldLetter(character: string): string {
-  if (character < "\u0080") return character.toLowerCase()
-  const plain = character.normalize("NFKC")
+const ALIKE: readonly (readonly [signs: RegExp, sign: string])[] = [
+  [/\p{Cf}/gu, ""],
+  [/[\u2018-\u201b\u2032\u00b4`]/g, "'"],
+  [/[\u201c-\u201f\u2033\u00ab\u00bb]/g, '"'],
+  [/[\p{Pd}\u2212]/gu, "-"],
+]
+
+function foldLetter(letter: string): string {
+  if (letter < "\u0080" && letter.length === 1) return letter === "`" ? "'" : letter.toLowerCase()
+  const joined = letter.normalize("NFKC")
   // Some accents that stand alone would become a blank and another accent.
-  return (/\s/.test(plain) ? character : plain).toLowerCase()
+  let plain = /\s/.test(joined) ? letter : joined
+  for (const [signs, sign] of ALIKE) plain = plain.replace(signs, sign)
+  // Some letters only become alike as capitals: "ß" and "SS", both forms of the Greek "s".
+  return plain.toUpperCase().toLowerCase()
 }

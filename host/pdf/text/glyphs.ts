@@ -15,12 +15,34 @@ interface Engine {
   _FPDFText_GetCharOrigin(text: number, index: number, x: number, y: number): number
   _FPDFText_GetCharBox(text: number, index: number, left: number, right: number, bottom: number, top: number): number
   _FPDFText_GetLooseCharBox(text: number, index: number, box: number): number
+  _FPDFText_GetTextObject(text: number, index: number): number
+  _FPDFTextObj_GetTextRenderMode(object: number): number
+  _FPDFPage_CountObjects(page: number): number
+  _FPDFPage_GetObject(page: number, index: number): number
+  _FPDFPageObj_GetType(object: number): number
+  _FPDFPageObj_GetBounds(object: number, left: number, bottom: number, right: number, top: number): number
+}
+
+interface Drawn {
+  readonly turns: ReadonlyMap<number, number>
+  readonly pictures: readonly {
+    readonly turn: number
+    readonly left: number
+    readonly bottom: number
+    readonly right: number
+    readonly top: number
+  }[]
 }
 
 /** Stands for a hyphen at the end of a line together with that end. */
 export const DIVIDING_HYPHEN = "\u0002"
+const isDoubtfulHyphen = (letter: string): boolean => letter === DIVIDING_HYPHEN || letter === "\u00ad"
 
 const FINE_GRID = 1_000_000
+
+// The engine's numbers for these.
+const INVISIBLE = 3
+const PICTURE = 3
 
 /**
  * The characters of a page where the rasteriser draws them, in the space of the page. The reader of texts only knows
@@ -33,6 +55,7 @@ export class PageGlyphs {
   readonly #text: number
   readonly #answer: number
   #memory: DataView | undefined
+  #drawn: Drawn | undefined
 
   constructor(page: PDFiumPage) {
     // The package keeps both to itself.
@@ -72,6 +95,40 @@ export class PageGlyphs {
     return corners(side(0), side(2), side(3), side(1))
   }
 
+  /**
+   * Whether the page shows something else in its place: scans have the text that was recognised in them under or over
+   * their picture. Where its letters stand is no more than a guess.
+   */
+  isUnseen(index: number): boolean {
+    const object = this.#engine._FPDFText_GetTextObject(this.#text, index)
+    if (!object) return false
+    if (this.#engine._FPDFTextObj_GetTextRenderMode(object) === INVISIBLE) return true
+    this.#drawn ??= this.#readDrawn()
+    const turn = this.#drawn.turns.get(object)
+    if (turn === undefined) return false
+    const { x, y } = this.originOf(index)
+    return this.#drawn.pictures.some(
+      (one) => one.turn > turn && x >= one.left && x <= one.right && y >= one.bottom && y <= one.top,
+    )
+  }
+
+  /** What the page draws, each with its turn: what comes later lies on top. */
+  #readDrawn(): Drawn {
+    const engine = this.#engine
+    const turns = new Map<number, number>()
+    const pictures: Drawn["pictures"][number][] = []
+    const at = this.#answer
+    for (let turn = 0; turn < engine._FPDFPage_CountObjects(this.#page); turn++) {
+      const object = engine._FPDFPage_GetObject(this.#page, turn)
+      turns.set(object, turn)
+      if (engine._FPDFPageObj_GetType(object) !== PICTURE) continue
+      engine._FPDFPageObj_GetBounds(object, at, at + 4, at + 8, at + 12)
+      const [left, bottom, right, top] = [0, 4, 8, 12].map((place) => this.#view.getFloat32(at + place, true))
+      pictures.push({ turn, left: left!, bottom: bottom!, right: right!, top: top! })
+    }
+    return { turns, pictures }
+  }
+
   /** Where a place lies in a picture of the page: from 0 to 1, from the upper left corner. */
   inPicture({ x, y }: Point): Point {
     const at = this.#answer
@@ -99,7 +156,7 @@ const corners = (left: number, right: number, bottom: number, top: number): Poin
 /** The text of a page as the rasteriser reads it, in the forms in which wording is compared. They map to its glyphs. */
 export function readingsOfGlyphs(glyphs: PageGlyphs): FoldedText[] {
   const letters = Array.from({ length: glyphs.count }, (_, index) => glyphs.textOf(index))
-  return (letters.includes(DIVIDING_HYPHEN) ? ["", "-"] : [""]).map((hyphen) =>
-    foldPieces(letters.map((letter) => (letter === DIVIDING_HYPHEN ? hyphen : letter))),
+  return (letters.some(isDoubtfulHyphen) ? ["", "-"] : [""]).map((hyphen) =>
+    foldPieces(letters.map((letter) => (isDoubtfulHyphen(letter) ? hyphen : letter))),
   )
 }

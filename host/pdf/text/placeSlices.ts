@@ -32,21 +32,55 @@ export function placeSlices(
     const { angle, size, w } = run
     const start = turn(run, -angle)
     const inRun: number[] = []
+    const beginnings: number[] = []
     for (let index = 0; index < origins.length; index++) {
       const { x, y } = turn(origins[index]!, -angle)
-      const isInRun = Math.abs(y - start.y) < 0.4 * size && x > start.x - 0.1 * size && x < start.x + w - 0.02 * size
-      if (isInRun && glyphs.textOf(index).trim()) inRun.push(index)
+      if (Math.abs(y - start.y) >= 0.4 * size || !glyphs.textOf(index).trim()) continue
+      beginnings.push(x)
+      if (x > start.x - 0.1 * size && x < start.x + w - 0.02 * size) inRun.push(index)
+    }
+    const upright = (corners: Point[]) => corners.map((corner) => turn(corner, -angle))
+    const spanOf = (letters: readonly number[]) => {
+      const cells = letters.flatMap((index) => upright(glyphs.cellOf(index))).map(({ x }) => x)
+      return [Math.min(...cells), Math.max(...cells)] as const
     }
     const own = ownGlyphs(run.str, slice, inRun, glyphs)
-    const upright = (corners: Point[]) => corners.map((corner) => turn(corner, -angle))
-    const cells = own?.flatMap((index) => upright(glyphs.cellOf(index))).map(({ x }) => x)
-    const span = cells && ([Math.min(...cells), Math.max(...cells)] as const)
-    const ink = (own ?? inRun).flatMap((index) => upright(glyphs.inkOf(index)))
-    const xs = [...(span ?? [start.x, start.x + w]), ...ink.map(({ x }) => x)]
+    const isGuess = inRun.some((index) => glyphs.isUnseen(index))
+    const hidden = isGuess ? ownGlyphs(run.str, wholeWords(run.str, slice), inRun, glyphs) : own
+    const ink = (hidden ?? inRun).flatMap((index) => upright(glyphs.inkOf(index)))
+    const xs = [...(hidden ? spanOf(hidden) : [start.x, start.x + w]), ...ink.map(({ x }) => x)]
     const ys = [start.y - DESCENT * size, start.y + CAP_HEIGHT * size, ...ink.map(({ y }) => y)]
     const cover = { x0: Math.min(...xs), x1: Math.max(...xs), y0: Math.min(...ys), y1: Math.max(...ys), angle }
-    return { ...slice, span, cover }
+    return {
+      ...slice,
+      span: own && spanOf(own),
+      cover: isGuess ? withRoom(cover, size, (hidden ?? inRun).length, beginnings) : cover,
+    }
   })
+}
+
+/** Letters that were recognised in a picture are spread evenly over their word, whatever their widths in the picture. */
+function wholeWords(text: string, { run, from, to }: RunSlice): RunSlice {
+  const [start] = text.slice(0, from).match(/\S*$/)!
+  const [end] = text.slice(to).match(/^\S*/)!
+  return { run, from: from - start.length, to: to + end.length }
+}
+
+/**
+ * Recognised words stand only about where the picture shows them. Many programs also squeeze them, to make room for the
+ * blank behind them that takes as much as a letter.
+ */
+function withRoom(cover: Box, size: number, letters: number, beginnings: readonly number[]): Box {
+  const { x0, x1, y0, y1 } = cover
+  const next = Math.min(...beginnings.filter((x) => x >= x1))
+  const margin = 0.1 * size
+  return {
+    ...cover,
+    x0: x0 - margin,
+    x1: Math.min(x1 + (x1 - x0) / letters + margin, Math.max(x1, next)),
+    y0: y0 - margin,
+    y1: y1 + margin,
+  }
 }
 
 /**
@@ -63,7 +97,10 @@ function ownGlyphs(text: string, slice: RunSlice, inRun: readonly number[], glyp
     const drawn = lettersOf(order.map((index) => glyphs.textOf(index)))
     const places = placesOf(wanted, drawn.text)
     const at = places.length === written.length ? places[inTurn] : undefined
-    if (at !== undefined) return drawn.normMap.slice(at, at + wanted.length).map((place) => order[place]!)
+    if (at === undefined) continue
+    let end = drawn.normMap[at + wanted.length - 1]! + 1
+    while (end < order.length && /^\p{M}/u.test(glyphs.textOf(order[end]!))) end++
+    return order.slice(drawn.normMap[at]!, end)
   }
   return undefined
 }

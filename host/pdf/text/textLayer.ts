@@ -71,6 +71,8 @@ export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer 
 type Spelling = FoldedText
 
 const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]\s*\n\s*(?=\p{L})/gu
+/** Nobody sees it within a line, but some programs write every hyphen so. */
+const SOFT_HYPHEN = "\u00ad"
 /** The reader takes the room between the letters of a spaced heading for blanks. */
 const SPACED = /(?<!\S)\S(?: \S){2,}(?!\S)/g
 
@@ -78,7 +80,8 @@ function readingsOf(items: readonly PdfTextRun[], raw: string, starts: readonly 
   const plain = foldText(raw)
   const successors = touchingRuns(items)
   const isSpaced = items.some(({ str }) => str.search(SPACED) >= 0)
-  if (successors.size === 0 && !isSpaced && raw.search(DIVIDED) < 0) return [plain]
+  const isPlain = successors.size === 0 && !isSpaced && !raw.includes(SOFT_HYPHEN) && raw.search(DIVIDED) < 0
+  if (isPlain) return [plain]
 
   const whole = inWholeWords(items, raw, starts, successors)
   const spellings = [whole]
@@ -89,7 +92,7 @@ function readingsOf(items: readonly PdfTextRun[], raw: string, starts: readonly 
       // The word may have a hyphen of its own.
       keeping(whole, DIVIDED, (character) => /\S/.test(character)),
     )
-  const others = spellings.filter(({ text }) => text !== raw)
+  const others = spellings.filter(({ text }) => text !== raw || text.includes(SOFT_HYPHEN))
   return [plain, ...others.map(folded)]
 }
 
@@ -125,6 +128,6 @@ function keeping({ text, normMap }: Spelling, pattern: RegExp, stays: (character
 }
 
 function folded(spelling: Spelling): FoldedText {
-  const { text, normMap } = foldText(spelling.text.replace(/[\u00ad\u2010]/g, "-"))
+  const { text, normMap } = foldText(spelling.text.replaceAll(SOFT_HYPHEN, "-"))
   return { text, normMap: normMap.map((at) => spelling.normMap[at]!) }
 }

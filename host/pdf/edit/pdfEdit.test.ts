@@ -250,6 +250,17 @@ test("a word that was recognised in a scan is covered where the picture shows it
   ])
 })
 
+/** Its letters stand one below another, as in a Japanese column. */
+const vertical = readFileSync(new URL("../fixtures/vertical.pdf", import.meta.url))
+
+test("a word that leads down is covered downwards", async () => {
+  const { document } = await edit(vertical, { op: "redact", find: "Falcon" })
+  await expectBoxes(document, [
+    [1, 12, 76, 19, 143, true],
+    [1, 12, 28, 19, 59, false],
+  ])
+})
+
 type Place = [page: number, left: number, top: number, right: number, bottom: number, isBlack: boolean]
 
 /** In points from the upper left corner. */

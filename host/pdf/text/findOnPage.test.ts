@@ -26,6 +26,8 @@ const page = layerOf([
   run("S E C R E T", 0, 0, { endsLine: true }),
   run("H", 100, 20),
   run("O\u2019Brie\u0301 Jean\u2011Luc Stra\u00dfe co\u00adop", 0, -20, { endsLine: true }),
+  run("秘密は東", 0, -40, { endsLine: true }),
+  run("京です", 0, -60),
 ])
 const locate = (layer: PageTextLayer, wording: string, measure?: Measure) =>
   findOnPage(layer, wording).map((slices) => linesOf(layer, slices, measure))
@@ -70,6 +72,15 @@ test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>(
   ["STRASSE", [[["Stra\u00dfe", 170, 230]]]],
   ["coop", [[["co\u00adop", 240, 290]]]],
   ["co-op", [[["co\u00adop", 240, 290]]]],
+  [
+    "東京",
+    [
+      [
+        ["東", 30, 40],
+        ["京", 0, 10],
+      ],
+    ],
+  ],
   ["seetable", []],
   ["none", []],
   [" \n", []],

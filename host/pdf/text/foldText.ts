@@ -6,7 +6,8 @@ export interface FoldedText {
 
 /**
  * Letter case, the width of white space, joined letters such as "ﬁ", the shapes of quotation marks and dashes, accents
- * written apart and signs that nobody sees make no difference. White space at the start is dropped.
+ * written apart and signs that nobody sees make no difference. White space is dropped at the start, and within a script
+ * that has none.
  */
 export function foldText(text: string): FoldedText {
   const normMap: number[] = []
@@ -18,7 +19,7 @@ export function foldText(text: string): FoldedText {
     const character = text.slice(start, end)
     at = end
     const isSpace = /\s/.test(character)
-    if (isSpace && isAfterSpace) continue
+    if (isSpace && (isAfterSpace || isWithinWord(text, start))) continue
     const folded = isSpace ? " " : foldLetter(character)
     if (!folded) continue
     isAfterSpace = isSpace
@@ -26,6 +27,16 @@ export function foldText(text: string): FoldedText {
     for (let count = folded.length; count > 0; count--) normMap.push(start)
   }
   return { text: pieces.join(""), normMap }
+}
+
+/** Scripts without blanks between words, which go on in the next line anywhere. */
+const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/u
+
+function isWithinWord(text: string, space: number): boolean {
+  if (!(text[space - 1]! > "\u0dff") || !UNSPACED.test(text[space - 1]!)) return false
+  let next = space + 1
+  while (next < text.length && /\s/.test(text[next]!)) next++
+  return next < text.length && UNSPACED.test(text[next]!)
 }
 
 const ACCENT = /\p{M}/u

@@ -1,6 +1,8 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
+import type { TextItem } from "pdfjs-dist/types/src/display/api"
 import { type FoldedText, foldText } from "./foldText.ts"
-import type { PdfTextRun } from "./textRun.ts"
+import { turn } from "./point.ts"
+import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
 import { touchingRuns } from "./touchingRuns.ts"
 
 export interface PageTextLayer {
@@ -31,6 +33,10 @@ export async function readRuns(document: PDFDocumentProxy, pageNumber: number): 
   for (const item of content.items) {
     if (!("str" in item)) continue
     const [a, b, , d, x, y] = (item.transform ?? NO_TRANSFORM) as number[]
+    if (content.styles[item.fontName]?.vertical) {
+      runs.push(downwards(item, Math.hypot(a ?? 0, b ?? 0)))
+      continue
+    }
     runs.push({
       str: item.str ?? "",
       x: x ?? 0,
@@ -42,6 +48,14 @@ export async function readRuns(document: PDFDocumentProxy, pageNumber: number): 
     })
   }
   return runs
+}
+
+/** Letters one below another are a line that leads down, on whose middle they stand. */
+function downwards({ str, transform, height, hasEOL }: TextItem, size: number): PdfTextRun {
+  const [a, b, , , x, y] = transform as [number, number, number, number, number, number]
+  const angle = directionOf(a, b) - Math.PI / 2
+  const toBaseline = turn({ x: 0, y: (DESCENT - CAP_HEIGHT) * 0.5 * size }, angle)
+  return { str, x: x + toBaseline.x, y: y + toBaseline.y, w: Math.abs(height), size, angle, endsLine: hasEOL }
 }
 
 /** Tiny slants come from rounding. */

@@ -32,7 +32,11 @@ export interface CompactionOutcome {
  * What the user sees stays whole. Null when there is nothing to fold; fails with a sentence for the user when no summary
  * came back.
  */
-export async function compactHistory(chatId: string, modelSlug?: string): Promise<CompactionOutcome | null> {
+export async function compactHistory(
+  chatId: string,
+  modelSlug?: string,
+  isStopped = () => false,
+): Promise<CompactionOutcome | null> {
   const chat = useAppStore.getState().chats[chatId]
   if (!chat) return null
   const from = chat.compaction?.through ?? 0
@@ -48,6 +52,7 @@ export async function compactHistory(chatId: string, modelSlug?: string): Promis
     ? `Summary of the conversation so far (extend it, don't repeat it verbatim):\n${earlier}\n\n`
     : ""
   const summary = await summarise(`${known}Conversation span to fold into the summary:\n\n${text}`, modelSlug)
+  if (isStopped()) return null
   // Whatever was cleared or folded meanwhile must not come back.
   if ((useAppStore.getState().chats[chatId]?.compaction?.through ?? 0) !== from) {
     throw new Error(`${NOT_COMPACTED} It was cleared or compacted in the meantime.`)

@@ -54,6 +54,15 @@ test("a summary is extended, by a second model when the first gives none", async
   assert.equal((await fold(10, {}, [{ text: "S" }], "byo:k:m")).requests[0]!.model, "anthropic/claude-sonnet-5")
 })
 
+test("a summary that comes after the user's stop is not written", async () => {
+  await fold(9, {}, [{ text: "S" }])
+  useAppStore.setState(({ chats }) => ({
+    chats: { c: { ...chats.c!, messages: Array(12).fill(message("a message")) } },
+  }))
+  assert.isNull(await compactHistory("c", undefined, () => true))
+  assert.isUndefined(useAppStore.getState().chats.c!.compaction)
+})
+
 test("the user's own words are kept, the engine's are not", () => {
   const kept = keptUserMessages([message("a"), message("b", { protocol: true }), message("c".repeat(5000))])
   assert.deepEqual(kept, ["a", `${"c".repeat(4000)}…`])

@@ -21,7 +21,7 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
   if (!chat) return
   const reply = openReply(chatId, messageId)
   const command = slashCommandOf(text)
-  if (command) return answerSlashCommand(command, chat, reply)
+  if (command) return answerSlashCommand(command, chat, reply, turn.isStopped)
   if (!parseByoModelId(chat.model)) await learnServerModels()
   const route = isAutoModel(chat.model) ? await routeTurn(chat, text, reply) : undefined
   if (turn.isStopped()) return

@@ -18,11 +18,18 @@ export function slashCommandOf(text: string): SlashCommand | undefined {
 }
 
 /** Answers a command without a model, except that `/compact` has one write the summary. */
-export async function answerSlashCommand(command: SlashCommand, chat: Chat, reply: Reply): Promise<void> {
+export async function answerSlashCommand(
+  command: SlashCommand,
+  chat: Chat,
+  reply: Reply,
+  isStopped: () => boolean,
+): Promise<void> {
   const say = (text: string) => reply.addSegment({ kind: "text", text })
   switch (command) {
     case "/compact": {
-      const folded = await compactHistory(chat.id, findModel(chat.model, useAppStore.getState())?.orSlug ?? chat.model)
+      const slug = findModel(chat.model, useAppStore.getState())?.orSlug ?? chat.model
+      const folded = await compactHistory(chat.id, slug, isStopped)
+      if (isStopped()) return
       if (folded) reply.addSegment(compactionSegment(folded, false))
       else say("Nothing to compact yet — the conversation is still short.")
       return

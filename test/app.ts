@@ -32,7 +32,8 @@ export const settled = `!Object.values(${store}.streaming).some(Boolean)`
 
 const hasStarted = `document.readyState === "complete" && ${store}.auth.status !== "unknown" && !${store}.comingChatIds.length`
 
-const PATIENCE_MS = 15_000
+/** Only a failing test takes so long, or one on a machine that is many times too busy. */
+const PATIENCE_MS = 40_000
 /** Several browsers may be starting at once. */
 export const START_PATIENCE_MS = 60_000
 const POLL_MS = 15

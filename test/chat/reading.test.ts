@@ -62,6 +62,7 @@ async function shiftClick(element: string): Promise<void> {
 }
 
 async function copied(): Promise<string> {
+  await app.page(`void (window.copied = "")`)
   await app.page(`addEventListener("copy", (event) => (window.copied = event.clipboardData.getData("text/plain")))`)
   await app.press("Control+c")
   return app.waitUntil("window.copied")
@@ -145,6 +146,13 @@ test("a passage is copied and replied to as it was written", async () => {
   await app.type("More\n")
   await app.waitFor("Gladly.")
   assert.match((await chat.requests())[0]!.at(-1)!, written)
+})
+
+test("all of a long chat can be copied, also what is not drawn", async () => {
+  await TestChat.open(app, [], { messages: longChat })
+  await app.click("Answer 59 begins.")
+  await app.press("Control+a")
+  assert.lengthOf((await copied()).match(/Answer \d+ begins/g) ?? [], 30)
 })
 
 test("Retry goes on in a fork that knows nothing of what was cleared", async () => {

@@ -9,6 +9,7 @@ import { isEditable } from "../../kit/softKeyboard.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { copySelection } from "../markdown/selectedText.ts"
+import { copyLongSelection } from "./copyLongSelection.ts"
 import { MessageView } from "./MessageView.tsx"
 import { ReplyToSelection } from "./ReplyToSelection.tsx"
 import { noteReadingPlace, readingPlaces } from "./readingPlaces.ts"
@@ -85,7 +86,10 @@ function Transcript({ chatId, messages, bottomPad }: MessageListProps & { messag
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabIndex={0}
         onKeyDown={onKeyDown}
-        onCopy={copySelection}
+        onCopy={(event) => {
+          copySelection(event)
+          if (column.current) copyLongSelection(event, column.current, rows, messages)
+        }}
         onScroll={({ currentTarget }) => noteReadingPlace(chatId, currentTarget)}
       >
         <div ref={column}>

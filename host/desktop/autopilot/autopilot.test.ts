@@ -235,9 +235,7 @@ test("a task waits for the user, and ends with its removal", async () => {
   await vi.waitFor(() => assert.equal(question()?.question, "Go on?"), { timeout: 20_000 })
   assert.isTrue((await runToEnd("async run() {}"))?.ok, "another task goes ahead meanwhile")
   await ask("answer", question().id, true)
-  await vi.waitFor(async () =>
-    assert.match((await ask<AutopilotSnapshot>("snapshot")).recent.at(-1)!, /Test says: heard true$/),
-  )
+  await vi.waitFor(async () => assert.match(await recent(), /Test says: heard true$/), 20_000)
   assert.match(await recent(), /Test asked: Go on\?.*Test was told yes\./s)
   await ask("remove", id)
   assert.isUndefined(await runToEnd("async run() {}").then((last) => last?.error))

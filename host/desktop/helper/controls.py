@@ -116,6 +116,12 @@ def actions_of(item):
     return [Atspi.Action.get_action_name(item, index) for index in range(Atspi.Action.get_n_actions(item))]
 
 
+def list_of(item, role):
+    """What entries are chosen from. Browsers keep it below their drop-down lists."""
+    is_below = role == "combo box" and not item.get_selection_iface()
+    return next(children(item), item) if is_below else item
+
+
 def patterns_of(item, role, states):
     # The action of a field is its Enter, and that of a row opens it: neither is what a click does.
     is_clicked = role not in FIELDS | ITEMS | LISTS and bool(actions_of(item))
@@ -123,7 +129,7 @@ def patterns_of(item, role, states):
         "invoke": is_clicked and role not in SWITCHES | RADIOS,
         "toggle": is_clicked and role in SWITCHES,
         "selectionitem": (is_clicked and role in RADIOS) or (role in ITEMS and states.contains(State.SELECTABLE)),
-        "selection": role in LISTS and bool(item.get_selection_iface()),
+        "selection": role in LISTS and bool(list_of(item, role).get_selection_iface()),
         "expandcollapse": (role == "combo box" or states.contains(State.EXPANDABLE)) and bool(actions_of(item)),
         "value": bool(item.get_editable_text_iface() and states.contains(State.EDITABLE))
         or bool(role == "slider" and item.get_value_iface()),
@@ -153,7 +159,8 @@ def described(handle, role, states):
     if role in SWITCHES | RADIOS:
         control["checked"] = states.contains(State.CHECKED) or states.contains(State.PRESSED)
     elif role == "combo box":
-        chosen = item.get_selection_iface() and Atspi.Selection.get_selected_child(item, 0)
+        entries = list_of(item, role)
+        chosen = entries.get_selection_iface() and Atspi.Selection.get_selected_child(entries, 0)
         control["value"] = (chosen and chosen.get_name()) or ""
     elif role == "slider" and item.get_value_iface():
         control["value"] = f"{Atspi.Value.get_current_value(item):g}"
@@ -253,7 +260,9 @@ def select(item):
         do_action(item)
         return expect(lambda: has(item, State.CHECKED) or not has(item, State.SHOWING))
     parent, index = item.get_parent(), item.get_index_in_parent()
-    if parent.get_table_iface():
+    if "select" in actions_of(item):
+        do_action(item, actions_of(item).index("select"))
+    elif parent.get_table_iface():
         Atspi.Table.add_row_selection(parent, Atspi.Table.get_row_at_index(parent, index))
     elif parent.get_selection_iface():
         Atspi.Selection.select_child(parent, index)
@@ -292,12 +301,13 @@ def choose(handle, wanted):
     """An entry of a list or of a drop-down list, by its text."""
     item = item_of(handle)
     is_drop_down = item.get_role_name() == "combo box"
-    entries = list(children(next(children(item), item) if is_drop_down else item, most=5000))
+    holder = next(children(item), item) if is_drop_down else item
+    entries = list(children(holder, most=5000))
     names = [(entry.get_name() or "").strip().lower() for entry in entries]
     if wanted.strip().lower() not in names:
         raise RuntimeError(f'there is no entry "{wanted}" in it')
     index = names.index(wanted.strip().lower())
-    if not is_drop_down:
+    if not is_drop_down or not item.get_selection_iface():
         return select(entries[index])
     Atspi.Selection.select_child(item, index)
     expect(lambda: Atspi.Selection.is_child_selected(item, index))

@@ -1,6 +1,7 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { namesPassword } from "../../credentials/signIns/signInReferences.ts"
 import type { Batch } from "./batch.ts"
+import { TELLING_MS } from "./desktop.ts"
 import type { Control, ScreenWindow } from "./driver.ts"
 import { enabled, type Target } from "./targets.ts"
 
@@ -77,9 +78,15 @@ async function enterField(batch: Batch, step: JsonRecord, target: Target): Promi
   }
 }
 
-/** Nothing where the program does not tell. A page says that it has the focus while one of its fields has. */
+/**
+ * Nothing where the program does not tell. A page says that it has the focus while one of its fields has, and goes on
+ * saying so while the focus is in its browser's own bar above it.
+ */
 async function focusedControl({ desktop }: Batch, { hwnd }: ScreenWindow): Promise<Control | undefined> {
-  return (await desktop.controls(hwnd)).findLast(({ focused }) => focused)
+  const controls = await desktop.controls(hwnd)
+  const page = controls.findIndex(({ type }) => type === "document web")
+  const isFocused = ({ focused }: Control) => focused
+  return controls.slice(0, Math.max(0, page)).findLast(isFocused) ?? controls.findLast(isFocused)
 }
 
 async function filledInAtCaret(batch: Batch, written: string, { hwnd }: ScreenWindow): Promise<string> {
@@ -89,6 +96,7 @@ async function filledInAtCaret(batch: Batch, written: string, { hwnd }: ScreenWi
   if (!namesPassword(written)) return filledIn(batch, written, window, undefined)
   // They would lead on to a field that nobody has looked at.
   if (/[\t\r\n]/.test(written)) throw new Error("a saved password needs a step of its own, without Tab or Enter")
+  await batch.pause(TELLING_MS)
   return filledIn(batch, written, window, await focusedControl(batch, window))
 }
 

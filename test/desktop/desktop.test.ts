@@ -150,7 +150,8 @@ test("the agent works on a machine that sees nothing of the user's, and that lea
 
   const site = createServer((_, response) => {
     response.setHeader("Content-Type", "text/html")
-    response.end(`<title>Shop</title><input aria-label="Wish" oninput="document.title = 'Wish: ' + value">`)
+    response.end(`<title>Shop</title><input aria-label="Wish" oninput="document.title = 'Wish: ' + value">
+      <select aria-label="Size"><option>Small<option>Large</select><input type="password" aria-label="Code">`)
   })
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve))
   onTestFinished(() => void site.close())
@@ -176,6 +177,14 @@ test("the agent works on a machine that sees nothing of the user's, and that lea
   await eventually(() => find("Wish"))
   assert.deepInclude(await act({ type: "type", name: "Wish", text: "tea" }), { on: "agent", width: 1280 })
   await eventually(async () => assert.include(await titles(), "Wish: tea"))
+  await app.bridge("secrets.save", { name: "shop", value: "tr0ub4dor&33" })
+  const leaving = [
+    { type: "select", name: "Size", text: "Large" },
+    { type: "click", name: "Code" },
+    { type: "press", key: "Ctrl+L" },
+  ]
+  const { results } = await act(...leaving, { type: "type", text: "{{secret:shop}}" })
+  assert.include(results.map(({ ok, error }) => error ?? ok).join(), "true,true,true,a saved password goes only into")
   const diary = await act({ type: "open", path: join(app.work, "diary.txt") })
   assert.include(diary.results[0]?.error, "there is no program, file or web address")
 

@@ -1,4 +1,5 @@
 """Inside a sandbox: starts its screen, its bus and its window manager, and its one way to the network."""
+import json
 import os
 import socket
 import subprocess
@@ -42,7 +43,17 @@ def relay(server):
         in_background(pour, outside, inside)
 
 
+def keep_passwords_out_of_browsers():
+    """They would offer to save what is typed for the user, and could then show it."""
+    for name in ("chromium", "google-chrome", "microsoft-edge"):
+        folder = os.path.expanduser(f"~/.config/{name}/Default")
+        os.makedirs(folder)
+        with open(f"{folder}/Preferences", "w") as file:
+            json.dump({"credentials_enable_service": False}, file)
+
+
 def start():
+    keep_passwords_out_of_browsers()
     in_background(relay, socket.create_server(("127.0.0.1", PROXY_PORT)))
     proxy = f"http://127.0.0.1:{PROXY_PORT}"
     os.environ.update(DISPLAY=":0", http_proxy=proxy, https_proxy=proxy)

@@ -17,6 +17,11 @@ export const pdfTasks = {
   },
   editPdf: async (file: number, name: string, edits: readonly PdfEditOp[], options: PdfEditOptions) =>
     (await import("./edit/pdfEdit.ts")).editPdf(file, name, edits, options, readMany),
+  picturePages: async (file: number) => {
+    const { picturePages } = await import("./redact/picturePages.ts")
+    const count = await countPages(file)
+    return withTexts(file, (texts) => picturePages(texts, count))
+  },
   verifyPdf: async (file: number, facts?: EditedFacts) => {
     const { verify } = await import("./redact/verify.ts")
     return withTexts(file, (texts) => verify(readWhole(file), texts, facts))

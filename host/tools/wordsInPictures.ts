@@ -8,8 +8,8 @@ import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
 const MIN_LENGTH = 4
 
 /**
- * Pages without a text are scans, or were redacted: no search finds words in them, but everybody can read them. So they
- * are read by OCR. Adds the redacted words that they show to what is known of an edit, and the pages that nobody read.
+ * In scans, and in pages that were redacted before, no search finds words, but everybody can read them. So they are read
+ * by OCR. Adds the redacted words that they show to what is known of an edit, and the pages that nobody read.
  */
 export async function withWordsInPictures(
   thread: PdfCalls,
@@ -18,8 +18,7 @@ export async function withWordsInPictures(
 ): Promise<EditedFacts> {
   const { redactedStrings = [], redactedPages = [], visibleStrings = [] } = facts
   if (redactedStrings.length === 0) return facts
-  const { pages } = await thread.call("readPages", [file.fd])
-  const pictures = pages.filter(({ text }) => !text).map(({ page }) => page)
+  const pictures = await thread.call("picturePages", [file.fd])
   // What was redacted just now is known to be covered, so the others come first.
   const others = pictures.filter((page) => !redactedPages.includes(page))
   const visible = new Set(visibleStrings)

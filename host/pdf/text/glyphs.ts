@@ -27,6 +27,7 @@ interface Drawn {
   readonly turns: ReadonlyMap<number, number>
   readonly pictures: readonly {
     readonly turn: number
+    readonly isForm: boolean
     readonly left: number
     readonly bottom: number
     readonly right: number
@@ -43,6 +44,8 @@ const FINE_GRID = 1_000_000
 // The engine's numbers for these.
 const INVISIBLE = 3
 const PICTURE = 3
+/** A drawing within the drawing, which may hold pictures. */
+const FORM = 5
 
 /**
  * The characters of a page where the rasteriser draws them, in the space of the page. The reader of texts only knows
@@ -108,8 +111,18 @@ export class PageGlyphs {
     if (turn === undefined) return false
     const { x, y } = this.originOf(index)
     return this.#drawn.pictures.some(
-      (one) => one.turn > turn && x >= one.left && x <= one.right && y >= one.bottom && y <= one.top,
+      (one) => !one.isForm && one.turn > turn && x >= one.left && x <= one.right && y >= one.bottom && y <= one.top,
     )
+  }
+
+  /** How much of the page its pictures take, from 0 to 1: more where they overlap, nothing when the page is blank. */
+  pictureShare(): number | undefined {
+    this.#drawn ??= this.#readDrawn()
+    if (this.#drawn.turns.size === 0) return undefined
+    return this.#drawn.pictures.reduce((share, { left, bottom, right, top }) => {
+      const [from, to] = [this.inPicture({ x: left, y: bottom }), this.inPicture({ x: right, y: top })]
+      return share + Math.abs((to.x - from.x) * (to.y - from.y))
+    }, 0)
   }
 
   /** What the page draws, each with its turn: what comes later lies on top. */
@@ -121,10 +134,11 @@ export class PageGlyphs {
     for (let turn = 0; turn < engine._FPDFPage_CountObjects(this.#page); turn++) {
       const object = engine._FPDFPage_GetObject(this.#page, turn)
       turns.set(object, turn)
-      if (engine._FPDFPageObj_GetType(object) !== PICTURE) continue
+      const type = engine._FPDFPageObj_GetType(object)
+      if (type !== PICTURE && type !== FORM) continue
       engine._FPDFPageObj_GetBounds(object, at, at + 4, at + 8, at + 12)
       const [left, bottom, right, top] = [0, 4, 8, 12].map((place) => this.#view.getFloat32(at + place, true))
-      pictures.push({ turn, left: left!, bottom: bottom!, right: right!, top: top! })
+      pictures.push({ turn, isForm: type === FORM, left: left!, bottom: bottom!, right: right!, top: top! })
     }
     return { turns, pictures }
   }

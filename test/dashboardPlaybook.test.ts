@@ -17,18 +17,22 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 function generate(file: string, content: string | Uint8Array) {
   writeFileSync(join(folder, file), content)
-  execFileSync("python3", ["generate.py", file], { cwd: folder })
+  const said = execFileSync("python3", ["generate.py", file], { cwd: folder, encoding: "utf8" })
   const page = readFileSync(join(folder, "dashboard.html"), "utf8")
   const [, json] = /id="dashboard-data">(.*?)<\/script>/s.exec(page)!
   const { columns } = JSON.parse(json!) as { columns: { name: string; kind: string; values: unknown[] }[] }
-  return { page, columns: Object.fromEntries(columns.map(({ name, kind, values }) => [name, [kind, ...values]])) }
+  return { page, said, columns: Object.fromEntries(columns.map(({ name, kind, values }) => [name, [kind, ...values]])) }
 }
 
 const tables = [
   [
     "German",
-    "Day;Net;Text\n31.01.2026;1.234,50 €;</script>\n01.02.2026;-7 €;b\n;;b\n",
-    { Day: ["date", "2026-01-31", "2026-02-01", null], Net: ["number", 1234.5, -7, null] },
+    "Day;Net;Count;Text\n31.01.2026;1.234,50 €;1.234;</script>\n01.02.2026;-7 €;12.500;b\n;;;b\n",
+    {
+      Day: ["date", "2026-01-31", "2026-02-01", null],
+      Net: ["number", 1234.5, -7, null],
+      Count: ["number", 1234, 12500, null],
+    },
   ],
   [
     "American",
@@ -55,4 +59,10 @@ test("a workbook fills the template that the user has chosen", () => {
   const { page, columns } = generate("c.xlsx", writeXlsx([{ name: "Data", rows }]).file)
   assert.deepEqual(columns, { Day: ["date", "2026-03-31", "2026-04-01"], Sum: ["number", 4.5, 6] })
   assert.match(page, /<body><h1>Ours<\/h1>[\s\S]*<main id="dashboard"><\/main>[\s\S]*<\/body>$/)
+})
+
+test("titles that were written for another table are named", () => {
+  const table = "Region,Sum\nNorth,1\nNorth,2\n"
+  assert.notInclude(generate("sales_2025.csv", table).said, "!")
+  assert.include(generate("costs_2026.csv", table).said, "! dashboard.json was written for sales_2025.csv.")
 })

@@ -180,28 +180,50 @@ class Column:
         return f"{len(set(known))} different: {common}"
 
 
+# Numbers that begin with a nought, such as postal codes, are names.
+NUMBER = re.compile(r"(?!0\d)[-+(]?\s*(?:[A-Z]{3}|[$€£¥])?\s*-?[\d.,'\u00a0\u202f ]*\d\s*(?:[A-Z]{3}|[%$€£¥])?\)?")
+
+
+def bare_numbers(cells):
+    found = [cell.strip() for cell in cells if isinstance(cell, str)]
+    return [re.sub(r"[^\d.,]", "", cell) for cell in found if NUMBER.fullmatch(cell)]
+
+
+def decimal_of(texts):
+    """The decimal sign of numbers, or None when they would be right with either."""
+    both = next((text for text in texts if "." in text and "," in text), None)
+    if both:
+        return max(".,", key=both.rfind)
+    for decimal, other in (".,", ",."):
+        if any(re.fullmatch(rf"\d{{1,3}}(\{other}\d{{3}}){{2,}}", text) for text in texts):
+            return decimal
+    for decimal in ",.":
+        if any(re.search(rf"\{decimal}(?!\d{{3}}$)", text) for text in texts):
+            return decimal
+    return None
+
+
+def decimal_of_table(rows):
+    """Whoever writes 7,5 in one column writes 1.234 for a thousand in another."""
+    return "," if any(decimal_of(bare_numbers(column)) == "," for column in zip(*rows)) else None
+
+
 def number_reader(filled, hints, notes):
     """Reads 1,234.50 and 1.234,50, with currency and percent signs."""
-    texts = [re.sub(r"[^\d.,\-()]", "", cell) for cell in filled if isinstance(cell, str)]
-    decimal = hints.get("decimal")
+    texts = bare_numbers(filled)
+    decimal = hints.get("decimal") or decimal_of(texts) or hints.get("table_decimal")
     if not decimal:
-        both = next((text for text in texts if "." in text and "," in text), None)
-        if both:
-            decimal = max(".,", key=both.rfind)
-        elif any(re.search(r",(?!\d{3}(?:,|$))", text) for text in texts):
-            decimal = ","
-        else:
-            decimal = "."
-            odd = next((text for text in texts if re.fullmatch(r"-?\d{1,3}[.,]\d{3}", text)), None)
-            if odd:
-                notes.append(f"{odd!r} could be read in two ways; set \"decimal\" if it is wrong")
+        decimal = "."
+        odd = next((text for text in texts if re.fullmatch(r"\d{1,3}[.,]\d{3}", text)), None)
+        if odd:
+            notes.append(f"{odd!r} could be read in two ways; set \"decimal\" if it is wrong")
 
     def read(cell):
         if isinstance(cell, bool) or isinstance(cell, datetime.datetime):
             return None
         if isinstance(cell, (int, float)):
             return int(cell) if float(cell).is_integer() else float(cell)
-        if not re.fullmatch(r"[-+(]?\s*(?:[A-Z]{3}|[$€£¥])?\s*-?[\d.,'\u00a0\u202f ]*\d\s*(?:[A-Z]{3}|[%$€£¥])?\)?", cell):
+        if not NUMBER.fullmatch(cell):
             return None
         text = re.sub(r"[^\d.,]", "", cell).replace("," if decimal == "." else ".", "").replace(decimal, ".")
         try:
@@ -285,7 +307,7 @@ def build(spec, columns):
     used |= {one.get("column") for one in spec.get("figures", [])}
     used |= {one.get(key) for one in spec.get("charts", []) for key in ("x", "y", "split")}
     data = {
-        "spec": spec,
+        "spec": {key: value for key, value in spec.items() if key != "data"},
         "columns": [{"name": one.name, "kind": one.kind, "values": one.values} for one in columns if one.name in used],
         "rows": len(columns[0].values),
     }
@@ -555,7 +577,8 @@ def main():
             spec = json.load(file)
     hints = (spec or {}).get("columns", {})
     names, rows = read_table(given.data, given.sheet)
-    columns = [Column(name, [row[i] for row in rows], hints.get(name, {})) for i, name in enumerate(names)]
+    common = {"table_decimal": decimal_of_table(rows)}
+    columns = [Column(name, [row[i] for row in rows], {**common, **hints.get(name, {})}) for i, name in enumerate(names)]
     if given.profile:
         print(f"{len(rows):,} rows")
         for column in columns:
@@ -566,12 +589,18 @@ def main():
         return
     if len(rows) > MAX_ROWS:
         sys.exit(f"{len(rows):,} rows are too many for one page. Add them up first, by day and group for example.")
+    source = os.path.basename(given.data)
     if spec is None:
-        spec = suggest(columns, os.path.splitext(os.path.basename(given.data))[0].replace("_", " ").capitalize())
+        spec = {"data": source, **suggest(columns, os.path.splitext(source)[0].replace("_", " ").capitalize())}
         with open(given.spec, "w", encoding="utf-8") as file:
             json.dump(spec, file, ensure_ascii=False, indent=2)
         print(f"Wrote {given.spec} to begin with. Change it to fit the question, and run this again.")
+    elif spec.get("data", source) != source:
+        print(f"! {given.spec} was written for {spec['data']}. Rewrite its titles and texts for {source}, and name that as its \"data\".")
     check(spec, columns)
+    for column in columns:
+        for note in column.notes:
+            print(f"! {column.name}: {note}")
     page = build(spec, columns)
     with open(given.out, "w", encoding="utf-8") as file:
         file.write(page)

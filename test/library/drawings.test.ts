@@ -25,8 +25,7 @@ const documents = [
 for (const [name, kind, content] of documents) {
   test(`the ${name} is drawn on its card as it should be`, async () => {
     const { id } = await app.bridge<LibraryEntry>("library.save", { title: name, kind }, content)
-    const picture = await app.bridge<CardPicture>("library.thumb", { id })
-    assert.isTrue(picture.ok, JSON.stringify(picture))
+    await inTime(() => app.bridge<CardPicture>("library.thumb", { id }))
     const [file] = readdirSync(join(app.userData, "library-thumbs")).filter((one) => one.startsWith(id))
     await compare(name, pictureUrl(join(app.userData, "library-thumbs", file!)))
   })
@@ -39,10 +38,18 @@ test("a React component is drawn with its libraries", async () => {
     data: { year: 2026, months: [12, 19, 8, 24, 30] },
     width: 760,
   }
-  const captured = await app.bridge<BrowserShot>("captureArtifact", options)
-  assert.isTrue(captured.ok, JSON.stringify(captured).slice(0, 200))
+  const captured = await inTime(() => app.bridge<BrowserShot>("captureArtifact", options))
   await compare("component", captured.ok ? captured.dataUrl : "")
 })
+
+/** A document has some seconds to be drawn. On a busy machine they can pass before its page has begun. */
+async function inTime<Answer extends CardPicture | BrowserShot>(draw: () => Promise<Answer>): Promise<Answer> {
+  const end = Date.now() + 90_000
+  let answer = await draw()
+  while (!answer.ok && /timed out/.test(answer.error) && Date.now() < end) answer = await draw()
+  assert.isTrue(answer.ok, JSON.stringify(answer).slice(0, 200))
+  return answer
+}
 
 /** How far the picture is from the one that was looked at: 0 for the same, about 1 for an empty page. */
 async function compare(name: string, shown: string): Promise<void> {

@@ -49,13 +49,13 @@ function TaskButtons({ chatId, messageId, task: { id, status, spawnedChatId }, e
   }
   if (status !== "pending" || !enabled) return null
   return (
-    <>
+    <div>
       <Button variant="subtle" size="sm" onClick={() => dismissTaskSuggestion(chatId, messageId, id)}>
         Dismiss
       </Button>
       <Button variant="ghost" size="sm" onClick={() => startTaskSuggestion(chatId, messageId, id)}>
         Start
       </Button>
-    </>
+    </div>
   )
 }

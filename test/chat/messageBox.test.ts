@@ -224,15 +224,14 @@ test("what is said stands behind what was written, also when the text is changed
     window.microphone = microphone.stream
     return microphone.stream
   })`)
+  const shows = (text: string) => app.waitUntil(`document.querySelector(".composer textarea").value === "${text}"`)
   await app.type("Please:")
   await app.click("Dictate")
-  await app.waitFor("Stop dictating")
-  await app.page("new Promise((resolve) => setTimeout(resolve, 500))")
+  await shows("Please: Scripted dictation")
   await app.page("speak(false)")
-  await app.waitUntil(`document.querySelector(".composer textarea").value === "Please: Scripted dictation"`)
   await app.type(" and")
   await app.page("speak(true)")
-  await app.page("new Promise((resolve) => setTimeout(resolve, 500))")
+  await shows("Please: Scripted dictation and Scripted dictation")
   await app.press("Enter")
   await app.waitFor("Please: Scripted dictation and Scripted dictation")
   assert.equal(await app.page("microphone.getTracks()[0].readyState"), "ended")

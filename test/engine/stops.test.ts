@@ -72,7 +72,7 @@ for (const [stage, { script, until, leaves, fields }] of Object.entries(stages))
 test("a turn stopped while a command runs does not come back when the command has ended", async () => {
   const chat = await TestChat.open(app, [
     { steps: [{ call: "run_shell", args: { command: "sleep 1; echo late" } }] },
-    { when: { user: "Again" }, steps: [{ text: "Fresh" }, { waitMs: 4000 }, { text: " answer." }] },
+    { when: { user: "Again" }, steps: [{ text: "Fresh." }, forever] },
     { repeat: true, steps: [{ text: "I am back!" }] },
   ])
   await chat.send("Go")
@@ -80,13 +80,14 @@ test("a turn stopped while a command runs does not come back when the command ha
   await chat.act("stopStreaming", chat.id)
   await chat.send("Again")
   await chat.until(`chat.messages[1].segments[0].steps[0].output?.includes("late")`)
+  await chat.until(`chat.messages[3].segments.length`)
   assert.isTrue(await app.page(`${store}.streaming["${chat.id}"]`), "the old turn has ended the new one")
-  await chat.settled()
+  await chat.act("stopStreaming", chat.id)
   assert.deepEqual(await chat.transcript(), [
     "user: Go",
     "assistant: [Run command · sleep 1; echo late: done]",
     "user: Again",
-    "assistant: Fresh answer.",
+    "assistant: Fresh.",
   ])
   assert.equal((await chat.requests()).length, 2)
 })

@@ -80,9 +80,13 @@ test("a save that the disk refuses is told, and made up for", () =>
     await app.waitFor("Saved after all")
   }))
 
-test("Ctrl+C in the terminal saves the last change", () =>
+test("Ctrl+C in the terminal saves the last change, also while the page has work to do", () =>
   withApp({}, async (app) => {
-    await app.page(`${store}.createChat(undefined, { title: "Just now" })`)
+    const work = "const end = Date.now() + 1500; while (Date.now() < end);"
+    await app.page(`{
+      addEventListener("pagehide", () => { ${work} }, { capture: true })
+      ${store}.createChat(undefined, { title: "Just now" })
+    }`)
     await app.interrupt()
     assert.include(readFileSync(join(app.userData, "appstate.json"), "utf8"), "Just now")
     await app.start()

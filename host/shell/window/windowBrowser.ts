@@ -50,6 +50,8 @@ const FURTHER_WINDOW_MS = 1000
 const WINDOW_FLAGS = [
   // Each document gets a process of its own, so that one in an endless loop holds up no other.
   "--isolate-origins=https://[*.]pmr-doc.localhost",
+  // Else a page that is busy when its window closes is cut off after half a second, before its last save.
+  "--disable-hang-monitor",
   // The last one keeps a document in a frame from taking the keyboard by itself.
   "--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle,DesktopPWAsAdditionalWindowingControls,BlockingFocusWithoutUserActivation",
   // The first: one timer tick a second is enough for a hidden page, one a minute would stop running turns.

@@ -112,7 +112,15 @@ test("menus and dialogs stay inside the window", async () => {
   await fitsUntilEscape(".floating")
 })
 
-test("the sidebar gives way to the Assistant, and four tiles keep their size", async () => {
+test("the sidebar gives way to the Assistant, which covers a view that has no room beside it", async () => {
+  await app.click(".draft")
+  await app.press("Control+j")
+  await hasFocus(".assistant-full .draft")
+  await fits("Assistant alone")
+  await app.click(".tab[aria-current]")
+  await isGone(".assistant-full")
+
+  await setTextSize(app, 1)
   await app.click(".draft")
   await app.press("Control+j")
   await app.waitFor(".rail")
@@ -120,7 +128,10 @@ test("the sidebar gives way to the Assistant, and four tiles keep their size", a
   await fits("dock")
   await app.press("Control+j")
   await hasFocus(".view .draft")
+  await setTextSize(app, 1.25)
+})
 
+test("four tiles keep their size", async () => {
   await app.click("Multi-view")
   await app.page(`for (const title of ["Two", "Three", "Four"]) ${store}.createChat(undefined, { title })`)
   await app.waitFor(".tile:nth-child(4)")

@@ -1,5 +1,5 @@
 import { afterEach, assert, test, vi } from "vitest"
-import { clampAssistantWidth } from "./assistantWidth.ts"
+import { assistantWidthBeside, clampAssistantWidth, hasRoomBesideAssistant } from "./assistantWidth.ts"
 
 const widths = [
   [1200, 2000, 900],
@@ -17,3 +17,15 @@ for (const [windowWidth, wished, expected] of widths) {
     assert.equal(clampAssistantWidth(wished), expected)
   })
 }
+
+test("in a small window it gives way to the view, and one that is smaller still has room for the Assistant alone", () => {
+  const widths = [1200, 720, 620].map((windowWidth) =>
+    (["sessions", "library"] as const).map((tab) => assistantWidthBeside(tab, 460, windowWidth)),
+  )
+  assert.deepEqual(widths, [
+    [460, 460],
+    [460, 360],
+    [372, 360],
+  ])
+  assert.deepEqual([620, 600].map(hasRoomBesideAssistant), [true, false])
+})

@@ -1,27 +1,57 @@
 import "./dock.css"
 import { AnimatePresence, m, useIsPresent } from "framer-motion"
-import { useEffect, useRef, useState } from "react"
+import { type RefObject, useEffect, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { BroadcastConfirmCard } from "../../chat/cards/BroadcastConfirmCard.tsx"
 import { ChatPane } from "../../chat/index.ts"
-import { clampAssistantWidth } from "../../kit/display/assistantWidth.ts"
+import { assistantWidthBeside, hasRoomBesideAssistant } from "../../kit/display/assistantWidth.ts"
 import { cx, PANEL_EASE, PanelEdge, useCover } from "../../kit/index.ts"
 import { textScale } from "../../kit/textScale.ts"
 import { useViewport } from "../../kit/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
 
-/** The Assistant's own chat, beside whatever the workspace shows, or over all of it. */
+/** The Assistant's own chat, beside whatever the workspace shows, or over all of it: also where there is no room beside it. */
 export function AssistantDock() {
   const isOpen = useAppStore((state) => state.ui.assistantOpen)
   const isFullscreen = useAppStore((state) => state.ui.assistantFullscreen)
+  const hasRoom = hasRoomBesideAssistant(useDrawnWindowWidth())
+  useFullscreenWithoutRoom(isOpen && !hasRoom)
   useEffect(() => {
     if (isOpen) useAppStore.getState().ensureAssistantChat()
   }, [isOpen])
   return (
     <AnimatePresence initial={false}>
-      {isOpen && (isFullscreen ? <FullscreenAssistant key="full" /> : <DockedAssistant key="docked" />)}
+      {isOpen &&
+        (isFullscreen || !hasRoom ? (
+          <FullscreenAssistant key="full" canDock={hasRoom} />
+        ) : (
+          <DockedAssistant key="docked" />
+        ))}
     </AnimatePresence>
   )
+}
+
+/** Whoever asks for what lies behind it then wants it closed, since it cannot stand beside that. */
+function useFullscreenWithoutRoom(isNeeded: boolean): void {
+  useEffect(() => {
+    if (!isNeeded) return
+    const setFullscreen = (assistantFullscreen: boolean) =>
+      useAppStore.setState(({ ui }) => ({ ui: { ...ui, assistantFullscreen } }))
+    setFullscreen(true)
+    const stop = useAppStore.subscribe(({ ui, toggleAssistant }) => {
+      if (ui.assistantOpen && !ui.assistantFullscreen) toggleAssistant(false)
+    })
+    return () => {
+      stop()
+      setFullscreen(false)
+    }
+  }, [isNeeded])
+}
+
+/** Follows the window and the size of the text, which is painted only after this is drawn. */
+function useDrawnWindowWidth(): number {
+  const { width } = useViewport()
+  return width / useAppStore((state) => state.settings.fontScale)
 }
 
 const FULLSCREEN_SHARE = 0.82
@@ -31,20 +61,15 @@ const meansFullscreen = (wishedWidth: number) => wishedWidth * textScale() > win
 
 function DockedAssistant() {
   const saved = useAppStore((state) => state.ui.assistantWidth)
+  const tab = useAppStore((state) => state.nav)
   const [drag, setDrag] = useState<{ readonly width: number; readonly isFar: boolean } | null>(null)
-  // Its limits follow the window and the size of the text.
-  useViewport()
-  useAppStore((state) => state.settings.fontScale)
   const isOpen = useIsPresent()
-  const width = drag?.width ?? clampAssistantWidth(saved)
+  const windowWidth = useDrawnWindowWidth()
+  const hold = (wished: number) => assistantWidthBeside(tab, wished, windowWidth)
+  const width = drag?.width ?? hold(saved)
   const isBlank = useAppStore((state) => !state.chats[ASSISTANT_CHAT_ID]?.messages.length)
   const dock = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    const { introTour, ui } = useAppStore.getState()
-    // Whoever opened it wants to write; at the start of the application, on a tour and for a question nobody has.
-    const isWanted = document.activeElement !== document.body && !introTour && !ui.pendingConfirm
-    if (isWanted) dock.current?.querySelector("textarea")?.focus({ preventScroll: true })
-  }, [])
+  useReadyToWrite(dock)
   return (
     <m.aside
       className="assistant-dock"
@@ -62,7 +87,7 @@ function DockedAssistant() {
         </section>
         <PanelEdge
           width={width}
-          hold={clampAssistantWidth}
+          hold={hold}
           title="Drag to resize · drag left to go full screen"
           onDrag={(held, wished) => setDrag(held === null ? null : { width: held, isFar: meansFullscreen(wished) })}
           onChange={(assistantWidth, wished) => {
@@ -76,11 +101,12 @@ function DockedAssistant() {
   )
 }
 
-function FullscreenAssistant() {
+function FullscreenAssistant({ canDock }: { canDock: boolean }) {
   useLeaveWhenShown()
   const layer = useRef<HTMLElement>(null)
   const isOpen = useIsPresent()
   useCover(layer, isOpen)
+  useReadyToWrite(layer)
   return (
     <m.aside
       ref={layer}
@@ -93,10 +119,19 @@ function FullscreenAssistant() {
       transition={{ duration: 0.2 }}
     >
       <section className="sheet">
-        <AssistantChat fullscreen />
+        <AssistantChat fullscreen canDock={canDock} />
       </section>
     </m.aside>
   )
+}
+
+/** Whoever opened it wants to write; at the start of the application, on a tour and for a question nobody has. */
+function useReadyToWrite(box: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const { introTour, ui } = useAppStore.getState()
+    const isWanted = document.activeElement !== document.body && !introTour && !ui.pendingConfirm
+    if (isWanted) box.current?.querySelector("textarea")?.focus({ preventScroll: true })
+  }, [box])
 }
 
 /** Makes room for what the user opens from here, which would otherwise stay hidden. */
@@ -111,7 +146,7 @@ function useLeaveWhenShown(): void {
   )
 }
 
-function AssistantChat({ fullscreen }: { fullscreen: boolean }) {
+function AssistantChat({ fullscreen, canDock = true }: { fullscreen: boolean; canDock?: boolean }) {
   const { toggleAssistant, toggleAssistantFullscreen } = useAppStore.getState()
   return (
     <>
@@ -119,7 +154,7 @@ function AssistantChat({ fullscreen }: { fullscreen: boolean }) {
         chatId={ASSISTANT_CHAT_ID}
         dock
         fullscreen={fullscreen}
-        onFullscreen={() => toggleAssistantFullscreen(!fullscreen)}
+        onFullscreen={canDock ? () => toggleAssistantFullscreen(!fullscreen) : undefined}
         onClose={() => toggleAssistant(false)}
       />
       <BroadcastConfirmCard />

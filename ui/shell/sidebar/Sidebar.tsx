@@ -1,6 +1,6 @@
 import "./sidebar.css"
 import { useEffect, useState } from "react"
-import { clampAssistantWidth } from "../../kit/display/assistantWidth.ts"
+import { assistantWidthBeside } from "../../kit/display/assistantWidth.ts"
 import { useViewport } from "../../kit/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ArchivedChatsDialog } from "./ArchivedChatsDialog.tsx"
@@ -15,10 +15,11 @@ const ROOM_WITH_CHAT_PX = 580
 /** Projects with their chats and terminals, at the left of the workspace. */
 export function Sidebar() {
   const { isMobile, width } = useViewport()
-  const givesWay = useAppStore(
-    ({ ui, settings }) =>
-      ui.assistantOpen && width / settings.fontScale - clampAssistantWidth(ui.assistantWidth) < ROOM_WITH_CHAT_PX,
-  )
+  const givesWay = useAppStore(({ ui, settings }) => {
+    const windowWidth = width / settings.fontScale
+    const assistantWidth = assistantWidthBeside("sessions", ui.assistantWidth, windowWidth)
+    return ui.assistantOpen && windowWidth - assistantWidth < ROOM_WITH_CHAT_PX
+  })
   const isRail = (useAppStore((state) => state.ui.sidebarCollapsed) || givesWay) && !isMobile
   const [showsArchive, setShowsArchive] = useState(false)
 

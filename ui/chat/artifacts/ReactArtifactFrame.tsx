@@ -1,6 +1,7 @@
 import { useRef, useState } from "react"
 import { reactArtifactKey } from "../../../common/documents/artifactKeys.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
+import { LoadingState } from "../../kit/index.ts"
 import { useFrameMessages } from "./useFrameMessages.ts"
 import { useShownArtifact } from "./useShownArtifact.ts"
 
@@ -17,7 +18,7 @@ const FIRST_HEIGHT = 160
 /** Runs a component that the model wrote, in a frame that can do nothing but draw it. */
 export function ReactArtifactFrame({ code, data, title }: ReactArtifactFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null)
-  const [height, setHeight] = useState(FIRST_HEIGHT)
+  const [drawnHeight, setDrawnHeight] = useState<number>()
   const key = reactArtifactKey(code, data)
   const address = useShownArtifact(
     key,
@@ -25,13 +26,22 @@ export function ReactArtifactFrame({ code, data, title }: ReactArtifactFrameProp
   )
   useFrameMessages(frame, (message) => {
     if (message === "pmr-ready") frame.current?.contentWindow?.postMessage({ type: "pmr-react", code, data }, "*")
-    else setHeight((before) => artifactHeight(message) ?? before)
+    else setDrawnHeight((before) => artifactHeight(message) ?? before)
   })
   const source = hasAppBridge() ? address : REACT_FRAME_PATH
   if (source === null) return <p className="not-shown">This artifact could not be shown.</p>
-  if (source === undefined) return <div style={{ height }} />
-  // Scripts and nothing else: it has an origin of its own, and no way to the page or the network.
-  return <iframe ref={frame} key={key} title={title} src={source} sandbox="allow-scripts" style={{ height }} />
+  const style = { height: drawnHeight ?? FIRST_HEIGHT }
+  return (
+    <>
+      {source === undefined ? (
+        <div style={style} />
+      ) : (
+        // Scripts and nothing else: it has an origin of its own, and no way to the page or the network.
+        <iframe ref={frame} key={key} title={title} src={source} sandbox="allow-scripts" style={style} />
+      )}
+      {drawnHeight === undefined && <LoadingState />}
+    </>
+  )
 }
 
 /** What a frame says about the height of its content, in pixels. Undefined for any other message. */

@@ -30,8 +30,8 @@ export function StepEditorOverlay(props: StepEditorOverlayProps) {
   return (
     <Overlay from="right" label={isTeam ? "Edit helper team" : "Edit step"}>
       <header className="pane-head">
-        <Button variant="subtle" size="sm" onClick={onBack}>
-          <ArrowLeft className="i i14" /> Back
+        <Button variant="subtle" size="sm" title="Back" onClick={onBack}>
+          <ArrowLeft className="i i14" /> <span>Back</span>
         </Button>
         <Icon className="i" />
         <h1>{isTeam ? "Edit helper team" : "Edit step"}</h1>

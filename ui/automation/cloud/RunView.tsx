@@ -34,8 +34,8 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
   return (
     <Overlay from="right" label={`Run of ${workflowName}`}>
       <header className="pane-head run-head">
-        <Button variant="subtle" size="sm" onClick={onClose}>
-          <ArrowLeft className="i i14" /> Back
+        <Button variant="subtle" size="sm" title="Back" onClick={onClose}>
+          <ArrowLeft className="i i14" /> <span>Back</span>
         </Button>
         <div>
           <h1>{workflowName || "Run"}</h1>

@@ -1,6 +1,6 @@
 import { AnimatePresence } from "framer-motion"
 import { Cloud, UsersRound } from "lucide-react"
-import { type ReactNode, useEffect, useState } from "react"
+import { Activity, type ReactNode, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { canEditDoc } from "../../collab/cloudRights.ts"
@@ -32,10 +32,16 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   const { dev } = useAppProfile()
   const { CoEditSandbox, ShareDocDialog } = views
 
+  const opener = useRef<Element>(null)
   const show = (document: CollabDocument) => {
+    opener.current = window.document.activeElement
     if (document.doc_kind === "chat") void openSharedChat(document)
     else setOpen(document)
   }
+  useEffect(() => {
+    // The viewer, which comes only when the document has been fetched, no longer knows who opened it.
+    if (!open && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true })
+  }, [open])
   // biome-ignore lint/correctness/useExhaustiveDependencies: each wish is carried out once, when the lists are there
   useEffect(() => {
     if (!openId || !lists) return
@@ -55,7 +61,8 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   return (
     <>
       {sandbox && <CoEditSandbox doc={sandbox} onClose={() => setSandbox(null)} />}
-      {!open && !sandbox && (
+      {/* It stays, so that the card that was pressed can have the focus again. */}
+      <Activity mode={open || sandbox ? "hidden" : "visible"}>
         <div className="cloud-docs">
           <SectionHeader icon={<Cloud className="i" />} label="Your cloud documents">
             <RefreshButton onRefresh={reloadCloudLists} />
@@ -138,7 +145,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
             onClose={() => setQuestion(null)}
           />
         </div>
-      )}
+      </Activity>
       <AnimatePresence>
         {/* With other rights it is opened anew, also while it is still leaving. */}
         {open && (

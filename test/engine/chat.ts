@@ -50,9 +50,9 @@ export class TestChat {
     await this.app.waitUntil(`!${store}.streaming["${this.id}"]`, START_PATIENCE_MS)
   }
 
-  /** Waits until the code is true of the chat, which it knows as `chat`. */
+  /** Waits until the code is true of the chat, which it knows as `chat`. A call may have to start a browser. */
   until(code: string): Promise<unknown> {
-    return this.app.waitUntil(`((chat) => ${code})(${store}.chats["${this.id}"])`)
+    return this.app.waitUntil(`((chat) => ${code})(${store}.chats["${this.id}"])`, START_PATIENCE_MS)
   }
 
   record(): Promise<Chat> {

@@ -18,8 +18,10 @@ const isInside = process.env.PMR_OWN_RESOLVER === "1"
 const NAMESPACES = process.getuid?.() === 0 ? ["--mount", "--net"] : ["--map-root-user", "--mount", "--net"]
 const canHaveOwn = spawnSync("unshare", [...NAMESPACES, "ip", "link", "set", "lo", "up"]).status === 0
 
-test("a document has no name looked up, neither in the viewer nor for its card", (context) =>
-  isInside ? listenForNames() : runAgainInside(context))
+// It starts a whole run of its own.
+test("a document has no name looked up, neither in the viewer nor for its card", { timeout: 300_000 }, (context) =>
+  isInside ? listenForNames() : runAgainInside(context),
+)
 
 async function runAgainInside(context: TestContext): Promise<void> {
   needs(context, ["iproute2"])

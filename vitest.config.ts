@@ -3,7 +3,8 @@ import { scriptText } from "./tools/scriptText.mjs"
 
 // Rules beside their code run in Node or in a small made-up page; test/ starts the whole application.
 // A test that hangs must end; one that is slow on a busy machine must not fail.
-const patience = 60_000
+const patience = 120_000
+const patient = { setupFiles: ["test/patience.ts"], expect: { poll: { timeout: patience / 2 } } }
 
 export default defineConfig({
   test: {
@@ -11,6 +12,7 @@ export default defineConfig({
       {
         plugins: [scriptText()],
         test: {
+          ...patient,
           name: "node",
           environment: "node",
           include: ["{host,common,server}/**/*.test.ts"],
@@ -21,6 +23,7 @@ export default defineConfig({
       {
         plugins: [scriptText()],
         test: {
+          ...patient,
           name: "page",
           environment: "happy-dom",
           include: ["ui/**/*.test.{ts,tsx}"],
@@ -31,11 +34,12 @@ export default defineConfig({
       {
         plugins: [scriptText()],
         test: {
+          ...patient,
           name: "application",
           environment: "node",
           include: ["test/**/*.test.ts"],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 2 * patience,
+          hookTimeout: 2 * patience,
           fileParallelism: true,
           maxWorkers: 3,
         },

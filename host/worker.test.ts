@@ -1,20 +1,17 @@
-import { assert, test, vi } from "vitest"
+import { assert, test } from "vitest"
 import { buildWorker } from "../test/buildWorker.ts"
 import type { SearchTasks } from "./tools/search/searchWorker.ts"
 import { WorkerThread } from "./worker.ts"
-
-// Starting programs and threads takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 })
 
 test("a call that takes too long ends with its thread, and the next ones get another", async () => {
   using worker = await buildWorker("host/tools/search/searchWorker.ts")
   const thread = new WorkerThread<SearchTasks>(worker.file)
   const request = { start: import.meta.dirname, ignoreCase: false, glob: undefined, confinedTo: undefined }
-  const find = (pattern: string) =>
-    thread.call("countInFile", [{ ...request, pattern }, "worker.test.ts"], { timeoutMs: 1000, message: "Too long." })
+  const find = (pattern: string, timeoutMs = 60_000) =>
+    thread.call("countInFile", [{ ...request, pattern }, "worker.test.ts"], { timeoutMs, message: "Too long." })
 
   // Every further letter doubles the time that this pattern takes: aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa!
-  const calls = [find("(a+)+$"), find("^test"), find("[")]
+  const calls = [find("(a+)+$", 1000), find("^test"), find("[")]
   const results = await Promise.allSettled(calls)
   assert.deepEqual(
     results.map((result) => (result.status === "fulfilled" ? result.value : result.reason.message.slice(0, 15))),

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import path from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { afterAll, assert, beforeAll, test, vi } from "vitest"
+import { afterAll, assert, beforeAll, test } from "vitest"
 import { createFakeHost, type FakeHost } from "../../test/fakeHost.ts"
 import { createShell, type TestShell } from "../shell/createShell.ts"
 import { evalIn } from "./evalIn.ts"
@@ -41,8 +41,6 @@ afterAll(async () => {
   site.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const ask = (operation: string, id: string, options: Record<string, unknown> = {}) =>
   host.request(`browser.${operation}`, id, options) as Promise<Answer>

@@ -37,7 +37,8 @@ test("a driver with the token looks at the page, and nobody else does", async ()
       fetch(`http://127.0.0.1:${port}${path}`, {
         method,
         headers: { Authorization: `Bearer ${key}` },
-        body: body && JSON.stringify(body),
+        // Who is refused is not listened to, and may find the connection closed while still sending.
+        body: body && key === token ? JSON.stringify(body) : undefined,
       })
     const response = await ask(token)
     assert.equal(response.status, status, route)

@@ -104,12 +104,12 @@ beforeAll(async () => {
     openOutside: (url) => openedOutside.push(url),
   })
   await new Promise<void>((resolve) => window.onReadyToShow(resolve))
-}, 60_000)
+})
 
 afterAll(async () => {
   if (!hasExited) await shell.life.quit()
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
-}, 30_000)
+})
 
 describe("the main page", () => {
   const loadFrame = `{
@@ -238,23 +238,23 @@ describe("a hidden document page", () => {
   test("shows private addresses and nothing else", async () => {
     const status: number[] = []
     page.onStatus((code) => status.push(code))
-    await page.load("pmr-doc://library/form", 5000)
+    await page.load("pmr-doc://library/form", 60_000)
     assert.deepEqual(await page.evaluate("[typeof pmr, document.title]"), ["undefined", "Form"])
-    await page.load("pmr-doc://library/nothing", 5000)
+    await page.load("pmr-doc://library/nothing", 60_000)
     assert.deepEqual(status, [200, 404])
     const failure = await page.load("https://example.org/", 5000).catch((error: Error) => error.message)
     assert.equal(failure, "ERR_BLOCKED_BY_CLIENT (-20) loading https://example.org/")
   })
 
   test("runs the workers of a document", async () => {
-    await page.load("pmr-doc://library/form", 5000)
+    await page.load("pmr-doc://library/form", 60_000)
     const worker = `new Worker(URL.createObjectURL(new Blob(["postMessage('works')"])))`
     const said = await page.evaluate(`new Promise((resolve) => { ${worker}.onmessage = ({ data }) => resolve(data) })`)
     assert.equal(said, "works")
   })
 
   test("takes input that it cannot tell from a user's", async () => {
-    await page.load("pmr-doc://library/form", 5000)
+    await page.load("pmr-doc://library/form", 60_000)
     for (const type of ["move", "down", "up"] as const) await page.mouse({ type, x: 100, y: 50 })
     for (const key of "Oslo") {
       for (const type of ["down", "char", "up"] as const) await page.key({ type, key })

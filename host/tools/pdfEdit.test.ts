@@ -1,13 +1,11 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, assert, expect, test, vi } from "vitest"
+import { afterAll, assert, expect, test } from "vitest"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { setOcrModelFolder } from "./documents/ocr.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 afterAll(() => rmSync(root, { recursive: true }))

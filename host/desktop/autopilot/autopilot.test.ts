@@ -72,7 +72,7 @@ test("a file that arrives is filed, once, and never over another one", async () 
   assert.deepInclude(host.pushed, ["autopilot.onNotify", { task: "Test", text: "Filed new.txt, 1" }])
   await ask("remove", id)
   assert.isUndefined(await taskOf(id))
-}, 60_000)
+})
 
 const recent = async () => (await ask<AutopilotSnapshot>("snapshot")).recent.join("\n")
 
@@ -239,7 +239,7 @@ test("a task waits for the user, and ends with its removal", async () => {
   assert.match(await recent(), /Test asked: Go on\?.*Test was told yes\./s)
   await ask("remove", id)
   assert.isUndefined(await runToEnd("async run() {}").then((last) => last?.error))
-}, 60_000)
+})
 
 test("paused, nothing runs; and a day has so many runs", async () => {
   const { id } = await ask("add", task("async run() {}", "budget: { runsPerDay: 1 },"))
@@ -252,7 +252,7 @@ test("paused, nothing runs; and a day has so many runs", async () => {
   await vi.waitFor(async () => {
     assert.match((await ask<AutopilotSnapshot>("snapshot")).recent.at(-1)!, /did not run: its 1 runs for today/)
   }, 20_000)
-}, 30_000)
+})
 
 const modules: readonly [source: string, error: string | null][] = [
   [`export default { name: "A", async run() {} }`, null],

@@ -3,13 +3,10 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { inflateSync } from "node:zlib"
 import { PDFArray, PDFDict, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib"
-import { afterAll, assert, expect, test, vi } from "vitest"
+import { afterAll, assert, expect, test } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { pdfTasks } from "../pdfTasks.ts"
 import type { PdfEditOp } from "./operation.ts"
-
-// Drawing and reading pages takes its time on a busy machine.
-vi.setConfig({ testTimeout: 60_000 })
 
 /** Made by another program: two pages with a form, a comment, bookmarks, a title and a structure of their texts. */
 const agreement = readFileSync(new URL("../fixtures/agreement.pdf", import.meta.url))

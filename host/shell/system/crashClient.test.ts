@@ -1,7 +1,7 @@
 import { createServer, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { gunzipSync } from "node:zlib"
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, test, vi } from "vitest"
 import { createCrashClient, type HostCrashClient } from "./crashClient.ts"
 
 let service: Server
@@ -46,8 +46,11 @@ test("a report carries what it was given, and nothing of the person or the compu
       .join("\n"),
   )
   await client.flush()
+  await vi.waitFor(() => assert.lengthOf(reports, 2), 60_000)
 
-  const [[, , event = "", attachmentHead = "", attachment] = [], [pageHead = "", , pageEvent = ""] = []] = reports
+  // The longer one has an attachment.
+  const [[, , event = "", attachmentHead = "", attachment] = [], [pageHead = "", , pageEvent = ""] = []] =
+    reports.toSorted((a, b) => b.length - a.length)
   const { message, level, tags, user, contexts, server_name, release } = JSON.parse(event)
   assert.deepEqual([message, level, release, server_name], [report.message, "info", "pelmora@1.0.0", undefined])
   assert.deepEqual([tags, user, contexts.bug_report], [report.tags, report.user, report.context])

@@ -12,7 +12,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
-import { afterAll, assert, beforeAll, expect, test, vi } from "vitest"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import * as pdfTasks from "../../pdf/pages.ts"
 import type { PdfThread } from "../../pdf/thread.ts"
@@ -23,9 +23,6 @@ import type { HostTool } from "../tool.ts"
 import { htmlToMarkdown } from "../web/pageText.ts"
 import { convertDocumentWith } from "./convert.ts"
 import { wordToMarkdown } from "./wordToMarkdown.ts"
-
-// Starting programs and threads takes its time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 })
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, name), content)

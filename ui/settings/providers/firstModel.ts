@@ -7,7 +7,8 @@ const WANTED = "anthropic/claude-sonnet-5"
 /** The model that a first chat on somebody's own key begins with. */
 export function firstModel(models: readonly ModelInfo[]): ModelInfo | undefined {
   const thinkersFirst = models.toSorted((a, b) => Number(b.effort.length > 0) - Number(a.effort.length > 0))
-  const ids = thinkersFirst.map(({ id }) => id)
-  const chosen = fittingModel(WANTED, ids)
-  return models.find(({ id }) => id === chosen)
+  const chosen = fittingModel(WANTED, thinkersFirst.map(providersId))
+  return models.find((model) => providersId(model) === chosen)
 }
+
+const providersId = ({ id, byo }: ModelInfo): string => byo?.modelId ?? id

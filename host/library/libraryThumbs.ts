@@ -21,8 +21,11 @@ const CAPTURE_TIMEOUT_MS = 12_000
 const PAINT_MS = 250
 const MAX_CACHED = 400
 
+/** A page of a PDF is a picture that comes late, and without it there is nothing to see. */
 const HEIGHT = `(() => {
-  const { documentElement: root, body } = document
+  const { documentElement: root, body, images } = document
+  const isAwaited = (image) => !image.complete && image.getBoundingClientRect().top < innerHeight
+  if ([...images].some(isAwaited)) return 0
   return body?.firstElementChild ? Math.max(root.scrollHeight, body.scrollHeight, 1) : 0
 })()`
 

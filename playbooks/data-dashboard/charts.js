@@ -51,7 +51,9 @@
 
   function line({ labels, series, format }, width) {
     const height = 260
-    const [left, right, top, bottom] = [62, 16, 12, 28]
+    // Half of the last label stands beside the last point.
+    const beside = Math.max(...labels.map((label) => label.length)) * 3.8
+    const [left, right, top, bottom] = [62, Math.min(44, Math.max(16, beside)), 12, 28]
     const all = series.flatMap(({ values }) => values.filter((value) => value !== null))
     const ticks = niceTicks(Math.min(0, ...all), Math.max(0, ...all))
     const x = (i) => left + (labels.length > 1 ? i / (labels.length - 1) : 0.5) * (width - left - right)

@@ -17,10 +17,12 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 
+const agreement = readFileSync(new URL("../../host/pdf/fixtures/agreement.pdf", import.meta.url), "base64")
 const documents = [
   ["dashboard", "html", dashboard],
   ["scene", "html", scene],
   ["report", "markdown", report],
+  ["agreement", "pdf", `data:application/pdf;base64,${agreement}`],
 ] as const
 for (const [name, kind, content] of documents) {
   test(`the ${name} is drawn on its card as it should be`, async () => {

@@ -47,7 +47,7 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
       </header>
       <div className="artifact-body">
         {hasCode && showsCode ? (
-          <CodeBlock code={artifact.source} language={artifact.kind === "html" ? "html" : "jsx"} />
+          <CodeBlock code={artifact.source} label={artifact.kind === "html" ? "html" : "jsx"} />
         ) : (
           <ArtifactView key={artifact.id} artifact={artifact} />
         )}

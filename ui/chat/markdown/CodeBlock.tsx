@@ -1,5 +1,5 @@
 import { memo, useRef } from "react"
-import { lateModule } from "../../kit/index.ts"
+import { cx, lateModule } from "../../kit/index.ts"
 import { CopyButton } from "./CopyButton.tsx"
 import { codePieces } from "./codePieces.ts"
 import { KeptSelection } from "./KeptSelection.tsx"
@@ -8,11 +8,21 @@ const useHighlighting = lateModule(() => import("./highlightCode.ts"))
 /** One line of so much text is data, and colouring it would hold up the page. */
 const MAX_CHARS = 60_000
 
-export function CodeBlock({ code, language }: { code: string; language: string }) {
+/** `label`: its language, behind which models also write the name of its file: "ts src/app.ts". */
+export function CodeBlock({ code, label }: { code: string; label: string }) {
+  const language = label.split(/[\s{:,]/)[0]!.toLowerCase()
+  const isNamed = label.length > language.length
   return (
-    <figure className="code">
+    <figure className={cx("code", isNamed && "named")}>
       <figcaption>
-        {language} <CopyButton text={() => code} className="small" />
+        {isNamed ? (
+          <span className="cut" title={label}>
+            {label}
+          </span>
+        ) : (
+          language
+        )}{" "}
+        <CopyButton text={() => code} className="small" />
       </figcaption>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
       <pre tabIndex={0}>

@@ -41,7 +41,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
         </p>
       )
     case "code":
-      return <CodeBlock code={block.text} language={(block.lang ?? "").split(/[\s{:,]/)[0]!.toLowerCase()} />
+      return <CodeBlock code={block.text} label={block.lang ?? ""} />
     case "blockquote":
       return (
         <blockquote dir="auto">

@@ -22,6 +22,7 @@ function outline(node: Node): string {
   if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
   if (node.matches("del")) return `⟨${inner}⟩`
   if (node.matches("ul")) return `<ul>${inner}`
+  if (node.matches(".named figcaption")) return `(${inner.trim()})`
   return node.matches("figcaption, thead") ? "" : node.matches("td") ? `${inner};` : inner
 }
 
@@ -48,6 +49,7 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["escaped brackets are no formulas", "In \\[1\\] and \\[2\\]: \\[a = b\\]", "In [1] and [2]: ⟦a = b⟧"],
   ["a long formula is one", `$$\n${longFormula}\n$$`, `⟦${longFormula}⟧`],
   ["indented code keeps its dollars", "So:\n\n    awk '{print $1}' file", "So:awk '{print $1}' file"],
+  ["code keeps the name of its file", "```ts src/a.ts\nlet a\n```", "(ts src/a.ts)let a"],
   ["a bare address keeps its dollars", "http://h.org/b?p=$6", "[http://h.org/b?p=$6→http://h.org/b?p=$6]"],
   ["only two tildes strike", "5~10 or 20~30, ~~not~~", "5~10 or 20~30, ⟨not⟩"],
   ["bars in code and formulas part no cells", table("`a || b` rest | $|x|$ and more"), "a || b rest;⟦|x|⟧ and more;"],

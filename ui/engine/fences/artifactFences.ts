@@ -25,10 +25,14 @@ export function extractArtifacts(text: string): { segments: MessageSegment[]; ar
   return { segments: segments.length ? segments : [{ kind: "text", text }], artifacts }
 }
 
-/** Whether a fence holds something to draw. A few lines, or a file of the user's own project, are an example to read. */
-export function isArtifactFence({ name, body }: Fence): boolean {
-  if (name === "jsx" || name === "tsx") return hasDefaultExport(body) && unknownImports(body).length === 0
-  return name === "html" ? drawsSomething(body) : name === "pmr-react"
+/**
+ * Whether a fence holds something to draw. A few lines, or a file of the user's own project, which may be named behind
+ * its language, are an example to read.
+ */
+export function isArtifactFence({ name, info, body }: Fence): boolean {
+  if (name === "pmr-react") return true
+  if (info === "jsx" || info === "tsx") return hasDefaultExport(body) && unknownImports(body).length === 0
+  return info === "html" && drawsSomething(body)
 }
 
 const UNSEEN = /<!--[\s\S]*?(?:-->|$)|<(script|style|title|template)\b[\s\S]*?(?:<\/\1>|$)/gi

@@ -34,6 +34,7 @@ test.each([
   ["a fence of another language", fence("ts", "let a")],
   ["a line of a component", fence("tsx", "const [n, setN] = useState(0)")],
   ["a file of a project", fence("jsx", 'import Link from "next/link"\nexport default () => <Link />')],
+  ["a file with a name", fence("html index.html", "<h1>Prices</h1>")],
   ["markup with nothing to draw", fence("html", '<meta charset="utf-8">\n<script src="a.js"></script>')],
   ["an artifact that another fence quotes", `\`\`\`\`md\n${fence("pmr-react", "x")}\n\`\`\`\``],
 ])("%s stays text", (_, text) => {

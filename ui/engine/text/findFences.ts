@@ -1,6 +1,7 @@
 /** A fenced block of a text. */
 export interface Fence {
-  /** The first word behind its opening marks; "" without one. */
+  /** All that stands behind its opening marks, and the first word of it. */
+  readonly info: string
   readonly name: string
   readonly body: string
   /** From its first mark to behind its last one. A fence that is not closed runs to the end of the text. */
@@ -20,20 +21,23 @@ const MAX_EXTRA_INDENT = 3
 /** The fenced blocks of a Markdown text, in their order. A fence inside another one is only that one's text. */
 export function findFences(text: string): readonly Fence[] {
   const fences: Fence[] = []
-  let open: (Marks & { readonly name: string }) | undefined
+  let open: (Marks & Pick<Fence, "info" | "name">) | undefined
   for (const marks of marksIn(text)) {
     if (!open) {
-      const name = marks.after.trim().split(/\s/, 1)[0]!
-      if (opens(marks, name)) open = { ...marks, name }
+      const info = marks.after.trim()
+      const name = info.split(/\s/, 1)[0]!
+      if (opens(marks, name)) open = { ...marks, info, name }
     } else if (marks.index > open.lineEnd && closes(marks, open, open.name)) {
       const body = text.slice(open.lineEnd + 1, marks.index)
-      fences.push({ name: open.name, body, start: open.index, end: marks.index + marks.run.length, isClosed: true })
+      const { info, name, index: start } = open
+      fences.push({ info, name, body, start, end: marks.index + marks.run.length, isClosed: true })
       open = undefined
     }
   }
   if (!open) return fences
   const body = text.slice(open.lineEnd + 1)
-  return [...fences, { name: open.name, body, start: open.index, end: text.length, isClosed: false }]
+  const { info, name, index: start } = open
+  return [...fences, { info, name, body, start, end: text.length, isClosed: false }]
 }
 
 /** The fence that a text ends in, when it is not closed. */

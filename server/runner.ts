@@ -22,7 +22,8 @@ interface RunnerPlace {
 export class Runner {
   readonly #place: RunnerPlace
   readonly #working = new Map<string, Promise<void>>()
-  readonly #closing = new AbortController()
+  /** Null while it rests. */
+  #shift: AbortController | null = null
 
   constructor(place: RunnerPlace) {
     this.#place = place
@@ -31,7 +32,7 @@ export class Runner {
   /** Looks for what can go on. Called after every change, once it is stored. */
   wake(): void {
     setImmediate(() => {
-      if (!this.#closing.signal.aborted) this.#advance()
+      if (this.#shift) this.#advance(this.#shift.signal)
     })
   }
 
@@ -50,8 +51,14 @@ export class Runner {
     this.wake()
   }
 
-  async stop(): Promise<void> {
-    this.#closing.abort()
+  begin(): void {
+    this.#shift ??= new AbortController()
+  }
+
+  /** Breaks off the steps that are under way. They start anew when it begins again. */
+  async rest(): Promise<void> {
+    this.#shift?.abort()
+    this.#shift = null
     await Promise.all(this.#working.values())
   }
 
@@ -70,7 +77,7 @@ export class Runner {
     }
   }
 
-  #advance(): void {
+  #advance(signal: AbortSignal): void {
     const { db } = this.#place
     const running = runsWhere(db, "status = 'running'")
     const busy = new Set(running.map((run) => run.automation))
@@ -83,7 +90,7 @@ export class Runner {
     }
     for (const { progress } of running) {
       if (this.#working.has(progress.id) || !mayGoOn(progress)) continue
-      const work = this.#work(progress.id).then(
+      const work = this.#work(progress.id, signal).then(
         () => {
           this.#working.delete(progress.id)
           this.wake()
@@ -95,7 +102,7 @@ export class Runner {
     }
   }
 
-  async #work(id: string): Promise<void> {
+  async #work(id: string, signal: AbortSignal): Promise<void> {
     const { db } = this.#place
     for (;;) {
       const run = runById(db, id)
@@ -104,12 +111,11 @@ export class Runner {
         saveRun(db, { ...run, progress: finished(run.progress, "canceled", this.#at()) })
         return
       }
-      const outcome = await this.#runStep(run).then(
+      const outcome = await this.#runStep(run, signal).then(
         (output) => ({ output }),
         (error: Error) => ({ error }),
       )
-      // The step begins anew at the next start.
-      if (this.#closing.signal.aborted) return
+      if (signal.aborted) return
       const now = runById(db, id)
       if (now?.progress.status !== "running") return
       if ("error" in outcome) {
@@ -120,11 +126,11 @@ export class Runner {
       const next = afterStep(now, outcome.output, this.#at())
       const notes = next.state.notes.slice(run.state.notes.length)
       saveRun(db, { ...next, state: { ...next.state, notes } })
-      if (next.progress.status === "succeeded") await this.#repeat({ ...now, ...next })
+      if (next.progress.status === "succeeded") await this.#repeat({ ...now, ...next }, signal)
     }
   }
 
-  async #runStep(run: StoredRun): Promise<string> {
+  async #runStep(run: StoredRun, signal: AbortSignal): Promise<string> {
     const { db, models, now, presence } = this.#place
     const { steps, notes } = run.state
     const step = withNotes(steps[run.progress.step_index]!, notes)
@@ -142,12 +148,12 @@ export class Runner {
     return runStep(step, run.state, {
       models,
       tools: new CloudTools(place, step.docPermissions),
-      signal: this.#closing.signal,
+      signal,
       limitRefusal: () => limitRefusal(db, run.automation),
       progress: (segments, credits, toolCalls) => {
         const stored = runById(db, run.progress.id)
         if (!stored) throw new Error("The run was deleted.")
-        if (this.#closing.signal.aborted) return
+        if (signal.aborted) return
         const { progress } = stored
         const counted = {
           credits_charged: progress.credits_charged + credits,
@@ -163,19 +169,19 @@ export class Runner {
   }
 
   /** A looping automation works on with its own result, until a rule says stop. */
-  async #repeat({ automation: id, progress, state }: StoredRun): Promise<void> {
+  async #repeat({ automation: id, progress, state }: StoredRun, signal: AbortSignal): Promise<void> {
     const { db, now } = this.#place
     const automation = automationById(db, id)
     if (!automation?.fields.loop_enabled || progress.iteration >= Number(automation.fields.loop_max_iterations)) return
-    if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous))) return
+    if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous, signal))) return
     const current = automationById(db, id)
-    if (!current || this.#closing.signal.aborted) return
+    if (!current || signal.aborted) return
     // A round beyond the limit is queued too: it ends at once, and the list of runs says why the loop is over.
     if (current.paused_at >= Date.parse(progress.created_at) && !limitRefusal(db, id)) return
     queueRun(db, current, { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous }, now())
   }
 
-  async #isDone({ id, fields }: Automation, result: string): Promise<boolean> {
+  async #isDone({ id, fields }: Automation, result: string, signal: AbortSignal): Promise<boolean> {
     const rules = [
       fields.loop_goal && `Goal: ${textOf(fields.loop_goal)}`,
       fields.loop_stop_condition && `Stop condition: ${textOf(fields.loop_stop_condition)}`,
@@ -184,7 +190,7 @@ export class Runner {
     const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
     const body = { model: fields.model, messages: [{ role: "user", content: question }] }
     try {
-      const { text, credits } = await complete(this.#place.models, body, this.#closing.signal)
+      const { text, credits } = await complete(this.#place.models, body, signal)
       spendCredits(this.#place.db, id, credits, this.#place.now())
       return /^\W*yes\b/i.test(text)
     } catch {

@@ -54,7 +54,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   // Applications compare the key as soon as somebody listens, so the file comes first.
   const { key } = loadServerFile(options.folder)
   const models = new Models(options.script ?? null, options.modelKeys ?? [])
-  const stays = options.endsUnused ? new Stays(() => void close()) : null
+  const stays = options.endsUnused ? new Stays({ used: begin, left: rest, unused: () => void close() }) : null
   const presence = new Presence(now)
   const runner = new Runner({ db, now, models, presence })
   const handlers = new AppHandlers({ db, now, models })
@@ -91,7 +91,17 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       logDefect("The clock", error)
     }
   }
-  const clock = setInterval(tick, clockMs)
+  let clock: NodeJS.Timeout | undefined
+  // What works by itself needs the models that an application hands over, so it waits for one.
+  function begin(): void {
+    runner.begin()
+    clock = setInterval(tick, clockMs)
+    tick()
+  }
+  function rest(): void {
+    clearInterval(clock)
+    void runner.rest()
+  }
   let closed: Promise<void> | undefined
   const close = () => {
     closed ??= shutDown()
@@ -100,7 +110,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   async function shutDown(): Promise<void> {
     clearInterval(clock)
     stays?.close()
-    await Promise.all([runner.stop(), handlers.stop()])
+    await Promise.all([runner.rest(), handlers.stop()])
     await new Promise((resolve) => {
       http.close(resolve)
       http.closeAllConnections()
@@ -114,7 +124,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { port } = http.address() as AddressInfo
   base = `http://127.0.0.1:${port}`
   saveServerFile(options.folder, { port, key })
-  tick()
+  if (!stays) begin()
   return {
     base,
     get modelRequests() {

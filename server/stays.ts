@@ -1,24 +1,35 @@
 const firstWithinMs = 30_000
 const unusedAfterMs = 5_000
 
-/** Counts the applications that use this server, and tells when none is left. */
+interface Listener {
+  /** The first application has come. */
+  used(): void
+  /** The last one has gone, and another may come. */
+  left(): void
+  /** None has come for a while. */
+  unused(): void
+}
+
+/** Counts the applications that use this server. */
 export class Stays {
-  readonly #unused: () => void
+  readonly #listener: Listener
   #open = 0
   #timer: NodeJS.Timeout
   #closed = false
 
-  constructor(unused: () => void) {
-    this.#unused = unused
-    this.#timer = setTimeout(unused, firstWithinMs)
+  constructor(listener: Listener) {
+    this.#listener = listener
+    this.#timer = setTimeout(() => listener.unused(), firstWithinMs)
   }
 
   /** Answers the function that ends the stay. */
   enter(): () => void {
-    this.#open++
     clearTimeout(this.#timer)
+    if (++this.#open === 1 && !this.#closed) this.#listener.used()
     return () => {
-      if (--this.#open === 0 && !this.#closed) this.#timer = setTimeout(this.#unused, unusedAfterMs)
+      if (--this.#open > 0 || this.#closed) return
+      this.#listener.left()
+      this.#timer = setTimeout(() => this.#listener.unused(), unusedAfterMs)
     }
   }
 

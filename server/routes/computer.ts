@@ -24,8 +24,8 @@ function hello({ services, query }: Call): LocalServerHello {
 }
 
 function stay({ services, body, signal }: Call): Reply {
-  const leave = services.stays?.enter()
   const forgetKeys = services.models.addKeys(listOf(body.modelKeys).map(recordOf).map(readModelKey))
+  const leave = services.stays?.enter()
   signal.addEventListener("abort", () => {
     leave?.()
     forgetKeys()

@@ -1,4 +1,7 @@
-import { assert, expect, test } from "vitest"
+import { once } from "node:events"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { assert, expect, onTestFinished, test } from "vitest"
 import type {
   CloudRunProgress,
   CloudRunStatus,
@@ -8,6 +11,7 @@ import type {
 } from "../../common/records/automation.ts"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { ApiClient } from "../../host/api/client.ts"
+import { askServer } from "../../host/api/findServer.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
 import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
 
@@ -34,7 +38,7 @@ const start = async (client: ApiClient, id: string, input?: string) =>
 
 async function reach(client: ApiClient, run: string, status: CloudRunStatus): Promise<CloudRunProgress> {
   const progress = () => answerOf<CloudRunProgress>(client.runProgress(run))
-  await expect.poll(async () => (await progress()).status, { timeout: 5_000, interval: 20 }).toBe(status)
+  await expect.poll(async () => (await progress()).status).toBe(status)
   return progress()
 }
 
@@ -86,6 +90,35 @@ test("a run waits for approval, takes the note, and goes on after a restart", as
     ["Revenue 5", "5 €", "Fine"],
   )
   assert.deepEqual(await failureOf(next.steerRun(run, "More")), { status: 409, message: "This run has finished." })
+})
+
+test("a run waits for an application that brings a model, and begins its step anew when that one had gone", async () => {
+  let asked = 0
+  const provider = createServer((_request, response) => {
+    // The first question is never answered.
+    if (++asked > 1) response.end('data: {"choices":[{"delta":{"content":"Made."},"finish_reason":"stop"}]}\n\n')
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void provider.close())
+  await once(provider, "listening")
+  const modelKeys = [{ base: `http://127.0.0.1:${(provider.address() as AddressInfo).port}`, headers: {}, model: "m" }]
+  const folder = newFolder()
+  const server = await openServer({ folder, endsUnused: true })
+  const stay = () => {
+    const leaving = new AbortController()
+    void askServer(folder, server.base, "POST", "/local/stay", { modelKeys }, leaving.signal).catch(() => {})
+    return () => leaving.abort()
+  }
+  const ada = await signUp(server, "ada")
+  const run = await start(ada, (await create(ada, [step("One", "Make it")])).id)
+  await reach(ada, run, "queued")
+  const leave = stay()
+  await expect.poll(() => asked).toBe(1)
+  leave()
+  const capabilities = async () => (await fetch(`${server.base}/v1/capabilities`)).json()
+  await expect.poll(capabilities).toMatchObject({ models: false })
+  await reach(ada, run, "running")
+  stay()
+  assert.include(await reach(ada, run, "succeeded"), { output_text: "Made." })
 })
 
 test("a stopped run ends after its step, a failed one says why", async () => {
@@ -168,30 +201,21 @@ test("an automation repeats with its result until its goal is reached, or its mo
   })
   const ada = await signUp(server, "ada")
   const loop = { loop_enabled: true, loop_max_iterations: 9 }
-  const runsOf = async (id: string) => (await answerOf<{ runs: WorkflowRun[] }>(ada.routineRuns(id))).runs
-  const idle = async (id: string) => {
-    const isIdle = async () => (await runsOf(id)).every(({ status }) => status === "succeeded" || status === "canceled")
-    await expect.poll(isIdle, { timeout: 5_000 }).toBe(true)
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    return runsOf(id)
+  const rounds = async (id: string) => {
+    const { runs } = await answerOf<{ runs: WorkflowRun[] }>(ada.routineRuns(id))
+    return runs.map(({ trigger_reason, iteration, status }) => `${trigger_reason} ${iteration} ${status}`)
   }
   const goal = await create(ada, [step("One", "Count {{input}}")], { ...loop, loop_goal: "three" })
   await start(ada, goal.id)
-  assert.deepEqual(
-    (await idle(goal.id)).map(({ trigger_reason, iteration }) => [trigger_reason, iteration]),
-    [
-      ["loop", 2],
-      ["manual", 1],
-    ],
-  )
+  const untilGoal = ["loop 2 succeeded", "manual 1 succeeded"]
+  await expect.poll(() => rounds(goal.id)).toEqual(untilGoal)
 
   const limits = { trigger_kind: "schedule", schedule_type: "daily", enabled: true, max_cost_credits_per_run: 0.3 }
   const capped = await create(ada, [step("One", "Count")], { ...loop, ...limits })
   await start(ada, capped.id)
-  assert.deepEqual(
-    (await idle(capped.id)).map(({ status }) => status),
-    ["canceled", "succeeded", "succeeded", "succeeded"],
-  )
+  const untilLimit = ["loop 4 canceled", "loop 3 succeeded", "loop 2 succeeded", "manual 1 succeeded"]
+  await expect.poll(() => rounds(capped.id)).toEqual(untilLimit)
+  assert.deepEqual(await rounds(goal.id), untilGoal)
   const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(ada.listRoutines())
   assert.deepInclude(routines[1], { status: "paused", enabled: false, next_run_at: null })
 })

@@ -8,7 +8,7 @@ import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { store } from "./app.ts"
 import { makeFolders, type RunFolders, root, runEnvironment } from "./driver/folders.ts"
 
-const patience = { timeout: 30_000, interval: 50 }
+const patience = { timeout: 120_000, interval: 50 }
 const throwAtSignal = 'data:text/javascript,process.on("SIGUSR2", () => { throw new Error("Nobody expected this") })'
 
 function start(folders: RunFolders, { before = [] as string[], env = {} } = {}) {

@@ -62,6 +62,14 @@ test("files are read and written through links that stay inside, and no others",
   await expect(folder.readFile("none.txt")).rejects.toThrow("File not found: none.txt")
 })
 
+test("several calls may make a file at once, but none makes one through a link", async () => {
+  const folder = new WorkingFolder(root, true)
+  await Promise.all(Array.from({ length: 8 }, () => folder.writeFile("new.txt", Buffer.from("text"))))
+  assert.equal(String(await folder.readFile("new.txt")), "text")
+  await expect(folder.writeFile("nowhere", Buffer.from("x"))).rejects.toThrow("nowhere is a link that leads nowhere.")
+  assert.deepEqual(readdirSync(outside), ["secret.txt"])
+})
+
 test("a file keeps its content when the disk has no room for the new one", async () => {
   const file = join(root, "inner/open.txt")
   const handle = await open(file)

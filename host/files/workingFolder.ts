@@ -64,7 +64,7 @@ export class WorkingFolder {
     return naming(given, "File", async () => {
       const path = this.path(given)
       await this.#makeFolder(dirname(path))
-      await using file = await ordinary(await this.#openOrCreate(path), given)
+      await using file = await ordinary(await this.#openOrCreate(path, given), given)
       const { size } = await file.stat()
       try {
         // What takes up more room goes first: where there is none, the old content is still whole.
@@ -112,13 +112,17 @@ export class WorkingFolder {
     await this.#inFolder(dirname(path), (parent) => mkdir(join(parent, basename(path))).catch(unlessThere))
   }
 
-  async #openOrCreate(path: string): Promise<FileHandle> {
-    try {
-      return await this.#open(path, O_RDWR | O_NONBLOCK)
-    } catch (error) {
-      if (codeOf(error) !== "ENOENT") throw error
+  async #openOrCreate(path: string, given: string): Promise<FileHandle> {
+    const unless = (code: string) => (error: unknown) => {
+      if (codeOf(error) !== code) throw error
     }
-    return await this.#open(path, O_RDWR | O_CREAT | O_EXCL)
+    const file =
+      (await this.#open(path, O_RDWR | O_NONBLOCK).catch(unless("ENOENT"))) ??
+      (await this.#open(path, O_RDWR | O_CREAT | O_EXCL).catch(unless("EEXIST"))) ??
+      // Another call may have made it in between.
+      (await this.#open(path, O_RDWR | O_NONBLOCK).catch(unless("ENOENT")))
+    if (!file) throw new Error(`${given} is a link that leads nowhere.`)
+    return file
   }
 
   async #open(path: string, flags: number): Promise<FileHandle> {

@@ -79,15 +79,16 @@ export function cancelRequests(agent: SubAgent): void {
   agent.cancel.clear()
 }
 
-/** Those that a chat has started, or one that it was forked from. No other chat's work is told of. */
+/** Those of the chats that a chat was forked from, and then its own. No other chat's work is told of. */
 export function subAgentsOf(chatId: string | undefined): readonly SubAgent[] {
   const { chats } = useAppStore.getState()
   const line = [chatId]
   for (let id = chats[chatId ?? ""]?.parentChatId; id && !line.includes(id); id = chats[id]?.parentChatId) line.push(id)
-  return [...subAgentRegistry.values()].filter((agent) => line.includes(agent.chatId))
+  const agents = [...subAgentRegistry.values()]
+  return line.toReversed().flatMap((id) => agents.filter((agent) => agent.chatId === id))
 }
 
-/** By id, by name, or by name in another letter case. Models reuse names: one means the newest agent. */
+/** By id, by name, or by name in another letter case. Models reuse names: one means the last agent. */
 export function findSubAgent(wanted: string, chatId: string | undefined): SubAgent | undefined {
   const name = wanted.trim()
   const agents = subAgentsOf(chatId).toReversed()

@@ -169,17 +169,19 @@ test("a long history keeps its brief, its end, and every call beside its result"
 })
 
 test("a chat knows its own agents and those of the chat that it was forked from, the newest first by name", async () => {
-  const { call } = orchestrator([{ text: "Of A." }, { text: "Old of B." }, { text: "New of B." }])
+  const { call } = orchestrator(["Of A.", "Of a fork.", "Old of B.", "New of B."].map((text) => ({ text })))
   const { createChat, forkChat } = useAppStore.getState()
   const [a, b, other] = [createChat(), createChat(), createChat()]
-  for (const chatId of [a, b, b]) await call({ action: "spawn", tasks: [task("review")] }, chatId)
+  const fork = forkChat(b)
+  for (const chatId of [a, fork, b, b]) await call({ action: "spawn", tasks: [task("review")] }, chatId)
   const known = async (chatId: string) => {
     const { agent, error } = await call({ action: "check", id: "Review" }, chatId)
     return [agent?.report ?? error, (await call({ action: "list" }, chatId)).agents.length]
   }
-  assert.deepEqual(await Promise.all([a, b, forkChat(b), other].map(known)), [
+  assert.deepEqual(await Promise.all([a, b, fork, forkChat(b), other].map(known)), [
     ["Of A.", 1],
     ["New of B.", 2],
+    ["Of a fork.", 3],
     ["New of B.", 2],
     ['There is no sub-agent "Review". You have none running — start one with action "spawn".', 0],
   ])

@@ -7,6 +7,7 @@ const packages = {
   dbus: "/usr/bin/dbus-daemon",
   "gir1.2-atspi-2.0": "/usr/lib/*/girepository-1.0/Atspi-2.0.typelib",
   "gir1.2-gtk-3.0": "/usr/lib/*/girepository-1.0/Gtk-3.0.typelib",
+  "gir1.2-gtk-4.0": "/usr/lib/*/girepository-1.0/Gtk-4.0.typelib",
   git: "/usr/bin/git",
   "gnome-keyring": "/usr/bin/gnome-keyring-daemon",
   iproute2: "/usr/sbin/ip",

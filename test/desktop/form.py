@@ -7,6 +7,7 @@ ctypes.CDLL(None).prctl(15, name.encode())
 
 import gi  # noqa: E402
 
+gi.require_version("Gdk", "3.0")
 gi.require_version("Gtk", "3.0")
 from gi.repository import Gdk, Gtk  # noqa: E402
 

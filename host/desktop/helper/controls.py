@@ -75,6 +75,44 @@ def frame_of(window):
     return fits[0][3], fits[0][2]
 
 
+def is_gtk4(item):
+    """Its programs know neither where they are on the screen nor which of their controls can be seen."""
+    app = item.get_application()
+    return app.get_toolkit_name().lower() == "gtk" and app.get_toolkit_version().startswith("4.")
+
+
+def origin_of(frame, window, scale):
+    """The X window that a program's places count from, and how far off; None where they are those of the screen."""
+    if not is_gtk4(frame):
+        return None
+    box = box_of(frame)
+    beside, above = window["w"] - box.width * scale, window["h"] - box.height * scale
+    # The shadow that it draws around itself: left, right, top, bottom.
+    shadow = windows.numbers(windows.window_of(window["hwnd"]), "_GTK_FRAME_EXTENTS")
+    left, _, top, _ = shadow or (beside // 2, 0, above // 2, 0)
+    return window["hwnd"], left, top
+
+
+def origin_in(item, origin, popups, scale):
+    """An open menu is a window of its own, which its program tells nothing of but the size."""
+    if not popups or not item.get_component_iface():
+        return origin
+    box = box_of(item)
+    for popup in popups:
+        if abs(popup["w"] - box.width * scale) <= 2 and abs(popup["h"] - box.height * scale) <= 2:
+            return popup["hwnd"], -box.x * scale, -box.y * scale
+    return origin
+
+
+def is_shown(item, states, in_gtk4):
+    if states.contains(State.SHOWING) or not in_gtk4:
+        return states.contains(State.SHOWING)
+    if not item.get_component_iface():
+        return states.contains(State.VISIBLE)
+    box = box_of(item)
+    return states.contains(State.VISIBLE) and box.width > 0 and box.height > 0
+
+
 def label_of(item):
     for relation in item.get_relation_set() or []:
         if relation.get_relation_type() == Atspi.RelationType.LABELLED_BY and relation.get_n_targets() > 0:
@@ -139,8 +177,9 @@ def patterns_of(item, role, states):
 
 
 def described(handle, role, states):
-    item, hwnd, scale = _handles[handle]
+    item, hwnd, scale, origin = _handles[handle]
     box = box_of(item)
+    left, top = windows.place_in(*origin) if origin else (0, 0)
     control = {
         "handle": handle,
         "identity": f"{item.app.bus_name}{item.path}",
@@ -150,8 +189,8 @@ def described(handle, role, states):
         "id": id_of(item),
         "enabled": states.contains(State.SENSITIVE) or states.contains(State.ENABLED),
         "focused": states.contains(State.FOCUSED),
-        "x": (box.x + box.width // 2) * scale,
-        "y": (box.y + box.height // 2) * scale,
+        "x": (box.x + box.width // 2) * scale + left,
+        "y": (box.y + box.height // 2) * scale + top,
         "w": box.width * scale,
         "h": box.height * scale,
         "patterns": patterns_of(item, role, states),
@@ -184,29 +223,35 @@ def pass_over(error):
         raise RuntimeError("The program does not answer; it may be busy.")
 
 
-def walk(item, depth):
+def walk(item, depth, scale, origin, popups):
     for child in children(item, first_in_view(item)):
         try:
             states = child.get_state_set()
-            if not states.contains(State.SHOWING):
+            if not is_shown(child, states, origin is not None):
                 continue
-            yield child, child.get_role_name(), states
+            place = origin_in(child, origin, popups, scale)
+            yield child, child.get_role_name(), states, place
             if depth < MAX_DEPTH:
-                yield from walk(child, depth + 1)
+                yield from walk(child, depth + 1, scale, place, popups)
         except GLib.Error as error:
             pass_over(error)
 
 
 def controls(hwnd, most):
-    frame, scale = frame_of(windows.require(hwnd))
+    window = windows.require(hwnd)
+    frame, scale = frame_of(window)
+    if not frame:
+        return []
+    origin = origin_of(frame, window, scale)
+    popups = windows.popups(window["pid"]) if origin else []
     found = []
     end = time.monotonic() + READING_S
-    for item, role, states in walk(frame, 0) if frame else ():
+    for item, role, states, place in walk(frame, 0, scale, origin, popups):
         if len(found) >= most or time.monotonic() > end:
             break
         if role in CONTROLS and item.get_component_iface():
             handle = next(_names)
-            _handles[handle] = (item, hwnd, scale)
+            _handles[handle] = (item, hwnd, scale, place)
             try:
                 found.append(described(handle, role, states))
             except GLib.Error as error:
@@ -220,7 +265,7 @@ def item_of(handle):
     try:
         item = _handles[handle][0]
         states = item.get_state_set()
-        if not states.contains(State.DEFUNCT) and states.contains(State.SHOWING):
+        if not states.contains(State.DEFUNCT) and is_shown(item, states, is_gtk4(item)):
             return item
     except (KeyError, GLib.Error):
         pass
@@ -234,6 +279,10 @@ def control(handle):
 
 def has(item, state):
     return item.get_state_set().contains(state)
+
+
+def has_gone(item):
+    return not is_shown(item, item.get_state_set(), is_gtk4(item))
 
 
 def expect(condition, failure="the control did not react"):
@@ -252,13 +301,13 @@ def toggle(item):
 
     was_on = is_on()
     do_action(item)
-    expect(lambda: is_on() != was_on or not has(item, State.SHOWING))
+    expect(lambda: is_on() != was_on or has_gone(item))
 
 
 def select(item):
     if item.get_role_name() in RADIOS:
         do_action(item)
-        return expect(lambda: has(item, State.CHECKED) or not has(item, State.SHOWING))
+        return expect(lambda: has(item, State.CHECKED) or has_gone(item))
     parent, index = item.get_parent(), item.get_index_in_parent()
     if "select" in actions_of(item):
         do_action(item, actions_of(item).index("select"))

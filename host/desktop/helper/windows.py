@@ -122,6 +122,18 @@ def windows():
     return [window for window in map(find, reversed(managed())) if window]
 
 
+def popups(pid):
+    """A program's open menus and the like."""
+    found = (find(child.id) for child in root.query_tree().children)
+    return [window for window in found if window and window["isPopup"] and not window["minimized"] and window["pid"] == pid]
+
+
+def place_in(hwnd, x, y):
+    """On the screen."""
+    corner = root.translate_coords(window_of(hwnd), x, y)
+    return corner.x, corner.y
+
+
 def frame_of(hwnd):
     """What the window manager has put around a window."""
     window = window_of(hwnd)

@@ -3,6 +3,7 @@ import type { JsonRecord } from "../../../common/json.ts"
 import type { DesktopCapture } from "../../../common/records/desktop.ts"
 import { openForm } from "../../../test/desktop/form.ts"
 import type { Display } from "../../../test/display.ts"
+import { needs } from "../../../test/needs.ts"
 import { openDesktop } from "../testDesktop.ts"
 import { keyNames } from "./keyNames.ts"
 
@@ -85,6 +86,29 @@ test("real keys and clicks arrive as they were meant", async (context) => {
   const { x = 0, y = 0 } = (await read("Travel")).Done ?? {}
   await done([{ type: "drag", x, y, to_x: x + 30, to_y: y }], mouse)
   await eventually(() => assert.sameMembers(travel.said.slice(1), ["down", "up", "done"]))
+})
+
+test("a program that does not know its place on the screen is clicked in the right one", async (context) => {
+  needs(context, ["gir1.2-gtk-4.0"])
+  const { display, done, read } = await openDesktop(context)
+  const code = `import gi
+gi.require_version("Gtk", "4.0")
+from gi.repository import GLib, Gtk
+Gtk.init()
+menu = Gtk.MenuButton(label="More", popover=Gtk.Popover(child=Gtk.Button(label="Deep")))
+menu.get_popover().get_child().connect("clicked", lambda _: print("deep", flush=True))
+Gtk.Window(title="Fresh form", child=menu, default_width=300, default_height=200).present()
+GLib.MainLoop().run()`
+  const program = display.start("/usr/bin/python3", "-c", code)
+  const said: string[] = []
+  program.stdout?.on("data", (text) => said.push(String(text).trim()))
+  await display.window("Fresh form")
+  await read("Fresh")
+  const click = (name: string) => done([{ type: "click", name, window: "Fresh", mode: "foreground" }], mouse)
+  await click("More")
+  await eventually(async () => assert.property(await read("Fresh"), "Deep"))
+  await click("Deep")
+  await eventually(() => assert.deepEqual(said, ["deep"]))
 })
 
 test.for([

@@ -45,10 +45,13 @@ export function createLife(parts: LifeParts): RunningLife {
     ready.reach()
   }
 
-  let signalledAt = Number.NEGATIVE_INFINITY
+  let isSameSignal = false
   const quitOnSignal = () => {
-    if (performance.now() - signalledAt < SAME_SIGNAL_MS) return
-    signalledAt = performance.now()
+    if (isSameSignal) return
+    isSameSignal = true
+    // On a busy computer the second one may have waited that long: it is heard before the immediate runs.
+    const forget = () => void setImmediate(() => (isSameSignal = false))
+    setTimeout(forget, SAME_SIGNAL_MS).unref()
     if (quitting)
       parts.exit(1) // asked again: whoever sits there does not want to wait
     else void quit()

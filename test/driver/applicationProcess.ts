@@ -1,7 +1,6 @@
 import { type ChildProcess, fork } from "node:child_process"
 import { once } from "node:events"
 import { join } from "node:path"
-import { setTimeout as wait } from "node:timers/promises"
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js"
 
 type Commands = ProtocolMapping.Commands
@@ -64,9 +63,9 @@ export class ApplicationProcess {
 
   /** As Ctrl+C does where the program that started the application passes it on as well. */
   async interrupt(): Promise<void> {
+    // At once: a busy computer would make any pause between them a long one. Two of one kind might arrive as one.
     this.#child.kill("SIGINT")
-    await wait(5)
-    this.#child.kill("SIGINT")
+    this.#child.kill("SIGTERM")
     await this.#ended
   }
 

@@ -11,6 +11,7 @@ import { createExchangedTexts } from "./exchangedTexts.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 import { saveFailure } from "./saveFailure.ts"
+import { writtenToDisk } from "./writeAtomic.ts"
 
 export function register(host: Host): void {
   host.onReady(() => migrateLegacyUserData(host))
@@ -38,6 +39,7 @@ export function register(host: Host): void {
   host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
   // By now the last window has sent its last save.
+  host.onQuit(writtenToDisk)
   host.shell.life.onWillQuit(() => {
     try {
       appState.writeLegacySnapshot()

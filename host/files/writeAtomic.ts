@@ -1,5 +1,5 @@
 import { constants, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
-import { chmod, copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises"
+import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from "node:fs/promises"
 import { dirname } from "node:path"
 import { DISK_FULL, isDiskFull } from "./saveFailure.ts"
 
@@ -15,7 +15,7 @@ const temporaryName = (path: string) => `${path}.${process.pid}-${temporaryCount
 
 /**
  * Writes a whole file so that a reader, a crash or a full disk sees the old content or the new one and never half of
- * it. Makes the folder when it is missing; throws when the file could not be written.
+ * it. Makes the folder when it is missing; throws when the file could not be written. The disk follows a moment later.
  */
 export function writeAtomicSync(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): void {
   const temporary = temporaryName(path)
@@ -27,7 +27,30 @@ export function writeAtomicSync(path: string, content: string | Uint8Array, opti
     rmSync(temporary, { force: true })
     throw inPlainWords(error)
   }
+  unflushed.add(path)
+  flushing ??= flushAll()
 }
+
+const unflushed = new Set<string>()
+let flushing: Promise<void> | undefined
+
+/** Some file systems write the new name long before the content: after a power cut the file would be empty. */
+async function flushAll(): Promise<void> {
+  for (const path of unflushed) {
+    unflushed.delete(path)
+    // It may have been replaced or removed by now.
+    await flush(path).catch(() => {})
+  }
+  flushing = undefined
+}
+
+async function flush(path: string): Promise<void> {
+  await using file = await open(path, "r+")
+  await file.sync()
+}
+
+/** Settles when the disk has all that was written up to now. */
+export const writtenToDisk = async (): Promise<void> => flushing
 
 /** The same without holding up the host, for files that may be large. It waits for the disk, so a power cut is safe too. */
 export function writeAtomic(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<void> {
@@ -39,6 +62,7 @@ export function replaceByCopy(path: string, source: string): Promise<void> {
   return replaceBy(path, async (temporary) => {
     await copyFile(source, temporary, constants.COPYFILE_FICLONE)
     await chmod(temporary, 0o644) // a copy of a file that was only for reading can be written
+    await flush(temporary)
   })
 }
 

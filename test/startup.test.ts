@@ -82,10 +82,11 @@ test("a save that the disk refuses is told, and made up for", () =>
 
 test("Ctrl+C in the terminal saves the last change, also while the page has work to do", () =>
   withApp({}, async (app) => {
-    const work = "const end = Date.now() + 1500; while (Date.now() < end);"
+    const work = "() => { for (const end = Date.now() + 1500; Date.now() < end; ); }"
     await app.page(`{
-      addEventListener("pagehide", () => { ${work} }, { capture: true })
+      addEventListener("pagehide", ${work}, { capture: true })
       ${store}.createChat(undefined, { title: "Just now" })
+      setTimeout(${work})
     }`)
     await app.interrupt()
     assert.include(readFileSync(join(app.userData, "appstate.json"), "utf8"), "Just now")

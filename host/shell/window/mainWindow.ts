@@ -7,6 +7,11 @@ import { setAlwaysOnTop } from "./alwaysOnTop.ts"
 import type { MainPage } from "./mainPage.ts"
 
 const CLOSE_TIMEOUT_MS = 5000
+/**
+ * A closing page that is busy for half a second is taken away, with all that it has not saved. So it saves before, and
+ * has the time that it needs.
+ */
+const SAVE_FIRST = `dispatchEvent(new Event("beforeunload", { cancelable: true })); dispatchEvent(new Event("closing"))`
 /** The user may still be dragging the window's edge. */
 const RESIZE_PAUSE_MS = 200
 
@@ -102,7 +107,8 @@ export function createMainWindow(page: MainPage, browserPid: number, options: Wi
         }),
         closed.add(() => settle(true)),
       ]
-      session.tell("Page.close")
+      const saving = session.send("Runtime.evaluate", { expression: SAVE_FIRST })
+      void saving.catch(() => {}).then(() => session.tell("Page.close"))
     })
   }
 

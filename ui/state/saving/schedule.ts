@@ -15,6 +15,8 @@ let readState: (() => AppStore) | undefined
 export function installPersistence(getState: () => AppStore): void {
   if (readState || !hasAppBridge()) return
   readState = getState
+  // The host sends the first one before it closes the window. When the user closes it, there is only the second.
+  window.addEventListener("closing", flushStateSave)
   window.addEventListener("pagehide", flushStateSave)
   window.addEventListener("beforeunload", (event) => {
     if (!isUnsaved) return

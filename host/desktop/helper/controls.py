@@ -27,6 +27,7 @@ _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
 # A handle of an earlier helper must name nothing here.
 _names = (f"{os.getpid()}.{number}" for number in itertools.count())
 _handles = {}
+_are_gtk4 = {}  # by their names on the bus
 
 
 def desktop():
@@ -47,8 +48,17 @@ def children(item, first=0, most=MAX_CHILDREN):
     return (child for child in found if child)
 
 
+def is_gtk4(item):
+    """Its programs know neither where they are on the screen nor which of their controls can be seen."""
+    name = item.app.bus_name
+    if name not in _are_gtk4:
+        app = item.get_application()
+        _are_gtk4[name] = app.get_toolkit_name().lower() == "gtk" and app.get_toolkit_version().startswith("4.")
+    return _are_gtk4[name]
+
+
 def box_of(item):
-    return Atspi.Component.get_extents(item, Atspi.CoordType.SCREEN)
+    return Atspi.Component.get_extents(item, Atspi.CoordType.WINDOW if is_gtk4(item) else Atspi.CoordType.SCREEN)
 
 
 def is_of(app, pid):
@@ -73,12 +83,6 @@ def frame_of(window):
     if not fits or (fits[0][0] and fits[0][1] > 150):
         return None, 1
     return fits[0][3], fits[0][2]
-
-
-def is_gtk4(item):
-    """Its programs know neither where they are on the screen nor which of their controls can be seen."""
-    app = item.get_application()
-    return app.get_toolkit_name().lower() == "gtk" and app.get_toolkit_version().startswith("4.")
 
 
 def origin_of(frame, window, scale):

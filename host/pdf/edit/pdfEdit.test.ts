@@ -158,6 +158,11 @@ test("replaced words are told to be in the file still, unless they have to go", 
   const { document, check } = await edit(source, { ...words, remove_original: true })
   assert.deepEqual(check, { complete: true, pages: 1, annotations: 0, redactedPages: [1], redactionVerified: true })
   assert.deepEqual(await textsOf(document), [""])
+
+  const twice = await plainPdf("May or May")
+  const first = { ...words, nth: 1, remove_original: true }
+  assert.deepInclude((await edit(twice, first)).check, { originalTextStillInFile: ["May"] })
+  assert.notProperty((await edit(twice, first, { ...first, nth: 2 })).check, "originalTextStillInFile")
 })
 
 /** All that anybody could find in a file: its bytes, what its streams unpack to, and the texts written as numbers. */

@@ -7,6 +7,7 @@ import { forgetWordings } from "../redact/forgetWordings.ts"
 import { flattenPagesToImages } from "../redact/pictures.ts"
 import type { EditedFacts } from "../redact/verify.ts"
 import { Wordings } from "../redact/wordings.ts"
+import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
 import { type ReadManyPages, TextSource } from "../text/textSource.ts"
 import { flattenForm, setField } from "./fields.ts"
@@ -94,6 +95,7 @@ export async function editPdf(
         ...redactions,
         redactedStrings: editing.redactedWordings,
         replacedStrings: editing.replacedWordings,
+        keptStrings: await keptWordings(editing),
       },
     }
   } finally {
@@ -195,6 +197,17 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       )
   }
   return { redactedPages: numbers, visibleStrings }
+}
+
+/** Replaced words that stand elsewhere on a page that became a picture, where no search finds them any more. */
+async function keptWordings(editing: PdfEditing): Promise<string[]> {
+  const { removedHits } = editing
+  const layers = await editing.layersOf(removedHits.map(({ page }) => page))
+  const kept = removedHits.filter(({ page, find }, index) => {
+    const replaced = removedHits.filter((hit) => hit.page === page && hit.find === find).length
+    return findOnPage(layers[index]!, find).length > replaced
+  })
+  return kept.map(({ find }) => find)
 }
 
 const ascending = (a: number, b: number) => a - b

@@ -55,6 +55,8 @@ export class PdfEditing {
   readonly replacedWordings: string[] = []
   /** Replaced wordings that must be gone from the file like redacted ones. */
   readonly removedWordings: string[] = []
+  /** Where they were replaced, once for each occurrence. */
+  readonly removedHits: { readonly page: EditedPage; readonly find: string }[] = []
   /** Text sources of other files, to be closed at the end. */
   readonly opened: TextSource[] = []
   #helvetica: Promise<PDFFont> | undefined

@@ -65,7 +65,9 @@ export const replaceText: Operation = async (editing, edit, label) => {
         `"${find.slice(0, 50)}" spans ${pieces} separately-positioned pieces of text on page ${editing.numberOf(page)}, which cannot be rewritten as one. Quote a shorter phrase inside a single run, or use redact.`,
       )
     redrawLine(page, line, rebuild(layer!, line, drawable(words.text), font), look, font)
-    if (edit.remove_original === true) editing.hide(page, [])
+    if (edit.remove_original !== true) continue
+    editing.hide(page, [])
+    editing.removedHits.push({ page, find })
   }
   if (edit.remove_original === true) editing.removedWordings.push(find)
   editing.replacedWordings.push(find)

@@ -11,6 +11,8 @@ import { Wordings } from "./wordings.ts"
 export interface EditedFacts {
   readonly redactedStrings?: readonly string[]
   readonly replacedStrings?: readonly string[]
+  /** Replaced wordings that pictures of pages still show. */
+  readonly keptStrings?: readonly string[]
   readonly redactedPages?: readonly number[]
   /** Redacted wordings that pictures of pages still show. */
   readonly visibleStrings?: readonly string[]
@@ -26,6 +28,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
   const {
     redactedStrings = [],
     replacedStrings = [],
+    keptStrings = [],
     redactedPages = [],
     visibleStrings = [],
     unreadPages = [],
@@ -56,7 +59,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
         using glyphs = await texts.glyphsOf(number)
         readings.push(...readingsOfGlyphs(glyphs).map(({ text }) => text))
       }
-      replaced = new Wordings(replacedStrings).inFolded(readings)
+      replaced = [...new Set([...keptStrings, ...new Wordings(replacedStrings).inFolded(readings)])]
       const redacted = new Wordings(redactedStrings)
       const elsewhere = redactedStrings.length > 0 ? await searchFile(bytes, redacted) : []
       left = new Set([...visibleStrings, ...redacted.inFolded(readings), ...elsewhere])

@@ -29,6 +29,8 @@ export interface LibrarySaveMeta {
   readonly kind?: DocKind
   readonly description?: string
   readonly sourceChatId?: string | null
+  /** The text that the new one was made from: what has been written into the file since stays. */
+  readonly madeFrom?: string
 }
 
 /** The document whose card picture is wanted: one of the Library, or one that `docHost.put` has registered. */

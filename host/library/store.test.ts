@@ -42,6 +42,13 @@ test("a document is updated in its place, keeps its kind, and gets back what it 
   assert.equal(store.list().length, 1)
 })
 
+test("a text keeps what was written into the file since it was made", async () => {
+  const { id, file } = await save("one\ntwo\nthree")
+  await save("one\ntwo\nTHREE", id)
+  await store.saveDocumentToLibrary({ id, content: "ONE\ntwo\nthree", madeFrom: "one\ntwo\nthree" })
+  assert.equal(textOf(file), "ONE\ntwo\nTHREE")
+})
+
 test("an unknown id makes a new document", async () => {
   const { id } = await save("a", "doc_gone")
   assert.match(id, /^doc_[0-9a-z]{13}$/)

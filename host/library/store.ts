@@ -1,6 +1,7 @@
-import { rm, stat } from "node:fs/promises"
+import { readFile, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { customAlphabet } from "nanoid"
+import { mergeTexts } from "../../common/mergeTexts.ts"
 import type { DocKind, LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { replaceByCopy, writeAtomic } from "../files/writeAtomic.ts"
@@ -15,6 +16,8 @@ interface SavedDocument {
   /** A file whose content is copied; it counts before `content`. */
   readonly srcPath?: string | undefined
   readonly content?: string | Uint8Array | undefined
+  /** The text that `content` was made from: what has been written into the file since stays. */
+  readonly madeFrom?: string | undefined
   /** Counts for new documents only: a document keeps its kind. */
   readonly kind?: DocKind | undefined
   readonly title?: string | undefined
@@ -57,7 +60,7 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
   async function update(entry: LibraryEntry, document: SavedDocument): Promise<LibraryEntry> {
     const file = catalogue.fileOf(entry)
     if (!file) throw new Error("That document has no file in the Library folder.")
-    const bytes = await write(file, document)
+    const bytes = await write(file, await withNewerEdits(file, document))
     await libVersions.snapshotIfChanged(entry)
     const { title, description } = document
     const changes = {
@@ -150,6 +153,13 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
       return stop
     },
   }
+}
+
+async function withNewerEdits(file: string, document: SavedDocument): Promise<SavedDocument> {
+  const { content, madeFrom } = document
+  if (typeof content !== "string" || madeFrom === undefined) return document
+  const text = await readFile(file, "utf8").catch(() => madeFrom)
+  return { ...document, content: mergeTexts(madeFrom, text, content) }
 }
 
 /** Answers the size. */

@@ -2,6 +2,7 @@ import type { Dirent } from "node:fs"
 import { type FileHandle, lstat, readdir, stat } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { inTurn } from "../files/inTurn.ts"
 import { decodeText, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { pictureType } from "./pictureType.ts"
@@ -97,7 +98,7 @@ export const writeFile = hostTool({
   parameters: { "path*": text(), "content*": textOrEmpty() },
   async run({ path, content }, { folder }) {
     const bytes = Buffer.from(content)
-    await folder.writeFile(path, bytes)
+    await inTurn(folder.path(path), () => folder.writeFile(path, bytes))
     return `Wrote ${bytes.length} bytes to ${path}`
   },
 })
@@ -110,14 +111,15 @@ export const editFile = hostTool({
     "find*": text("The passage as it stands in the file, without line numbers."),
     "replace*": textOrEmpty("What stands there afterwards."),
   },
-  async run({ path, find, replace }, { folder }) {
-    const bytes = await folder.readFile(path)
-    if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
-    const file = decodeText(bytes)
-    const edited = replaceOnce(file.text, find, replace, path)
-    await folder.writeFile(path, file.encode(edited.text))
-    return `Edited ${path} at line ${edited.line}.`
-  },
+  run: ({ path, find, replace }, { folder }) =>
+    inTurn(folder.path(path), async () => {
+      const bytes = await folder.readFile(path)
+      if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
+      const file = decodeText(bytes)
+      const edited = replaceOnce(file.text, find, replace, path)
+      await folder.writeFile(path, file.encode(edited.text))
+      return `Edited ${path} at line ${edited.line}.`
+    }),
 })
 
 function replaceOnce(text: string, find: string, replace: string, path: string): { text: string; line: number } {

@@ -141,9 +141,13 @@ test("who is removed is told, and what they write then stays theirs", async () =
   assert.notInclude(await ada.page<string[]>(told), "Between us")
 })
 
-test("a shared chat that is deleted stays deleted, for a member and for its owner", async () => {
-  for (const app of [bob, ada]) {
-    await app.page(`${store}.deleteChat(${sharedChat}.id)`)
+test("a shared chat that is deleted stays deleted, for a member with its project and for its owner", async () => {
+  const deletions = [
+    [bob, `deleteProject(${sharedChat}.projectId)`],
+    [ada, `deleteChat(${sharedChat}.id)`],
+  ] as const
+  for (const [app, deletion] of deletions) {
+    await app.page(`${store}.${deletion}`)
     await app.waitUntil(
       `${store}.syncSharedChats().then(() => pmr.api("collabChats")).then(({ data }) => !data.documents.length)`,
     )

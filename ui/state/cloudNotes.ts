@@ -25,7 +25,7 @@ export async function takeCloudNote(
   const content = document.content ?? ""
   const copy = noteCopy(get, document, vaultId)
   if ((await copy.read()) !== null) return (await exchangeText(copy, { text: () => content })) !== "unchanged"
-  await copy.write(content, true)
+  await copy.write(content, true, "")
   await noteExchanged(copy, content)
   return true
 }

@@ -19,7 +19,8 @@ export interface LocalCopy {
   readonly isReadOnly: boolean
   /** Null: it cannot be read. */
   read(): Promise<string | null>
-  write(text: string, withFacts: boolean): Promise<void>
+  /** `from` is what was read: an agent may have gone on writing since. */
+  write(text: string, withFacts: boolean, from: string): Promise<void>
   /** For two texts that cannot be merged: stores one beside the copy, and answers the other, which is to stand in it. */
   keepBoth(local: string, cloud: string): Promise<string>
 }
@@ -59,7 +60,7 @@ async function exchangeNow(copy: LocalCopy, cloud: CloudSide): Promise<Exchange>
 
   const hasNewFacts = last ? last.facts !== copy.facts : text !== local
   const isWritten = text !== local || hasNewFacts
-  if (isWritten) await copy.write(text, hasNewFacts)
+  if (isWritten) await copy.write(text, hasNewFacts, local)
   if (!isCloudLast || hasNewFacts) await noteExchanged(copy, theirs)
   // An empty file is more likely one that is being written.
   if (cloud.give && text !== theirs && text !== "") {

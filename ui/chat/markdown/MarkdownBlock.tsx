@@ -126,8 +126,8 @@ function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) 
   )
 }
 
-/** A date, an amount or a file name, which a hyphen in it must not tear apart. */
-const ONE_WORD = /^\S{1,32}$/
+/** A date, an amount with its currency or a file name, which neither a blank nor a hyphen in it must tear apart. */
+const UNBROKEN = /^(?:\S{1,32}|.{0,14})$/
 
 const TableRow = memo(
   function TableRow({ cells, live }: RowProps & { cells: readonly Tokens.TableCell[] }) {
@@ -135,7 +135,7 @@ const TableRow = memo(
       <tr>
         {cells.map((cell, index) => {
           const Cell = cell.header ? "th" : "td"
-          const className = ONE_WORD.test(cell.text) ? "whole" : undefined
+          const className = UNBROKEN.test(cell.text) ? "whole" : undefined
           const style = cell.align ? { textAlign: cell.align } : undefined
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: columns stay where they are

@@ -185,6 +185,13 @@ test("the agent works on a machine that sees nothing of the user's, and that lea
   ]
   const { results } = await act(...leaving, { type: "type", text: "{{secret:shop}}" })
   assert.include(results.map(({ ok, error }) => error ?? ok).join(), "true,true,true,a saved password goes only into")
+  // The page still says that its field has the focus.
+  await act(
+    { type: "type", name: "Wish", text: "!" },
+    { type: "press", key: "Ctrl+L" },
+    { type: "type", name: "Wish", text: "?" },
+  )
+  await eventually(async () => assert.include(await titles(), "Wish: tea!?"))
   const diary = await act({ type: "open", path: join(app.work, "diary.txt") })
   assert.include(diary.results[0]?.error, "there is no program, file or web address")
 

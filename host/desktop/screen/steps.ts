@@ -161,7 +161,7 @@ async function holdKey(batch: Batch, step: JsonRecord): Promise<undefined> {
 async function takeKeyboard(batch: Batch, step: JsonRecord): Promise<number> {
   const { window, control } = await batch.aim(step)
   await batch.takeInput(step, window)
-  if (control && !control.focused) await batch.driver.use(enabled(control).handle, "focus")
+  if (control && !(await batch.desktop.hasFocus(control))) await batch.driver.use(enabled(control).handle, "focus")
   return window.hwnd
 }
 

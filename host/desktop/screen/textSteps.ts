@@ -1,7 +1,7 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { namesPassword } from "../../credentials/signIns/signInReferences.ts"
 import type { Batch } from "./batch.ts"
-import { TELLING_MS } from "./desktop.ts"
+import { focusInBar, TELLING_MS } from "./desktop.ts"
 import type { Control, ScreenWindow } from "./driver.ts"
 import { enabled, type Target } from "./targets.ts"
 
@@ -67,26 +67,20 @@ async function enterField(batch: Batch, step: JsonRecord, target: Target): Promi
   await batch.takeInput(step, target.window)
   // A click would move the caret and end the selection.
   const { control } = target
-  const hasFocus = async ({ handle }: Control) => (await batch.desktop.control(handle)).focused
-  if (control ? await hasFocus(control) : !target.point) return
+  if (control ? await batch.desktop.hasFocus(control) : !target.point) return
   await batch.point(step, target)
   await batch.driver.click("left", 1, [])
   // Other controls hand the focus on to a part of theirs.
   if (!control || !["entry", "password text", "text"].includes(control.type)) return
-  for (const end = Date.now() + FOCUS_MS; !(await hasFocus(control)); await batch.pause(30)) {
+  for (const end = Date.now() + FOCUS_MS; !(await batch.desktop.hasFocus(control)); await batch.pause(30)) {
     if (Date.now() > end) throw new Error(`"${control.name}" did not take the focus`)
   }
 }
 
-/**
- * Nothing where the program does not tell. A page says that it has the focus while one of its fields has, and goes on
- * saying so while the focus is in its browser's own bar above it.
- */
+/** Nothing where the program does not tell. A page says that it has the focus while one of its fields has. */
 async function focusedControl({ desktop }: Batch, { hwnd }: ScreenWindow): Promise<Control | undefined> {
   const controls = await desktop.controls(hwnd)
-  const page = controls.findIndex(({ type }) => type === "document web")
-  const isFocused = ({ focused }: Control) => focused
-  return controls.slice(0, Math.max(0, page)).findLast(isFocused) ?? controls.findLast(isFocused)
+  return focusInBar(controls) ?? controls.findLast(({ focused }) => focused)
 }
 
 async function filledInAtCaret(batch: Batch, written: string, { hwnd }: ScreenWindow): Promise<string> {

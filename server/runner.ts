@@ -175,7 +175,7 @@ export class Runner {
     if (!automation?.fields.loop_enabled || progress.iteration >= Number(automation.fields.loop_max_iterations)) return
     if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous, signal))) return
     const current = automationById(db, id)
-    if (!current || signal.aborted) return
+    if (!current) return
     // A round beyond the limit is queued too: it ends at once, and the list of runs says why the loop is over.
     if (current.paused_at >= Date.parse(progress.created_at) && !limitRefusal(db, id)) return
     queueRun(db, current, { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous }, now())
@@ -194,8 +194,8 @@ export class Runner {
       spendCredits(this.#place.db, id, credits, this.#place.now())
       return /^\W*yes\b/i.test(text)
     } catch {
-      // Nobody can tell whether to go on, and going on costs money.
-      return true
+      // Nobody can tell whether to go on, and going on costs money. After a break the next round is judged instead.
+      return !signal.aborted
     }
   }
 

@@ -220,6 +220,25 @@ test("an automation repeats with its result until its goal is reached, or its mo
   assert.deepInclude(routines[1], { status: "paused", enabled: false, next_run_at: null })
 })
 
+test("a loop goes on although the server has ended while its goal was judged", async () => {
+  const folder = newFolder()
+  const judged = (...steps: ScriptTurn["steps"]) => ({ when: { user: "Goal: three" }, steps })
+  const server = await openServer({ folder, script: [judged({ waitMs: 60_000 }), says("Count", "two")] })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const loop = { loop_enabled: true, loop_max_iterations: 9, loop_goal: "three" }
+  const { id } = await create(client, [step("One", "Count {{input}}")], loop)
+  await start(client, id)
+  await expect.poll(() => server.modelRequests.length).toBe(2)
+  await server.close()
+
+  const again = await openServer({ folder, script: [judged({ text: "Yes." }), says("Count two", "three")] })
+  const next = openDevice(again, kept).client
+  const outputs = async () =>
+    (await answerOf<{ runs: WorkflowRun[] }>(next.routineRuns(id))).runs.map(({ output_preview }) => output_preview)
+  await expect.poll(outputs).toEqual(["three", "two"])
+})
+
 test("a limit holds while the switch is off, within a step, and for runs on demand", async () => {
   const steps = [{ call: "cloud_list", args: {} }, { usage: { cost: 0.6 } }]
   const server = await openServer({ script: [{ repeat: true, steps }] })

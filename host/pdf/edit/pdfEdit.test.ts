@@ -2,7 +2,7 @@ import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { inflateSync } from "node:zlib"
-import { PDFArray, PDFDict, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib"
+import { PDFArray, PDFDict, PDFDocument, PDFName, PDFString, StandardFonts } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { pdfTasks } from "../pdfTasks.ts"
@@ -292,6 +292,46 @@ test.each<[where: string, source: Promise<Uint8Array> | Uint8Array, edits: PdfEd
   const { check } = await edit(await source, ...edits)
   assert.deepInclude(check, { complete: false, redactedPages: [1], redactionVerified: false })
   assert.match(check.warnings![0]!, /^REDACTION FAILED — this text is still readable in the file: "Merger"\./)
+})
+
+/** The file has no typefaces, only the names of Arial as /A and of a Japanese one as /J, which can't be drawn. */
+async function withoutTypefaces(content: string, comment = ""): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const { context } = document
+  const japanese = {
+    Type: "Font",
+    Subtype: "CIDFontType0",
+    BaseFont: "HeiseiMin-W3",
+    CIDSystemInfo: { Registry: PDFString.of("Adobe"), Ordering: PDFString.of("Japan1"), Supplement: 5 },
+    FontDescriptor: { Type: "FontDescriptor", FontName: "HeiseiMin-W3", Flags: 6, Ascent: 800, Descent: -200 },
+  }
+  const Font = {
+    A: { Type: "Font", Subtype: "TrueType", BaseFont: "ArialMT", Encoding: "WinAnsiEncoding" },
+    J: { ...japanese, Subtype: "Type0", Encoding: "UniJIS-UTF16-H", DescendantFonts: [japanese] },
+  }
+  const drawing = context.stream(`BT ${comment} ET`, { Subtype: "Form", BBox: [0, 0, 99, 20], Resources: { Font } })
+  const { node } = document.addPage([300, 100])
+  node.set(PDFName.Resources, context.obj({ Font }))
+  node.set(PDFName.Contents, context.register(context.stream(`BT /A 12 Tf 20 20 Td (Heron) Tj 0 20 Td ${content} ET`)))
+  const annotation = { Subtype: "FreeText", Rect: [20, 70, 119, 90], AP: { N: context.register(drawing) } }
+  node.set(PDFName.Annots, context.obj([annotation]))
+  return document.save()
+}
+
+test.each<[rule: string, source: Promise<Uint8Array>, find: string, isRefused: boolean]>([
+  ["is refused when words would vanish", withoutTypefaces("/J 12 Tf <65E5672C> Tj"), "Heron", true],
+  ["is refused when a lone letter would vanish", withoutTypefaces("/J 12 Tf <65E5> Tj"), "Heron", true],
+  ["is refused when a comment would vanish", withoutTypefaces("", "/J 12 Tf <65E5672C> Tj"), "Heron", true],
+  ["works when nothing but the hidden words would", withoutTypefaces("/J 12 Tf <65E5672C> Tj"), "日本", false],
+  ["works when nobody sees those words anyway", withoutTypefaces("3 Tr /J 12 Tf <65E5672C> Tj"), "Heron", false],
+  ["works with a substitute for Arial", withoutTypefaces("(\\200 5 \\226 caf\\351) Tj"), "Heron", false],
+])("redacting a page without its typefaces %s", async (_, source, find, isRefused) => {
+  const redacting = edit(await source, { op: "redact", find })
+  if (!isRefused) assert.isTrue((await redacting).check.redactionVerified)
+  else
+    await expect(redacting).rejects.toThrow(
+      "Page 1 uses a typeface that is not in the file, so it can't be redacted without losing text.",
+    )
 })
 
 test("a file that is cut short is called damaged", () =>

@@ -69,12 +69,8 @@ export function stillVisible(
 ): string[] {
   const isLeftOut = ({ run, from, to }: RunSlice) =>
     !hidden.some((slice) => slice.run === run && slice.from <= from && slice.to >= to)
-  const boxes = hidden.map(boxOver)
-  const isVisible = (index: number) => {
-    if (/[\s\p{Cc}-]/u.test(glyphs.textOf(index))) return false
-    const ink = glyphs.inkOf(index)
-    return !boxes.some((box) => ink.every((corner) => holds(box, corner))) && !isCutOff(ink, glyphs)
-  }
+  const isOutside = outside(hidden, glyphs)
+  const isVisible = (index: number) => !/[\s\p{Cc}-]/u.test(glyphs.textOf(index)) && isOutside(index)
   const readings = readingsOfGlyphs(glyphs)
   return wordings.filter((wording) => {
     const wanted = foldWording(wording)
@@ -83,6 +79,15 @@ export function stillVisible(
         if (normMap.slice(at, at + wanted.length).some(isVisible)) return true
     return findOnPage(layer, wording).flat().some(isLeftOut)
   })
+}
+
+/** Tells of a character whether the picture has its place, and not in a box. */
+export function outside(hidden: readonly PlacedSlice[], glyphs: PageGlyphs): (index: number) => boolean {
+  const boxes = hidden.map(boxOver)
+  return (index) => {
+    const ink = glyphs.inkOf(index)
+    return !boxes.some((box) => ink.every((corner) => holds(box, corner))) && !isCutOff(ink, glyphs)
+  }
 }
 
 function holds({ x0, x1, y0, y1, angle }: Box, place: Point): boolean {

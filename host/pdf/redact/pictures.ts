@@ -9,6 +9,7 @@ import type { Point } from "../text/point.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 import { boxesInPicture, paintBox, stillVisible } from "./blackBoxes.ts"
 import { forgetPages } from "./forgetPages.ts"
+import { losesText } from "./lostText.ts"
 
 const DPI = 200
 const POINTS_PER_INCH = 72
@@ -42,6 +43,10 @@ export async function flattenPagesToImages(
       using glyphs = new PageGlyphs(drawing.getPage(number - 1))
       for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visible.add(wording)
       await becomePicture(document, page, drawing.getPage(number - 1), boxesInPicture(hidden, glyphs))
+      if (losesText(drawing, number, hidden))
+        throw new Error(
+          `Page ${number} uses a typeface that is not in the file, so it can't be redacted without losing text.`,
+        )
     }
     return [...visible]
   } finally {

@@ -3,7 +3,7 @@ import { type FoldedText, foldPieces } from "./foldText.ts"
 import type { Point } from "./point.ts"
 
 /** The rasteriser's own functions, for which its package has no methods. Numbers are places in its memory. */
-interface Engine {
+export interface Engine {
   readonly HEAPU8: Uint8Array
   readonly wasmExports: { malloc(size: number): number; free(place: number): void }
   _FPDF_ClosePage(page: number): void
@@ -16,10 +16,19 @@ interface Engine {
   _FPDFText_GetCharBox(text: number, index: number, left: number, right: number, bottom: number, top: number): number
   _FPDFText_GetLooseCharBox(text: number, index: number, box: number): number
   _FPDFText_GetTextObject(text: number, index: number): number
+  _FPDFTextObj_GetFont(object: number): number
   _FPDFTextObj_GetTextRenderMode(object: number): number
+  _FPDFTextObj_SetTextRenderMode(object: number, mode: number): number
+  _FPDFFont_GetIsEmbedded(font: number): number
+  _FPDFFont_GetGlyphPath(font: number, letter: number, size: number): number
+  _FPDFPage_Flatten(page: number, use: number): number
   _FPDFPage_CountObjects(page: number): number
   _FPDFPage_GetObject(page: number, index: number): number
+  _FPDFFormObj_CountObjects(form: number): number
+  _FPDFFormObj_GetObject(form: number, index: number): number
   _FPDFPageObj_GetType(object: number): number
+  _FPDFPageObj_SetStrokeWidth(object: number, width: number): number
+  _FPDFPageObj_Transform(object: number, ...matrix: number[]): void
   _FPDFPageObj_GetBounds(object: number, left: number, bottom: number, right: number, top: number): number
 }
 
@@ -42,10 +51,13 @@ const isDoubtfulHyphen = (letter: string): boolean => letter === DIVIDING_HYPHEN
 const FINE_GRID = 1_000_000
 
 // The engine's numbers for these.
-const INVISIBLE = 3
+export const INVISIBLE = 3
 const PICTURE = 3
 /** A drawing within the drawing, which may hold pictures. */
-const FORM = 5
+export const FORM = 5
+
+/** The package keeps both to itself. */
+export const engineOf = (page: PDFiumPage) => page as unknown as { readonly module: Engine; readonly pageIdx: number }
 
 /**
  * The characters of a page where the rasteriser draws them, in the space of the page. The reader of texts only knows
@@ -61,8 +73,7 @@ export class PageGlyphs {
   #drawn: Drawn | undefined
 
   constructor(page: PDFiumPage) {
-    // The package keeps both to itself.
-    const { module, pageIdx } = page as unknown as { module: Engine; pageIdx: number }
+    const { module, pageIdx } = engineOf(page)
     this.#engine = module
     this.#page = pageIdx
     this.#text = module._FPDFText_LoadPage(pageIdx)
@@ -113,6 +124,16 @@ export class PageGlyphs {
     return this.#drawn.pictures.some(
       (one) => !one.isForm && one.turn > turn && x >= one.left && x <= one.right && y >= one.bottom && y <= one.top,
     )
+  }
+
+  /** Whether nothing is drawn for it, since neither the file nor the rasteriser has a typeface with this letter. */
+  isMissing(index: number): boolean {
+    const engine = this.#engine
+    const object = engine._FPDFText_GetTextObject(this.#text, index)
+    const font = object && engine._FPDFTextObj_GetFont(object)
+    if (!font || engine._FPDFFont_GetIsEmbedded(font)) return false
+    if (/[\s\p{Cc}\p{Default_Ignorable_Code_Point}]/u.test(this.textOf(index))) return false
+    return !engine._FPDFFont_GetGlyphPath(font, engine._FPDFText_GetUnicode(this.#text, index), 1)
   }
 
   /** How much of the page its pictures take, from 0 to 1: more where they overlap, nothing when the page is blank. */

@@ -155,14 +155,17 @@ test("a summary that comes late does not bring back what was cleared meanwhile",
   assert.include((await chat.record()).compaction, { summary: "", through: 14 })
 })
 
-test("what was cleared does not come back with a later summary", async () => {
-  const cleared = ["A secret", "Noted.", "/clear", "Cleared."].map(
+test.each([
+  ["in its chat", ["A secret", "Noted.", "/clear", "Cleared."]],
+  ["in a fork that began at the command", ["A secret", "Noted.", "/clear"]],
+])("what was cleared does not come back with a later summary %s, and nothing else is left out", async (_, texts) => {
+  const cleared = texts.map(
     (text, index): ChatMessage => ({ ...oldMessages[index]!, id: text, segments: [{ kind: "text", text }] }),
   )
   const summary: ScriptTurn = { when: { system: "You are summarizing" }, steps: [{ text: "Old things." }] }
   const chat = await TestChat.open(app, [summary, { steps: [{ text: "Fine." }] }], {
     messages: [...cleared, ...oldMessages],
-    compaction: { summary: "", through: 4, at: 1 },
+    compaction: { summary: "", through: texts.length, at: 1 },
   })
   await chat.ask("/compact")
   await chat.ask("And now?")

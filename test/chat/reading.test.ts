@@ -114,6 +114,21 @@ test("the view follows an answer in spite of a click, and stays with the reader 
   await chat.act("stopStreaming", chat.id)
 })
 
+test("a message that is being changed stays under the pointer while the answer below it grows", async () => {
+  const { id } = await TestChat.open(app, [], { messages: said(["One", "Two"]) })
+  await app.hover(".bubble")
+  await app.click("Edit")
+  const place = `document.querySelector(".message-editor").getBoundingClientRect().top`
+  const before = await app.page(place)
+  const longer = JSON.stringify(said(["One", "A line.\n\n".repeat(90)])[1])
+  await app.page(`__pmrStore.setState(({ chats: { "${id}": chat, ...others } }) => (
+    { chats: { ...others, "${id}": { ...chat, messages: [chat.messages[0], ${longer}] } } }
+  ))`)
+  await app.waitUntil(`${list}.scrollHeight > 2 * ${list}.clientHeight`)
+  await frames()
+  assert.equal(await app.page(place), before)
+})
+
 test.each([
   ["a paragraph", "Chosen words", "\n\nMore."],
   ["code", "```js\nChosen = 1", "\nlet a = 2"],

@@ -38,8 +38,10 @@ export function useFollowEnd(
       else if (isNearEnd()) follows.current = true
       before = { top, height }
     }
+    // While a message is being changed, its field and buttons must not move away under the pointer.
+    const isChanged = () => element.contains(document.activeElement?.closest(".message-editor") ?? null)
     const observer = new ResizeObserver(() => {
-      if (performance.now() - pressedAt < UNFOLDING_MS) follows.current &&= isNearEnd()
+      if (performance.now() - pressedAt < UNFOLDING_MS || isChanged()) follows.current &&= isNearEnd()
       else if (follows.current) element.scrollTop = element.scrollHeight
     })
     observer.observe(content.current)

@@ -224,11 +224,18 @@ test("what is said stands behind what was written, also when the text is changed
     window.microphone = microphone.stream
     return microphone.stream
   })`)
+  // Each stretch of speech has a recording of its own.
+  await app.page(`{
+    const { start } = MediaRecorder.prototype
+    window.stretches = 0
+    MediaRecorder.prototype.start = function () { stretches++, start.call(this) }
+  }`)
   const shows = (text: string) => app.waitUntil(`document.querySelector(".composer textarea").value === "${text}"`)
   await app.type("Please:")
   await app.click("Dictate")
   await shows("Please: Scripted dictation")
-  await app.page("speak(false)")
+  await app.page("speak(false), stretches = 0")
+  await app.waitUntil("stretches > 0")
   await app.type(" and")
   await app.page("speak(true)")
   await shows("Please: Scripted dictation and Scripted dictation")

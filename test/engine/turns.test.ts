@@ -227,8 +227,8 @@ return hits`
   assert.include((await chat.transcript())[1], "[Run a tool script · find urgent notes: done] [List folder: done]")
 })
 
-test("commands are answered without a model", async () => {
-  const chat = await TestChat.open(app, [{ steps: [{ text: "Hello." }] }])
+test("commands are answered without a model, and take nothing from the message after them", async () => {
+  const chat = await TestChat.open(app, [{ repeat: true, steps: [{ text: "Hello." }] }])
   for (const text of ["/context", "hi", "/COST please", "/compact", "/clear"]) await chat.ask(text)
   const lines = (await chat.transcript()).filter((line) => line.startsWith("assistant"))
   assert.deepEqual(lines, [
@@ -239,6 +239,13 @@ test("commands are answered without a model", async () => {
     "assistant: Context cleared — the next message starts a fresh conversation. This transcript stays.",
   ])
   assert.equal((await chat.requests()).length, 1)
+  await app.page(`(({ sendMessage, stopStreaming }, id) => {
+    sendMessage("/clear", id)
+    stopStreaming(id)
+    sendMessage("Next", id)
+  })(${store}, "${chat.id}")`)
+  await chat.settled()
+  assert.deepEqual(await chat.requests(), [["user: Next"]])
 })
 
 test("after a restart the model is sent what it really read", async () => {

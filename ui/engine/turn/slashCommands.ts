@@ -37,7 +37,12 @@ export async function answerSlashCommand(
     case "/clear":
       useAppStore.setState((state) =>
         changeChat(state, chat.id, ({ messages }) => ({
-          compaction: { summary: "", through: messages.length, at: Date.now() },
+          // Not to the end: after a stop the user's next message may stand there already.
+          compaction: {
+            summary: "",
+            through: messages.findIndex(({ id }) => id === reply.messageId) + 1,
+            at: Date.now(),
+          },
           claudeStats: undefined,
           ctxWarned: 0,
         })),

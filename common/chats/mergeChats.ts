@@ -1,0 +1,114 @@
+import { type Chat, type ChatMessage, MODEL_ONLY_ATTACHMENT_FIELDS } from "../records/chat.ts"
+import { isSame } from "./isSame.ts"
+import { type Choice, mergeLists } from "./mergeLists.ts"
+
+/** What only the page holds that has made it. It is neither stored nor sent, so no copy differs by it. */
+const unstored: ReadonlySet<string> = new Set([...MODEL_ONLY_ATTACHMENT_FIELDS, "picture"])
+
+/**
+ * Brings two copies of a chat together. `base`, where it is known, is the copy that both began from.
+ *
+ * Nothing that was said in either copy is lost, and each other field comes from the copy in which it was changed last.
+ * Whoever merges the same copies, in whatever order, gets the same chat. The answer is `ours` itself when it holds all
+ * that counts, and has the `updatedAt` of `theirs` only when it says what `theirs` says, or when no change of ours has
+ * moved that time. A chat that neither copy was gets a later time than both, so that it reaches everybody.
+ */
+export function mergeChats(ours: Chat, theirs: Chat, base?: Chat): Chat {
+  if (ours === theirs || theirs === base) return ours
+  const sides = { ours, theirs, base }
+  const messages = mergeLists(ours.messages, theirs.messages, base?.messages, {
+    choose: chooseMessage,
+    isSame: isSameMessage,
+  })
+  const artifacts = mergeLists(ours.artifacts, theirs.artifacts, base?.artifacts, {
+    choose: (our, their, before) => choose(our, their, before, () => our.version - their.version || byText(our, their)),
+    isSame,
+  })
+  const merged: Record<string, unknown> = { ...ours, messages: messages.value, artifacts: artifacts.value }
+  const choices: Choice<unknown>[] = [messages, artifacts]
+  for (const key of new Set([...Object.keys(ours), ...Object.keys(theirs)]) as Set<keyof Chat>) {
+    if (key === "messages" || key === "artifacts" || key === "updatedAt") continue
+    const choice = chooseField(key, sides, messages.value)
+    choices.push(choice)
+    if (choice.value === undefined) delete merged[key]
+    else merged[key] = choice.value
+  }
+  const isOurs = choices.every((choice) => choice.isOurs)
+  const isTheirs = choices.every((choice) => choice.isTheirs)
+  const updatedAt = timeOf(sides, isOurs, isTheirs)
+  if (isOurs && updatedAt === ours.updatedAt) return ours
+  // All of its fields come from one chat or the other.
+  return { ...merged, updatedAt } as unknown as Chat
+}
+
+interface Sides {
+  readonly ours: Chat
+  readonly theirs: Chat
+  readonly base: Chat | undefined
+}
+
+function timeOf({ ours, theirs, base }: Sides, isOurs: boolean, isTheirs: boolean): number {
+  const latest = Math.max(ours.updatedAt, theirs.updatedAt)
+  const isKnown =
+    (isOurs && isTheirs) ||
+    (isOurs && ours.updatedAt > theirs.updatedAt) ||
+    (isTheirs && theirs.updatedAt > ours.updatedAt) ||
+    // Some changes, such as that of the model, leave the time alone: they are no reason to send the chat around.
+    ours.updatedAt === base?.updatedAt ||
+    theirs.updatedAt === base?.updatedAt
+  return isKnown ? latest : latest + 1
+}
+
+function chooseField(key: keyof Chat, { ours, theirs, base }: Sides, merged: readonly ChatMessage[]): Choice<unknown> {
+  // A title that the user has given stays, whatever a model makes of the chat meanwhile.
+  const byUser = key === "title" ? Number(ours.titleSetByUser ?? false) - Number(theirs.titleSetByUser ?? false) : 0
+  const preference = () => byUser || ours.updatedAt - theirs.updatedAt || byText(ours[key], theirs[key])
+  const choice = choose<unknown>(ours[key], theirs[key], base ? base[key] : UNKNOWN, preference)
+  if (key !== "compaction" && key !== "cliHistoryCutoff") return choice
+  const holders = [...(choice.isOurs ? [ours] : []), ...(choice.isTheirs ? [theirs] : [])]
+  return moved(key, choice, holders, merged)
+}
+
+/** Places in the list of messages move with what the other copy has put before them. */
+function moved(
+  key: "compaction" | "cliHistoryCutoff",
+  choice: Choice<unknown>,
+  holders: readonly Chat[],
+  merged: readonly ChatMessage[],
+): Choice<unknown> {
+  const { compaction, cliHistoryCutoff } = holders[0]!
+  const place = key === "compaction" ? compaction?.through : cliHistoryCutoff
+  if (place === undefined) return choice
+  const before = new Set(holders.flatMap(({ messages }) => messages.slice(0, place).map(({ id }) => id)))
+  const firstBehind = merged.findIndex(({ id }) => !before.has(id))
+  const next = firstBehind < 0 ? merged.length : firstBehind
+  if (next === place) return choice
+  return { value: key === "compaction" ? { ...compaction, through: next } : next, isOurs: false, isTheirs: false }
+}
+
+const isSameMessage = (one: ChatMessage, other: ChatMessage) => isSame(one, other, unstored)
+
+function chooseMessage(ours: ChatMessage, theirs: ChatMessage, base: ChatMessage | undefined): Choice<ChatMessage> {
+  return choose(ours, theirs, base, () => progressOf(ours) - progressOf(theirs) || byText(ours, theirs))
+}
+
+/** Whoever writes an answer is ahead of all others, and who took it for broken off is behind them. */
+const progressOf = ({ streaming, failed }: ChatMessage) => (streaming ? 2 : failed ? 0 : 1)
+
+/** Stands for what a field was in a base that nobody knows: no value is the same. */
+const UNKNOWN = Symbol("unknown")
+
+/** The value of the side that has changed it. Where both have, `preference` is above 0 for ours. */
+function choose<Value>(ours: Value, theirs: Value, base: unknown, preference: () => number): Choice<Value> {
+  if (isSame(ours, theirs, unstored)) return { value: ours, isOurs: true, isTheirs: true }
+  const isOurs = isSame(theirs, base, unstored) || (!isSame(ours, base, unstored) && preference() > 0)
+  return { value: isOurs ? ours : theirs, isOurs, isTheirs: !isOurs }
+}
+
+/** Messages and cards grow: the one that says more is the later one. */
+function byText(one: unknown, other: unknown): number {
+  const [text = "", otherText = ""] = [one, other].map((value) =>
+    JSON.stringify(value, (key, field) => (unstored.has(key) ? undefined : field)),
+  )
+  return text.length - otherText.length || (text > otherText ? 1 : -1)
+}

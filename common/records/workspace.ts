@@ -165,6 +165,8 @@ export interface AppStateMeta {
   readonly activeProjectId: string
   readonly activeChatId: string
   readonly drafts: Readonly<Record<string, string>>
+  /** What is typed into forms, as the page keeps it. */
+  readonly unsaved?: Readonly<Record<string, object>>
   readonly lastChatConfig: LastChatConfig
   readonly events: readonly ActivityEvent[]
   readonly chatSync: ChatSyncCursor

@@ -4,6 +4,7 @@ import { Plus, Workflow as WorkflowIcon } from "lucide-react"
 import { Activity, useEffect, useRef, useState } from "react"
 import type { Workflow } from "../../common/records/automation.ts"
 import { type Ask, Button, cx, EmptyState, IconButton, SegmentedControl, useConfirmation } from "../kit/index.ts"
+import { activeOf } from "../state/activeOf.ts"
 import { useAppStore } from "../state/store.ts"
 import { createRoutine } from "./routineEditor/newRoutineDraft.ts"
 import { RoutineEditor } from "./routineEditor/RoutineEditor.tsx"
@@ -59,13 +60,7 @@ export function WorkflowsScreen() {
       {/* What is hidden keeps its unsaved edits. */}
       <Activity mode={isRoutines ? "hidden" : "visible"}>
         {workflow ? (
-          <WorkflowEditor
-            key={workflow.id}
-            workflow={workflow}
-            ask={ask}
-            onDirtyChange={workflows.onDirtyChange}
-            onDuplicate={workflows.duplicate}
-          />
+          <WorkflowEditor key={workflow.id} workflow={workflow} ask={ask} onDuplicate={workflows.duplicate} />
         ) : (
           <NoWorkflows onCreate={workflows.create} />
         )}
@@ -75,7 +70,6 @@ export function WorkflowsScreen() {
           <RoutineEditor
             key={routine.id}
             routine={routine}
-            onDirtyChange={routines.onDirtyChange}
             onDeleted={() => useAppStore.getState().setActiveRoutine("")}
           />
         ) : (
@@ -101,10 +95,6 @@ function NoWorkflows({ onCreate }: { onCreate: () => void }) {
   )
 }
 
-/** The one that is named, else the first. */
-const activeOf = <Item extends { readonly id: string }>(list: readonly Item[], id: string): Item | undefined =>
-  list.find((item) => item.id === id) ?? list[0]
-
 /** Whoever makes a routine or a workflow the active one elsewhere sees it here. */
 function useShownTab() {
   const [tab, setTab] = useState<Tab>("workflows")
@@ -123,14 +113,13 @@ function useShownTab() {
 
 function useWorkflows(ask: Ask) {
   const workflow = useAppStore((state) => activeOf(state.workflows, state.activeWorkflowId))
-  const { onDirtyChange, unlessDirty } = useEditGuard(ask, "workflow", workflow?.id)
+  const unlessEdited = useEditGuard(ask, "workflow", workflow?.id)
   const { setActiveWorkflow, saveWorkflow } = useAppStore.getState()
-  const add = (added: Workflow) => unlessDirty(() => void saveWorkflow(added))
+  const add = (added: Workflow) => unlessEdited(() => void saveWorkflow(added))
   return {
     workflow,
-    onDirtyChange,
     open: (id: string) => {
-      if (id !== workflow?.id) unlessDirty(() => setActiveWorkflow(id))
+      if (id !== workflow?.id) unlessEdited(() => setActiveWorkflow(id))
     },
     create: () => add(newWorkflow()),
     duplicate: (draft: Workflow) => add(copyOfWorkflow(draft)),
@@ -139,15 +128,14 @@ function useWorkflows(ask: Ask) {
 
 function useRoutines(ask: Ask) {
   const routine = useAppStore((state) => activeOf(state.routines, state.activeRoutineId))
-  const { onDirtyChange, unlessDirty } = useEditGuard(ask, "routine", routine?.id)
+  const unlessEdited = useEditGuard(ask, "routine", routine?.id)
   const { setActiveRoutine } = useAppStore.getState()
   return {
     routine,
-    onDirtyChange,
     open: (id: string) => {
-      if (id !== routine?.id) unlessDirty(() => setActiveRoutine(id))
+      if (id !== routine?.id) unlessEdited(() => setActiveRoutine(id))
     },
-    create: () => unlessDirty(() => void createRoutine()),
+    create: () => unlessEdited(() => void createRoutine()),
   }
 }
 

@@ -1,31 +1,28 @@
-import { useEffect, useState } from "react"
+import { useEffect } from "react"
 import type { Ask } from "../kit/index.ts"
-
-/** Whether what an editor shows has edits that are not saved. */
-export interface Edited {
-  readonly id: string
-  readonly isDirty: boolean
-}
+import { useAppStore } from "../state/store.ts"
 
 /** Lets no edits of the shown workflow or routine go without asking. */
 export function useEditGuard(ask: Ask, what: "workflow" | "routine", shownId: string | undefined) {
-  const [edited, setEdited] = useState<Edited>()
-  const isDirty = edited?.isDirty === true && edited.id === shownId
+  const key = `${what}:${shownId}` as const
+  const isEdited = useAppStore(({ unsaved }) => key in unsaved)
   useEffect(() => {
-    if (!isDirty) return
+    if (!isEdited) return
     const hold = (event: BeforeUnloadEvent) => event.preventDefault()
     window.addEventListener("beforeunload", hold)
     return () => window.removeEventListener("beforeunload", hold)
-  }, [isDirty])
+  }, [isEdited])
 
-  const unlessDirty = (onConfirm: () => void) => {
-    if (!isDirty) return onConfirm()
+  return (action: () => void) => {
+    if (!isEdited) return action()
     ask({
       title: "Discard unsaved changes?",
       message: `Your edits to this ${what} haven’t been saved. Continuing will discard them.`,
       confirmLabel: "Discard",
-      onConfirm,
+      onConfirm: () => {
+        useAppStore.getState().discardUnsaved(key)
+        action()
+      },
     })
   }
-  return { onDirtyChange: setEdited, unlessDirty }
 }

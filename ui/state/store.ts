@@ -27,6 +27,7 @@ import { type SharedChatActions, sharedChatActions } from "./actions/sharedChats
 import { type SummaryActions, summaryActions } from "./actions/summaries.ts"
 import { type TeamActions, teamActions } from "./actions/teams.ts"
 import { type TerminalActions, terminalActions } from "./actions/terminals.ts"
+import { type UnsavedActions, unsavedActions } from "./actions/unsaved.ts"
 import { type WorkflowActions, workflowActions } from "./actions/workflows.ts"
 import type { GetState, SetState } from "./slice.ts"
 import { watchStore } from "./watchStore.ts"
@@ -60,6 +61,7 @@ export type AppStore = WorkspaceState &
   SummaryActions &
   TeamActions &
   TerminalActions &
+  UnsavedActions &
   WorkflowActions
 
 /** The page's one store. Views select the smallest piece they draw; everybody changes it through its actions. */
@@ -105,6 +107,7 @@ function defineAppStore(set: SetState, get: GetState): AppStore {
     ...summaryActions(set, get),
     ...teamActions(set, get),
     ...terminalActions(set, get),
+    ...unsavedActions(set, get),
     ...workflowActions(set, get),
   }
 }

@@ -24,6 +24,7 @@ import { type AppSlashCommand, appSlashCommands } from "./appSlashCommands.ts"
 import { builtinSkills } from "./builtinSkills.ts"
 import { type CliSetupState, initialCliSetup } from "./cliSetup.ts"
 import { DEFAULT_MODEL_ID } from "./defaultModel.ts"
+import type { Unsaved } from "./unsaved/unsaved.ts"
 
 type ById<Value> = Readonly<Record<string, Value>>
 
@@ -96,6 +97,9 @@ export interface WorkspaceState {
   readonly summarizing: ById<boolean>
   /** By the key of the pair of linked chats: when the consult began. */
   readonly consulting: ById<number>
+
+  /** What is typed into forms, by their keys; the latest last. */
+  readonly unsaved: ById<Unsaved>
 
   readonly linkingFrom: string | null
   readonly pendingChatMove: PendingChatMove | null
@@ -171,6 +175,7 @@ export function firstState(): WorkspaceState {
     videoMarks: {},
     summarizing: {},
     consulting: {},
+    unsaved: {},
     linkingFrom: null,
     pendingChatMove: null,
     comingChatIds: [],

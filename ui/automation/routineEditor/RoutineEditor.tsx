@@ -1,45 +1,43 @@
 import "./routineEditor.css"
 import { Play, Trash2 } from "lucide-react"
-import { useEffect, useState } from "react"
+import { useState } from "react"
 import type { Routine } from "../../../common/records/automation.ts"
 import { Button, ConfirmDialog, IconButton, SegmentedControl, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { NameInput } from "../fields/NameInput.tsx"
 import { RunningMark } from "../RunningMark.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { validateSchedule } from "../schedule/describeSchedule.ts"
-import { useEditedRecord } from "../useEditedRecord.ts"
-import type { Edited } from "../useEditGuard.ts"
 import { RoutineRunList } from "./RoutineRunList.tsx"
 import { RoutineSetup } from "./RoutineSetup.tsx"
 
 interface RoutineEditorProps {
   routine: Routine
-  onDirtyChange: (edited: Edited) => void
   onDeleted: () => void
 }
 
 /** Shows one routine for good: give it a key. */
-export function RoutineEditor({ routine, onDirtyChange, onDeleted }: RoutineEditorProps) {
+export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
   const { id, running } = routine
-  const { draft, isDirty, patch } = useEditedRecord(routine)
+  const { form: draft, isEdited: isDirty, change: patch, save: saveEdits } = useUnsaved(`routine:${id}`, routine)
   const [tab, setTab] = useState<"setup" | "runs">("setup")
   const [doing, setDoing] = useState<"save" | "start" | null>(null)
   const [isDeleting, setIsDeleting] = useState(false)
   const { saveRoutine, runRoutineNow, setRoutineEnabled, deleteRoutine, pushToast } = useAppStore.getState()
   const problem = problemOf(draft)
-  useEffect(() => onDirtyChange({ id, isDirty }), [id, isDirty, onDirtyChange])
 
+  const store = () => saveEdits(async () => ((await saveRoutine(draft)) ? draft : null))
   const save = async () => {
     setDoing("save")
-    await saveRoutine(draft)
+    await store()
     setDoing(null)
   }
   const runNow = async () => {
     if (isDirty && problem) return pushToast({ kind: "warn", text: problem })
     setDoing("start")
     // What could not be saved must not run as it was before.
-    if (!isDirty || (await saveRoutine(draft))) {
+    if (!isDirty || (await store())) {
       const started = await runRoutineNow(id)
       if (started.ok) setTab("runs")
       pushToast(

@@ -5,6 +5,8 @@ import { Activity, useEffect, useState } from "react"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
 import { type Ask, Button, cx, IconButton, SegmentedControl } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { isSame } from "../../state/unsaved/mergeEdits.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { StepEditorOverlay } from "../builder/StepEditorOverlay.tsx"
 import { CloudRunList } from "../cloud/CloudRunList.tsx"
 import { RunView } from "../cloud/RunView.tsx"
@@ -12,28 +14,25 @@ import { useCloudRuns } from "../cloud/useCloudRuns.ts"
 import { WorkflowAutomationPanel } from "../cloud/WorkflowAutomationPanel.tsx"
 import { NameInput } from "../fields/NameInput.tsx"
 import { SaveButton } from "../SaveButton.tsx"
-import { useEditedRecord } from "../useEditedRecord.ts"
-import type { Edited } from "../useEditGuard.ts"
 import { BuildTab } from "./BuildTab.tsx"
 import { WorkflowTestRun } from "./WorkflowTestRun.tsx"
 
 interface WorkflowEditorProps {
   workflow: Workflow
   ask: Ask
-  onDirtyChange: (edited: Edited) => void
   onDuplicate: (draft: Workflow) => void
 }
 
 /** Shows one workflow for good: give it a key. */
-export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: WorkflowEditorProps) {
+export function WorkflowEditor({ workflow, ask, onDuplicate }: WorkflowEditorProps) {
   const { id } = workflow
   const { saveWorkflow, deleteWorkflow, refreshWorkflowSchedules } = useAppStore.getState()
-  const { draft, isDirty: isEdited, patch } = useEditedRecord(workflow)
+  const { form: draft, isEdited, change: patch, save: saveEdits } = useUnsaved(`workflow:${id}`, workflow)
   // The list shows a workflow as saved even when the disk refused it.
   const [isUnstored, setIsUnstored] = useState(false)
   const isDirty = isEdited || isUnstored
   const [tab, setTab] = useState<"build" | "runs">("build")
-  const [openStepId, setOpenStepId] = useState<string | null>(null)
+  const [openStepId, setOpenStepId] = useState(() => editedStep(draft, workflow)?.id ?? null)
   const [isTesting, setIsTesting] = useState(false)
   const [openRunId, setOpenRunId] = useState<string | null>(null)
   const { runs, routineIds, active, isLoading, problem, reload } = useCloudRuns(id)
@@ -43,7 +42,6 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   const openIndex = steps.findIndex((step) => step.id === openStepId)
   const openStep = steps[openIndex]
 
-  useEffect(() => onDirtyChange({ id, isDirty }), [id, isDirty, onDirtyChange])
   // The list says which workflows are running.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever a run begins or ends
   useEffect(() => {
@@ -51,8 +49,8 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
   }, [active.length])
 
   const save = async () => {
-    const { ok } = await saveWorkflow(draft)
-    setIsUnstored(!ok)
+    const isStored = await saveEdits(async () => ((await saveWorkflow(draft)).ok ? draft : null))
+    setIsUnstored(!isStored)
   }
   const saveDoc = async () => {
     if (isDirty) await save()
@@ -170,3 +168,7 @@ export function WorkflowEditor({ workflow, ask, onDirtyChange, onDuplicate }: Wo
     </section>
   )
 }
+
+/** Where the user was writing when the editor was taken away. */
+const editedStep = ({ steps }: Workflow, stored: Workflow): WorkflowStep | undefined =>
+  steps.find((step) => !stored.steps.some((other) => isSame(step, other)))

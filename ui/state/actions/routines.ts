@@ -49,6 +49,7 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
   async deleteRoutine(routineId) {
     const routine = get().routines.find(({ id }) => id === routineId)
     await quietly(getBridge()?.routines?.delete?.(routineId))
+    get().discardUnsaved(`routine:${routineId}`)
     const chatId = routine?.liveChatId || (routine?.target?.kind === "chat" ? routine.target.chatId : undefined)
     if (chatId) set((state) => changeChat(state, chatId, { routineId: undefined }))
     await get().loadRoutines()

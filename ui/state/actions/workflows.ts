@@ -4,6 +4,7 @@ import type { PlaybookDraft, Workflow } from "../../../common/records/automation
 import { workflowRunTagOf } from "../../../common/workflows.ts"
 import { callServer, hasServerApi, isDemoMode } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
+import { activeOf } from "../activeOf.ts"
 import { withBuiltinPlaybooks } from "../builtinSkills.ts"
 import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
@@ -38,10 +39,14 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     const isKnown = get().workflows.some(({ id }) => id === workflow.id)
     const now = Date.now()
     const stamped = { ...workflow, createdAt: workflow.createdAt ?? now, updatedAt: now }
-    set(({ workflows }) => ({
-      workflows: sortedByName([...workflows.filter(({ id }) => id !== workflow.id), stamped]),
-      activeWorkflowId: workflow.id,
-    }))
+    set(({ workflows, activeWorkflowId, unsaved }) => {
+      const shown = activeOf(workflows, activeWorkflowId)
+      return {
+        workflows: sortedByName([...workflows.filter(({ id }) => id !== workflow.id), stamped]),
+        // What somebody is writing stays under their hands, whoever makes another one meanwhile.
+        activeWorkflowId: shown && `workflow:${shown.id}` in unsaved ? shown.id : workflow.id,
+      }
+    })
     const answer = await answered(getBridge()?.workflows?.save?.(stamped))
     if (answer?.ok === false) {
       const error = answer.error || "the server did not accept it"
@@ -66,6 +71,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
       return { ok: false, error }
     }
     await quietly(getBridge()?.workflows?.delete?.(workflowId))
+    get().discardUnsaved(`workflow:${workflowId}`)
     set(({ workflows, activeWorkflowId }) => ({
       workflows: workflows.filter(({ id }) => id !== workflowId),
       activeWorkflowId: activeWorkflowId === workflowId ? "" : activeWorkflowId,

@@ -52,12 +52,13 @@ export function statePatch(state: WorkspaceState, saved: Chats | null): AppState
 }
 
 function persistedMeta(state: WorkspaceState): AppStateMeta {
-  const { projects, activeProjectId, activeChatId, lastChatConfig, events, chats } = state
+  const { projects, activeProjectId, activeChatId, unsaved, lastChatConfig, events, chats } = state
   return {
     projects,
     activeProjectId,
     activeChatId,
     drafts: draftsWithQueued(state),
+    unsaved,
     lastChatConfig,
     events,
     chatSync: currentSyncCursor(),

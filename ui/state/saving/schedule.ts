@@ -62,6 +62,7 @@ export function isWorthSaving(state: AppStore, before: AppStore): boolean {
     state.activeChatId !== before.activeChatId ||
     state.drafts !== before.drafts ||
     state.queued !== before.queued ||
+    state.unsaved !== before.unsaved ||
     state.events !== before.events
   )
 }

@@ -18,7 +18,15 @@ import { repairPlaces } from "./repairPlaces.ts"
 
 type Restored = Pick<
   WorkspaceState,
-  "projects" | "chats" | "comingChatIds" | "activeProjectId" | "activeChatId" | "drafts" | "lastChatConfig" | "events"
+  | "projects"
+  | "chats"
+  | "comingChatIds"
+  | "activeProjectId"
+  | "activeChatId"
+  | "drafts"
+  | "unsaved"
+  | "lastChatConfig"
+  | "events"
 >
 
 /** The workspace of the last run. It may come from an older version, or from a save that was cut off. */
@@ -42,6 +50,7 @@ export function restoredWorkspace(
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",
     activeChatId: shown && shown.id !== ASSISTANT_CHAT_ID && !shown.libraryDocId ? shown.id : "",
     drafts: readDrafts(saved.drafts, (id) => id in chats || absent.has(id)),
+    unsaved: readUnsaved(saved.unsaved),
     lastChatConfig: readLastChatConfig(saved.lastChatConfig) ?? lastChatConfig,
     events: (listOf(saved.events) as readonly ActivityEvent[]).slice(0, MAX_ACTIVITY_EVENTS),
   }
@@ -71,6 +80,15 @@ function readDrafts(saved: unknown, isKnown: (chatId: string) => boolean): Reado
   const entries = isRecord(saved) ? Object.entries(saved) : []
   return Object.fromEntries(
     entries.filter((entry): entry is [string, string] => isKnown(entry[0]) && textOf(entry[1]) !== ""),
+  )
+}
+
+function readUnsaved(saved: unknown): WorkspaceState["unsaved"] {
+  const forms = isRecord(saved) ? Object.entries(saved) : []
+  return Object.fromEntries(
+    forms.flatMap(([key, form]) =>
+      isRecord(form) && isRecord(form.from) && isRecord(form.now) ? [[key, { from: form.from, now: form.now }]] : [],
+    ),
   )
 }
 

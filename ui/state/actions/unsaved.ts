@@ -1,0 +1,45 @@
+import { withoutKey } from "../changes.ts"
+import type { Slice } from "../slice.ts"
+import { isSame, mergeEdits } from "../unsaved/mergeEdits.ts"
+import { type FormKey, shownForm, type Unsaved } from "../unsaved/unsaved.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
+
+/** What lies in the forms. Only the user's own word throws it away. */
+export interface UnsavedActions {
+  /** `stored` is what the form is filled with while nothing is typed. */
+  typeInto: <Form extends object>(key: FormKey, stored: Form, fields: Partial<Form>) => void
+  discardUnsaved: (key: FormKey) => void
+  /** `write` answers the form as it was saved, or null when it was not. What is typed meanwhile stays. */
+  saveUnsaved: <Form extends object>(key: FormKey, write: () => Promise<Form | null>) => Promise<boolean>
+}
+
+export const unsavedActions: Slice<UnsavedActions> = (set, get) => ({
+  typeInto: (key, stored, fields) =>
+    set(({ unsaved }) => {
+      const { isSaving, from } = unsaved[key] ?? {}
+      const now = { ...shownForm(unsaved[key], stored), ...fields }
+      if (isSaving && from) return withForm(unsaved, key, { from, now, isSaving })
+      return withForm(unsaved, key, { from: stored, now })
+    }),
+
+  discardUnsaved: (key) => set(({ unsaved }) => ({ unsaved: withoutKey(unsaved, key) })),
+
+  async saveUnsaved(key, write) {
+    const typed = get().unsaved[key]
+    if (typed) set(({ unsaved }) => ({ unsaved: { ...unsaved, [key]: { ...typed, isSaving: true } } }))
+    const written = await write()
+    set(({ unsaved }) => {
+      const { from, now } = unsaved[key] ?? {}
+      if (!typed || !from || !now) return {}
+      if (!written) return { unsaved: { ...unsaved, [key]: { from, now } } }
+      return withForm(unsaved, key, { from: written, now: mergeEdits<object>(typed.now, written, now) })
+    })
+    return written !== null
+  },
+})
+
+/** A form in which nothing is changed any more holds nothing. */
+function withForm(unsaved: WorkspaceState["unsaved"], key: FormKey, form: Unsaved): Pick<WorkspaceState, "unsaved"> {
+  const others = withoutKey(unsaved, key)
+  return { unsaved: !form.isSaving && isSame(form.now, form.from) ? others : { ...others, [key]: form } }
+}

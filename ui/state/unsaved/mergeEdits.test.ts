@@ -1,0 +1,41 @@
+import { expect, test } from "vitest"
+import { mergeEdits } from "./mergeEdits.ts"
+
+const step = (id: string, prompt: string) => ({ id, prompt })
+const base = {
+  name: "Notes",
+  prompt: "Read the news",
+  folder: "/work" as string | undefined,
+  model: "a",
+  runCount: 1,
+  steps: [step("1", "One"), step("2", "Two"), step("3", "Three")],
+}
+
+const cases: readonly [string, Partial<typeof base>, Partial<typeof base>, Partial<typeof base>][] = [
+  ["what only others have saved comes along", { runCount: 2 }, { prompt: "Typing" }, { prompt: "Typing", runCount: 2 }],
+  ["a field that was emptied stays empty", { runCount: 2 }, { folder: undefined }, { runCount: 2, folder: undefined }],
+  [
+    "a text that both have changed keeps the words of both",
+    { prompt: "Read the local news" },
+    { prompt: "Read the news aloud" },
+    { prompt: "Read the local news aloud" },
+  ],
+  ["a name stays one line", { name: "Minutes" }, { name: "Papers" }, { name: "Minutes Papers" }],
+  ["two choices: the form shows the saved one", { model: "b" }, { model: "c" }, { model: "b" }],
+  [
+    "steps are told apart by their ids",
+    { steps: [step("1", "One"), step("new", "Theirs"), step("2", "Two, by them"), step("3", "Three")] },
+    { steps: [step("3", "Three"), step("1", "One, by us"), step("2", "Two")] },
+    { steps: [step("3", "Three"), step("1", "One, by us"), step("new", "Theirs"), step("2", "Two, by them")] },
+  ],
+  [
+    "a removed step goes, unless the other has worked on it",
+    { steps: [step("1", "One")] },
+    { steps: [step("1", "One"), step("2", "Two, by us"), step("3", "Three")] },
+    { steps: [step("1", "One"), step("2", "Two, by us")] },
+  ],
+]
+
+test.each(cases)("%s", (_rule, theirs, ours, expected) => {
+  expect(mergeEdits(base, { ...base, ...theirs }, { ...base, ...ours })).toEqual({ ...base, ...expected })
+})

@@ -40,6 +40,16 @@ export const stepType = (step: JsonRecord): string =>
 
 const namesRisk = (...controls: readonly unknown[]): boolean => controls.map(asText).some(isRiskyControl)
 
+/** What can be read of a question at the first look, before anybody scrolls. */
+const FIRST_LOOK = 300
+
+/** A text that may be long, after those of its parts that the user must not miss. */
+export function withRiskFirst(text: string, risky: readonly string[]): string {
+  const seen = text.slice(0, FIRST_LOOK)
+  const hidden = risky.filter((part) => !seen.includes(part))
+  return hidden.length > 0 ? `Includes: ${hidden.join(" → ")}\n${text}` : text
+}
+
 // They guard against accidents: a command can always be written so that no pattern knows it. Each row is a chain of
 // patterns that occur one after the other, which keeps the time linear however a command repeats itself.
 const catastrophicCommands: readonly (readonly RegExp[])[] = [

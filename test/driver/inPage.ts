@@ -18,6 +18,7 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   if (!element) return { missing: "nothing on the screen fits" }
 
   if (!toClick) return { x: 0, y: 0 }
+  if (element.closest("[aria-disabled=true]")) return { missing: "it takes no press yet" }
   const isCutOff = scrollAsPeopleCan(element)
   const before = element.getBoundingClientRect()
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))

@@ -181,7 +181,7 @@ test("what a chat leads to is shown in full, and no freer than the chat", async 
   const { id, segments } = (await chat.record()).messages.at(-1)!
   const task = segments.flatMap((segment) => (segment.kind === "tasks" ? segment.tasks : []))[0]!
   const started = new TestChat(app, await chat.act<string>("startTaskSuggestion", chat.id, id, task.id))
-  assert.deepEqual(await denyAll(started), ["errand.md"])
+  assert.deepEqual(await denyAll(started), ["errand.md\nContent: mine"])
 })
 
 test("a routine gives an agent neither another folder nor full access", async () => {

@@ -1,4 +1,5 @@
 import type { Chat, MessageSegment, SuggestedTask } from "../../common/records/chat.ts"
+import type { ToolApproval } from "../../common/records/tools.ts"
 import { changeMessage, mapChanged, withFields } from "./changes.ts"
 
 type Edit = (segment: MessageSegment) => MessageSegment
@@ -38,11 +39,19 @@ export function withToolDecision(segment: MessageSegment, token: string, approve
   if (segment.kind !== "tools") return segment
   const steps = mapChanged(segment.steps, (step) =>
     step.approval?.token === token && !step.approval.decided
-      ? { ...step, approval: { ...step.approval, decided: approved ? ("approved" as const) : ("denied" as const) } }
+      ? { ...step, approval: withOutcome(step.approval, approved) }
       : step,
   )
   return steps === segment.steps ? segment : { ...segment, steps }
 }
+
+/** The card is gone, and with it the need for a text that may be as long as a file. */
+const withOutcome = (approval: ToolApproval, approved: boolean): ToolApproval => ({
+  ...approval,
+  command: approval.command.slice(0, KEPT_CHARS),
+  decided: approved ? "approved" : "denied",
+})
+const KEPT_CHARS = 400
 
 /** Changes a suggested task while it is still open. */
 export function withTask(segment: MessageSegment, taskId: string, fields: Partial<SuggestedTask>): MessageSegment {

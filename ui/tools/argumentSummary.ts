@@ -1,6 +1,6 @@
 import { countOf } from "../../common/countOf.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { actionVerb } from "./verbs.ts"
+import { actionVerb } from "../../common/tools/verbs.ts"
 
 const telling = [
   "file_path",

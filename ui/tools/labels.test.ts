@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { humanizeToolName } from "./humanize.ts"
+import { humanizeToolName } from "../../common/tools/humanize.ts"
 import { toolDisplayNames, toolTraceLabel } from "./labels.ts"
 
 test.each([

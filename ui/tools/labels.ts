@@ -1,6 +1,7 @@
+import { humanizeToolName } from "../../common/tools/humanize.ts"
+import { inOneLine } from "../../common/tools/visibleText.ts"
 import { connectorName } from "../models/connectors.ts"
 import { toolArgumentSummary } from "./argumentSummary.ts"
-import { humanizeToolName } from "./humanize.ts"
 
 /** Only names whose own words would read badly. None may hold " · ", which parts a label from its summary. */
 export const toolDisplayNames: Readonly<Record<string, string>> = {
@@ -48,6 +49,6 @@ export function toolDisplayName(name: string): string {
 export function toolTraceLabel(name: string, args: unknown): string {
   const action = name === "agent_desktops" ? String((args as { action?: unknown } | null)?.action ?? "") : ""
   const label = Object.hasOwn(machineLabels, action) ? machineLabels[action]! : toolDisplayName(name)
-  const summary = toolArgumentSummary(name, args).slice(0, 70)
+  const summary = inOneLine(toolArgumentSummary(name, args).slice(0, 70))
   return summary ? `${label} · ${summary}` : label
 }

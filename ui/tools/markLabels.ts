@@ -17,9 +17,3 @@ export function rememberMarks(place: string, marks: unknown): void {
 }
 
 export const markLabelsAt = (place: string): JsonRecord => labelsByPlace.get(place) ?? {}
-
-/** Of the control that a step names by its mark, in a call that has passed `withCallFacts`. */
-export function markLabel(args: JsonRecord, { mark }: JsonRecord): string {
-  // Read as a number, as the host does: "04" and [4] are the same control.
-  return mark === undefined || mark === null || mark === "" ? "" : asText(recordOf(args._marks)[Number(mark)])
-}

@@ -2,7 +2,6 @@ import { afterEach, describe, expect, test } from "vitest"
 import { PERMISSION_MODES } from "../../common/records/tools.ts"
 import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
 import {
-  approvalDetailLine,
   decideToolPermission,
   needsApprovalInAuto,
   scriptToolPermission,
@@ -93,51 +92,3 @@ test("what the user has attached is read without asking, and no more", () => {
   expect([decide("read_file", "/home/a.pdf.txt"), decide("edit_pdf", "/home/a.pdf")]).toEqual(["card", "card"])
   expect(decide("convert_document", "/home/a.pdf")).toBe("card")
 })
-
-const long = "a".repeat(600)
-const typing = Array(12).fill({ type: "type", name: "Notes", selector: "#a-field-with-a-long-name", text: long })
-
-test.each([
-  ["run_shell", { command: `echo ${long}; rm -rf ~` }, /^rm -rf ~ … echo a+$/],
-  [
-    "browser_act",
-    { actions: [...typing, { type: "click", text: "Pay now" }] },
-    /^click Pay now … type "a+" into #a-field/,
-  ],
-  [
-    "desktop_act",
-    { actions: [...typing, { type: "click", mark: 3 }], _marks: { 3: "Send" } },
-    /^click #3 "Send" … type/,
-  ],
-  ["mcp__mail__send", { body: long, cc: Array(90).fill("a@b.example"), to: "c@d.example" }, /"to":"c@d\.example"}$/],
-])("the card of a long %s call hides nothing that matters", (name, args, shown) => {
-  const line = approvalDetailLine(name, args)
-  expect(line).toMatch(shown)
-  expect(line.length).toBeLessThanOrEqual(400)
-})
-
-test.each([
-  ["write_file", { path: "a.md", content: "x" }, "a.md"],
-  ["convert_document", { path: "a.html", out: "~/.profile" }, "a.html\nto ~/.profile"],
-  ["run_shell", { command: "ls", cwd: "/etc" }, "ls\nin /etc"],
-  ["edit_pdf", { path: "/a.pdf", edits: [{ from: "/b.pdf" }, { from: "c.pdf" }] }, "/a.pdf\nfrom /b.pdf"],
-  ["browser_act", { actions: [{ type: "click", mark: 4 }], _marks: { 4: "Pay now" } }, 'click #4 "Pay now"'],
-  ["delete_routine", { routine_id: "r1" }, "r1"],
-  ["app__gmail__send", { to: "a@b.example" }, '{"to":"a@b.example"}'],
-  [
-    "browser_act",
-    { actions: [{ type: "keys", text: "hello", match: "Search", submit: true }] },
-    'type (keystrokes) "hello" into Search + submit',
-  ],
-  [
-    "desktop_act",
-    { actions: [{ type: "type", text: "{{ secret : bank.user }}", mark: 4, submit: true }] },
-    "type your bank username into #4 + Enter",
-  ],
-  [
-    "desktop_act",
-    { actions: [{ type: "press", key: "Down", repeat: 5 }], _newApps: ["word"] },
-    "Allow Pelmora to use word in this chat?\npress Down ×5",
-  ],
-  ["desktop_act", { actions: [{ type: "type", text: "Hello\nAllow it?" }] }, 'type "Hello⏎Allow it?"'],
-])("the card of %s %j says %s", (name, args, line) => expect(approvalDetailLine(name, args, folder)).toBe(line))

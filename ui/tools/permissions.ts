@@ -1,12 +1,12 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import type { PermissionMode } from "../../common/records/tools.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
+import { markLabel } from "../../common/tools/describeActions.ts"
 import { staysInside } from "../../common/tools/paths.ts"
 import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
 import { catastrophicPart, isRiskyBrowserStep, isRiskyDesktopStep } from "../../common/tools/risk.ts"
 import { getBridge } from "../bridge.ts"
-import { describeBrowserActions, describeDesktopActions } from "./describeActions.ts"
-import { browserPlace, desktopPlace, markLabel, markLabelsAt } from "./markLabels.ts"
+import { browserPlace, desktopPlace, markLabelsAt } from "./markLabels.ts"
 
 export const permissionModeLabels: Readonly<Record<PermissionMode, string>> = {
   auto: "Auto",
@@ -35,7 +35,7 @@ export async function withCallFacts(
   if (name === "desktop_act") return { ...args, _marks: markLabelsAt(desktopPlace(args.where, chatId)) }
   const named = pathArguments(name, args)
   if (!folder || !named.length) return args
-  const paths = [folder, ...named, ...readableFolders, ...given]
+  const paths = [folder, "~", ...named, ...readableFolders, ...given]
   const places = (await getBridge()?.realPlaces?.(folder, paths)) ?? paths
   return { ...args, _places: new Map(paths.map((path, index) => [path, places[index] ?? null])) }
 }
@@ -132,53 +132,8 @@ function pathsOutside(
 }
 
 /** Null: a link that leads nowhere, so that whoever writes through it decides where. */
-function placeOf({ _places: places }: JsonRecord, path: string): string | null {
+export function placeOf({ _places: places }: JsonRecord, path: string): string | null {
   return places instanceof Map && places.has(path) ? places.get(path) : path
-}
-
-const DETAIL_LENGTH = 400
-
-/** What an approval card says of a call. With the folder it also names each path that leaves it. */
-export function approvalDetailLine(name: string, args: JsonRecord, folder?: string): string {
-  const subject = subjectLine(name, args)
-  const outside = pathsOutside(name, args, folder).flatMap((path) => {
-    const place = placeOf(args, path)
-    const label =
-      path === asText(args.cwd) ? "in " : path === asText(args.out) ? "to " : path === subject ? "" : "from "
-    const isPlain = place !== null && (place === path || (path.startsWith("~") && place.endsWith(path.slice(1))))
-    return `${label}${path}${isPlain ? "" : ` → ${place ?? "a link that leads nowhere"}`}`
-  })
-  const isNamed = outside.some((line) => line === subject || line.startsWith(`${subject} → `))
-  return [...new Set(isNamed ? outside : [subject, ...outside])].join("\n")
-}
-
-function subjectLine(name: string, args: JsonRecord): string {
-  if (name === "browser_act") return describeBrowserActions(args)
-  if (name === "desktop_act") return describeDesktopActions(args)
-  if (name === "run_shell") return commandLine(asText(args.command))
-  const subject = [args.path, args.url, args.name, args.workflow_id, args.routine_id].map(asText).find(Boolean)
-  if (subject && !name.startsWith("app__") && !name.startsWith("mcp__")) return subject
-  return Object.keys(args).length > 0 ? argumentsLine(args) : ""
-}
-
-/** A long argument is cut to show the others: who gets a message may stand behind its text. */
-function argumentsLine(args: JsonRecord): string {
-  let line = JSON.stringify(args)
-  for (let most = DETAIL_LENGTH / 2; line.length > DETAIL_LENGTH && most > 10; most /= 2) {
-    line = JSON.stringify(args, (_name, value) => {
-      if (typeof value === "string" && value.length > most) return `${value.slice(0, most)}…`
-      return Array.isArray(value) && value.length > most / 10 ? [...value.slice(0, most / 10), "…"] : value
-    })
-  }
-  return line.slice(0, DETAIL_LENGTH)
-}
-
-/** The dangerous part comes first when the cut would hide it. */
-function commandLine(command: string): string {
-  const shown = command.slice(0, DETAIL_LENGTH)
-  const danger = catastrophicPart(command)
-  if (danger === undefined || catastrophicPart(shown) !== undefined) return shown
-  return `${danger.slice(0, DETAIL_LENGTH / 2)} … ${command}`.slice(0, DETAIL_LENGTH)
 }
 
 const stepsOf = (args: JsonRecord): readonly JsonRecord[] => listOf(args.actions).map(recordOf)

@@ -2,7 +2,7 @@ import "./cards.css"
 import { FolderOutput, TriangleAlert } from "lucide-react"
 import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
 import { isRiskyControl } from "../../../common/tools/risk.ts"
-import { Button } from "../../kit/index.ts"
+import { Answers, AskedText } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface ToolApprovalProps {
@@ -17,10 +17,9 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
   if (!enabled) return <p className="gone">This request is no longer active.</p>
   const { token, command, outside } = approval
   const danger = dangerOf(name, approval)
-  const decide = (approved: boolean) => () => useAppStore.getState().resolveToolApproval(token, approved)
   return (
     <div className="card asks">
-      {command && <Command text={command} />}
+      {command && <AskedText text={command} />}
       <footer>
         {danger && (
           <em className="mark bad">
@@ -32,28 +31,14 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
             <FolderOutput className="i i14" /> Outside the working folder
           </em>
         )}
-        <div className="answers">
-          <Button variant="ghost" onClick={decide(false)}>
-            Deny
-          </Button>
-          <Button variant={danger ? "danger" : "primary"} onClick={decide(true)}>
-            Allow
-          </Button>
-        </div>
+        <Answers
+          refuse="Deny"
+          agree="Allow"
+          danger={danger !== undefined}
+          onAnswer={(approved) => useAppStore.getState().resolveToolApproval(token, approved)}
+        />
       </footer>
     </div>
-  )
-}
-
-/** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
-function Command({ text }: { text: string }) {
-  return (
-    <pre>
-      {text.split(/(\s+)/).map((part, index) =>
-        // biome-ignore lint/suspicious/noArrayIndexKey: the command does not change
-        index % 2 ? part : <span key={index}>{part}</span>,
-      )}
-    </pre>
   )
 }
 

@@ -1,5 +1,6 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import type { ToolSchema } from "../../../common/records/models.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
 import { getBridge } from "../../bridge.ts"
@@ -10,9 +11,9 @@ import { messageAuthor } from "../../state/messageAuthor.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
+import { approvalDetailLine } from "../../tools/approvalDetail.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
 import {
-  approvalDetailLine,
   decideToolPermission,
   needsApprovalInAuto,
   PLAN_MODE_DENIAL,
@@ -21,6 +22,8 @@ import {
 } from "../../tools/permissions.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
+import { loadMainToolSchemas } from "../loop/hostToolSchemas.ts"
+import { pageToolFor } from "../tools/registry.ts"
 import type { Reply } from "./reply.ts"
 import { withStep } from "./toolRows.ts"
 
@@ -44,6 +47,7 @@ export function createPermissionGate(
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
     if (turn.unattended) return { deny: UNATTENDED_DENIAL }
 
+    const schema = await schemaOf(call.name)
     const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
     reply.changeSegments((segments) =>
       withStep(segments, [call.id], {
@@ -57,7 +61,9 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command: savedWork(call.name, args, turn.chatId) ?? approvalDetailLine(call.name, args, folder),
+          command:
+            savedWork(call.name, args, turn.chatId) ??
+            approvalDetailLine(call.name, args, { folder, schema, titleOf: documentTitle }),
         },
       }),
     )
@@ -91,6 +97,17 @@ function savedWork(tool: string, args: JsonRecord, chatId: string): string | und
   if (tool === "delete_workflow") return workflows.find(({ id }) => id === asText(args.workflow_id).trim())?.name
   if (tool === "delete_routine") return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
   return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(args, chatId) : undefined
+}
+
+function documentTitle(id: string): string | undefined {
+  const { library, cloudDocs } = useAppStore.getState()
+  return [...library, ...cloudDocs].find((document) => document.id === id)?.title
+}
+
+/** None for the tools of connected apps and servers: whatever they are given reaches them. */
+async function schemaOf(name: string): Promise<ToolSchema | undefined> {
+  const schemas = [...(await loadMainToolSchemas()), ...(pageToolFor(name)?.schemas ?? [])]
+  return schemas.find((schema) => schema.function.name === name)
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */

@@ -1,14 +1,11 @@
-import { type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { isRiskyBrowserStep, isRiskyDesktopStep, stepType } from "../../common/tools/risk.ts"
-import { markLabel } from "./markLabels.ts"
+import { asText, type JsonRecord, listOf, recordOf } from "../json.ts"
+import { isRiskyBrowserStep, isRiskyDesktopStep, stepType, withRiskFirst } from "./risk.ts"
 import { actionVerb } from "./verbs.ts"
+import { inOneLine } from "./visibleText.ts"
 
-const MAX_BROWSER_LINE = 400
-const MAX_DESKTOP_LINE = 380
-
-/** The steps of a `browser_act` call in one line, as its approval card shows them. */
+/** The steps of a `browser_act` call in words, a line each, as whoever is asked about them reads them. */
 export function describeBrowserActions(args: JsonRecord): string {
-  return stepsLine(stepsOf(args), browserStep, isRiskyBrowserStep, MAX_BROWSER_LINE)
+  return stepLines(stepsOf(args), browserStep, isRiskyBrowserStep)
 }
 
 /** The same for `desktop_act`, with a line each for new programs and for the use of the mouse. */
@@ -17,25 +14,25 @@ export function describeDesktopActions(args: JsonRecord): string {
   const lines = [
     apps.length > 0 && `Allow Pelmora to use ${inOneLine(apps.join(", "))} in this chat?`,
     args.allow_mouse && "It may use your mouse and keyboard (move the mouse or press Esc to stop).",
-    stepsLine(stepsOf(args), desktopStep, isRiskyDesktopStep, MAX_DESKTOP_LINE),
+    stepLines(stepsOf(args), desktopStep, isRiskyDesktopStep),
   ]
   return lines.filter(Boolean).join("\n")
 }
 
-/** Steps that send or delete come first when the cut would hide them. */
-function stepsLine(
+function stepLines(
   steps: readonly Step[],
   describe: (step: Step) => string,
   isRisky: (step: Step, label: string) => boolean,
-  most: number,
 ): string {
   const textOf = (step: Step) => inOneLine(describe(step))
-  const line = steps.map(textOf).join(" → ")
-  const shown = line.slice(0, most)
-  if (shown === line) return line
   const risky = steps.filter((step) => isRisky(step, step.label)).map(textOf)
-  const hidden = [...new Set(risky)].filter((text) => !shown.includes(text)).join(" → ")
-  return hidden ? `${hidden.slice(0, most / 2)} … ${line}`.slice(0, most) : shown
+  return withRiskFirst(steps.map(textOf).join("\n→ "), [...new Set(risky)])
+}
+
+/** What the control is called that a step names by its mark. */
+export function markLabel(args: JsonRecord, { mark }: JsonRecord): string {
+  // Read as a number, as the host does: "04" and [4] are the same control.
+  return mark === undefined || mark === null || mark === "" ? "" : asText(recordOf(args._marks)[Number(mark)])
 }
 
 function browserStep(step: JsonRecord): string {
@@ -45,13 +42,13 @@ function browserStep(step: JsonRecord): string {
   if (type === "type" || type === "fill" || type === "keys") {
     const verb = type === "keys" ? "type (keystrokes)" : "type"
     const field = markOf(step.mark, step.label) || firstOf(step.selector, step.match) || "the field"
-    return `${verb} "${worded(step.text ?? step.value).slice(0, 40)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
+    return `${verb} "${worded(step.text ?? step.value)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
   }
   if (type === "drag") {
     const drop = markOf(step.to_mark) || firstOf(step.to_selector, step.to_text) || pointOf(step.to_x, step.to_y)
     return `drag ${target || "?"} → ${drop || "?"}`
   }
-  return joined(actionVerb(type), target.slice(0, 60))
+  return joined(actionVerb(type), target)
 }
 
 function desktopStep(step: JsonRecord): string {
@@ -73,28 +70,24 @@ function desktopStep(step: JsonRecord): string {
     case "hold_key":
       return `${actionVerb(type)} ${worded(step.key) || "?"}${Number(step.repeat) > 1 ? ` ×${step.repeat}` : ""}`
     case "open":
-      return `open ${worded(step.path).slice(0, 60)}`
+      return `open ${worded(step.path)}`
     case "drag": {
       const drop = markOf(step.to_mark) || firstOf(step.to_name) || pointOf(step.to_x, step.to_y)
       return `drag ${target || "?"} → ${drop || "?"}`
     }
     default:
-      return `${joined(actionVerb(type), target.slice(0, 50))}${place}`
+      return `${joined(actionVerb(type), target)}${place}`
   }
 }
 
 /** Saved sign-ins are named instead of quoted. */
 function typedText(text: string): string {
-  if (!/\{\{\s*secret\s*:/i.test(text)) return `"${text.slice(0, 40)}"`
+  if (!/\{\{\s*secret\s*:/i.test(text)) return `"${text}"`
   return text
     .replace(/\{\{\s*secret\s*:\s*([\w-]{1,40})\s*\.\s*(?:user|username|email)\s*\}\}/gi, "your $1 username")
     .replace(/\{\{\s*secret\s*:\s*([\w-]{1,40})\s*\}\}/gi, "your saved $1 password")
     .trim()
-    .slice(0, 60)
 }
-
-/** A text that is typed must not look like a line of the card, and its Enter is seen. */
-const inOneLine = (text: string): string => text.replace(/\r\n|[\n\v\f\r\u0085\u2028\u2029]/g, "⏎")
 
 type Step = JsonRecord & { readonly label: string }
 

@@ -1,0 +1,69 @@
+import { Fragment, useEffect, useState } from "react"
+import { Button, type ButtonProps } from "./Button.tsx"
+
+/**
+ * All that the user is asked to agree to, a line for each thing. It scrolls where it is long, so that the answers below
+ * it stay in sight. Texts of others have passed `inOneLine` or `inItsLines`.
+ */
+export function AskedText({ text }: { text: string }) {
+  return (
+    <pre className="asked">
+      {text.split("\n").map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
+        <span key={index} className="line">
+          <Line text={line} />
+        </span>
+      ))}
+    </pre>
+  )
+}
+
+const LONG_LINE = 2000
+
+function Line({ text }: { text: string }) {
+  const [label = ""] = /^[A-Z][\w ]{0,30}: /.exec(text) ?? []
+  const rest = text.slice(label.length)
+  return (
+    <>
+      {label && <small>{label}</small>}
+      {rest.length < LONG_LINE ? wordsOf(rest) : rest}
+    </>
+  )
+}
+
+/** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
+const wordsOf = (text: string) =>
+  text.split(/(\s+)/).map((part, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
+    index % 2 ? <Fragment key={index}>{part}</Fragment> : <span key={index}>{part}</span>,
+  )
+
+interface AnswersProps extends Pick<ButtonProps, "size"> {
+  refuse: string
+  agree: string
+  danger?: boolean
+  onAnswer: (agreed: boolean) => void
+}
+
+/** The second press of a double click, or one that was meant for what stood here before, comes within this time. */
+const FIRST_MOMENT_MS = 600
+
+/** Answers a question that came by itself. They take no press in the moment in which they appear: give each a key. */
+export function Answers({ refuse, agree, danger = false, size = "md", onAnswer }: AnswersProps) {
+  const [isNew, setIsNew] = useState(true)
+  useEffect(() => {
+    const timer = setTimeout(setIsNew, FIRST_MOMENT_MS, false)
+    return () => clearTimeout(timer)
+  }, [])
+  const answer = (agreed: boolean) => ({ size, "aria-disabled": isNew, onClick: () => isNew || onAnswer(agreed) })
+  return (
+    <div className="answers">
+      <Button variant="ghost" {...answer(false)}>
+        {refuse}
+      </Button>
+      <Button variant={danger ? "danger" : "primary"} {...answer(true)}>
+        {agree}
+      </Button>
+    </div>
+  )
+}

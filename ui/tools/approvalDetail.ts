@@ -1,0 +1,90 @@
+import { asText, isRecord, type JsonRecord, recordOf } from "../../common/json.ts"
+import type { ToolSchema } from "../../common/records/models.ts"
+import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
+import { describeBrowserActions, describeDesktopActions } from "../../common/tools/describeActions.ts"
+import { catastrophicPart, withRiskFirst } from "../../common/tools/risk.ts"
+import { inItsLines, inOneLine } from "../../common/tools/visibleText.ts"
+import { placeOf } from "./permissions.ts"
+
+export interface CallSurroundings {
+  readonly folder?: string
+  /** What the tool does not know does not decide anything, and would only hide what does. */
+  readonly schema?: ToolSchema | undefined
+  /** What the user calls the thing with this id. */
+  readonly titleOf?: (id: string) => string | undefined
+}
+
+/** All that a call would do, in lines, as its approval card shows it: nothing is left out, and what is long comes last. */
+export function approvalDetailLine(name: string, args: JsonRecord, around: CallSurroundings = {}): string {
+  if (name === "browser_act") return describeBrowserActions(args)
+  if (name === "desktop_act") return describeDesktopActions(args)
+  const lines = [...pathLines(name, args, around.folder), ...otherLines(name, args, around)]
+  return [...lines.filter((line) => !isLong(line)), ...lines.filter(isLong)].join("\n")
+}
+
+const isLong = (line: string) => line.length > 200 || line.includes("\n")
+
+/** The real place of each path that a link leads elsewhere. */
+function pathLines(name: string, args: JsonRecord, folder = ""): readonly string[] {
+  const lines = pathArguments(name, args).map((path) => {
+    const label =
+      path === asText(args.path) ? "" : path === asText(args.cwd) ? "in " : path === asText(args.out) ? "to " : "from "
+    const place = placeOf(args, path)
+    if (place === null) return `${label}${inOneLine(path)} → a link that leads nowhere`
+    return `${label}${inOneLine(path)}${isAsWritten(path, place, args, folder) ? "" : ` → ${inOneLine(place)}`}`
+  })
+  return [...new Set(lines)]
+}
+
+function isAsWritten(path: string, place: string, args: JsonRecord, folder: string): boolean {
+  const [start, rest] = path.startsWith("~") ? ["~", path.slice(1)] : [folder, `/${path}`]
+  const plain = (text: string) =>
+    text
+      .replaceAll("\\", "/")
+      .replace(/\/(?:\.?\/)+|\/\.?$/g, "/")
+      .replace(/\/$/, "")
+  return place === path || plain(place) === plain(`${placeOf(args, start) ?? start}${rest}`)
+}
+
+const PATHS = ["path", "cwd", "out"]
+
+function otherLines(name: string, args: JsonRecord, { schema, titleOf }: CallSurroundings): readonly string[] {
+  if (name === "run_shell") {
+    const command = asText(args.command)
+    const danger = catastrophicPart(command)
+    const shown = withRiskFirst(inItsLines(command), danger === undefined ? [] : [inOneLine(danger)])
+    return [shown, ...(args.background ? ["in the background, until Pelmora quits"] : [])]
+  }
+  const hasPath = pathArguments(name, args).length > 0
+  // Where a call only reads, the user is asked about the place alone.
+  if (hasPath && accessClassOf(name, args) === "read") return []
+  const known = schema && Object.keys(recordOf(schema.function.parameters.properties))
+  return Object.entries(args)
+    .filter(([key, value]) => !isNothing(value) && (!known || known.includes(key)) && !(hasPath && PATHS.includes(key)))
+    .map(([key, value]) => {
+      const title = typeof value === "string" && titleOf?.(value)
+      return `${labelOf(key)}: ${title ? `${inOneLine(title)} (${worded(value)})` : worded(value)}`
+    })
+}
+
+/** The map holds the places of the paths. */
+const isNothing = (value: unknown) => value === undefined || value === null || value === "" || value instanceof Map
+const labelOf = (key: string) => inOneLine(key.charAt(0).toUpperCase() + key.slice(1).replaceAll("_", " "))
+
+function worded(value: unknown): string {
+  if (typeof value === "string") return inItsLines(value)
+  if (!Array.isArray(value)) return inOneLine(quoted(value))
+  const items = value.map(quoted).map(inOneLine)
+  return items.join(items.some((item) => item.length > 40) ? "\n  " : ", ")
+}
+
+/** In quotes no text can look like a part of the list or record that holds it. */
+function quoted(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(quoted).join(", ")}]`
+  if (!isRecord(value)) return JSON.stringify(value)
+  const fields = Object.entries(value).map(([key, field]) => {
+    const text = isRecord(field) ? `{${quoted(field)}}` : quoted(field)
+    return `${/^\w+$/.test(key) ? key : JSON.stringify(key)}: ${text}`
+  })
+  return fields.join(", ")
+}

@@ -1,6 +1,8 @@
-import { realpathSync } from "node:fs"
+import { readFileSync, realpathSync } from "node:fs"
+import { join } from "node:path"
 import { assert, test, vi } from "vitest"
 import { createFakeHost } from "../../test/fakeHost.ts"
+import { isRunning } from "../../test/isRunning.ts"
 import { loadPty } from "../shell/system/pty.ts"
 import { register } from "./index.ts"
 import { appendTerminalBuffer } from "./outputTail.ts"
@@ -30,10 +32,18 @@ test("a shell runs in its terminal, and what it printed outlives it", async () =
   await printed(folder)
   await printed("24 2")
   fake.send("terminal.resize", "t1", 0, 0)
-  fake.send("terminal.write", "t1", "stty size; exit 3\r")
+  fake.send("terminal.write", "t1", "stty size\r")
   await printed("24 80")
+
+  // It prints while it reads, as an editor does.
+  const pasted = "some words\n".repeat(10_000)
+  fake.send("terminal.write", "t1", "tee pasted.txt\r")
+  await printed("tee pasted.txt")
+  fake.send("terminal.write", "t1", `${pasted}\x04`)
+  await vi.waitFor(() => assert.equal(readFileSync(join(folder, "pasted.txt"), "utf8"), pasted))
+  fake.send("terminal.write", "t1", "exit 3\r")
   await vi.waitFor(() => assert.deepEqual(fake.pushed.at(-1), ["terminal.onExit", "t1", 3]))
-  assert.include(await output(), "24 80")
+  assert.include(await output(), "exit 3")
   assert.equal(await fake.request("terminal.readBuffer", "t1", 3), (await output()).slice(-3))
   fake.send("terminal.kill", "t1")
   assert.equal(await output(), "")
@@ -54,7 +64,7 @@ test("shells end with the page that knew them, and with the application", async 
     pids.push(pid)
     await end()
     assert.equal(await output(), "")
-    await vi.waitFor(() => assert.throws(() => process.kill(pid, 0)), 5_000)
+    await vi.waitFor(() => assert.isFalse(isRunning(pid)), 5_000)
   }
   assert.notEqual(pids[0], pids[1])
 })

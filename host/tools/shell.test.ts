@@ -1,8 +1,8 @@
-import { spawnSync } from "node:child_process"
 import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, afterEach, assert, describe, expect, test, vi } from "vitest"
+import { isRunning } from "../../test/isRunning.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { commandEnvironment, setEnvKeyProvider } from "./env.ts"
@@ -13,9 +13,6 @@ afterAll(() => rmSync(root, { recursive: true }))
 
 const run = async (args: Record<string, unknown>) =>
   String(await runShell.run(args, { folder: new WorkingFolder(root, true), meta: {} }))
-
-/** A program that has ended may stay in the table, marked by a "Z", until its parent has taken note. */
-const isRunning = (pid: number) => /^[^Z]/.test(spawnSync("ps", ["-o", "stat=", "-p", String(pid)]).stdout.toString())
 
 test.each([
   ["pwd", `${root}\n`],

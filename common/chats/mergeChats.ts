@@ -34,8 +34,12 @@ export function mergeChats(ours: Chat, theirs: Chat, base?: Chat): Chat {
     else merged[key] = choice.value
   }
   const isOurs = choices.every((choice) => choice.isOurs)
-  const isTheirs = choices.every((choice) => choice.isTheirs)
-  const updatedAt = timeOf(sides, isOurs, isTheirs)
+  const updatedAt = timeOf(sides, {
+    isOurs,
+    isTheirs: choices.every((choice) => choice.isTheirs),
+    saysOurs: messages.isOurs && artifacts.isOurs,
+    saysTheirs: messages.isTheirs && artifacts.isTheirs,
+  })
   if (isOurs && updatedAt === ours.updatedAt) return ours
   // All of its fields come from one chat or the other.
   return { ...merged, updatedAt } as unknown as Chat
@@ -47,16 +51,22 @@ interface Sides {
   readonly base: Chat | undefined
 }
 
-function timeOf({ ours, theirs, base }: Sides, isOurs: boolean, isTheirs: boolean): number {
+/** Whose content the merged chat has, all of it or what is said in it. */
+interface Outcome {
+  readonly isOurs: boolean
+  readonly isTheirs: boolean
+  readonly saysOurs: boolean
+  readonly saysTheirs: boolean
+}
+
+function timeOf({ ours, theirs, base }: Sides, { isOurs, isTheirs, saysOurs, saysTheirs }: Outcome): number {
+  const lead = ours.updatedAt - theirs.updatedAt
   const latest = Math.max(ours.updatedAt, theirs.updatedAt)
-  const isKnown =
-    (isOurs && isTheirs) ||
-    (isOurs && ours.updatedAt > theirs.updatedAt) ||
-    (isTheirs && theirs.updatedAt > ours.updatedAt) ||
-    // Some changes, such as that of the model, leave the time alone: they are no reason to send the chat around.
-    ours.updatedAt === base?.updatedAt ||
-    theirs.updatedAt === base?.updatedAt
-  return isKnown ? latest : latest + 1
+  if ((isOurs && isTheirs) || (isOurs && lead > 0) || (isTheirs && lead < 0)) return latest
+  // Some changes, such as that of the model, leave the time alone: they are no reason to send the chat around.
+  const isTimed = ours.updatedAt !== base?.updatedAt && theirs.updatedAt !== base?.updatedAt
+  const isSaid = (saysOurs && lead >= 0) || (saysTheirs && lead <= 0)
+  return isSaid && !isTimed ? latest : latest + 1
 }
 
 function chooseField(key: keyof Chat, { ours, theirs, base }: Sides, merged: readonly ChatMessage[]): Choice<unknown> {

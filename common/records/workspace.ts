@@ -157,6 +157,8 @@ export interface ChatSyncCursor {
   readonly deleted?: Readonly<Record<string, number>>
   /** The account that all this is about. */
   readonly accountId?: string
+  /** What `deleted` still held when an account was left, by the account. Its server learns of it when it is back. */
+  readonly deletedBefore?: Readonly<Record<string, Readonly<Record<string, number>>>>
 }
 
 /** The part of the workspace that is saved beside the chats. */

@@ -204,3 +204,63 @@ test("what happens while the server's answer is on its way is not undone by it",
   })
   expect(titles()).toContain("Compilers")
 })
+
+test("what is said in one chat on two computers is on both, also when they send it at the same moment", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  const laptop = await openPage(server, laptopHost)
+  const desk = await openPage(server, deskHost)
+  await signIn(laptop, "ada", "signup")
+  const chatId = laptop.state().createChat(undefined, { title: "Packing" })
+  await sync(laptop)
+  await signIn(desk, "ada")
+  await sync(desk)
+
+  const all: string[] = []
+  const say = async ({ state }: Device, text: string) => {
+    all.push(text)
+    // Not in the same millisecond as what was said before: the times decide on the order.
+    await wait(2)
+    state().sendMessage(text, chatId)
+    await vi.waitUntil(() => !state().streaming[chatId])
+  }
+  const agree = async () => {
+    for (const device of [laptop, desk, laptop, desk]) await sync(device)
+    // Only one of them may have seen the answers.
+    const [here, there] = [laptop, desk].map(({ state }) => ({ ...state().chats[chatId]!, unread: undefined }))
+    expect(here).toEqual(there)
+    const asked = here!.messages.filter(({ role }) => role === "user")
+    expect(asked.flatMap(({ segments }) => segments.map((part) => "text" in part && part.text))).toEqual(all)
+  }
+
+  await say(laptop, "Take the blue raincoat")
+  await sync(laptop)
+  await say(desk, "Take the fishing rod")
+  await agree()
+
+  // Each has asked what is new before the other one sends.
+  const answer = holdAnswer(laptopHost, "api", "chatsSync")
+  await say(laptop, "And a hat")
+  const run = laptop.state().syncMyChats()
+  await answer.isHeld
+  await say(desk, "And boots")
+  desk.state().renameChat(chatId, "Holiday")
+  await sync(desk)
+  answer.release()
+  await run
+  await agree()
+  expect(laptop.state().chats[chatId]?.title).toBe("Holiday")
+
+  let seed = 7
+  const random = (below: number) => {
+    seed = (seed * 16_807) % 2_147_483_647
+    return seed % below
+  }
+  for (let step = 0; step < 40; step++) {
+    const device = random(2) === 0 ? laptop : desk
+    if (random(3) === 0) await device.state().syncMyChats()
+    else await say(device, `Thing ${step}`)
+  }
+  await agree()
+})

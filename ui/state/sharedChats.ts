@@ -10,6 +10,7 @@ import { emptyProject } from "./placement.ts"
 import { quietly } from "./quietly.ts"
 import { stripModelData } from "./saving/stripAttachments.ts"
 import type { GetState, SetState } from "./slice.ts"
+import { noteDeletedChat } from "./sync/cursor.ts"
 
 /** Makes a chat here for each one that somebody shared with the user, and keeps the roles of known ones. */
 export async function pullSharedChats(set: SetState, get: GetState): Promise<void> {
@@ -24,9 +25,10 @@ export async function pullSharedChats(set: SetState, get: GetState): Promise<voi
   }
 }
 
-/** Before chats are deleted: what the server keeps of the shared ones would bring them back. */
+/** Before chats are deleted: what the server keeps of them would bring them back. */
 export function noteDeletedChats(get: GetState, chatIds: readonly string[]): void {
   const { chats, ui, patchUI, syncSharedChats } = get()
+  for (const id of chatIds) if (chats[id]) noteDeletedChat(chats[id], Date.now())
   const docIds = chatIds.flatMap((id) => chats[id]?.sharedDocId ?? [])
   if (docIds.length === 0) return
   patchUI({ deletedSharedDocIds: [...ui.deletedSharedDocIds, ...docIds] })

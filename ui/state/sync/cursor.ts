@@ -1,6 +1,10 @@
-import { isRecord, textOf } from "../../../common/json.ts"
+import { isRecord, recordOf, textOf } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
 import type { ChatSyncCursor, SavedAppState } from "../../../common/records/workspace.ts"
+import { withoutKey } from "../changes.ts"
 import { withoutRecords } from "../removeChats.ts"
+import { isSyncableChat } from "./payload.ts"
+import { forgetServerCopies } from "./serverCopies.ts"
 
 const emptySyncCursor: ChatSyncCursor = { cursor: 0, pushed: {}, rejected: {} }
 
@@ -16,27 +20,49 @@ export function setSyncCursor(cursor: ChatSyncCursor): void {
   chatSyncState = cursor
 }
 
+/** The next account begins from nothing but what it has deleted here before. */
 export function emptySync(accountId?: string): void {
-  chatSyncState = accountId ? { ...emptySyncCursor, accountId } : emptySyncCursor
+  const { accountId: leftId, deleted = {}, deletedBefore = {} } = chatSyncState
+  const kept = leftId && Object.keys(deleted).length > 0 ? { ...deletedBefore, [leftId]: deleted } : deletedBefore
+  chatSyncState = { ...emptySyncCursor, deletedBefore: kept }
+  if (accountId) enterSync(accountId)
+  forgetServerCopies()
   era += 1
 }
 
-/** The server compares the time of a deletion with that of later edits elsewhere, so it is noted at once. */
-export function noteDeletedChat(chatId: string, now: number): void {
-  if (chatId in chatSyncState.pushed)
-    chatSyncState = { ...chatSyncState, deleted: { ...chatSyncState.deleted, [chatId]: now } }
+/** From now on the cursor is about this account. */
+export function enterSync(accountId: string): void {
+  const { deleted, deletedBefore = {} } = chatSyncState
+  chatSyncState = {
+    ...chatSyncState,
+    accountId,
+    deleted: { ...deletedBefore[accountId], ...deleted },
+    deletedBefore: withoutKey(deletedBefore, accountId),
+  }
+}
+
+/**
+ * The server compares the time of a deletion with that of later edits elsewhere, so it is noted at once. It may have a
+ * chat that it has not confirmed: the answer can be lost.
+ */
+export function noteDeletedChat(chat: Chat, now: number): void {
+  const { pushed, deleted } = chatSyncState
+  if (!(chat.id in pushed) && !isSyncableChat(chat)) return
+  chatSyncState = { ...chatSyncState, deleted: { ...deleted, [chat.id]: Math.max(now, chat.updatedAt) } }
 }
 
 function parseSyncCursor(saved: unknown): ChatSyncCursor {
   if (!isRecord(saved)) return emptySyncCursor
-  const { cursor, pushed, rejected, deleted } = saved
+  const { cursor, pushed, rejected, deleted, deletedBefore } = saved
   const accountId = textOf(saved.accountId)
+  const before = Object.entries(recordOf(deletedBefore)).map(([id, times]) => [id, numbersOf(times)])
   return {
     cursor: typeof cursor === "number" && cursor >= 0 ? cursor : 0,
     pushed: numbersOf(pushed),
     rejected: numbersOf(rejected),
     ...(deleted ? { deleted: numbersOf(deleted) } : {}),
     ...(accountId ? { accountId } : {}),
+    ...(before.length > 0 ? { deletedBefore: Object.fromEntries(before) } : {}),
   }
 }
 

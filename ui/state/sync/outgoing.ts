@@ -7,12 +7,16 @@ import { isSyncableChat } from "./payload.ts"
 type Chats = Readonly<Record<string, Chat>>
 
 /** The chats that were deleted here since the server last took them. */
-export function deletionOps(chats: Chats, { pushed, deleted }: ChatSyncCursor, now: number): readonly ChatSyncOp[] {
-  return Object.keys(pushed)
+export function deletionOps(
+  chats: Chats,
+  { pushed, deleted = {} }: ChatSyncCursor,
+  now: number,
+): readonly ChatSyncOp[] {
+  return [...new Set([...Object.keys(pushed), ...Object.keys(deleted)])]
     .filter((id) => !chats[id])
     .map((id) => {
       // Never before the copy that was deleted, whatever the clock says.
-      const updated_at = Math.max(deleted?.[id] ?? now, pushed[id]!)
+      const updated_at = Math.max(deleted[id] ?? now, pushed[id] ?? 0)
       return { id, title: "", payload: "", updated_at, deleted: true }
     })
 }

@@ -53,6 +53,8 @@ function placementForSync(chat: Chat, projects: readonly Project[]): ChatPlaceme
 export interface SyncedChat {
   readonly chat: Chat
   readonly placement: ChatPlacement | undefined
+  /** It is here already, and stays where it is. */
+  readonly isFiled?: boolean
 }
 
 /** A chat as the server holds it. Undefined for a payload that is none. */

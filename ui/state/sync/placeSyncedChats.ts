@@ -14,9 +14,11 @@ export function placeSyncedChats(
   synced: readonly SyncedChat[],
   fallbackProjectId: string | undefined,
 ): Filed {
+  const theirIds = new Set(synced.flatMap(({ placement }) => placement?.projectId ?? []))
   let filed = projects
-  const chats = synced.map(({ chat, placement }) => {
-    const target = placement ? findOrCreateSyncProject(filed, placement) : undefined
+  const chats = synced.map(({ chat, placement, isFiled }) => {
+    if (isFiled) return chat
+    const target = placement ? findOrCreateSyncProject(filed, placement, theirIds) : undefined
     const project =
       target?.project ??
       filed.find(({ id }) => id === chat.projectId) ??
@@ -36,8 +38,14 @@ function moveTo(projects: readonly Project[], chatId: string, projectId: string,
   return fileChat(projects, chatId, { projectId, groupId }, atEnd)
 }
 
-function findOrCreateSyncProject(projects: readonly Project[], { projectId, projectName }: ChatPlacement) {
-  const known = projects.find(({ id }) => id === projectId) ?? projects.find(({ name }) => sameName(name, projectName))
+function findOrCreateSyncProject(
+  projects: readonly Project[],
+  { projectId, projectName }: ChatPlacement,
+  theirIds: ReadonlySet<string>,
+) {
+  // Where they have two of one name, they are not to become one here.
+  const namesake = ({ id, name }: Project) => sameName(name, projectName) && !theirIds.has(id)
+  const known = projects.find(({ id }) => id === projectId) ?? projects.find(namesake)
   if (known) return { projects, project: known }
   const project = emptyProject(projectId, projectName)
   return { projects: [...projects, project], project }
@@ -53,6 +61,12 @@ function ensureSyncGroup(projects: readonly Project[], project: Project, placeme
   const color = groupColorNames.find((name) => name === groupColor) ?? fresh.color
   const group: ChatGroup = { ...fresh, color }
   return { projects: changeProject(projects, project.id, () => ({ groups: [...groups, group] })), groupId }
+}
+
+/** Whether the project that holds a chat here is the one that holds it there, which may have another id. */
+export function isSameProject(projects: readonly Project[], localId: string, placement: ChatPlacement): boolean {
+  const project = projects.find(({ id }) => id === localId)
+  return project !== undefined && (localId === placement.projectId || sameName(project.name, placement.projectName))
 }
 
 function sameName(name: string, other: string): boolean {

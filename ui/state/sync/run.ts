@@ -1,12 +1,14 @@
-import type { ChatSyncAnswer, ChatSyncChange, ChatSyncOp } from "../../../common/records/account.ts"
+import type { ChatSyncAnswer, ChatSyncOp } from "../../../common/records/account.ts"
+import type { Chat } from "../../../common/records/chat.ts"
 import { callServer } from "../../account/callServer.ts"
 import { endChat } from "../endChat.ts"
 import { scheduleStateSave } from "../saving/schedule.ts"
 import type { GetState, SetState } from "../slice.ts"
-import { currentSyncCursor, emptySync, setSyncCursor, syncEra } from "./cursor.ts"
+import { currentSyncCursor, emptySync, enterSync, setSyncCursor, syncEra } from "./cursor.ts"
 import { applyIncomingChats, type IncomingChange } from "./incoming.ts"
 import { changedChats, deletionOps, withResults } from "./outgoing.ts"
 import { parseSyncedChat, serializeChatForSync } from "./payload.ts"
+import { noteServerCopy, noteUnchangedCopies, serverCopyOf } from "./serverCopies.ts"
 
 const MAX_ROUNDS = 8
 const CHAT_SYNC_BATCH = 50
@@ -30,19 +32,25 @@ export function syncChats(set: SetState, get: GetState): Promise<void> {
   return done
 }
 
-/** Pushes what changed here and pulls what changed elsewhere, until nothing is left. */
+/**
+ * Pulls what changed elsewhere and pushes what changed here, until nothing is left. In this order, since the server keeps
+ * one copy of a chat: what it has of others must be in ours before ours takes its place.
+ */
 async function runRounds(set: SetState, get: GetState, era: number): Promise<void> {
+  noteUnchangedCopies(get().chats, currentSyncCursor())
+  let isUpToDate = false
   for (let round = 0; round < MAX_ROUNDS; round++) {
-    const ops = await buildChatSyncOps(get)
+    const sent = await buildChatSyncOps(get, isUpToDate)
     if (syncEra() !== era) return
-    const request = { ops, since_seq: currentSyncCursor().cursor }
+    const request = { ops: sent.map(({ op }) => op), since_seq: currentSyncCursor().cursor }
     const answer = (await callServer("chatsSync", request)) as ChatSyncAnswer
-    const changes = await readChanges(answer.changes ?? [])
+    const changes = await readChanges(sent, answer)
     // Meanwhile the user may have signed out: what another account's server says counts for nothing.
     if (syncEra() !== era) return
-    takeAnswer(set, get, ops, answer, changes)
+    takeAnswer(set, get, sent, answer, changes)
     scheduleStateSave()
-    if (!answer.has_more && (ops.length === 0 || !hasMoreToSend(get))) return
+    isUpToDate = !answer.has_more
+    if (isUpToDate && !hasMoreToSend(get)) return
   }
 }
 
@@ -51,41 +59,61 @@ function followAccount(accountId: string | undefined): void {
   const cursor = currentSyncCursor()
   if (!accountId || cursor.accountId === accountId) return
   if (cursor.accountId) emptySync(accountId)
-  else setSyncCursor({ ...cursor, accountId })
+  else enterSync(accountId)
 }
 
 function takeAnswer(
   set: SetState,
   get: GetState,
-  ops: readonly ChatSyncOp[],
+  sent: readonly Sent[],
   answer: ChatSyncAnswer,
   changes: readonly IncomingChange[],
 ): void {
-  const told = withResults(currentSyncCursor(), ops, answer.results ?? [])
-  const applied = applyIncomingChats(get(), told, changes)
+  const told = withAnswer(sent, answer)
+  const applied = applyIncomingChats(get(), told, changes, serverCopyOf)
+  for (const { op, chat } of sent) if (chat && told.pushed[op.id] === op.updated_at) noteServerCopy(chat)
   const { cursor } = applied.cursor
   setSyncCursor({ ...applied.cursor, cursor: Math.max(cursor, Number(answer.change_seq) || 0) })
   for (const id of applied.removedIds) endChat(id)
   if (Object.keys(applied.state).length > 0) set(applied.state)
+  for (const { synced } of changes) {
+    const here = synced && get().chats[synced.chat.id]
+    // The same copy names the project as it is known here.
+    if (here) noteServerCopy(here.updatedAt === synced.chat.updatedAt ? here : synced.chat)
+  }
+}
+
+const withAnswer = (sent: readonly Sent[], { results = [] }: ChatSyncAnswer) =>
+  withResults(
+    currentSyncCursor(),
+    sent.map(({ op }) => op),
+    results,
+  )
+
+/** An operation, and the chat as it was sent unless that was deleted. */
+interface Sent {
+  readonly op: ChatSyncOp
+  readonly chat?: Chat
 }
 
 /** The operations of one round: deletions first, then changed chats. */
-async function buildChatSyncOps(get: GetState): Promise<readonly ChatSyncOp[]> {
+async function buildChatSyncOps(get: GetState, withChanged: boolean): Promise<readonly Sent[]> {
   const { chats, projects } = get()
   const cursor = currentSyncCursor()
-  const ops = deletionOps(chats, cursor, Date.now()).slice(0, CHAT_SYNC_BATCH)
-  const changed = changedChats(chats, cursor, answeringChats(get)).slice(0, CHAT_SYNC_BATCH - ops.length)
-  const upserts: ChatSyncOp[] = []
+  const deletions = deletionOps(chats, cursor, Date.now()).slice(0, CHAT_SYNC_BATCH)
+  const sent: Sent[] = deletions.map((op) => ({ op }))
+  if (!withChanged) return sent
   let chars = 0
   const rest = breather()
-  for (const chat of changed) {
+  for (const chat of changedChats(chats, cursor, answeringChats(get)).slice(0, CHAT_SYNC_BATCH - sent.length)) {
     const payload = serializeChatForSync(chat, projects)
     chars += payload.length
-    if (chars > MAX_CHARS && upserts.length > 0) break
-    upserts.push({ id: chat.id, title: chat.title || "", payload, updated_at: chat.updatedAt || 0, deleted: false })
+    if (chars > MAX_CHARS && chars > payload.length) break
+    const op = { id: chat.id, title: chat.title || "", payload, updated_at: chat.updatedAt || 0, deleted: false }
+    sent.push({ op, chat })
     await rest()
   }
-  return [...ops, ...upserts]
+  return sent
 }
 
 function hasMoreToSend(get: GetState): boolean {
@@ -99,13 +127,16 @@ function answeringChats(get: GetState): ReadonlySet<string> {
   return new Set(Object.keys(streaming).filter((id) => streaming[id]))
 }
 
-async function readChanges(changes: readonly ChatSyncChange[]): Promise<readonly IncomingChange[]> {
+async function readChanges(sent: readonly Sent[], answer: ChatSyncAnswer): Promise<readonly IncomingChange[]> {
+  const { pushed } = withAnswer(sent, answer)
   const read: IncomingChange[] = []
   const rest = breather()
-  for (const change of changes) {
+  for (const change of answer.changes ?? []) {
     if (!change?.id) continue
     const { id, deleted } = change
     const updated_at = Number(change.updated_at) || 0
+    // The server also tells of each chat that it was just sent.
+    if (!deleted && pushed[id] === updated_at) continue
     const synced = deleted ? undefined : parseSyncedChat(id, change.payload, Date.now())
     read.push({ id, updated_at, deleted: Boolean(deleted), ...(synced ? { synced } : {}) })
     await rest()

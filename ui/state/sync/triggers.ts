@@ -15,6 +15,8 @@ export function installChatSyncTriggers(getState: GetState): void {
   sync = () => void getState().syncMyChats()
   document.addEventListener("visibilitychange", sync)
   window.addEventListener("pageshow", sync)
+  // Two windows can both be visible, and what was written in the other one belongs here before the next word.
+  window.addEventListener("focus", sync)
   window.addEventListener("online", sync)
   setInterval(() => {
     if (document.visibilityState !== "hidden") sync?.()

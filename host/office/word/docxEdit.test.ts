@@ -158,14 +158,14 @@ test.each<[string, Uint8Array, DocxEditOp]>([
 test("a real document keeps everything but the edited words, to the byte", () => {
   const edits = [
     { find: "1,200 a month", replace: "1,400 a month" },
-    { find: "A text in a box.", replace: "Boxed.", all: true },
+    { find: "A text in a box.", replace: "Boxed." },
     { paragraph: 3, insert_after: "Both sides can extend it." },
     { paragraph: 0, delete: true },
   ]
   const { document, applied, notes } = editDocx(agreement, edits)
   assert.deepEqual(applied, [
     { op: "replace", paragraph: 2, replacements: 1, tracked: false },
-    { op: "replace", replacements: 2, tracked: false },
+    { op: "replace", paragraph: 13, replacements: 1, tracked: false },
     { op: "insert_after", paragraph: 3, tracked: false },
     { op: "delete_paragraph", paragraph: 0, tracked: false },
   ])
@@ -173,7 +173,12 @@ test("a real document keeps everything but the edited words, to the byte", () =>
   const view = readDocx(document)
   assert.include(view, "1\t[Normal list·L0] The fee is 1,400 a month.\n")
   assert.include(view, "3\t[Normal list·L0] Both sides can extend it.\n")
-  assert.equal(view.split("\tBoxed.").length, 3)
+  // Older programs show the other copy of a text box.
+  const boxes = openPackage(document).xml.match(/<w:txbxContent>.*?<\/w:txbxContent>/gs) ?? []
+  assert.deepEqual(
+    boxes.map((box) => box.replace(/<[^>]*>/g, "")),
+    ["Boxed.", "Boxed."],
+  )
 
   const others = (file: Uint8Array) =>
     readZip(file)
@@ -191,11 +196,11 @@ test.each<[DocxEditOp[], string]>([
   [[], "`edits` must be a non-empty array of edit operations."],
   [
     [{ find: "The fee", replace: "" }, { delete: true }],
-    "edits[1]: a paragraph delete needs a valid `paragraph` index (0-14)",
+    "edits[1]: a paragraph delete needs a valid `paragraph` index (0-13)",
   ],
   [
     [{ paragraph: 99, insert_after: "x" }],
-    "edits[0]: a paragraph insert needs a valid `paragraph` index (0-14); got 99.",
+    "edits[0]: a paragraph insert needs a valid `paragraph` index (0-13); got 99.",
   ],
   [[{ find: "fee" }], "edits[0]: `replace` is required alongside `find`"],
   [[{ paragraph: 2 }], "edits[0]: an edit needs `find`"],

@@ -1,4 +1,4 @@
-import { changed, type Draft, draftOf, draftText, isLast, isRequired, markupAt, type Place, placesOf } from "./draft.ts"
+import { changed, type Draft, draftOf, draftText, isLast, isRequired, type Place, placesOf } from "./draft.ts"
 import { planInsertion } from "./newParagraph.ts"
 import { openPackage, writePackage } from "./package.ts"
 import { parsePart } from "./paragraphs.ts"
@@ -81,24 +81,22 @@ function applyEdit(draft: Draft, edit: DocxEditOp, label: string, revision: Revi
   if (!op) return replaceWording(draft, places, edit, label, revision)
 
   const place = choose(places, edit, label, "a paragraph insert")
-  const { paragraph, index } = place
-  const xml = markupAt(draft, place)
+  const isAtEnd = isLast(draft, place)
   return {
-    draft: changed(draft, place, planInsertion(xml, paragraph, op, edit[op]!, revision, isLast(draft, place))),
-    applied: { op, paragraph: index, tracked: revision.tracked },
+    draft: changed(draft, place, (xml, one) => planInsertion(xml, one, op, edit[op]!, revision, isAtEnd)),
+    applied: { op, paragraph: place.index, tracked: revision.tracked },
   }
 }
 
 function deleteParagraph(draft: Draft, place: Place, revision: Revision): Edited {
-  const { paragraph, index } = place
-  const { start, end, pPr, selfClosed } = paragraph
-  const xml = markupAt(draft, place)
-  const tracked = revision.tracked && !selfClosed
-  const empty = `<w:p>${pPr ? xml.slice(pPr.start, pPr.end) : ""}</w:p>`
-  const splices = tracked
-    ? planTrackedParagraphDelete(xml, paragraph, revision)
-    : [{ start, end, text: isRequired(draft, place) ? empty : "" }]
-  return { draft: changed(draft, place, splices), applied: { op: "delete_paragraph", paragraph: index, tracked } }
+  const tracked = revision.tracked && !place.paragraph.selfClosed
+  const leavesEmpty = isRequired(draft, place)
+  const edited = changed(draft, place, (xml, paragraph) => {
+    if (tracked) return planTrackedParagraphDelete(xml, paragraph, revision)
+    const { start, end, pPr } = paragraph
+    return [{ start, end, text: leavesEmpty ? `<w:p>${pPr ? xml.slice(pPr.start, pPr.end) : ""}</w:p>` : "" }]
+  })
+  return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
 }
 
 function choose(places: readonly Place[], { paragraph: given }: DocxEditOp, label: string, why: string): Place {
@@ -142,10 +140,8 @@ function replaceWording(
   const chosen = matches.slice(0, MAX_REPLACEMENTS)
   let edited = draft
   // From the last to the first, so that the places before a replacement hold and no new text is searched.
-  for (const { place, range } of chosen.toReversed()) {
-    const paragraph = edited[place.stretch]!.paragraphs[place.nested]!
-    edited = changed(edited, place, planReplace(markupAt(edited, place), paragraph, range, replace, revision))
-  }
+  for (const { place, range } of chosen.toReversed())
+    edited = changed(edited, place, (xml, paragraph) => planReplace(xml, paragraph, range, replace, revision))
   const notes = matches.length > chosen.length ? [`stopped after ${MAX_REPLACEMENTS} replacements`] : []
   const { index } = chosen[0]!.place
   return {

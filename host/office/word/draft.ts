@@ -47,14 +47,18 @@ export function placesOf(draft: Draft): Place[] {
   return places
 }
 
-/** The markup in which the paragraph's own places count. */
-export const markupAt = (draft: Draft, place: Place): string => draft[place.stretch]!.xml
-
-/** With changes around one paragraph, planned on its markup. */
-export function changed(draft: Draft, place: Place, splices: readonly Splice[]): Draft {
-  const { xml, start, end } = draft[place.stretch]!
+/** With changes around one paragraph, which are planned on the markup that its own places count in. */
+export function changed(
+  draft: Draft,
+  { stretch, nested }: Place,
+  plan: (xml: string, paragraph: Paragraph) => readonly Splice[],
+): Draft {
+  const { xml, start, end, paragraphs } = draft[stretch]!
+  const paragraph = paragraphs[nested]!
+  const copies = paragraph.copies.filter((copy) => copy.start >= start && copy.end <= end)
+  const splices = [paragraph, ...copies].flatMap((one) => plan(xml, one))
   const text = applySplices(xml, splices, start, end)
-  return draft.with(place.stretch, { xml: text, start: 0, end: text.length, paragraphs: parsePart(text).paragraphs })
+  return draft.with(stretch, { xml: text, start: 0, end: text.length, paragraphs: parsePart(text).paragraphs })
 }
 
 export const draftText = (draft: Draft): string => draft.map(textOf).join("")

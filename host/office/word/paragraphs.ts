@@ -31,6 +31,8 @@ export interface Paragraph {
   readonly runs: readonly Run[]
   /** An empty-element paragraph. */
   readonly selfClosed: boolean
+  /** The same paragraph for older programs: a text box stands in the file twice. */
+  readonly copies: readonly Paragraph[]
 }
 
 interface ParagraphProperties {
@@ -75,7 +77,11 @@ const GAP_CHARS: Readonly<Record<string, string>> = {
 
 type Draft<T> = { -readonly [Field in keyof T]: T[Field] }
 
-interface OpenParagraph extends Draft<Paragraph> {
+interface FinishedParagraph extends Draft<Paragraph> {
+  copies: Paragraph[]
+}
+
+interface OpenParagraph extends FinishedParagraph {
   runs: Draft<Run>[]
   segments: Segment[]
   /** Runs can hold others, as in the readings above Asian characters. */
@@ -84,11 +90,14 @@ interface OpenParagraph extends Draft<Paragraph> {
 
 export function parsePart(xml: string): WordPart {
   const tags = scanTags(xml)
-  const paragraphs: Draft<Paragraph>[] = []
+  const paragraphs: FinishedParagraph[] = []
   const open: OpenParagraph[] = []
+  const alternatives: Alternatives[] = []
   const figures = { tableCount: 0, insCount: 0, delCount: 0, commentRefs: 0, maxRevId: 0 }
   let cellDepth = 0
   let deletionDepth = 0
+  const add = (finished: FinishedParagraph) => (alternatives.at(-1)?.at(-1) ?? paragraphs).push(finished)
+  const endAlternatives = () => shownOf(alternatives.pop() ?? []).forEach(add)
 
   for (let at = 0; at < tags.length; at++) {
     const tag = tags[at]!
@@ -98,25 +107,26 @@ export function parsePart(xml: string): WordPart {
     if (tag.closing) {
       if (name === "w:p" && paragraph) {
         open.pop()
-        paragraphs.push(finish(paragraph, tag.end))
+        add(finish(paragraph, tag.end))
       } else if (name === "w:r") {
         const run = paragraph?.openRuns.pop()
         if (run) run.end = tag.end
       } else if (name === "w:tc") cellDepth = Math.max(0, cellDepth - 1)
       else if (name === "w:del" || name === "w:moveFrom") deletionDepth = Math.max(0, deletionDepth - 1)
+      else if (name === "mc:AlternateContent") endAlternatives()
       continue
     }
 
     switch (name) {
       case "w:tbl":
-        if (!tag.selfClosing) figures.tableCount++
+        if (!tag.selfClosing && !isCopy(alternatives)) figures.tableCount++
         continue
       case "w:tc":
         if (!tag.selfClosing) cellDepth++
         continue
       case "w:ins":
       case "w:del":
-        figures[name === "w:ins" ? "insCount" : "delCount"]++
+        if (!isCopy(alternatives)) figures[name === "w:ins" ? "insCount" : "delCount"]++
         figures.maxRevId = Math.max(figures.maxRevId, Number(attribute(xml, tag, ID) ?? 0))
         if (name === "w:del" && !tag.selfClosing) deletionDepth++
         continue
@@ -124,11 +134,18 @@ export function parsePart(xml: string): WordPart {
         if (!tag.selfClosing) deletionDepth++
         continue
       case "w:commentReference":
-        figures.commentRefs++
+        if (!isCopy(alternatives)) figures.commentRefs++
+        continue
+      case "mc:AlternateContent":
+        if (!tag.selfClosing) alternatives.push([])
+        continue
+      case "mc:Choice":
+      case "mc:Fallback":
+        if (!tag.selfClosing) alternatives.at(-1)?.push([])
         continue
       case "w:p": {
         const started = begin(tag, cellDepth > 0)
-        if (tag.selfClosing) paragraphs.push(finish(started, tag.end))
+        if (tag.selfClosing) add(finish(started, tag.end))
         else open.push(started)
         continue
       }
@@ -136,9 +153,26 @@ export function parsePart(xml: string): WordPart {
     if (paragraph) at += takeElement(paragraph, xml, tags, at, deletionDepth > 0)
   }
 
+  // A damaged file may lack an end.
+  while (alternatives.length > 0) endAlternatives()
   paragraphs.sort((a, b) => a.start - b.start)
   for (const [index, paragraph] of paragraphs.entries()) paragraph.index = index
   return { paragraphs, ...figures }
+}
+
+/** The paragraphs of each form in which the file holds the same thing. Programs show the first one that they know. */
+type Alternatives = FinishedParagraph[][]
+
+const isCopy = (open: readonly Alternatives[]): boolean =>
+  open.some((forms) => forms.slice(0, -1).some((form) => form.length > 0))
+
+function shownOf(forms: Alternatives): FinishedParagraph[] {
+  const [shown = [], ...others] = forms.filter((form) => form.length > 0)
+  for (const other of others) {
+    if (other.length !== shown.length || other.some(({ text }, index) => text !== shown[index]!.text)) continue
+    for (const [index, copy] of other.entries()) shown[index]!.copies.push(copy, ...copy.copies)
+  }
+  return shown
 }
 
 /** Enters an element into the paragraph that it is in. Answers how many of the tags behind it belong to it too. */
@@ -198,10 +232,11 @@ function begin(tag: Tag, inTable: boolean): OpenParagraph {
     runs: [],
     openRuns: [],
     selfClosed: tag.selfClosing,
+    copies: [],
   }
 }
 
-function finish({ openRuns, ...paragraph }: OpenParagraph, end: number): Draft<Paragraph> {
+function finish({ openRuns, ...paragraph }: OpenParagraph, end: number): FinishedParagraph {
   for (const run of openRuns) run.end = end
   return { ...paragraph, end }
 }

@@ -10,7 +10,7 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
   const [facts, , , ...rows] = readDocx(agreement, { offset: 2.9, limit: 4 }).split("\n")
   assert.equal(
     facts,
-    "Word document: 15 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here)",
+    "Word document: 14 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here)",
   )
   assert.deepEqual(rows, [
     "2\t[Normal list·L0] The fee is 1,200 a month.",
@@ -18,14 +18,14 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
     "4\t[Normal] Client:  Agreed: ",
     "5\t[Normal table] Item",
     "",
-    "[Showing paragraphs 2-5 of 15. Call read_docx again with offset=6 for the rest.]",
+    "[Showing paragraphs 2-5 of 14. Call read_docx again with offset=6 for the rest.]",
   ])
-  assert.match(readDocx(agreement, { offset: 50 }), /\n\n\n\[Showing paragraphs 50-50 of 15 \(end of document\)\.\]$/)
+  assert.match(readDocx(agreement, { offset: 50 }), /\n\n\n\[Showing paragraphs 50-50 of 14 \(end of document\)\.\]$/)
   assert.include(extractText(agreement), "Header of the agreement")
 })
 
 test("the check tells what is in the file", () => {
-  const facts = { complete: true, paragraphs: 15, words: 58, tables: 1, tracked_revisions: 2, comments: 1, parts: 23 }
+  const facts = { complete: true, paragraphs: 14, words: 53, tables: 1, tracked_revisions: 2, comments: 1, parts: 23 }
   assert.deepEqual(inspectDocx(agreement), facts)
   const empty = writeZip([pack("word/document.xml", Buffer.from("<w:body><w:p/></w:body>"))])
   assert.deepInclude(inspectDocx(empty), { complete: false, warnings: ["the document has no text — it is empty"] })

@@ -1,18 +1,25 @@
+import { readFileSync } from "node:fs"
 import { assert, expect, test } from "vitest"
 import { readZip, unpack } from "../zip.ts"
 import { inspectPptx } from "./inspectPptx.ts"
 import { type SlideSpec, writePptx } from "./writePptx.ts"
 
 const INCH = 914_400
+// An upright photo of 20 by 30 pixels, as phones store them.
+const photo = readFileSync(new URL("../fixtures/onItsSide.jpg", import.meta.url))
 const readPicture = async (path: string) => {
+  if (path === "photo.jpg") return photo
   throw Object.assign(new Error(`File not found: ${path}`), path.startsWith("..") && { code: "ELOOP" })
 }
 const write = (slides: SlideSpec[]) => writePptx(slides, { title: "Deck" }, readPicture)
 
+const partOf = (file: Buffer, name: string) =>
+  unpack(readZip(file).find((entry) => entry.name === name)!, 1e7).toString()
+
 /** The texts of the first slide with the top and the foot of their boxes, in inches. */
 async function boxesOf(slide: SlideSpec): Promise<[text: string, top: number, foot: number][]> {
   const { file } = await write([slide])
-  const xml = unpack(readZip(file).find(({ name }) => name === "ppt/slides/slide1.xml")!, 1e7).toString()
+  const xml = partOf(file, "ppt/slides/slide1.xml")
   return [...xml.matchAll(/<p:sp>.*?<\/p:sp>/gs)].flatMap(([shape]) => {
     const texts = [...shape.matchAll(/<a:t>(.*?)<\/a:t>/g)].map((match) => match[1])
     const [, y = 0, height = 0] = /<a:off x="\d+" y="(\d+)"\/><a:ext cx="\d+" cy="(\d+)"/.exec(shape)?.map(Number) ?? []
@@ -69,5 +76,18 @@ test("pictures that can't be had are told, and notes are no text of a slide", as
   ])
   const none = { complete: false, slides: 3, text_runs: 0, warnings: ["no text was written to any slide"] }
   assert.deepEqual(inspectPptx(file), none)
+  assert.include(partOf(file, "ppt/notesSlides/notesSlide3.xml"), "<a:t>Say hello</a:t>")
   await expect(write([])).rejects.toThrow("write_pptx needs at least one slide in `slides`.")
+})
+
+test("a photo stands upright in the middle of its place", async () => {
+  const { file } = await write([{ image: "photo.jpg" }])
+  const [, x = 0, y = 0, width = 0, height = 0] =
+    /<a:xfrm\s+rot="5400000">\s*<a:off x="(\d+)" y="(\d+)"\/>\s*<a:ext cx="(\d+)" cy="(\d+)"/
+      .exec(partOf(file, "ppt/slides/slide1.xml"))
+      ?.map((value) => Number(value) / INCH) ?? []
+  assert.closeTo(width, 3.1, 0.001)
+  assert.closeTo(height, 3.1 / 1.5, 0.001)
+  assert.closeTo(x + width / 2, 5.3 + 4.1 / 2, 0.001)
+  assert.closeTo(y + height / 2, 1.7 + 3.1 / 2, 0.001)
 })

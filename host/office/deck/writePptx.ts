@@ -1,7 +1,7 @@
 import PptxGenJS from "pptxgenjs"
 import { messageOf } from "../../../common/failure.ts"
 import { asText, isRecord, textOf } from "../../../common/json.ts"
-import { imageSize, isAddress, type ReadPicture } from "../pictures.ts"
+import { imageSize, isAddress, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
 export interface SlideSpec {
@@ -107,7 +107,9 @@ async function addPicture(
     const data = await readPicture(path)
     const size = imageSize(data)
     if (!size) return "image not added (it is not a PNG, JPEG or GIF picture)"
-    const scale = Math.min(PICTURE.w / size.width, PICTURE.h / size.height)
+    const shown = shownSize(size)
+    const scale = Math.min(PICTURE.w / shown.width, PICTURE.h / shown.height)
+    // A picture is turned about its middle.
     const [w, h] = [size.width * scale, size.height * scale]
     slide.addImage({
       data: `image/${size.type === "jpg" ? "jpeg" : size.type};base64,${data.toString("base64")}`,
@@ -115,6 +117,8 @@ async function addPicture(
       y: PICTURE.y + (PICTURE.h - h) / 2,
       w,
       h,
+      rotate: size.view.degrees,
+      flipH: size.view.isMirrored,
     })
     return undefined
   } catch (error) {

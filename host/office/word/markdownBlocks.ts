@@ -13,6 +13,7 @@ import {
 } from "docx"
 import type { Token, Tokens } from "marked"
 import type { ReadPicture } from "../pictures.ts"
+import { layOutColumns } from "./columnWidths.ts"
 import { CODE_FONT, inlineRuns, typedText, withoutTags } from "./markdownRuns.ts"
 
 // Spacing and indents in twentieths of a point.
@@ -117,12 +118,10 @@ async function listParagraphs(list: Tokens.List, readPicture: ReadPicture, depth
   return children
 }
 
-// Between the margins of a page.
-const TEXT_WIDTH = 9026
-
 async function tableOf(table: Tokens.Table, readPicture: ReadPicture): Promise<Table> {
+  const { columnWidths, cellMargin, ...font } = layOutColumns(table)
   const cell = async ({ tokens }: Tokens.TableCell, style: object, options: IParagraphOptions = {}) =>
-    new Paragraph({ ...options, children: await inlineRuns(tokens, style, readPicture) })
+    new Paragraph({ ...options, children: await inlineRuns(tokens, { ...style, ...font }, readPicture) })
   const rows = [
     new TableRow({
       tableHeader: true,
@@ -152,18 +151,9 @@ async function tableOf(table: Tokens.Table, readPicture: ReadPicture): Promise<T
     rows,
     borders: { top: line, bottom: line, left: line, right: line, insideHorizontal: line, insideVertical: line },
     width: { size: 100, type: WidthType.PERCENTAGE },
-    columnWidths: columnWidths(table),
-    margins: { top: 60, bottom: 60, left: 100, right: 100 },
+    columnWidths,
+    margins: { top: 60, bottom: 60, left: cellMargin, right: cellMargin },
   })
 }
 
 const alignments = { center: "CENTER", right: "RIGHT" } as const
-
-/** Shares the width by the longest text of each column, within bounds. */
-function columnWidths(table: Tokens.Table): number[] {
-  const lengths = table.header.map((header, column) =>
-    Math.min(40, Math.max(8, header.text.length, ...table.rows.map((row) => row[column]?.text.length ?? 0))),
-  )
-  const sum = lengths.reduce((total, length) => total + length, 0)
-  return lengths.map((length) => Math.floor((TEXT_WIDTH * length) / sum))
-}

@@ -1,7 +1,7 @@
 import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun, UnderlineType } from "docx"
 import { decodeHTMLStrict } from "entities/decode"
 import type { Token, Tokens } from "marked"
-import { imageSize, isAddress, type ReadPicture } from "../pictures.ts"
+import { imageSize, isAddress, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
 export const CODE_FONT = "Consolas"
@@ -12,7 +12,7 @@ const MAX_HEIGHT = 900
 const LINK = { style: "Hyperlink", color: "0563C1", underline: { type: UnderlineType.SINGLE } } as const
 
 /** The formatting that a run takes from what it stands in. */
-type Style = Pick<IRunOptions, "bold" | "italics" | "strike" | "style" | "color" | "underline">
+type Style = Pick<IRunOptions, "bold" | "italics" | "strike" | "style" | "color" | "underline" | "size">
 
 export async function inlineRuns(
   tokens: readonly Token[],
@@ -79,7 +79,14 @@ async function imageRun(path: string, readPicture: ReadPicture): Promise<ImageRu
     .catch(() => undefined)
   const size = data && imageSize(data)
   if (!size) return undefined
-  const scale = Math.min(1, MAX_WIDTH / size.width, MAX_HEIGHT / size.height)
-  const transformation = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) }
+  const shown = shownSize(size)
+  const scale = Math.min(1, MAX_WIDTH / shown.width, MAX_HEIGHT / shown.height)
+  const { degrees, isMirrored } = size.view
+  const transformation = {
+    width: Math.round(size.width * scale),
+    height: Math.round(size.height * scale),
+    ...(degrees && { rotation: degrees }),
+    ...(isMirrored && { flip: { horizontal: true } }),
+  }
   return new ImageRun({ type: size.type, data, transformation })
 }

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs"
 import { assert, test } from "vitest"
 import { readZip, unpack } from "../zip.ts"
 import { readDocx } from "./readDocx.ts"
@@ -11,7 +12,12 @@ function picture(width: number, height: number): Buffer {
   png.writeUInt32BE(height, 20)
   return png
 }
-const pictures: Record<string, Buffer> = { "wide.png": picture(1200, 800), "a small.png": picture(300, 200) }
+const pictures: Record<string, Buffer> = {
+  "wide.png": picture(1200, 800),
+  "a small.png": picture(300, 200),
+  // An upright photo of 20 by 30 pixels, as phones store them.
+  "photo.jpg": readFileSync(new URL("../fixtures/onItsSide.jpg", import.meta.url)),
+}
 const readPicture = async (path: string) => pictures[path] ?? Promise.reject(new Error("none"))
 
 const write = (markdown: string, title?: string) => writeDocx({ markdown, title }, readPicture)
@@ -53,7 +59,7 @@ test.each<[name: string, markdown: string, rows: string[]]>([
 
 test("tables, links and pictures are Word's own", async () => {
   const document = await write(
-    "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](a%20small.png)",
+    "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](a%20small.png) ![](photo.jpg)",
   )
   const xml = partOf(document, "word/document.xml")
   assert.match(xml, /<w:tblHeader\/>.*<w:jc w:val="right"\/>.*<w:rStyle w:val="Hyperlink"\/>/s)
@@ -68,5 +74,29 @@ test("tables, links and pictures are Word's own", async () => {
   assert.deepEqual(sizes, [
     [600, 400],
     [300, 200],
+    [30, 20],
   ])
+  assert.match(xml, /<a:xfrm rot="5400000">/)
+})
+
+// As wide as in a font that is wider than the document's own, in twentieths of a point.
+const needed = { Gesamtpreis: 1548, Einzelpreis: 1330, Menge: 802, "24.800,00 €": 1300 }
+
+test.each([
+  [
+    "Pos. | Bezeichnung | Menge | Einzelpreis | Gesamtpreis",
+    "1 | Kühlaggregat mit Montage in Köln | 4 | 1 € | 24.800,00 €",
+  ],
+  [
+    "Pos. | Artikel | Bezeichnung | Menge | Einheit | Einzelpreis | Rabatt | Gesamtpreis",
+    "1 | KA-200 | Kühlaggregat mit Montage in Köln | 4 | Stück | 1 € | 5 % | 24.800,00 €",
+  ],
+])("no word or amount breaks in the middle: %s", async (header, row) => {
+  const xml = partOf(await write(`${header}\n${header.replace(/[^|]+/g, "-")}\n${row}`), "word/document.xml")
+  const widths = [...xml.matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) => Number(width))
+  const margin = Number(/<w:left w:type="dxa" w:w="(\d+)"/.exec(xml)?.[1])
+  const size = Number(/<w:sz w:val="(\d+)"/.exec(xml)?.[1] ?? 22)
+  for (const line of [header, row])
+    for (const [column, text] of line.split(" | ").entries())
+      assert.isAtLeast(widths[column]! - 2 * margin, ((needed[text as keyof typeof needed] ?? 0) * size) / 22, text)
 })

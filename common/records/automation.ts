@@ -77,6 +77,8 @@ export interface RoutineRunState {
   readonly running?: boolean
   readonly runningSince?: number
   readonly runningRunId?: string
+  /** Which page runs it, of whichever instance. */
+  readonly runningPage?: string
   /** What the runs have cost that the log no longer holds, in dollars. */
   readonly droppedCostUsd?: number
 }

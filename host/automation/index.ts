@@ -3,23 +3,24 @@
  * and playbooks, the procedures that are attached to chats (playbooks/).
  */
 import type { Host } from "../host.ts"
+import { sharedHostOf } from "../instances/sharedHost.ts"
 import { createPlaybooks } from "./playbooks/playbooks.ts"
 import { createRoutines } from "./routines/routines.ts"
 import { createWorkflowStore } from "./workflowStore.ts"
 
 export function register(host: Host): void {
-  const routines = createRoutines(host)
-  host.handleFrom("routines.ready", routines.ready)
-  host.handle("routines.list", routines.list)
-  host.handle("routines.save", routines.save)
-  host.handle("routines.delete", routines.remove)
-  host.handle("routines.runs", routines.runs)
-  host.handle("routines.record", routines.recordRun)
-  host.handle("routines.fire", routines.fire)
-  host.handle("routines.finish", routines.finish)
-  host.handle("routines.setEnabled", routines.setEnabled)
-  host.onReady(routines.start)
-  host.onQuit(routines.disposeRoutines)
+  const shared = sharedHostOf(host)
+  const routines = createRoutines(shared)
+  shared.handleOffer("routines.ready", routines.ready)
+  shared.handle("routines.list", routines.list)
+  shared.handle("routines.save", routines.save)
+  shared.handle("routines.delete", routines.remove)
+  shared.handle("routines.runs", routines.runs)
+  shared.handle("routines.record", routines.recordRun)
+  shared.handleFrom("routines.fire", routines.fire)
+  shared.handle("routines.finish", routines.finish)
+  shared.handle("routines.setEnabled", routines.setEnabled)
+  shared.onLead(routines.start)
 
   const workflows = createWorkflowStore(host)
   host.handle("workflows.list", workflows.list)

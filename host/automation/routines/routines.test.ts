@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { Routine, RoutineDueEvent, RoutineRun } from "../../../common/records/automation.ts"
-import { createFakeHost } from "../../../test/fakeHost.ts"
+import { createFakeHost, type FakeHost } from "../../../test/fakeHost.ts"
 import { register } from "../index.ts"
 import { judgeRoutine } from "./dueRoutine.ts"
 import { nextRunByTheClock } from "./nextRun.ts"
@@ -54,8 +54,8 @@ for (const [name, schedule, next, last, now, expected] of settings) {
 beforeEach(() => void vi.useFakeTimers({ now: at("02T08:00") }))
 afterEach(() => void vi.useRealTimers())
 
-function start() {
-  const fake = createFakeHost()
+function start(before?: FakeHost) {
+  const fake = createFakeHost(before && { paths: before.host.shell.paths })
   register(fake.host)
   const due = () =>
     fake.pushed.flatMap(([name, event]) => (name === "routines.onDue" ? [event as RoutineDueEvent] : []))
@@ -114,10 +114,13 @@ test("after the computer has slept for days, at most one run is made up for", as
 })
 
 test("a run that ends with the application or its page counts as failed, and the routine goes on", async () => {
-  const { fake, due, stored, runs } = start()
+  const { fake: earlier, save } = start()
+  using _earlier = earlier
+  await save({})
+  await earlier.request("routines.fire", sample.id)
+  await earlier.quit()
+  const { fake, due, stored, runs } = start(earlier)
   using _ = fake
-  await fake.request("routines.save", sample)
-  await fake.request("routines.fire", sample.id)
   await fake.ready()
   assert.deepInclude((await runs())[0], { status: "failed", error: "The app closed while this run was in flight." })
   await fake.request("routines.ready")
@@ -127,7 +130,7 @@ test("a run that ends with the application or its page counts as failed, and the
   assert.isFalse((await stored()).running)
   vi.setSystemTime(at("02T09:00"))
   vi.advanceTimersByTime(60_000)
-  assert.lengthOf(due(), 2, "nothing is sent while no page listens")
+  assert.lengthOf(due(), 1, "nothing is sent while no page listens")
 })
 
 test("a one-off is off once it has run, and cannot be switched on again", async () => {

@@ -4,13 +4,13 @@ import { isRecord } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type {
   Routine,
+  RoutineDueEvent,
   RoutineFinishPatch,
   RoutineRunPatch,
   RoutineRunState,
   RoutineTrigger,
 } from "../../../common/records/automation.ts"
-import type { Host } from "../../host.ts"
-import type { PageRef } from "../../shell/shell.ts"
+import type { SharedHost, SharedPage } from "../../instances/sharedHost.ts"
 import { createRecordFolder } from "../recordFolder.ts"
 import { judgeRoutine, TICK_MS } from "./dueRoutine.ts"
 import { nextRunByTheClock, reschedule } from "./nextRun.ts"
@@ -25,13 +25,21 @@ const randomPart = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
  * The routines, their runs and the clock that starts them. A run is claimed on disk before the page hears of it, so one
  * time makes one run. All of it is synchronous: nothing can come between reading a routine and writing it.
  */
-export function createRoutines(host: Host) {
+export function createRoutines(host: SharedHost) {
   const folder = createRecordFolder<Routine>(() => host.dataFile("routines"), 80, isWhole)
   const log = createRunLog(() => host.dataFile("routines/runs"))
-  let timer: NodeJS.Timeout | undefined
-  let page: PageRef | undefined
+  /** Those that can run what is due, and those that do. */
+  const helpers = new Set<SharedPage>()
+  const watched = new Set<SharedPage>()
 
   const list = () => folder.readAll().toSorted((a, b) => a.name.localeCompare(b.name))
+
+  /** Every window shows it. */
+  function write(routine: Routine): Routine {
+    const stored = folder.writeOne(routine)
+    host.push("routines.onChanged")
+    return stored
+  }
 
   function save(routine: Routine): HostResult<{ routine: Routine }> {
     if (!routine?.id) return { ok: false, error: "A routine needs an id." }
@@ -46,7 +54,7 @@ export function createRoutines(host: Host) {
         createdAt: stored?.createdAt ?? routine.createdAt ?? now,
         updatedAt: now,
       }
-      return { routine: folder.writeOne(reschedule(saved, now)) }
+      return { routine: write(reschedule(saved, now)) }
     })
   }
 
@@ -55,7 +63,7 @@ export function createRoutines(host: Host) {
     const stored = folder.readOne(id)
     if (!stored) return { ok: false, error: GONE }
     const now = Date.now()
-    return { ok: true, routine: folder.writeOne(reschedule(fields(stored, now), now)) }
+    return { ok: true, routine: write(reschedule(fields(stored, now), now)) }
   }
 
   const setEnabled = (id: string, enabled: boolean) =>
@@ -78,33 +86,35 @@ export function createRoutines(host: Host) {
     attempt(() => {
       folder.remove(id)
       log.remove(id)
+      host.push("routines.onChanged")
       return {}
     })
 
-  function fire(id: string): HostResult<{ runId: string }> {
+  function fire(from: SharedPage, id: string): HostResult<{ runId: string }> {
     const routine = folder.readOne(id)
     if (!routine) return { ok: false, error: GONE }
     if (routine.running) return { ok: false, error: "That routine is already running." }
-    return { ok: true, runId: dispatch(routine, "manual", Date.now()) }
+    return { ok: true, runId: dispatch(routine, "manual", Date.now(), from) }
   }
 
-  function dispatch(routine: Routine, trigger: RoutineTrigger, now: number): string {
+  function dispatch(routine: Routine, trigger: RoutineTrigger, now: number, page: SharedPage): string {
     const runId = `rr_${now.toString(36)}_${randomPart()}`
     const iteration = (routine.iteration ?? 0) + 1
     const counted = { ...routine, lastRunAt: now, runCount: (routine.runCount ?? 0) + 1 }
-    const claimed = { ...reschedule(counted, now, now), running: true, runningSince: now, runningRunId: runId }
-    folder.writeOne(claimed)
+    const run = { running: true, runningSince: now, runningRunId: runId, runningPage: page.id }
+    const claimed = write({ ...reschedule(counted, now, now), ...run })
+    watch(page)
     recordRun({ id: runId, routineId: routine.id, trigger, iteration, startedAt: now, status: "running" })
-    host.push("routines.onDue", { routine: folder.readOne(routine.id) ?? claimed, runId, trigger, iteration })
+    const event: RoutineDueEvent = { routine: folder.readOne(routine.id) ?? claimed, runId, trigger, iteration }
+    page.push("routines.onDue", event)
     return runId
   }
 
   /** Gives up on a run of which nobody will report the end. */
   function release(routine: Routine, error: string): void {
     const { id: routineId, runningRunId: id } = routine
-    folder.writeOne({ ...routine, ...NOT_RUNNING })
+    write({ ...routine, ...NOT_RUNNING })
     if (id) recordRun({ id, routineId, status: "failed", endedAt: Date.now(), error })
-    if (page) host.push("routines.onChanged")
   }
 
   function forEach(tend: (routine: Routine) => void): void {
@@ -117,9 +127,9 @@ export function createRoutines(host: Host) {
     }
   }
 
-  function releaseAll(error: string): void {
+  function releaseWhere(isLost: (routine: Routine) => boolean, error: string): void {
     forEach((routine) => {
-      if (routine.running) release(routine, error)
+      if (routine.running && isLost(routine)) release(routine, error)
     })
   }
 
@@ -127,39 +137,51 @@ export function createRoutines(host: Host) {
 
   function tick(): void {
     const now = Date.now()
-    if (page) forEach((routine) => tend(routine, now))
+    const [page] = helpers
+    if (page) forEach((routine) => tend(routine, now, page))
   }
 
-  function tend(routine: Routine, now: number): void {
+  function tend(routine: Routine, now: number, page: SharedPage): void {
     const verdict = judgeRoutine(routine, now)
     if (verdict === "release") {
       release(routine, RELOADED)
     } else if (verdict === "skip") {
-      moveOn(reschedule({ ...routine, lastRunAt: now }, now, now))
+      write(reschedule({ ...routine, lastRunAt: now }, now, now))
     } else if (verdict !== "wait") {
-      dispatch(routine, verdict, now)
+      dispatch(routine, verdict, now, page)
     } else if (!routine.running && routine.enabled) {
       const nextRunAt = nextRunByTheClock(routine, now)
-      if (nextRunAt !== routine.nextRunAt) moveOn({ ...routine, nextRunAt })
+      if (nextRunAt !== routine.nextRunAt) write({ ...routine, nextRunAt })
     }
   }
 
-  function moveOn(routine: Routine): void {
-    folder.writeOne(routine)
-    host.push("routines.onChanged")
-  }
-
   /** Called by each page that can run what is due; until then nothing is. */
-  function ready(from: PageRef): HostResult {
-    page = from
-    from.onGone(() => {
-      if (page !== from) return
-      page = undefined
-      releaseAll(RELOADED)
-    })
-    timer ??= setInterval(tick, TICK_MS).unref()
+  function ready(from: SharedPage): HostResult {
+    helpers.add(from)
+    watch(from)
     setTimeout(tick, FIRST_TICK_AFTER_MS).unref()
     return { ok: true }
+  }
+
+  function watch(page: SharedPage): void {
+    if (watched.has(page)) return
+    watched.add(page)
+    page.onGone(() => {
+      watched.delete(page)
+      helpers.delete(page)
+      releaseWhere(({ runningPage }) => runningPage === page.id, RELOADED)
+    })
+  }
+
+  function start(): () => void {
+    // A window of another instance may have outlived the one that had the clock.
+    const isLost = ({ runningPage }: Routine) => ![...helpers].some(({ id }) => id === runningPage)
+    releaseWhere(isLost, "The app closed while this run was in flight.")
+    const timer = setInterval(tick, TICK_MS).unref()
+    return () => {
+      clearInterval(timer)
+      helpers.clear()
+    }
   }
 
   return {
@@ -172,24 +194,20 @@ export function createRoutines(host: Host) {
     finish,
     setEnabled,
     runs: (id: string, limit?: number) => log.runs(id, limit ?? undefined),
-    start: () => releaseAll("The app closed while this run was in flight."),
-    disposeRoutines() {
-      clearInterval(timer)
-      timer = undefined
-      page = undefined
-    },
+    start,
   }
 }
 
 // ---- fields ----
 
-const NOT_RUNNING = { running: false, runningSince: undefined, runningRunId: undefined }
+const NOT_RUNNING = { running: false, runningSince: undefined, runningRunId: undefined, runningPage: undefined }
 
 /** What the host alone writes, whatever the page sends. */
 const runStateOf = (stored: Routine | null): RoutineRunState => ({
   running: stored?.running ?? false,
   runningSince: stored?.runningSince,
   runningRunId: stored?.runningRunId,
+  runningPage: stored?.runningPage,
   lastRunAt: stored?.lastRunAt,
   runCount: stored?.runCount ?? 0,
   droppedCostUsd: stored?.droppedCostUsd,

@@ -1,17 +1,9 @@
 import type { HostResult } from "../records/account.ts"
-import type { AddedTask, ArmedTask, AutopilotSnapshot } from "../records/autopilot.ts"
+import type { AddedTask, ArmedTask, AutopilotQuestion, AutopilotSnapshot } from "../records/autopilot.ts"
 import { request, subscription } from "./kinds.ts"
 
 type Options = Readonly<Record<string, unknown>>
 type Answer = { readonly ok?: boolean; readonly error?: string; readonly [field: string]: unknown }
-
-/** A running task needs a yes or no. The same id again replaces the question. */
-export interface AutopilotQuestion {
-  readonly id: string
-  readonly question: string
-  readonly task?: string
-  readonly detail?: string
-}
 
 export interface AutopilotNotice {
   readonly text: string

@@ -44,6 +44,16 @@ export interface AutopilotSnapshot {
   readonly tasks: readonly AutopilotTask[]
   /** What has happened, in sentences, oldest first. */
   readonly recent: readonly string[]
+  /** What running tasks wait for, oldest first. */
+  readonly questions?: readonly AutopilotQuestion[]
+}
+
+/** A running task needs a yes or no. */
+export interface AutopilotQuestion {
+  readonly id: string
+  readonly question: string
+  readonly task?: string
+  readonly detail?: string
 }
 
 /** A task that was taken in and waits for the user's approval. */

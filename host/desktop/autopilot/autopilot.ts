@@ -7,7 +7,7 @@ import type { AddedTask, ArmedTask, AutopilotSnapshot, AutopilotTask } from "../
 import { createRecordFolder } from "../../automation/recordFolder.ts"
 import { createAgentPages } from "../../browser/agentPages.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
-import type { Host } from "../../host.ts"
+import type { SharedHost } from "../../instances/sharedHost.ts"
 import type { ScreenDriver } from "../screen/driver.ts"
 import { approvalSheet } from "./approvalSheet.ts"
 import { type ArmedTrigger, armTrigger, type TaskEvent } from "./armTriggers.ts"
@@ -48,7 +48,7 @@ const GONE = "That task no longer exists."
  * Runs the small programs that the agent has written and the user has approved: on time, when a file arrives, on a key or
  * by hand. One works at a time, within what its approval says; one that waits for the user lets the next go ahead.
  */
-export function createAutopilot(host: Host, screen: ScreenDriver) {
+export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   const folder = createRecordFolder<StoredTask>(
     () => host.dataFile("autopilot/tasks"),
     80,
@@ -62,15 +62,18 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
   const tasks = new Map<string, LiveTask>()
   const waiting: WaitingRun[] = []
   const running = new Map<string, AbortController>()
+  const works = new Set<Promise<void>>()
   let paused = false
 
-  function start(): void {
+  function start(): () => Promise<void> {
     paused = readJson<JsonRecord>(stateFile(), {}).paused === true
     for (const stored of folder.readAll()) {
       const read = readTaskModule(stored.source)
       if (read.ok) arm(adopt(stored, read.task))
       else history.write({ kind: "task", text: `A saved task cannot be used: ${read.errors.join(" ")}` })
     }
+    tell()
+    return stop
   }
 
   function adopt(stored: StoredTask, declared: TaskDeclaration): LiveTask {
@@ -111,10 +114,15 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     if (event.kind === "schedule" && waiting.some((run) => run.id === id && run.event.kind === "schedule")) return
     waiting.push({ id, event })
     tell()
-    void work()
+    goOn()
   }
 
-  async function work(): Promise<void> {
+  function goOn(): void {
+    const work = workOnNext().finally(() => works.delete(work))
+    works.add(work)
+  }
+
+  async function workOnNext(): Promise<void> {
     if (paused || [...running.keys()].some((id) => !questions.isOpen(id))) return
     const next = waiting.find(({ id }) => !running.has(id))
     if (!next) return
@@ -129,13 +137,13 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     }
     running.delete(next.id)
     tell()
-    void work()
+    goOn()
   }
 
   async function ask(task: LiveTask, question: string, detail?: string): Promise<boolean> {
     const answer = questions.ask(task.stored.id, { task: task.declared.name, question, ...(detail && { detail }) })
     note(task, `asked: ${question}`)
-    void work()
+    goOn()
     const isYes = await answer
     if (isYes !== null) note(task, `was told ${isYes ? "yes" : "no"}.`)
     return isYes === true
@@ -266,12 +274,12 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     const isKept = writeJson(stateFile(), { paused })
     for (const task of tasks.values()) arm(task)
     write({ kind: "autopilot", text: on ? "Autopilot was paused." : "Autopilot goes on." })
-    void work()
+    goOn()
     return isKept ? { ok: true } : { ok: false, error: "This could not be kept for the next start." }
   }
 
   function snapshot(): AutopilotSnapshot {
-    return { ok: true, paused, tasks: [...tasks].map(described), recent: history.recent() }
+    return { ok: true, paused, tasks: [...tasks].map(described), recent: history.recent(), questions: questions.list() }
   }
 
   function described([id, task]: readonly [string, LiveTask]): AutopilotTask {
@@ -293,17 +301,18 @@ export function createAutopilot(host: Host, screen: ScreenDriver) {
     }
   }
 
-  function stop(): void {
+  /** Settles when the last run has been written down. */
+  async function stop(): Promise<void> {
     waiting.length = 0
     for (const task of tasks.values()) disarm(task)
     pages.destroyAllSessions()
+    await Promise.all(works)
   }
 
   const source = (id: string) => tasks.get(id)?.stored.source ?? null
   const audit = { write, read: history.read }
   return {
     start,
-    stop,
     add,
     update,
     approve,

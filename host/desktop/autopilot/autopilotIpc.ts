@@ -1,24 +1,25 @@
 import type { Host } from "../../host.ts"
+import { sharedHostOf } from "../../instances/sharedHost.ts"
 import { createAgentDesktop } from "../machines/agentDesktop.ts"
 import type { AgentVMs } from "../machines/agentVMs.ts"
 import type { ScreenDriver } from "../screen/driver.ts"
 import { createAutopilot } from "./autopilot.ts"
 
 export function registerAutopilotIpc(host: Host, screen: ScreenDriver, machines: () => AgentVMs) {
-  const autopilot = createAutopilot(host, screen)
-  host.handle("autopilot.add", autopilot.add)
-  host.handle("autopilot.answer", autopilot.answer)
-  host.handle("autopilot.approve", autopilot.approve)
-  host.handle("autopilot.audit", autopilot.audit.read)
-  host.handle("autopilot.pause", () => autopilot.setPaused(true))
-  host.handle("autopilot.remove", autopilot.remove)
-  host.handle("autopilot.resume", () => autopilot.setPaused(false))
-  host.handle("autopilot.runNow", autopilot.runNow)
-  host.handle("autopilot.snapshot", autopilot.snapshot)
-  host.handle("autopilot.source", autopilot.source)
-  host.handle("autopilot.update", autopilot.update)
-  host.onReady(autopilot.start)
-  host.onQuit(autopilot.stop)
+  const shared = sharedHostOf(host)
+  const autopilot = createAutopilot(shared, screen)
+  shared.handle("autopilot.add", autopilot.add)
+  shared.handle("autopilot.answer", autopilot.answer)
+  shared.handle("autopilot.approve", autopilot.approve)
+  shared.handle("autopilot.audit", autopilot.audit.read)
+  shared.handle("autopilot.pause", () => autopilot.setPaused(true))
+  shared.handle("autopilot.remove", autopilot.remove)
+  shared.handle("autopilot.resume", () => autopilot.setPaused(false))
+  shared.handle("autopilot.runNow", autopilot.runNow)
+  shared.handle("autopilot.snapshot", autopilot.snapshot)
+  shared.handle("autopilot.source", autopilot.source)
+  shared.handle("autopilot.update", autopilot.update)
+  shared.onLead(autopilot.start)
 
   return {
     agentDesktop: createAgentDesktop(machines),

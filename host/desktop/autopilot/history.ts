@@ -13,19 +13,15 @@ export interface AuditRecord {
 
 /** What Autopilot has done, in sentences, so that the user can see it the next morning. */
 export function createHistory(file: () => string) {
-  let lines: readonly (AuditRecord & { readonly at: number })[] | undefined
-
-  const all = () => {
-    lines ??= listOf(readJson<unknown>(file(), []))
+  /** Read anew each time, because every instance writes down what its own machines do. */
+  const all = (): readonly (AuditRecord & { readonly at: number })[] =>
+    listOf(readJson<unknown>(file(), []))
       .filter(isRecord)
       .map((line) => ({ ...line, at: Number(line.at), kind: textOf(line.kind) || "task", text: textOf(line.text) }))
-    return lines
-  }
 
   return {
     write(record: AuditRecord): void {
-      lines = [...all(), { ...record, at: Date.now() }].slice(-MAX_KEPT)
-      writeJson(file(), lines)
+      writeJson(file(), [...all(), { ...record, at: Date.now() }].slice(-MAX_KEPT))
     },
     /** The latest records, oldest first. */
     read: (count?: number) => all().slice(-Math.max(1, Number(count) || MAX_SHOWN)),

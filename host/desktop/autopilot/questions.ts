@@ -1,23 +1,20 @@
 import { randomUUID } from "node:crypto"
-import type { AutopilotQuestion } from "../../../common/bridge/autopilot.ts"
-
-const REPEAT_MS = 30_000
+import type { AutopilotQuestion } from "../../../common/records/autopilot.ts"
 
 interface OpenQuestion {
   readonly taskId: string
+  readonly question: AutopilotQuestion
   readonly answer: (yes: boolean | null) => void
-  readonly repeat: NodeJS.Timeout
 }
 
-/** The yes-or-no questions of running tasks. Each is shown again while nobody has answered, as windows come and go. */
+/** The yes-or-no questions of running tasks. Each is shown once; a window that comes later asks for the list. */
 export function createQuestions(show: (question: AutopilotQuestion) => void) {
   const open = new Map<string, OpenQuestion>()
 
   function settle(id: string, yes: boolean | null): void {
-    const question = open.get(id)
+    const asked = open.get(id)
     open.delete(id)
-    clearInterval(question?.repeat)
-    question?.answer(yes)
+    asked?.answer(yes)
   }
 
   return {
@@ -26,15 +23,14 @@ export function createQuestions(show: (question: AutopilotQuestion) => void) {
     ask(taskId: string, fields: Omit<AutopilotQuestion, "id">): Promise<boolean | null> {
       const question = { id: randomUUID(), ...fields }
       show(question)
-      return new Promise((resolve) => {
-        const repeat = setInterval(() => show(question), REPEAT_MS).unref()
-        open.set(question.id, { taskId, answer: resolve, repeat })
-      })
+      return new Promise((answer) => void open.set(question.id, { taskId, question, answer }))
     },
-    isOpen: (taskId: string) => [...open.values()].some((question) => question.taskId === taskId),
+    /** Oldest first. */
+    list: () => [...open.values()].map(({ question }) => question),
+    isOpen: (taskId: string) => [...open.values()].some((asked) => asked.taskId === taskId),
     /** The task has ended, so nobody waits any more. */
     drop(taskId: string): void {
-      for (const [id, question] of open) if (question.taskId === taskId) settle(id, null)
+      for (const [id, asked] of open) if (asked.taskId === taskId) settle(id, null)
     },
   }
 }

@@ -1,44 +1,39 @@
 import { create } from "zustand"
-import type { AutopilotQuestion } from "../../../common/bridge/autopilot.ts"
+import type { AutopilotQuestion } from "../../../common/records/autopilot.ts"
 import { getBridge } from "../../bridge.ts"
-
-const STORAGE_KEY = "pmr.autopilot.questions"
+import { quietly } from "../../state/quietly.ts"
 
 /**
  * The questions of running Autopilot tasks, oldest first. A task waits for its answer however long it takes, so the
- * queue outlives every view, and a reload of the page.
+ * queue outlives every view, and no question leaves its place before it is answered, here or in another window.
  */
-export const useAutopilotQuestions = create<{ readonly queue: readonly AutopilotQuestion[] }>()(() => ({
-  queue: readSaved(),
-}))
+export const useAutopilotQuestions = create<{ readonly queue: readonly AutopilotQuestion[] }>()(() => ({ queue: [] }))
 
 /** Called once, before any view is shown. */
 export function collectAutopilotQuestions(): void {
-  getBridge()?.autopilot?.onConfirm?.((question) => {
-    if (question?.id) keep([...others(question.id), question])
+  const autopilot = getBridge()?.autopilot
+  autopilot?.onConfirm?.(take)
+  autopilot?.onState?.(({ questions }) => {
+    if (questions) keepWhere(({ id }) => questions.some((open) => open.id === id))
   })
+  // Those that were asked before this page was there.
+  void quietly(autopilot?.snapshot?.()).then((snapshot) => snapshot?.questions?.forEach(take))
 }
 
 export function answerQuestion(id: string, yes: boolean): void {
-  keep(others(id))
+  keepWhere((question) => question.id !== id)
   // The task goes on or gives up by itself; nothing here waits for it.
-  getBridge()
-    ?.autopilot?.answer?.(id, yes)
-    .catch(() => {})
+  void quietly(getBridge()?.autopilot?.answer?.(id, yes))
 }
 
-const others = (id: string) => useAutopilotQuestions.getState().queue.filter((question) => question.id !== id)
-
-function keep(queue: readonly AutopilotQuestion[]): void {
-  useAutopilotQuestions.setState({ queue })
-  sessionStorage.setItem(STORAGE_KEY, JSON.stringify(queue))
+function take(question: AutopilotQuestion): void {
+  const { queue } = useAutopilotQuestions.getState()
+  if (!question?.id || queue.some(({ id }) => id === question.id)) return
+  useAutopilotQuestions.setState({ queue: [...queue, question] })
 }
 
-function readSaved(): readonly AutopilotQuestion[] {
-  try {
-    const saved: unknown = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? "[]")
-    return Array.isArray(saved) ? saved : []
-  } catch {
-    return []
-  }
+function keepWhere(isOpen: (question: AutopilotQuestion) => boolean): void {
+  const { queue } = useAutopilotQuestions.getState()
+  const open = queue.filter(isOpen)
+  if (open.length < queue.length) useAutopilotQuestions.setState({ queue: open })
 }

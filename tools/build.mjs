@@ -1,9 +1,9 @@
 // Builds the programs into dist/, each only when its sources have changed. `node tools/build.mjs` builds all of them.
-import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
+import { cp, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises"
 import { builtinModules } from "node:module"
 import { basename, join, relative } from "node:path"
 import { pathToFileURL } from "node:url"
-import { inputsOf, isUnchanged, rememberInputs } from "./inputs.mjs"
+import { inputsOf, isUnchanged, rememberedInputs, rememberInputs } from "./inputs.mjs"
 import { root } from "./root.mjs"
 import { scriptText } from "./scriptText.mjs"
 
@@ -59,7 +59,7 @@ async function buildTarget(target) {
   const folder = join(root, "dist", `.${target.name}-${process.pid}`)
   try {
     await target.build(folder)
-    await publish(folder, join(root, "dist", target.name))
+    await publish(folder, target.name)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
@@ -159,13 +159,14 @@ function buildPageScript(file, outDir) {
   })
 }
 
-const STALE_AFTER_MS = 60 * 60_000
+const REPLACED_FOR_MS = 24 * 60 * 60_000
 
 /**
- * Moves each new file into its place at once. Pieces of the build before stay for an hour, because an application that
- * is running may still ask for them.
+ * Moves each new file into its place at once. Pieces of the build before stay for a day, because tests that are running
+ * may still ask for them. An open window has links of its own to what it runs on.
  */
-async function publish(from, to) {
+async function publish(from, name) {
+  const to = join(root, "dist", name)
   const fresh = new Set()
   for (const entry of await readdir(from, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue
@@ -174,13 +175,17 @@ async function publish(from, to) {
     await mkdir(join(to, file, ".."), { recursive: true })
     await rename(join(from, file), join(to, file))
   }
+  const replacedBefore = JSON.parse((await rememberedInputs(`${name}-replaced`)) || "{}")
+  const replaced = {}
   for (const entry of await readdir(to, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name)
-    if (!entry.isFile() || fresh.has(relative(to, path))) continue
-    // Another build may have removed it meanwhile.
-    const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Date.now() }))
-    if (Date.now() - mtimeMs > STALE_AFTER_MS) await rm(path, { force: true })
+    const file = relative(to, path)
+    if (!entry.isFile() || fresh.has(file)) continue
+    const since = replacedBefore[file] ?? Date.now()
+    if (Date.now() - since > REPLACED_FOR_MS) await rm(path, { force: true })
+    else replaced[file] = since
   }
+  await rememberInputs(`${name}-replaced`, JSON.stringify(replaced))
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {

@@ -19,8 +19,10 @@ export async function inputsOf(paths) {
 }
 
 export async function isUnchanged(step, inputs) {
-  return (await readFile(memory(step), "utf8").catch(() => "")) === inputs
+  return (await rememberedInputs(step)) === inputs
 }
+
+export const rememberedInputs = (step) => readFile(memory(step), "utf8").catch(() => "")
 
 export async function rememberInputs(step, inputs) {
   await mkdir(join(root, "dist", ".inputs"), { recursive: true })

@@ -1,34 +1,21 @@
-import { isUtf8 } from "node:buffer"
+import { isAscii, isUtf8 } from "node:buffer"
 import type { FileHandle } from "node:fs/promises"
+import { type Decoder, decoderOf, encodeText, encodingNamedIn, encodingOf, markOf, namingUtf8 } from "./textEncoding.ts"
 
-// Text files as people have them: UTF-8, or UTF-16 with a byte-order mark.
-
-type Encoding = "utf-8" | "utf-16le" | "utf-16be"
-
-interface TextForm {
-  readonly encoding: Encoding
-  readonly markLength: number
-}
+// Text files as people have them, read as textEncoding.ts says and written back in the same way.
 
 const SAMPLE_BYTES = 64 * 1024
 const CHUNK_BYTES = 256 * 1024
+const MAX_FOREIGN_CHUNKS = 16
 const LINE_FEED = 10
-
-function formOf(start: Uint8Array): TextForm {
-  const [a, b, c] = start
-  if (a === 0xef && b === 0xbb && c === 0xbf) return { encoding: "utf-8", markLength: 3 }
-  if (a === 0xff && b === 0xfe) return { encoding: "utf-16le", markLength: 2 }
-  if (a === 0xfe && b === 0xff) return { encoding: "utf-16be", markLength: 2 }
-  return { encoding: "utf-8", markLength: 0 }
-}
 
 /** Judged by the beginning of a file: a zero byte, or mostly invalid characters, are no text. */
 export function isText(start: Uint8Array): boolean {
-  const { encoding } = formOf(start)
-  if (encoding !== "utf-8") return true
-  const sample = start.subarray(0, SAMPLE_BYTES)
+  if (markOf(start).encoding?.startsWith("utf-16")) return true
+  const sample = Buffer.from(start.buffer, start.byteOffset, Math.min(SAMPLE_BYTES, start.byteLength))
   if (sample.includes(0)) return false
-  const text = new TextDecoder().decode(sample)
+  if (encodingNamedIn(sample)) return true
+  const text = sample.toString()
   return text.split("\ufffd").length - 1 <= text.length / 2
 }
 
@@ -38,25 +25,51 @@ export interface TextFile {
   encode(text: string): Buffer
 }
 
-export function decodeText(bytes: Buffer): TextFile {
-  const { encoding, markLength } = formOf(bytes)
-  const mark = bytes.subarray(0, markLength)
-  const content = bytes.subarray(markLength)
-  if (encoding !== "utf-8") {
-    const encode = (text: string) => {
-      const units = Buffer.from(text, "utf16le")
+/** `announced` is what whoever sent the text calls its encoding. */
+export function decodeText(bytes: Buffer, announced?: string): TextFile {
+  const { encoding: marked, length } = markOf(bytes)
+  const mark = bytes.subarray(0, length)
+  const content = bytes.subarray(length)
+  const encoding = marked ?? encodingOf(content, announced)
+  const text = decoderOf(encoding).decode(content)
+  if (encoding.startsWith("utf-16")) {
+    const encode = (edited: string) => {
+      const units = Buffer.from(edited, "utf16le")
       return Buffer.concat([mark, encoding === "utf-16le" ? units : units.swap16()])
     }
-    return { text: new TextDecoder(encoding, { ignoreBOM: true }).decode(content), encode }
+    return { text, encode }
   }
-  if (isUtf8(content)) return { text: content.toString(), encode: (text) => Buffer.concat([mark, Buffer.from(text)]) }
-  // An older one-byte encoding: taken byte by byte, so that what is not edited stays as it is.
-  return { text: bytes.toString("latin1"), encode: encodeBytes }
+  return { text, encode: (edited) => Buffer.concat([mark, encodeLines(content, text, edited, encoding)]) }
 }
 
-function encodeBytes(text: string): Buffer {
-  if (/[^\0-\xff]/.test(text)) throw new Error("The file is not in UTF-8 and cannot hold some of the new characters.")
-  return Buffer.from(text, "latin1")
+/** The text of a file that is kept in UTF-8 from now on. */
+export const textForUtf8 = (bytes: Buffer): string => namingUtf8(decodeText(bytes).text)
+
+/** Lines that are not edited keep their bytes, whatever they are. */
+function encodeLines(content: Buffer, text: string, edited: string, encoding: string): Buffer {
+  if (encoding === "utf-8" && isUtf8(content)) return Buffer.from(edited)
+  const [before, after] = [text.split(/(?<=\n)/), edited.split(/(?<=\n)/)]
+  const most = Math.min(before.length, after.length)
+  let first = 0
+  while (first < most && before[first] === after[first]) first++
+  let last = 0
+  while (last < most - first && before.at(-1 - last) === after.at(-1 - last)) last++
+  const changed = encodeText(after.slice(first, after.length - last).join(""), encoding)
+  if (!changed)
+    throw new Error(
+      encoding === "utf-8"
+        ? "The line holds a damaged character. Replace the whole line."
+        : "The file is not in UTF-8 and cannot hold some of the new characters.",
+    )
+  const start = placeOfLine(content, first)
+  const end = last === 0 ? content.length : placeOfLine(content, before.length - last)
+  return Buffer.concat([content.subarray(0, start), changed, content.subarray(end)])
+}
+
+function placeOfLine(content: Buffer, line: number): number {
+  let place = 0
+  for (let at = 0; at < line; at++) place = content.indexOf(LINE_FEED, place) + 1
+  return place
 }
 
 export interface Lines {
@@ -71,20 +84,10 @@ export interface Lines {
  */
 export async function readLines(file: FileHandle, first: number, limit: number, maxLength: number): Promise<Lines> {
   const found = await linesOf(utf8Chunks(file), first, limit, maxLength)
-  const isOneByte = found.lines.some((line) => line.includes("\ufffd")) && !(await isUnicode(file))
-  // As `decodeText` takes it, so that what is shown can be found again.
-  return isOneByte ? linesOf(utf8Chunks(file, true), first, limit, maxLength) : found
-}
-
-async function isUnicode(file: FileHandle): Promise<boolean> {
-  const decoder = new TextDecoder("utf-8", { fatal: true })
-  try {
-    for await (const bytes of utf8Chunks(file)) decoder.decode(bytes, { stream: true })
-    decoder.decode()
-    return true
-  } catch {
-    return false
-  }
+  // Most files are in UTF-8. Only what does not read well has to be looked at as a whole.
+  if (!found.lines.some((line) => line.includes("\ufffd"))) return found
+  const encoding = encodingOf(await foreignParts(file))
+  return encoding === "utf-8" ? found : linesOf(utf8Chunks(file, encoding), first, limit, maxLength)
 }
 
 async function linesOf(chunks: AsyncIterable<Buffer>, first: number, limit: number, maxLength: number): Promise<Lines> {
@@ -116,24 +119,35 @@ async function linesOf(chunks: AsyncIterable<Buffer>, first: number, limit: numb
   return { lines, total }
 }
 
-/** The file's text in UTF-8, without a byte-order mark. A chunk is only good until the next one is asked for. */
-async function* utf8Chunks(file: FileHandle, isOneByte = false): AsyncGenerator<Buffer> {
+/** The beginning of a file and what is not ASCII in it, or a good deal of that. */
+async function foreignParts(file: FileHandle): Promise<Buffer> {
+  const parts: Buffer[] = []
+  for await (const bytes of utf8Chunks(file)) {
+    if (parts.length === 0 || !isAscii(bytes)) parts.push(Buffer.from(bytes))
+    if (parts.length === MAX_FOREIGN_CHUNKS) break
+  }
+  return Buffer.concat(parts)
+}
+
+/**
+ * The file's text in UTF-8, without a byte-order mark. A chunk is only good until the next one is asked for. `encoding`
+ * is that of a file without a mark.
+ */
+async function* utf8Chunks(file: FileHandle, encoding = "utf-8"): AsyncGenerator<Buffer> {
   const buffer = Buffer.allocUnsafe(CHUNK_BYTES)
-  let decode = (bytes: Buffer): Buffer => (isOneByte ? Buffer.from(bytes.toString("latin1")) : bytes)
+  let decoder: Decoder | undefined
   for (let position = 0; ; ) {
     const { bytesRead } = await file.read(buffer, 0, CHUNK_BYTES, position)
     if (bytesRead === 0) return
     let bytes = buffer.subarray(0, bytesRead)
     if (position === 0) {
-      const { encoding, markLength } = formOf(bytes)
-      if (encoding !== "utf-8") {
-        const decoder = new TextDecoder(encoding, { ignoreBOM: true })
-        decode = (part) => Buffer.from(decoder.decode(part, { stream: true }))
-      }
-      bytes = bytes.subarray(markLength)
+      const mark = markOf(bytes)
+      const found = mark.encoding ?? encoding
+      if (found !== "utf-8") decoder = decoderOf(found)
+      bytes = bytes.subarray(mark.length)
     }
     position += bytesRead
-    yield decode(bytes)
+    yield decoder ? Buffer.from(decoder.decode(bytes, { stream: true })) : bytes
   }
 }
 

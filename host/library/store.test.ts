@@ -2,7 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, assert, beforeEach, test } from "vitest"
+import type { Dialogs } from "../shell/shell.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
+import { importDocuments } from "./transfer.ts"
 
 let folder = ""
 let store: LibraryStore
@@ -47,6 +49,23 @@ test("a text keeps what was written into the file since it was made", async () =
   await save("one\ntwo\nTHREE", id)
   await store.saveDocumentToLibrary({ id, content: "ONE\ntwo\nthree", madeFrom: "one\ntwo\nthree" })
   assert.equal(textOf(file), "ONE\ntwo\nTHREE")
+})
+
+test("imported texts keep their letters, and are in UTF-8 from then on", async () => {
+  const files: Record<string, [content: Buffer, kept: string]> = {
+    "notepad.md": [Buffer.from("\ufeff# Größe"), "# Größe"],
+    "shell.md": [Buffer.from("\ufeff# Größe\r\n", "utf16le"), "# Größe\r\n"],
+    "word.html": [Buffer.from("<meta charset=windows-1252>K\xf6ln", "latin1"), "<meta charset=utf-8>Köln"],
+  }
+  const paths = Object.entries(files).map(([name, [content]]) => {
+    writeFileSync(join(folder, "..", name), content)
+    return join(folder, "..", name)
+  })
+  const { ids } = await importDocuments(store, { openFiles: async () => paths } as unknown as Dialogs)
+  assert.deepEqual(
+    ids.map((id) => textOf(store.find(id)!.file)),
+    Object.values(files).map(([, kept]) => kept),
+  )
 })
 
 test("an unknown id makes a new document", async () => {

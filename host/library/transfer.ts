@@ -2,6 +2,7 @@ import { copyFile, readFile } from "node:fs/promises"
 import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
+import { textForUtf8 } from "../files/textFile.ts"
 import type { Dialogs } from "../shell/shell.ts"
 import { inferDocKind } from "./documentKinds.ts"
 import type { LibraryStore } from "./store.ts"
@@ -19,7 +20,7 @@ export async function importDocuments(store: LibraryStore, dialogs: Dialogs) {
     if (!kind) continue
     const isText = kind === "html" || kind === "markdown"
     try {
-      const content = isText ? { content: await readFile(file, "utf8") } : { srcPath: file }
+      const content = isText ? { content: textForUtf8(await readFile(file)) } : { srcPath: file }
       ids.push((await store.saveDocumentToLibrary({ ...content, kind, title: basename(file) })).id)
     } catch {
       // The user sees which documents have arrived.

@@ -22,7 +22,14 @@ describe("read_file", () => {
     ["numbers the lines", "a\nb\n", {}, "1\ta\n2\tb"],
     ["hides the returns of Windows files", "a\r\nb\r\n", {}, "1\ta\n2\tb"],
     ["reads UTF-16", Buffer.from("\ufeffä\nb", "utf16le"), {}, "1\tä\n2\tb"],
-    ["reads an older encoding as it is edited", Buffer.from("caf\xe9\nb", "latin1"), {}, "1\tcafé\n2\tb"],
+    ["reads what Windows programs write", Buffer.from("caf\xe9\n\x80 5", "latin1"), {}, "1\tcafé\n2\t€ 5"],
+    [
+      "reads a page as it says",
+      Buffer.from("<meta charset=windows-1251>\xc4\xe0", "latin1"),
+      {},
+      "1\t<meta charset=windows-1251>Да",
+    ],
+    ["shows a damaged character as one", Buffer.from("\xc3\xa4\n\xc3", "latin1"), {}, "1\tä\n2\t\ufffd"],
     ["says that a file is empty", "", {}, "(f.txt has 0 line(s); offset 1 is past the end of the file.)"],
     [
       "shows a page",
@@ -80,11 +87,25 @@ describe("edit_file", () => {
     ["keeps a byte-order mark", "\ufeffab", "b", "c", "\ufeffac"],
     ["keeps UTF-16", Buffer.from("\ufeffab", "utf16le"), "b", "ü", Buffer.from("\ufeffaü", "utf16le")],
     [
-      "leaves older encodings as they are",
-      Buffer.from("caf\xe9 b", "latin1"),
+      "writes what Windows programs read",
+      Buffer.from("caf\xe9 b \x81", "latin1"),
       "b",
-      "c",
-      Buffer.from("caf\xe9 c", "latin1"),
+      "5 €",
+      Buffer.from("caf\xe9 5 \x80 \x81", "latin1"),
+    ],
+    [
+      "writes a page as it says",
+      Buffer.from("<meta charset=shift_jis>b", "latin1"),
+      ">b",
+      ">語",
+      Buffer.from("<meta charset=shift_jis>\x8c\xea", "latin1"),
+    ],
+    [
+      "leaves damaged characters where they are",
+      Buffer.from("\xc3\xa4\xc3\xa4\xc3\nb\n\xc3", "latin1"),
+      "b",
+      "ö",
+      Buffer.from("\xc3\xa4\xc3\xa4\xc3\n\xc3\xb6\n\xc3", "latin1"),
     ],
   ]
   test.each(edits)("%s", async (_name, content, find, replace, expected) => {

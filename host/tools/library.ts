@@ -3,6 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
 import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { textForUtf8 } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { inferDocKind } from "../library/documentKinds.ts"
 import { getLibrary } from "../library/index.ts"
@@ -141,7 +142,7 @@ async function save(
     sourceChatId: chatId,
   }
   if (kind === "html" || kind === "markdown") {
-    const content = (await folder.readFile(path)).toString("utf8")
+    const content = textForUtf8(await folder.readFile(path))
     return { entry: await store.saveDocumentToLibrary({ ...document, content }), check: await check(content, kind) }
   }
   const entry = await folder.withFile(path, (srcPath) => store.saveDocumentToLibrary({ ...document, srcPath }))

@@ -107,7 +107,7 @@ test("a folder is converted as far as it can be", async () => {
   for (const name of ["letter.pdf", "scan.png"]) put(`all/${name}`, readFileSync(join(root, name)))
   put("all/.hidden/a.html", "no")
   put("all/old.pages/page_0001.png", "no")
-  put("all/letter.html", "<title>Hello</title><p>You</p>")
+  put("all/letter.html", Buffer.from("<meta charset=windows-1251><p>\xc4\xe0</p>", "latin1"))
   put("all/sums.xlsx", "x")
   put("all/broken.png", "x")
   put("all/notes.md", "x")
@@ -127,6 +127,7 @@ test("a folder is converted as far as it can be", async () => {
       ],
     ],
   )
+  assert.match(read("all/letter.md"), /^Да\n/)
   assert.match(read("all/letter.pdf.md"), /^## Page 1\n\nInvoice 4711\n\n## Page 2\n\nInvoice 4711\n\n<!--/)
   assert.deepEqual(readdirSync(join(root, files[2].pages_dir)), ["page_0001.png", "page_0002.png"])
 })

@@ -22,6 +22,7 @@ beforeAll(() => {
     "root/.env": "one=1",
     "root/binary": Buffer.from("one\0"),
     "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
+    "root/latin1.txt": Buffer.from("caf\xe9", "latin1"),
     "root/large.txt": "one\n".repeat(1_250_001),
     "outside/secret.txt": "one",
   }
@@ -56,6 +57,7 @@ const searches: [string, Record<string, unknown>, string[]][] = [
   ["finds text files everywhere, by name", { pattern: "one" }, everywhere],
   ["looks into one folder", { pattern: "one", path: "src/deep" }, ["src/deep/c.css:1: one"]],
   ["looks into one file", { pattern: "one$", path: "a.txt" }, ["a.txt:2: two one"]],
+  ["reads older files as they are shown", { pattern: "café" }, ["latin1.txt:1: café"]],
   ["fits names", { pattern: "one", glob: "*.{css,env}" }, [".env:1: one=1", "src/deep/c.css:1: one"]],
   ["ignores case when asked", { pattern: "LAST", ignore_case: true }, ["a.txt:4: last"]],
   ["never matches across lines", { pattern: "two\\s+two" }, ["(no match)"]],

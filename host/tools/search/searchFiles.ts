@@ -225,9 +225,8 @@ function readText(path: string): string {
     const length = readSync(file, buffer, 0, buffer.length, 0)
     if (length > MAX_FILE_BYTES) return ""
     const bytes = buffer.subarray(0, length)
-    // Only files that begin with a byte-order mark can be in another encoding.
-    if (length > 1 && bytes[0]! >= 0xef) return decodeText(bytes).text
-    return bytes.includes(0) ? "" : bytes.toString()
+    const mayHoldZeros = length > 1 && bytes[0]! >= 0xfe // as UTF-16 does
+    return !mayHoldZeros && bytes.includes(0) ? "" : decodeText(bytes).text
   } catch {
     return ""
   } finally {

@@ -47,7 +47,7 @@ let port = 0
 const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
   "/page": (_, response) => {
     response.setHeader("content-type", "text/html; charset=iso-8859-1")
-    response.end(Buffer.from("<title>Caf\xe9</title><p>Read <a href=more>more</a></p>", "latin1"))
+    response.end(Buffer.from("<title>Caf\xe9 \x80 2</title><p>Read <a href=more>more</a></p>", "latin1"))
   },
   "/text": (_, response) => {
     response.setHeader("content-type", "text/plain")
@@ -140,7 +140,7 @@ test("a name that answers another address the second time is not followed there"
 
 test("a page comes as Markdown below its final address and title", async () => {
   const answer = await get("http://site.example/?to=/page")
-  assert.equal(answer, "http://site.example/page\nCafé\n\nRead [more](http://site.example/more)")
+  assert.equal(answer, "http://site.example/page\nCafé € 2\n\nRead [more](http://site.example/more)")
 })
 
 test("a long text comes in pages", async () => {

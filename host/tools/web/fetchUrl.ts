@@ -1,5 +1,5 @@
 import { number, text } from "../../../common/tools/schema.ts"
-import { isText } from "../../files/textFile.ts"
+import { decodeText, isText } from "../../files/textFile.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import type { PageText } from "./pageText.ts"
@@ -49,10 +49,5 @@ const textTypes = /^text\/|[/+](?:json|xml|yaml|x-yaml|toml|javascript|ecmascrip
 function decoded({ address, type, charset, bytes }: FetchedPage): string {
   if (type ? !textTypes.test(type) && !(type === "application/octet-stream" && isText(bytes)) : !isText(bytes))
     throw new Error(`${address} is ${type || "a file"}, not text. Download it with run_shell and read the file.`)
-  const named = charset || /<meta[^>]+charset\s*=\s*["']?([\w.:-]+)/i.exec(bytes.toString("latin1", 0, 4096))?.[1]
-  try {
-    return new TextDecoder(named || "utf-8").decode(bytes)
-  } catch {
-    return bytes.toString()
-  }
+  return decodeText(bytes, charset).text
 }

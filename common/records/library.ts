@@ -12,6 +12,8 @@ export interface LibraryEntry {
   readonly createdAt: number
   readonly sourceChatId: string | null
   readonly updatedAt?: number
+  /** The cloud document that it was made from here. There is one for each, whichever window fetches it. */
+  readonly cloudId?: string
 }
 
 /** A restore point: an earlier content of a document. */
@@ -31,6 +33,8 @@ export interface LibrarySaveMeta {
   readonly sourceChatId?: string | null
   /** The text that the new one was made from: what has been written into the file since stays. */
   readonly madeFrom?: string
+  /** With it, a new document is made only when there is none for that cloud document. */
+  readonly cloudId?: string
 }
 
 /** The document whose card picture is wanted: one of the Library, or one that `docHost.put` has registered. */

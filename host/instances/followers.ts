@@ -18,13 +18,19 @@ export interface Followers {
   end(): void
 }
 
-/** Lets the other instances of the folder ask this one. `file` tells them, and nobody but the user, where it listens. */
-export function listenToFollowers(
-  file: string,
-  answer: (name: string, args: readonly unknown[], from: SharedPage) => unknown,
-): Followers {
+interface FollowersParts {
+  /** Tells the other instances, and nobody but the user, where this one listens. */
+  readonly file: string
+  answer(name: string, args: readonly unknown[], from: SharedPage): unknown
+  /** One of them pushes to the page of this instance too. */
+  onPush(channel: string, values: readonly unknown[]): void
+}
+
+/** Lets the other instances of the folder ask this one. */
+export function listenToFollowers({ file, answer, onPush }: FollowersParts): Followers {
   const key = randomBytes(32).toString("hex")
   const followers = new Set<LineLink>()
+  let hasEnded = false
   const server = createServer(follow)
   server.on("error", () => {}) // this instance works on, and the others wait for it
   server.listen(0, "127.0.0.1", tell)
@@ -44,7 +50,8 @@ export function listenToFollowers(
     const pages = new Map<string, RemotePage>()
     const link = createLineLink(socket, take, () => {
       followers.delete(link)
-      for (const { lose } of pages.values()) lose()
+      // Once this instance has ended, its followers' pages go on with the next one.
+      if (!hasEnded) for (const { lose } of pages.values()) lose()
     })
 
     function take(message: JsonRecord): void {
@@ -52,6 +59,9 @@ export function listenToFollowers(
       else if (message.kind === "gone") {
         pages.get(textOf(message.page))?.lose()
         pages.delete(textOf(message.page))
+      } else if (message.kind === "push") {
+        onPush(textOf(message.channel), listOf(message.values))
+        for (const other of followers) if (other !== link) other.send(message)
       } else if (message.kind === "ask") void reply(message)
     }
 
@@ -83,6 +93,7 @@ export function listenToFollowers(
       for (const { send } of followers) send({ kind: "push", channel, values })
     },
     end() {
+      hasEnded = true
       server.close()
       for (const { end } of followers) end()
     },

@@ -12,6 +12,8 @@ export class LeaderGone extends Error {}
 export interface LeaderLink {
   /** `pageId`: on whose behalf. */
   ask(name: string, args: readonly unknown[], pageId: string): Promise<unknown>
+  /** To the pages of all other instances. */
+  push(channel: string, values: readonly unknown[]): void
   losePage(pageId: string): void
   end(): void
 }
@@ -48,7 +50,12 @@ export function joinLeader({ file, onPush, onEnd }: LeaderLinkParts): Promise<Le
       if (message.kind === "hello") {
         clearTimeout(patience)
         hasJoined = true
-        settle({ ask, losePage: (page) => link.send({ kind: "gone", page }), end: link.end })
+        settle({
+          ask,
+          push: (channel, values) => link.send({ kind: "push", channel, values }),
+          losePage: (page) => link.send({ kind: "gone", page }),
+          end: link.end,
+        })
       } else if (message.kind === "push") {
         onPush(textOf(message.channel), listOf(message.values), textOf(message.page) || undefined)
       } else if (message.kind === "answer") {

@@ -43,8 +43,11 @@ test("one of the instances on a folder answers for all, and another takes over w
   await second.fake.request("routines.ready")
   await vi.waitFor(() => assert.deepEqual(first.log, ["leads", "offer", "gone", "offer"]))
 
+  sharedHostOf(second.fake.host).push("onLibraryChanged")
+  await vi.waitFor(() => assert.deepEqual(first.fake.pushed.at(-1), ["onLibraryChanged"]))
+
   await first.fake.quit()
   assert.deepEqual(await second.ask("x"), ["second"])
-  assert.deepEqual(first.log.slice(4), ["stops", "gone"])
+  assert.deepEqual(first.log.slice(4), ["stops"], "the pages of the second are still there")
   assert.deepEqual(second.log, ["offer", "leads"], "it learns first what its own page can do")
 })

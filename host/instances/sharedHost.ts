@@ -96,7 +96,11 @@ function createSharedHost(host: Host): SharedHost {
     leads = true
     makeOffers()
     stops = duties.map(begun)
-    followers = listenToFollowers(placeFile(), (name, args, from) => answerOf(name)(from, ...args))
+    followers = listenToFollowers({
+      file: placeFile(),
+      answer: (name, args, from) => answerOf(name)(from, ...args),
+      onPush,
+    })
     return true
   }
 
@@ -128,7 +132,7 @@ function createSharedHost(host: Host): SharedHost {
     }
   }
 
-  function onPush(channel: string, values: readonly unknown[], pageId: string | undefined): void {
+  function onPush(channel: string, values: readonly unknown[], pageId?: string): void {
     if (pageId) pages.find(pageId)?.push(channel, ...values)
     else host.shell.bridge.push(channel, ...values)
   }
@@ -160,6 +164,7 @@ function createSharedHost(host: Host): SharedHost {
     push(name, ...values) {
       host.push(name, ...values)
       followers?.push(name, values)
+      link?.push(name, values)
     },
     onLead: (start) => void duties.push(start),
   }

@@ -8,6 +8,7 @@ import { attemptAsync, messageOf } from "../../common/failure.ts"
 import type { CardPicture, CardPictureRequest, DocKind } from "../../common/records/library.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import type { Host } from "../host.ts"
+import { sharedHostOf } from "../instances/sharedHost.ts"
 import { newPdfThread } from "../pdf/thread.ts"
 import { shippedFile } from "../shippedFile.ts"
 import { WorkerThread } from "../worker.ts"
@@ -45,7 +46,7 @@ export function getLibrary(): Library {
 
 export function register(host: Host): void {
   const { schemes, hidden, dialogs, system } = host.shell
-  const store = createLibraryStore(host.dataFile("library"), () => host.push("onLibraryChanged"))
+  const store = createLibraryStore(host.dataFile("library"), () => sharedHostOf(host).push("onLibraryChanged"))
   const libThumbs = createLibraryThumbs(hidden, host.dataFile("library-thumbs"))
   const memDocs = createMemoryDocuments()
   const newThread = () => new WorkerThread<DocumentTasks>(shippedFile("documentWorker.js"))

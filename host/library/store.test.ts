@@ -68,6 +68,15 @@ test("imported texts keep their letters, and are in UTF-8 from then on", async (
   )
 })
 
+test("two windows that fetch a cloud document make one of it", async () => {
+  const cloudId = "c1"
+  const [one, other] = await Promise.all([
+    store.saveDocumentToLibrary({ cloudId }),
+    store.saveDocumentToLibrary({ cloudId }),
+  ])
+  assert.equal(one.id, other.id)
+})
+
 test("an unknown id makes a new document", async () => {
   const { id } = await save("a", "doc_gone")
   assert.match(id, /^doc_[0-9a-z]{13}$/)

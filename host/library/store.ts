@@ -23,6 +23,8 @@ interface SavedDocument {
   readonly title?: string | undefined
   readonly description?: string | undefined
   readonly sourceChatId?: string | null | undefined
+  /** There is never more than one new document for the same one. */
+  readonly cloudId?: string | undefined
 }
 
 export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"> {
@@ -74,7 +76,7 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
   }
 
   async function create(document: SavedDocument): Promise<LibraryEntry> {
-    const { srcPath, title, description = "", sourceChatId = null } = document
+    const { srcPath, title, description = "", sourceChatId = null, cloudId } = document
     const kind = isDocKind(document.kind) ? document.kind : (srcPath && inferDocKind(srcPath)) || "html"
     const id = timeId("doc")
     const file = join(folder, id + DOC_EXT[kind])
@@ -87,12 +89,21 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
       bytes: await write(file, document),
       createdAt: Date.now(),
       sourceChatId,
+      ...(cloudId && { cloudId }),
     }
+    let known: LibraryEntry | undefined
     try {
-      change((entries) => [entry, ...entries])
+      change((entries) => {
+        known = entries.find((other) => cloudId && other.cloudId === cloudId)
+        return known ? entries : [entry, ...entries]
+      })
     } catch (error) {
       await rm(file, { force: true })
       throw error
+    }
+    if (known) {
+      await rm(file, { force: true })
+      return known
     }
     // From now on there is something to compare changes with.
     await inDocument(id, () => libVersions.snapshotIfChanged(entry), entry)

@@ -8,6 +8,7 @@ import { readJson, setAside, writeJson } from "../files/jsonFile.ts"
 import { removeStagedFile, stageFile } from "../files/stageFile.ts"
 import { replaceByCopy } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
+import { sharedHostOf } from "../instances/sharedHost.ts"
 import { timeId } from "./store.ts"
 
 /** Generators of dashboards look for it under this name. */
@@ -33,7 +34,7 @@ export function registerTemplates(host: Host): void {
 
   function change(rule: (templates: readonly DashboardTemplate[]) => readonly DashboardTemplate[]): void {
     writeJson(tplIndexPath, rule(readTplIndex()))
-    host.push("onTemplatesChanged")
+    sharedHostOf(host).push("onTemplatesChanged")
   }
 
   /** Earlier versions brought templates of their own along. */

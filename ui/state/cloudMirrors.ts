@@ -20,13 +20,15 @@ export function fitsKind(kind: string, content: string): boolean {
   return kind === "markdown" || kind === "html"
 }
 
-/** The Library document that already mirrors it: the noted one, or the one that it was published from here. */
+/** The Library document that already mirrors it: the noted one, another window's, or the one that it was published from. */
 export function mirrorOf(
   { id, local_id }: Pick<CollabDocument, "id" | "local_id">,
   cloudMirrors: Readonly<Record<string, string>>,
   library: readonly LibraryEntry[],
 ): string | undefined {
-  return [cloudMirrors[id], local_id].find((docId) => docId && library.some((entry) => entry.id === docId)) ?? undefined
+  const made = library.find(({ cloudId }) => cloudId === id)?.id
+  const candidates = [cloudMirrors[id], made, local_id]
+  return candidates.find((docId) => docId && library.some((entry) => entry.id === docId)) ?? undefined
 }
 
 /** The user's cloud documents by the Library documents that they were published from, or are mirrored by. */
@@ -49,7 +51,7 @@ export const mirrorKey = (docId: string): string => `library/${docId}`
 export async function addMirror(get: GetState, document: CollabDocument): Promise<string> {
   const { title, description, content = "" } = document
   const kind = kindOf(document)
-  const id = await save({ title, description, kind }, content)
+  const id = await save({ title, description, kind, cloudId: document.id }, content)
   await noteExchanged(mirrorCopy(get, document, { id, kind, title }), content)
   return id
 }

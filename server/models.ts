@@ -11,6 +11,8 @@ import { refuse } from "./refusals.ts"
 import { type ModelRequest, ScriptedModel, type ScriptTurn } from "./scriptedModel.ts"
 
 const noKey = `No model key is set. Add the key of a model provider in ${keySettings}.`
+const unreadableKey = (provider: string) =>
+  `The saved key of ${provider} cannot be read on this computer. Enter it again in ${keySettings}.`
 const noSearch = `This model key cannot search the web. An OpenRouter key can: add one in ${keySettings}.`
 const noSpeech = `This model key cannot transcribe speech. An OpenAI, Groq or Mistral key can: add one in ${keySettings}.`
 
@@ -31,6 +33,8 @@ export interface Clip {
 export class Models {
   script: ScriptedModel | null = null
   readonly #handed: (readonly ModelSource[])[] = []
+  /** Whose saved key could not be read by the application that came last. */
+  #unreadable = ""
 
   constructor(script: readonly ScriptTurn[] | null, keys: readonly ModelKey[]) {
     if (script) this.script = new ScriptedModel(script)
@@ -38,7 +42,8 @@ export class Models {
   }
 
   /** Holds until the answered function is called. The newest keys count; the first that can do a job does it. */
-  addKeys(keys: readonly ModelKey[]): () => void {
+  addKeys(keys: readonly ModelKey[], unreadable = ""): () => void {
+    this.#unreadable = unreadable
     if (keys.length === 0) return () => {}
     const sources = keys.map((key) => new ModelSource(key))
     this.#handed.push(sources)
@@ -99,7 +104,7 @@ export class Models {
   }
 
   #sources(): readonly ModelSource[] {
-    return this.#handed.at(-1) ?? refuse(403, noKey)
+    return this.#handed.at(-1) ?? refuse(403, this.#unreadable ? unreadableKey(this.#unreadable) : noKey)
   }
 }
 

@@ -9,6 +9,8 @@ export interface SavedKeyListing {
   readonly updatedAt: number
   readonly lastUsedAt: number
   readonly uses: number
+  /** Its value was encrypted on another computer, as after a restored backup. */
+  readonly isUnreadable: boolean
 }
 
 export interface SavedKeyGroupListing {

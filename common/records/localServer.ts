@@ -43,4 +43,6 @@ export const provenText = (port: number, nonce: string): string => `${port} ${no
 export interface LocalServerStay {
   /** The preferred one first. */
   readonly modelKeys: readonly ModelKey[]
+  /** The provider whose saved key cannot be read on this computer, when there is no other key. */
+  readonly unreadableKey?: string
 }

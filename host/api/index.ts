@@ -9,7 +9,7 @@ import { fileURLToPath } from "node:url"
 import { parseJson } from "../../common/json.ts"
 import { providerAt } from "../../common/models/providers.ts"
 import type { ApiResult, TokenPair } from "../../common/records/account.ts"
-import type { ModelKey } from "../../common/records/localServer.ts"
+import type { LocalServerStay, ModelKey } from "../../common/records/localServer.ts"
 import { createSecrets } from "../files/secrets.ts"
 import type { Host } from "../host.ts"
 import { shippedFile } from "../shippedFile.ts"
@@ -28,10 +28,10 @@ const serverAddress = ""
 /** The pages that the sign-in screen leads to. A path lies on the account server. */
 const pageAddresses = { passwordReset: "/reset-password", terms: "/terms", privacy: "/privacy" }
 
-let setKeys: (keys: readonly ModelKey[]) => void = () => {}
+let tell: (known: LocalServerStay) => void = () => {}
 
 /** Tells the account server of this computer where to take models from: after the start, and when saved keys change. */
-export const setModelKeys = (keys: readonly ModelKey[]): void => setKeys(keys)
+export const tellServer = (known: LocalServerStay): void => tell(known)
 
 export function register(host: Host): void {
   const server = chooseServer(host)
@@ -67,8 +67,8 @@ function chooseServer(host: Host): ServerAddress {
   const base = process.env.PMR_API_BASE || serverAddress
   if (base) return { base, ready: Promise.resolve() }
   const server = createLocalServer()
-  setKeys = (saved) => server.setModelKeys(ownKey ? [ownKey, ...saved] : saved)
-  setKeys([])
+  tell = (saved) => server.tell(ownKey ? { modelKeys: [ownKey, ...saved.modelKeys] } : saved)
+  tell({ modelKeys: [] })
   host.onDrawn(() => server.start(localPlace(host)))
   host.onQuit(() => server.leave())
   return server

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
-import type { LocalServerStay, ModelKey } from "../../common/records/localServer.ts"
+import type { LocalServerStay } from "../../common/records/localServer.ts"
 import { askServer, findServer, type ServerPlace, serverKey } from "./findServer.ts"
 import type { ServerAddress } from "./session.ts"
 
@@ -15,7 +15,7 @@ const replacedWithinMs = 1_500
 export interface LocalServer extends ServerAddress {
   start(place: ServerPlace): void
   /** Tells the server where to take its models from. Requests made from now on wait until it knows. */
-  setModelKeys(keys: readonly ModelKey[]): void
+  tell(known: LocalServerStay): void
   leave(): void
 }
 
@@ -25,7 +25,7 @@ export function createLocalServer(): LocalServer {
   let key = ""
   let failure: string | null = null
   let ready = signal()
-  let modelKeys: readonly ModelKey[] = []
+  let known: LocalServerStay = { modelKeys: [] }
   let keyChanged = signal()
 
   async function live(place: ServerPlace): Promise<void> {
@@ -68,13 +68,13 @@ export function createLocalServer(): LocalServer {
     let previous: AbortController | null = null
     for (;;) {
       keyChanged = signal()
-      const told: LocalServerStay = { modelKeys }
+      const told = known
       const connection = new AbortController()
       const signals = AbortSignal.any([connection.signal, leaving.signal])
       const answer = await askServer(folder, base, "POST", "/local/stay", told, signals)
       previous?.abort()
       if (!answer.ok) return
-      if (told.modelKeys === modelKeys) ready.give()
+      if (told === known) ready.give()
       const broken = answer.text().then(
         () => true,
         () => true,
@@ -98,9 +98,8 @@ export function createLocalServer(): LocalServer {
       return ready.given
     },
     start: (place) => void live(place),
-    setModelKeys(given) {
-      if (given === modelKeys) return
-      modelKeys = given
+    tell(given) {
+      known = given
       holdRequests()
       keyChanged.give()
     },

@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { assert, test } from "vitest"
 import { createFakeHost } from "../../test/fakeHost.ts"
 import { register } from "./index.ts"
@@ -43,6 +43,12 @@ test("a pasted picture is stored under a name of its own", async () => {
   const path = (await fake.request("savePastedImage", "AAEC", "JPEG")) as string
   assert.match(path, /attachments\/pasted-[0-9a-z]+\.jpeg$/)
   assert.deepEqual([...readFileSync(path)], [0, 1, 2])
+  const before = `/home/old name/.config/Pelmora React/attachments/${basename(path)}`
+  assert.equal(
+    await fake.request("readImageDataUrl", before),
+    "data:image/jpeg;base64,AAEC",
+    "after a move of the folder",
+  )
   assert.match((await fake.request("savePastedImage", "AAEC", "../../x")) as string, /\.png$/)
   assert.isNull(await fake.request("savePastedImage", 5, "png"))
 })

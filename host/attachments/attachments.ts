@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises"
-import { basename } from "node:path"
+import { basename, win32 } from "node:path"
 import { customAlphabet } from "nanoid"
 import {
   extensionOf,
@@ -17,6 +17,7 @@ import { fileAsDataUrl } from "./dataUrl.ts"
 /** Enough for a thumbnail; the page reads larger pictures by their path. */
 const PICKED_IMAGE_MAX_BYTES = 12_000_000
 const PASTED_MAX_CHARACTERS = 24_000_000
+const PASTED = "pasted-"
 const PASTED_EXTS = new Set(["png", "jpg", "jpeg", "gif", "webp"])
 
 const randomBase36 = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 4)
@@ -42,7 +43,13 @@ async function describePicked(path: string): Promise<PickedFile> {
   }
 }
 
-export const readImageDataUrl = (path: unknown): Promise<string | null> => imageDataUrl(path, MEDIA_IPC_MAX_BYTES)
+export async function readImageDataUrl(host: Host, path: unknown): Promise<string | null> {
+  const picture = await imageDataUrl(path, MEDIA_IPC_MAX_BYTES)
+  // Chats name pasted pictures by their whole path. The folder that holds them may have moved, as after a backup.
+  const name = typeof path === "string" ? win32.basename(path) : ""
+  if (picture || !name.startsWith(PASTED)) return picture
+  return imageDataUrl(host.dataFile(`attachments/${name}`), MEDIA_IPC_MAX_BYTES)
+}
 
 async function imageDataUrl(path: unknown, maxBytes: number): Promise<string | null> {
   if (typeof path !== "string" || !IMAGE_EXTS.has(extensionOf(path))) return null
@@ -58,7 +65,7 @@ export async function readMediaDataUrl(path: unknown): Promise<string | null> {
 export async function savePastedImage(host: Host, base64: unknown, ext: unknown): Promise<string | null> {
   if (typeof base64 !== "string" || base64.length > PASTED_MAX_CHARACTERS) return null
   const wanted = String(ext).toLowerCase()
-  const name = `pasted-${Date.now().toString(36)}${randomBase36()}.${PASTED_EXTS.has(wanted) ? wanted : "png"}`
+  const name = `${PASTED}${Date.now().toString(36)}${randomBase36()}.${PASTED_EXTS.has(wanted) ? wanted : "png"}`
   const path = host.dataFile(`attachments/${name}`)
   return writeAtomic(path, Buffer.from(base64, "base64")).then(
     () => path,

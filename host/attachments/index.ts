@@ -5,7 +5,7 @@ import { pickAttachments, readImageDataUrl, readMediaDataUrl, savePastedImage } 
 export function register(host: Host): void {
   host.handle("pickFolder", () => host.shell.dialogs.openFolder().catch(() => null))
   host.handle("pickAttachments", () => pickAttachments(host))
-  host.handle("readImageDataUrl", readImageDataUrl)
+  host.handle("readImageDataUrl", (path) => readImageDataUrl(host, path))
   host.handle("readMediaDataUrl", readMediaDataUrl)
   host.handle("savePastedImage", (base64, ext) => savePastedImage(host, base64, ext))
 }

@@ -3,7 +3,7 @@
  * (signIns/) and the tool servers with their tokens (mcp/). Values leave the host only to where they belong; the page
  * and the models see names.
  */
-import { setModelKeys } from "../api/index.ts"
+import { tellServer } from "../api/index.ts"
 import type { Host } from "../host.ts"
 import { createCatalog, type ModelCatalog } from "../models/catalogs/modelCatalog.ts"
 import { publicLists } from "../models/catalogs/publicLists.ts"
@@ -84,8 +84,10 @@ function modelKeySharer(envVault: EnvVault): () => void {
           : []
       })
       .sort((a, b) => Number(b.provider === "openrouter") - Number(a.provider === "openrouter"))
-    if (JSON.stringify(keys) === shared) return
-    shared = JSON.stringify(keys)
-    setModelKeys(keys)
+    const locked = keys.length === 0 && envVault.list().find(({ provider, vars }) => provider && vars[0]?.isUnreadable)
+    const told = { modelKeys: keys, ...(locked && { unreadableKey: locked.label }) }
+    if (JSON.stringify(told) === shared) return
+    shared = JSON.stringify(told)
+    tellServer(told)
   }
 }

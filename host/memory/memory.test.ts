@@ -10,6 +10,7 @@ interface RegistryFile {
   readonly vaults: readonly { id: string; name: string; path: string }[]
   readonly cloudVaultId?: string
   readonly vaultPath?: string
+  readonly dataFolder?: string
   readonly other?: number
 }
 
@@ -42,7 +43,7 @@ test("a new installation has one vault, an older one keeps its folder", async ()
   const [vault] = await fresh.ask<MemoryVault[]>("vaults")
   const expected = { id: "default", name: "Memory", path: fresh.folder("memory") }
   assert.deepEqual(vault, { ...expected, noteCount: 0, byType: {}, cloudLinked: false })
-  assert.deepEqual(fresh.registry(), { vaults: [expected], cloudVaultId: "default" })
+  assert.deepEqual(fresh.registry(), { vaults: [expected], cloudVaultId: "default", dataFolder: fresh.folder() })
 
   const older = openMemory({ vaultPath: fresh.folder("elsewhere"), other: 1 })
   assert.deepInclude(await older.ask<MemoryConfig>("config"), {

@@ -1,8 +1,10 @@
 import { existsSync } from "node:fs"
-import { isAbsolute, join, relative, resolve } from "node:path"
+import { join } from "node:path"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import { readJson, writeJson } from "../files/jsonFile.ts"
+import { broughtHome } from "./broughtHome.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
+import { isInside } from "./wayInto.ts"
 
 export interface VaultEntry {
   readonly id: string
@@ -39,8 +41,11 @@ export class VaultRegistry {
     // A file that another program holds says what it said before.
     this.#lastRead = recordOf(readJson(this.#file, isThere ? this.#lastRead : {}))
     const isSetAside = isThere && !existsSync(this.#file)
-    if (isSetAside && Object.keys(this.#lastRead).length > 0) writeJson(this.#file, this.#lastRead)
-    return this.#lastRead
+    const read = broughtHome(this.#lastRead, this.#dataFolder, existsSync)
+    const isMoved = isThere && read !== this.#lastRead
+    this.#lastRead = read
+    if (isMoved || (isSetAside && Object.keys(read).length > 0)) writeJson(this.#file, read)
+    return read
   }
 
   /** Changes some fields and keeps all others. Throws when the file cannot be written. */
@@ -101,9 +106,4 @@ export class VaultRegistry {
 function readEntry(entry: JsonRecord): readonly VaultEntry[] {
   const [id, name, path] = [textOf(entry.id), textOf(entry.name), textOf(entry.path)]
   return id && path ? [{ ...entry, id, name, path }] : []
-}
-
-function isInside(folder: string, path: string): boolean {
-  const way = relative(resolve(folder), resolve(path))
-  return way !== "" && !way.startsWith("..") && !isAbsolute(way)
 }

@@ -1,6 +1,6 @@
 import { createHmac } from "node:crypto"
 import { setTimeout as wait } from "node:timers/promises"
-import { listOf, recordOf } from "../../common/json.ts"
+import { listOf, recordOf, textOf } from "../../common/json.ts"
 import { type LocalServerHello, type ModelKey, provenText } from "../../common/records/localServer.ts"
 import { list, optionalRecord, text } from "../fields.ts"
 import { type Call, Reply, type Route, Stream } from "../http.ts"
@@ -24,7 +24,8 @@ function hello({ services, query }: Call): LocalServerHello {
 }
 
 function stay({ services, body, signal }: Call): Reply {
-  const forgetKeys = services.models.addKeys(listOf(body.modelKeys).map(recordOf).map(readModelKey))
+  const keys = listOf(body.modelKeys).map(recordOf).map(readModelKey)
+  const forgetKeys = services.models.addKeys(keys, textOf(body.unreadableKey))
   const leave = services.stays?.enter()
   signal.addEventListener("abort", () => {
     leave?.()

@@ -38,7 +38,7 @@ test("applications share one server, which ends after the last of them", async (
   assert.equal(second.base, first.base)
 
   assert.include(await capabilities(second), { sso: false, models: false })
-  first.setModelKeys([{ base: "http://127.0.0.1:9", headers: {} }])
+  first.tell({ modelKeys: [{ base: "http://127.0.0.1:9", headers: {} }] })
   await first.ready
   assert.include(await capabilities(second), { sso: false, models: true })
 
@@ -51,7 +51,7 @@ test("applications share one server, which ends after the last of them", async (
 test("a request that waits for the server goes on although the key has changed meanwhile", async () => {
   const server = openApplication(newFolder(), await freePort())
   const waiting = server.ready
-  server.setModelKeys([{ base: "http://127.0.0.1:9", headers: {} }])
+  server.tell({ modelKeys: [{ base: "http://127.0.0.1:9", headers: {} }] })
   await waiting
   assert.include(await capabilities(server), { models: true })
 })

@@ -13,6 +13,7 @@ const KEY = "sk-Planted-0123456789"
 let folder: string
 let file: string
 let hasKeyStore: boolean
+let isOtherComputer: boolean
 let vault: EnvVault
 let sent: { readonly url: string; readonly options: NonNullable<Parameters<typeof httpFetch>[1]> }[]
 let answer: () => Response
@@ -21,12 +22,16 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "pelmora-keys-"))
   file = join(folder, "env-vault.json")
   hasKeyStore = true
+  isOtherComputer = false
   sent = []
   answer = () => new Response("{}")
   const sealer = createSealer({
     available: () => hasKeyStore,
     encrypt: (text) => Buffer.from(text).reverse(),
-    decrypt: (bytes) => Buffer.from(bytes).reverse().toString(),
+    decrypt(bytes) {
+      if (isOtherComputer) throw new Error("sealed elsewhere")
+      return Buffer.from(bytes).reverse().toString()
+    },
   })
   const http = async (url: string | URL, options = {}) => {
     sent.push({ url: String(url), options })
@@ -47,7 +52,7 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
   })
   const [group] = vault.list()
   assert.deepInclude(group, { id: "example-test", label: "Example (test)", host: "api.example.com" })
-  assert.deepInclude(group?.vars[0], { name: "API_KEY", tail: "6789", uses: 0 })
+  assert.deepInclude(group?.vars[0], { name: "API_KEY", tail: "6789", uses: 0, isUnreadable: false })
   assert.equal(vault.values().API_KEY, KEY)
   assert.notInclude(readFileSync(file, "utf8") + JSON.stringify([imported, vault.list()]), KEY)
   assert.equal(vault.redact(`KEY=${KEY}`), "KEY={{env:API_KEY}}")
@@ -73,6 +78,13 @@ test("without a key store nothing is written of a value", () => {
   assert.equal(errorOf(refused), "This machine has no OS key store available, so a key cannot be saved.")
   assert.deepEqual(vault.values(), {})
   assert.notInclude(readFileSync(file, "utf8"), KEY)
+})
+
+test("a key from a restored backup is listed as unreadable until it is saved again", () => {
+  vault.importVars({ group: "one", text: `TOKEN=${KEY}` })
+  isOtherComputer = true
+  assert.isTrue(vault.list()[0]?.vars[0]?.isUnreadable)
+  assert.deepEqual(vault.values(), {})
 })
 
 test("a damaged file is set aside, and one that cannot be read is never written over", () => {

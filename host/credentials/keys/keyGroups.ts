@@ -58,7 +58,11 @@ export function holderOf(groups: KeyGroups, name: string): { id: string; group: 
 
 export const labelOf = (id: string, group: SavedKeyGroup): string => group.label || id
 
-export const listingOf = (id: string, group: SavedKeyGroup): SavedKeyGroupListing => ({
+export const listingOf = (
+  id: string,
+  group: SavedKeyGroup,
+  isReadable: (key: SavedKey) => boolean,
+): SavedKeyGroupListing => ({
   id,
   label: labelOf(id, group),
   host: group.host ?? "",
@@ -66,7 +70,8 @@ export const listingOf = (id: string, group: SavedKeyGroup): SavedKeyGroupListin
   createdAt: group.createdAt ?? 0,
   updatedAt: group.updatedAt ?? 0,
   vars: [...group.vars.keys()].sort().map((name) => {
-    const { tail = "", updatedAt = 0, lastUsedAt = 0, uses = 0 } = group.vars.get(name) ?? {}
-    return { name, tail, updatedAt, lastUsedAt, uses }
+    const key = group.vars.get(name) ?? {}
+    const { tail = "", updatedAt = 0, lastUsedAt = 0, uses = 0 } = key
+    return { name, tail, updatedAt, lastUsedAt, uses, isUnreadable: !isReadable(key) }
   }),
 })

@@ -14,11 +14,11 @@ import { worthRedacting } from "../worthRedacting.ts"
 import { parseDotEnv } from "./dotEnv.ts"
 import {
   countKeys,
+  listingOf as describeGroup,
   holderOf,
   type KeyGroups,
   keyFile,
   labelOf,
-  listingOf,
   namesIn,
   type SavedKey,
   type SavedKeyGroup,
@@ -75,6 +75,9 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
       return null
     }
   }
+
+  const listingOf = (id: string, group: SavedKeyGroup) =>
+    describeGroup(id, group, (key) => !sealer.available() || readValue(key) !== null)
 
   function write(groups: KeyGroups): void {
     try {

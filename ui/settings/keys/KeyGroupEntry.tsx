@@ -68,6 +68,7 @@ export function KeyGroupEntry({ group, isBusy, onAdd, onDelete, onRemoveKey, onA
   )
 }
 
-function describeUse({ lastUsedAt, updatedAt }: SavedKeyListing): string {
+function describeUse({ lastUsedAt, updatedAt, isUnreadable }: SavedKeyListing): string {
+  if (isUnreadable) return "cannot be read on this computer: enter it again"
   return lastUsedAt ? `used ${daysAgoLabel(lastUsedAt)}` : `added ${daysAgoLabel(updatedAt)}`
 }

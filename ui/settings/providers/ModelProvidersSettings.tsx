@@ -119,7 +119,11 @@ export function ModelProvidersSettings() {
                         {name} ••••{tail}
                       </code>
                     ))}
-                    <ModelCount count={byoModels.filter(({ byo }) => byo?.group === account.id).length} />
+                    {account.vars.some(({ isUnreadable }) => isUnreadable) ? (
+                      <span className="text-warn">cannot be read on this computer: connect it again</span>
+                    ) : (
+                      <ModelCount count={byoModels.filter(({ byo }) => byo?.group === account.id).length} />
+                    )}
                   </>
                 }
                 actions={

@@ -3,7 +3,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { assert, expect, test } from "vitest"
-import { type App, type AppOptions, startApp, store } from "./app.ts"
+import { type App, type AppOptions, settled, startApp, store } from "./app.ts"
 
 async function withApp(options: AppOptions, use: (app: App) => Promise<void>): Promise<void> {
   const app = await startApp(options)
@@ -93,23 +93,28 @@ test("Ctrl+C in the terminal saves the last change, also while the page has work
     await app.start()
   }))
 
-test("two windows on one folder keep the chats of both", () =>
-  withApp({}, async (first) => {
+test("two windows on one folder keep what both write, also in one chat", () =>
+  withApp({ script: [{ repeat: true, steps: [{ text: "Noted." }] }] }, async (first) => {
+    await first.signUp()
+    await first.openChat()
+    const id = await first.page<string>(`${store}.activeChatId`)
     const second = await first.startSecond()
-    for (const [app, name, title] of [
-      [first, "ada", "From the first"],
-      [second, "grace", "From the second"],
-    ] as const) {
-      await app.signUp(`${name}@example.org`)
-      await app.page(`(() => {
-        const { createChat, renameChat } = ${store}
-        renameChat(createChat(), "${title}")
-      })()`)
-    }
-    await second.quit()
-    await first.restart()
-    await first.waitFor("From the first")
+    await second.page(`${store}.renameChat(${store}.createChat(), "From the second")`)
     await first.waitFor("From the second")
+    await first.page(`${store}.setChatDraft("${id}", "And beans, which")`)
+    for (const [app, text] of [
+      [first, "Raincoat"],
+      [second, "Fishing rod"],
+    ] as const) {
+      await app.page(`${store}.sendMessage("${text}", "${id}")`)
+    }
+    await first.waitUntil(`${store}.chats["${id}"].messages.length === 4 && ${settled}`)
+    await first.quit()
+    await second.quit()
+    await first.start()
+    const said = `${store}.chats["${id}"].messages.map(({ segments }) => segments[0].text)`
+    assert.sameMembers(await first.page<string[]>(said), ["Raincoat", "Noted.", "Fishing rod", "Noted."])
+    assert.equal(await first.page(`${store}.drafts["${id}"]`), "And beans, which")
   }))
 
 test("a taken control port leaves the application running", async () => {

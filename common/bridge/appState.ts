@@ -1,6 +1,6 @@
 import type { Chat } from "../records/chat.ts"
-import type { AppStateMeta, AppStatePatch, SavedAppState, SavedChats } from "../records/workspace.ts"
-import { request } from "./kinds.ts"
+import type { AppStateMeta, AppStatePatch, SavedAppState, SavedChats, WorkspaceNews } from "../records/workspace.ts"
+import { request, subscription } from "./kinds.ts"
 
 export const appState = {
   appState: {
@@ -9,6 +9,11 @@ export const appState = {
     /** The first of these chats, at least one. */
     more: request<(ids: readonly string[]) => SavedChats>(),
     set: request<(state: AppStateMeta & { readonly chats: Readonly<Record<string, Chat>> }) => boolean>(),
-    patch: request<(patch: AppStatePatch) => boolean>(),
+    /** True, or the changed chats whose files are damaged: they must be sent whole. */
+    patch: request<(patch: AppStatePatch) => true | readonly string[]>(),
+    /** Another window on this folder has written something. */
+    onNews: subscription<[]>(),
+    /** A portion of it, or null when there is nothing new. `heard` is the mark of the latest one that was taken in. */
+    news: request<(heard: number) => WorkspaceNews | null>(),
   },
 }

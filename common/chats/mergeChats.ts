@@ -3,7 +3,7 @@ import { isSame } from "./isSame.ts"
 import { type Choice, mergeLists } from "./mergeLists.ts"
 
 /** What only the page holds that has made it. It is neither stored nor sent, so no copy differs by it. */
-const unstored: ReadonlySet<string> = new Set([...MODEL_ONLY_ATTACHMENT_FIELDS, "picture"])
+export const unstored: ReadonlySet<string> = new Set([...MODEL_ONLY_ATTACHMENT_FIELDS, "picture"])
 
 /**
  * Brings two copies of a chat together. `base`, where it is known, is the copy that both began from.

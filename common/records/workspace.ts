@@ -1,3 +1,4 @@
+import type { ChatChange } from "../chats/chatChange.ts"
 import type { Chat, CliEngineId } from "./chat.ts"
 import type { EffortLevel } from "./models.ts"
 
@@ -178,9 +179,24 @@ export interface AppStateMeta {
 export interface AppStatePatch {
   readonly meta?: AppStateMeta
   readonly chats?: Readonly<Record<string, Chat>>
+  /** What has changed in chats that the host has already, by their ids. */
+  readonly changed?: Readonly<Record<string, ChatChange>>
   readonly removed?: readonly string[]
   /** `chats` holds every chat, so that the host removes all others. */
   readonly full?: boolean
+  /** The latest news that the page has taken in. */
+  readonly heard?: number
+}
+
+/** What other windows on the same folder have written since this one last heard of them. */
+export interface WorkspaceNews {
+  readonly mark: number
+  readonly chats: Readonly<Record<string, Chat>>
+  /** What they have changed in chats that this window knows, by their ids. */
+  readonly changed: Readonly<Record<string, ChatChange>>
+  readonly removed: readonly string[]
+  /** Comes with the last portion. */
+  readonly meta?: AppStateMeta
 }
 
 /** What the host has saved. Nothing in it is checked yet: it may come from an older version. */

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process"
 import {
   existsSync,
   mkdirSync,
@@ -5,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   utimesSync,
   writeFileSync,
 } from "node:fs"
@@ -14,6 +16,7 @@ import { afterEach, assert, beforeEach, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import type { AppStateMeta } from "../../common/records/workspace.ts"
 import { createAppState } from "./appStateStore.ts"
+import { removeLeftovers } from "./leftovers.ts"
 
 let folder: string
 let store: ReturnType<typeof createAppState>
@@ -74,6 +77,45 @@ test("the single file of an older version wins only when it was written later", 
 
   age("appstate.json", 5)
   assert.isFalse((await store.get())!.split)
+})
+
+test("a quit writes the single file only after a change of the chats or their lists", async () => {
+  save("a", "outside/id")
+  store.writeLegacySnapshot()
+  const writtenAt = () => statSync(file("appstate.json")).ino
+  const first = writtenAt()
+  const next = createAppState(folder)
+  await next.get()
+  next.patch({ meta: { ...meta("a"), activeChatId: "a" } })
+  next.writeLegacySnapshot()
+  assert.equal(writtenAt(), first)
+
+  next.patch({ chats: { b: chat("b") } })
+  writeFileSync(file("appstate/chats/damaged.json"), '{"id": ')
+  next.writeLegacySnapshot()
+  const { chats } = JSON.parse(readFileSync(file("appstate.json"), "utf8"))
+  assert.deepEqual(chats, { a: chat("a"), "outside/id": chat("outside/id"), b: chat("b") })
+
+  next.patch({ meta: { ...meta("a", "b"), drafts: { a: "Dear" } } as never })
+  next.writeLegacySnapshot()
+  assert.equal(JSON.parse(readFileSync(file("appstate.json"), "utf8")).drafts.a, "Dear")
+})
+
+test("what a process has left half written is removed, and what one still writes stays", async () => {
+  const ended = spawnSync(process.execPath, ["-e", ""]).pid
+  mkdirSync(file("library"))
+  const names = [
+    `appstate.json.${ended}-3.tmp`,
+    `library/a.json.${ended}-0.tmp`,
+    `b.json.${process.pid}-1.tmp`,
+    "c.tmp",
+  ]
+  for (const name of names) writeFileSync(file(name), "{")
+  await removeLeftovers(folder)
+  assert.deepEqual(
+    names.filter((name) => existsSync(file(name))),
+    names.slice(2),
+  )
 })
 
 test("work that was saved after the clock was set back wins over the copy of the last quit", async () => {

@@ -1,19 +1,13 @@
-import { mkdirSync, readFileSync, rmSync, statSync, utimesSync } from "node:fs"
+import { readFileSync, statSync, utimesSync } from "node:fs"
 import { join } from "node:path"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
-import type { AppStateMeta, AppStatePatch, SavedAppState, SavedChats } from "../../common/records/workspace.ts"
-import {
-  byId,
-  fileNameFor,
-  firstPortion,
-  listChatFiles,
-  readChatFiles,
-  readChatFilesNow,
-  readOrSetAside,
-} from "./chatFiles.ts"
+import type { AppStateMeta, SavedAppState, SavedChats } from "../../common/records/workspace.ts"
+import { byId, fileNameFor, firstPortion, listChatFiles, readChatFiles, readOrSetAside } from "./chatFiles.ts"
 import { chatsThatCanWait } from "./chatsThatCanWait.ts"
-import { writeAtomicSync } from "./writeAtomic.ts"
+import { stampOf } from "./recentChats.ts"
+import { createSaves } from "./saves.ts"
+import { writeSingleFile } from "./singleFile.ts"
 
 type Chats = Readonly<Record<string, Chat>>
 type WholeState = Omit<AppStateMeta, "chatOrder"> & { readonly chats?: Chats }
@@ -32,19 +26,28 @@ export function createAppState(userData: string) {
   const metaFile = join(userData, "appstate", "meta.json")
   const chatFolder = join(userData, "appstate", "chats")
   const singleFile = join(userData, "appstate.json")
-  /** The chat files that a whole save stands for. Those of another window on this folder appear later. */
-  let known: Set<string> | undefined
+  const saves = createSaves(metaFile, chatFolder, () => {
+    // After the clock was set back, the copy of the last quit would win over all work since.
+    if (isSingleFileNewer()) putMetaAheadOfSingleFile()
+  })
 
   /** Null when nothing was ever saved. Throws when the folder of the chats cannot be listed. */
   async function get({ inPortions = false } = {}): Promise<SavedAppState | null> {
     const names = listChatFiles(chatFolder)
-    known = new Set(names)
+    const metaStamp = stampOf(metaFile)
     if (isSingleFileNewer()) {
       const single = await readSingleFile()
-      if (single) return { ...single, chats: Object.fromEntries(chatsOf(single)), split: false }
+      if (single) {
+        beginAnew(names, metaStamp)
+        return { ...single, chats: Object.fromEntries(chatsOf(single)), split: false }
+      }
     }
     const meta = await readOrSetAside(metaFile, ({ projects }) => Array.isArray(projects))
-    if (!isRecord(meta)) return recover(names)
+    if (!isRecord(meta)) {
+      beginAnew(names, null)
+      return recover(names)
+    }
+    saves.begin(meta, metaStamp)
     const isThere = new Set(names)
     const canWait = inPortions ? chatsThatCanWait(meta).filter((id) => isThere.has(fileNameFor(id))) : []
     const coming = canWait.slice(firstPortion(chatFolder, canWait, FIRST_PORTION_BYTES).length)
@@ -64,6 +67,12 @@ export function createAppState(userData: string) {
     }
   }
 
+  /** The page's first save will stand for all that is there now. */
+  function beginAnew(names: readonly string[], metaStamp: string | null): void {
+    saves.begin(null, metaStamp)
+    for (const name of names) saves.noteSeen(name, saves.files.stampOf(name))
+  }
+
   function more(ids: readonly string[]): Promise<SavedChats> {
     const portion = firstPortion(chatFolder, ids, PORTION_BYTES)
     return readChats(portion.map(fileNameFor), portion)
@@ -71,12 +80,14 @@ export function createAppState(userData: string) {
 
   /** What these files hold, which should be the chats `expected`. A damaged one is put back as it was at the last quit. */
   async function readChats(names: readonly string[], expected: readonly string[]): Promise<SavedChats> {
+    const stamps = new Map(names.map((name) => [name, saves.files.stampOf(name)]))
     const { loaded, damaged } = await readChatFiles(chatFolder, names)
+    for (const name of [...loaded.keys()].map(fileNameFor)) saves.noteSeen(name, stamps.get(name) ?? null)
     const unread = expected.filter((id) => !loaded.has(id))
     const lost = unread.filter((id) => damaged.includes(fileNameFor(id)))
     const copies = chatsOf(lost.length > 0 ? await readSingleFile() : null)
     for (const chat of lost.flatMap((id) => copies.get(id) ?? [])) {
-      writeAtomicSync(join(chatFolder, fileNameFor(chat.id)), JSON.stringify(chat))
+      saves.noteSeen(fileNameFor(chat.id), saves.files.write(chat))
       loaded.set(chat.id, chat)
     }
     return { chats: inOrder(expected, loaded), unread }
@@ -108,42 +119,21 @@ export function createAppState(userData: string) {
     utimesSync(metaFile, ahead, ahead)
   }
 
-  // The chats go first: `meta` says how far the server has them, and must never be ahead of them. Files are removed last:
-  // a crash before that brings a deleted chat back whole, and never leaves its place without it.
-  function patch({ meta, chats = {}, removed = [], full = false }: AppStatePatch): boolean {
-    mkdirSync(chatFolder, { recursive: true })
-    known ??= new Set(listChatFiles(chatFolder))
-    const written = new Set<string>()
-    for (const [id, chat] of Object.entries(chats)) {
-      const name = fileNameFor(id)
-      writeAtomicSync(join(chatFolder, name), JSON.stringify(chat))
-      written.add(name)
-      known.add(name)
-    }
-    if (meta) {
-      writeAtomicSync(metaFile, JSON.stringify(meta))
-      // After the clock was set back, the copy of the last quit would win over all work since.
-      if (isSingleFileNewer()) putMetaAheadOfSingleFile()
-    }
-    const others = full ? [...known].filter((name) => !written.has(name)) : []
-    for (const name of [...removed.map(fileNameFor), ...others]) removeQuietly(join(chatFolder, name))
-    return true
-  }
-
   function set({ chats = {}, ...rest }: WholeState): boolean {
-    return patch({ meta: { ...rest, chatOrder: Object.keys(chats) }, chats, full: true })
+    saves.save({ meta: { ...rest, chatOrder: Object.keys(chats) }, chats, full: true })
+    return true
   }
 
   /** Writes the single file for older versions that share this folder. False when there is nothing to write. */
   function writeLegacySnapshot(): boolean {
     if (mtimeOf(metaFile) === null) return false
-    const { chatOrder, ...rest } = JSON.parse(readFileSync(metaFile, "utf8")) as JsonRecord
-    writeAtomicSync(singleFile, JSON.stringify({ ...rest, chats: inOrder(chatOrder, readChatFilesNow(chatFolder)) }))
+    const meta = JSON.parse(readFileSync(metaFile, "utf8")) as JsonRecord
+    writeSingleFile(meta, { singleFile, chatFolder, isSound: saves.isSound })
     putMetaAheadOfSingleFile()
     return true
   }
 
-  return { get, more, patch, set, writeLegacySnapshot }
+  return { get, more, patch: saves.save, set, news: saves.news, hasNews: saves.hasNews, writeLegacySnapshot }
 }
 
 /** First the chats that `order` names, then all others. */
@@ -156,12 +146,4 @@ const chatsOf = (single: JsonRecord | null) => byId(Object.values(recordOf(singl
 
 function mtimeOf(path: string): number | null {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? null
-}
-
-function removeQuietly(path: string): void {
-  try {
-    rmSync(path, { force: true })
-  } catch {
-    // The file comes back as a chat at the next start, which is better than a refused save.
-  }
 }

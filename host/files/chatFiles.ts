@@ -14,6 +14,12 @@ export function fileNameFor(id: string): string {
   return `x-${Buffer.from(id).toString("hex").slice(0, 200)}.json`
 }
 
+/** The id that a file name stands for. Of a long one with special characters the name holds only the beginning. */
+export function idOf(name: string): string {
+  const text = name.slice(0, -".json".length)
+  return /^x-([0-9a-f]{2})+$/.test(text) ? Buffer.from(text.slice(2), "hex").toString() : text
+}
+
 /** Throws when the folder is there but cannot be listed. */
 export function listChatFiles(folder: string): readonly string[] {
   try {
@@ -45,16 +51,14 @@ export async function readChatFiles(folder: string, names: readonly string[]) {
   }
 }
 
-/** For the quit, which waits for nobody. What cannot be read is left out, and left alone. */
-export function readChatFilesNow(folder: string): Map<string, Chat> {
-  const read = (name: string): unknown => {
-    try {
-      return JSON.parse(readFileSync(join(folder, name), "utf8"))
-    } catch {
-      return null
-    }
+/** Without waiting. What cannot be read, or holds no chat, is null and left alone. */
+export function readChatFile(path: string): Chat | null {
+  try {
+    const content: unknown = JSON.parse(readFileSync(path, "utf8"))
+    return isChat(content) ? content : null
+  } catch {
+    return null
   }
-  return byId(listChatFiles(folder).map(read))
 }
 
 export function byId(contents: readonly unknown[]): Map<string, Chat> {

@@ -9,12 +9,17 @@ import { createAppState } from "./appStateStore.ts"
 import { createChatContext } from "./chatContext.ts"
 import { createExchangedTexts } from "./exchangedTexts.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
+import { removeLeftovers } from "./leftovers.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 import { saveFailure } from "./saveFailure.ts"
 import { writtenToDisk } from "./writeAtomic.ts"
 
+/** Other windows on this folder may have saved something. */
+const NEWS_PERIOD_MS = 1_000
+
 export function register(host: Host): void {
   host.onReady(() => migrateLegacyUserData(host))
+  host.onDrawn(() => removeLeftovers(host.shell.paths.userData()))
 
   host.handle("layout.get", () => readJson(host.dataFile("layout.json"), null))
   host.handle("layout.set", (layout) => {
@@ -38,6 +43,11 @@ export function register(host: Host): void {
   host.handle("appState.more", (ids) => appState.more(ids))
   host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
+  host.handle("appState.news", (heard) => appState.news(heard))
+  const looking = setInterval(() => {
+    if (appState.hasNews()) host.push("appState.onNews")
+  }, NEWS_PERIOD_MS).unref()
+  host.onQuit(() => clearInterval(looking))
   // By now the last window has sent its last save.
   host.onQuit(writtenToDisk)
   host.shell.life.onWillQuit(() => {

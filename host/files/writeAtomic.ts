@@ -1,4 +1,4 @@
-import { constants, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { closeSync, constants, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from "node:fs/promises"
 import { dirname } from "node:path"
 import { DISK_FULL, isDiskFull } from "./saveFailure.ts"
@@ -18,10 +18,24 @@ const temporaryName = (path: string) => `${path}.${process.pid}-${temporaryCount
  * it. Makes the folder when it is missing; throws when the file could not be written. The disk follows a moment later.
  */
 export function writeAtomicSync(path: string, content: string | Uint8Array, options: ReplaceOptions = {}): void {
+  writePiecesSync(path, [content], options)
+}
+
+/** The same for what is too much to hold at once: each piece is asked for when the one before is written. */
+export function writePiecesSync(
+  path: string,
+  pieces: Iterable<string | Uint8Array>,
+  { mode = 0o666 }: ReplaceOptions = {},
+): void {
   const temporary = temporaryName(path)
   try {
     mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(temporary, content, options)
+    const file = openSync(temporary, "w", mode)
+    try {
+      for (const piece of pieces) writeFileSync(file, piece)
+    } finally {
+      closeSync(file)
+    }
     renameSync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })

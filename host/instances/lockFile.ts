@@ -4,11 +4,12 @@ import BetterSqlite from "better-sqlite3"
 
 /**
  * Locks a file until the answered function is called or this process has ended, however it ends: the system itself frees
- * the lock. Null: another process has it. Throws where files cannot be locked.
+ * the lock. Null: another process has it, also after `patienceMs`, for which this one stands still. Throws where files
+ * cannot be locked.
  */
-export function lockFile(file: string): (() => void) | null {
+export function lockFile(file: string, patienceMs = 0): (() => void) | null {
   mkdirSync(dirname(file), { recursive: true })
-  const database = new BetterSqlite(file, { timeout: 0 })
+  const database = new BetterSqlite(file, { timeout: patienceMs })
   try {
     // Node.js has no file locks of its own. Nothing is ever written here.
     database.exec("BEGIN EXCLUSIVE")

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest"
 import type { Attachment, Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { defaultSettings } from "../../../common/records/settings.ts"
-import type { Project, SavedAppState } from "../../../common/records/workspace.ts"
+import type { AppStateMeta, Project, SavedAppState } from "../../../common/records/workspace.ts"
 import { restoredLayout } from "../start/restoreLayout.ts"
 import { restoredWorkspace } from "../start/restoreWorkspace.ts"
 import type { AppStore } from "../store.ts"
@@ -36,11 +36,39 @@ test("a save sends what changed since the last one, without what only models see
   const changed = chat("changed", { messages: [message({ attachments: [file] })] })
   const state = { ...firstState(), chats: { kept: saved.kept, changed } }
 
-  const patch = statePatch(state, saved)
-  expect([Object.keys(patch.chats!), patch.removed, patch.full]).toEqual([["changed"], ["gone"], false])
-  expect(patch.chats!.changed!.messages[0]!.attachments).toEqual([{ id: "f", name: "a.pdf", kind: "pdf", bytes: 9 }])
+  const before = { chats: saved, meta: null, heard: 0 }
+  const { patch } = statePatch(state, before)
+  expect([Object.keys(patch.changed!), patch.chats, patch.removed, patch.full]).toEqual([
+    ["changed"],
+    {},
+    ["gone"],
+    false,
+  ])
+  const attachments = [{ id: "f", name: "a.pdf", kind: "pdf", bytes: 9 }]
+  expect(patch.changed!.changed).toMatchObject({
+    fields: {},
+    messages: { added: [{ element: { id: "m", attachments } }] },
+  })
   expect(changed.messages[0]!.attachments![0]).toBe(file)
-  expect(statePatch(state, null)).toMatchObject({ chats: { kept: {}, changed: {} }, full: true })
+  expect(statePatch(state, { ...before, chats: null }).patch).toMatchObject({
+    chats: { kept: {}, changed: {} },
+    full: true,
+  })
+})
+
+test("many new chats go in portions, behind what the user has done, and the server's changes count last", () => {
+  const long = message({ segments: [{ kind: "text", text: "x".repeat(200_000) }] })
+  const come = Object.fromEntries(["a", "b", "c", "d"].map((id) => [id, chat(id, { messages: [long] })]))
+  const known = chat("known")
+  const state = { ...firstState(), chats: { ...come, known: { ...known, title: "New" } } }
+  const meta = { chatSync: { cursor: 7 } } as AppStateMeta
+  const { patch, isWhole } = statePatch(state, { chats: { known }, meta, heard: 0 })
+  expect([Object.keys(patch.chats!), patch.changed!.known!.fields, patch.meta!.chatSync.cursor, isWhole]).toEqual([
+    ["a", "b"],
+    { title: "New" },
+    7,
+    false,
+  ])
 })
 
 test("a save that was refused is tried again without a further change", async () => {

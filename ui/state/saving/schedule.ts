@@ -6,6 +6,8 @@ const SAVE_DELAY_MS = 700
 /** A long answer changes its chat without a pause. A crash must not take all of it. */
 const LONGEST_WAIT_MS = 5_000
 const RETRY_MS = 30_000
+/** Between two portions of many chats the page draws. */
+const PORTION_PAUSE_MS = 20
 
 let timer: ReturnType<typeof setTimeout> | undefined
 let waitingSince = 0
@@ -32,14 +34,24 @@ export function scheduleStateSave(): void {
   if (timer === undefined) waitingSince = now
   clearTimeout(timer)
   const left = waitingSince + LONGEST_WAIT_MS - now
-  timer = setTimeout(flushStateSave, Math.max(0, Math.min(SAVE_DELAY_MS, left)))
+  timer = setTimeout(savePortion, Math.max(0, Math.min(SAVE_DELAY_MS, left)))
 }
 
+/** Sends all that is not saved yet, at once. */
 export function flushStateSave(): void {
+  while (!sendPortion());
+}
+
+function savePortion(): void {
+  if (!sendPortion()) timer ??= setTimeout(savePortion, PORTION_PAUSE_MS)
+}
+
+/** Whether that was all. */
+function sendPortion(): boolean {
   clearTimeout(timer)
   timer = undefined
   const state = readState?.()
-  if (state) persistAppState(state, (failure) => tellOfFailure(failure, state.pushToast))
+  return !state || persistAppState(state, (failure) => tellOfFailure(failure, state.pushToast))
 }
 
 let isUnsaved = false

@@ -8,8 +8,9 @@ import { mapAccountProfile } from "../../account/profile.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { restoreCloudMarks } from "../cloudMarks.ts"
 import { patiently, quietly } from "../quietly.ts"
-import { setSavedChats } from "../saving/appState.ts"
+import { persistedMeta, setSaved } from "../saving/appState.ts"
 import { writeLayout } from "../saving/layout.ts"
+import { followOtherWindows } from "../saving/otherWindows.ts"
 import { installPersistence } from "../saving/schedule.ts"
 import { enterAccount, leaveAccount } from "../session.ts"
 import type { GetState, SetState } from "../slice.ts"
@@ -40,8 +41,10 @@ export async function startWorkspace(set: SetState, get: GetState): Promise<void
   const allChatsCame = bringComingChats(set, get, saved?.chatOrder ?? [])
   loadFeatures(set, get)
   refreshAccountNowAndThen(get)
-  if (await allChatsCame) startBackgroundWork(get)
-  else warn(get, "Some of your saved chats could not be read. Please restart the application.")
+  if (await allChatsCame) {
+    followOtherWindows(set, get)
+    startBackgroundWork(get)
+  } else warn(get, "Some of your saved chats could not be read. Please restart the application.")
   await signInSettled
 }
 
@@ -79,8 +82,9 @@ function restoreWorkspace(set: SetState, get: GetState, saved: SavedAppState | n
     if (saved) {
       set((state) => restoredWorkspace(saved, state.lastChatConfig, nanoid(8)))
       setSyncCursor(restoredSyncCursor(saved))
-      if (saved.split) setSavedChats(get().chats)
+      if (saved.split) setSaved({ chats: get().chats })
     }
+    setSaved({ meta: persistedMeta(get()) })
     installPersistence(get)
   } catch {
     warn(get, "Your saved chats could not be read. Nothing you do now will be saved: please restart the application.")

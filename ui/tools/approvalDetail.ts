@@ -1,7 +1,8 @@
-import { asText, isRecord, type JsonRecord, recordOf } from "../../common/json.ts"
+import { asText, type JsonRecord, recordOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
 import { describeBrowserActions, describeDesktopActions } from "../../common/tools/describeActions.ts"
+import { describeArgument, longLast } from "../../common/tools/describeArguments.ts"
 import { catastrophicPart, withRiskFirst } from "../../common/tools/risk.ts"
 import { inItsLines, inOneLine } from "../../common/tools/visibleText.ts"
 import { placeOf } from "./permissions.ts"
@@ -19,10 +20,8 @@ export function approvalDetailLine(name: string, args: JsonRecord, around: CallS
   if (name === "browser_act") return describeBrowserActions(args)
   if (name === "desktop_act") return describeDesktopActions(args)
   const lines = [...pathLines(name, args, around.folder), ...otherLines(name, args, around)]
-  return [...lines.filter((line) => !isLong(line)), ...lines.filter(isLong)].join("\n")
+  return longLast(lines).join("\n")
 }
-
-const isLong = (line: string) => line.length > 200 || line.includes("\n")
 
 /** The real place of each path that a link leads elsewhere. */
 function pathLines(name: string, args: JsonRecord, folder = ""): readonly string[] {
@@ -62,29 +61,9 @@ function otherLines(name: string, args: JsonRecord, { schema, titleOf }: CallSur
   return Object.entries(args)
     .filter(([key, value]) => !isNothing(value) && (!known || known.includes(key)) && !(hasPath && PATHS.includes(key)))
     .map(([key, value]) => {
-      const title = typeof value === "string" && titleOf?.(value)
-      return `${labelOf(key)}: ${title ? `${inOneLine(title)} (${worded(value)})` : worded(value)}`
+      return describeArgument(key, value, typeof value === "string" ? titleOf?.(value) : undefined)
     })
 }
 
 /** The map holds the places of the paths. */
 const isNothing = (value: unknown) => value === undefined || value === null || value === "" || value instanceof Map
-const labelOf = (key: string) => inOneLine(key.charAt(0).toUpperCase() + key.slice(1).replaceAll("_", " "))
-
-function worded(value: unknown): string {
-  if (typeof value === "string") return inItsLines(value)
-  if (!Array.isArray(value)) return inOneLine(quoted(value))
-  const items = value.map(quoted).map(inOneLine)
-  return items.join(items.some((item) => item.length > 40) ? "\n  " : ", ")
-}
-
-/** In quotes no text can look like a part of the list or record that holds it. */
-function quoted(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(quoted).join(", ")}]`
-  if (!isRecord(value)) return JSON.stringify(value)
-  const fields = Object.entries(value).map(([key, field]) => {
-    const text = isRecord(field) ? `{${quoted(field)}}` : quoted(field)
-    return `${/^\w+$/.test(key) ? key : JSON.stringify(key)}: ${text}`
-  })
-  return fields.join(", ")
-}

@@ -93,10 +93,12 @@ test("a document becomes Markdown beside it, and what the user has written there
     assert.deepEqual(answer.files, [{ source: "terms.docx", output: "terms.docx.md", chars: 20, text: "# Terms" }])
   }
   assert.equal(read("terms.md"), "My own notes")
-  assert.equal(read("terms.docx.md"), "# Terms\n\nPay in May.\n\n<!-- converted from terms.docx -->\n")
+  assert.match(read("terms.docx.md"), /^# Terms\n\nPay in May\.\n\n<!-- converted from terms\.docx, \w+ -->\n$/)
 
-  put("terms.docx.md", "Mine too")
-  await expect(convert({ path: "terms.docx" })).rejects.toThrow("terms.md and terms.docx.md are other files.")
+  // Whoever corrects a text leaves its last line where it is.
+  put("terms.docx.md", read("terms.docx.md").replace("May", "June"))
+  await expect(convert({ path: "terms.docx" })).rejects.toThrow("terms.md and terms.docx.md are other files")
+  assert.include(read("terms.docx.md"), "June")
   await convert({ path: "terms.docx", out: "terms.md" })
   assert.match(read("terms.md"), /^# Terms/)
 })

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import { readdir } from "node:fs/promises"
 import { basename, dirname, extname, join, relative, sep } from "node:path"
 import { messageOf } from "../../../common/failure.ts"
@@ -128,7 +129,7 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   const { folder, converters, pictures } = job
   await using file = await folder.openFile(source)
   const markdown = await documentToMarkdown(source, folder, file, converters)
-  await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source)}\n`))
+  await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source, markdown)}\n`))
   const entry = { source: shown(folder, source), output: shown(folder, output), chars: markdown.length }
   if (!pictures || kindOf(source) !== ".pdf") return { entry, markdown }
 
@@ -147,25 +148,27 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   }
 }
 
-/** The last line of every output: only a file that ends in it may be written over by the next conversion. */
-const markOf = (source: string): string => `<!-- converted from ${basename(source)} -->`
+/**
+ * The last line of every output: only a file that ends in it may be written over by the next conversion. It tells
+ * whether somebody has corrected the text since.
+ */
+const markOf = (source: string, markdown: string): string =>
+  `<!-- converted from ${basename(source)}, ${createHash("sha256").update(markdown).digest("hex").slice(0, 16)} -->`
 
 /** A name beside `place` that is free, or was this source's before. */
 async function freeOutput(folder: WorkingFolder, source: string, place: string): Promise<string> {
   const names = [`${place.slice(0, -extname(place).length)}.md`, `${place}.md`]
   for (const name of names) if (await mayReplace(folder, name, source)) return name
-  throw new Error(`${names.map((name) => basename(name)).join(" and ")} are other files. Name the output with \`out\`.`)
+  throw new Error(
+    `${names.map((name) => basename(name)).join(" and ")} are other files, or have been changed since they were written. Name the output with \`out\`.`,
+  )
 }
 
 async function mayReplace(folder: WorkingFolder, output: string, source: string): Promise<boolean> {
   try {
-    await using file = await folder.openFile(output)
-    const { size } = await file.stat()
-    const mark = Buffer.from(`${markOf(source)}\n`)
-    if (size < mark.length) return false
-    const end = Buffer.alloc(mark.length)
-    await file.read(end, 0, end.length, size - end.length)
-    return end.equals(mark)
+    const text = (await folder.readFile(output)).toString()
+    const markdown = text.slice(0, Math.max(0, text.lastIndexOf("\n\n<!-- ")))
+    return text === `${markdown}\n\n${markOf(source, markdown)}\n`
   } catch (error) {
     return (error as Error).message.startsWith("File not found: ")
   }

@@ -4,16 +4,17 @@ type Parts = readonly string[]
 
 /**
  * What two people have made of the same text, in one. Where both have changed the same words, the lines of both stay:
- * one that stands there twice is easily deleted, one that is gone is lost.
+ * one that stands there twice is easily deleted, one that is gone is lost. `onClash` hears of it.
  */
-export function mergeTexts(base: string, theirs: string, ours: string): string {
+export function mergeTexts(base: string, theirs: string, ours: string, onClash = () => {}): string {
   if (theirs === ours || ours === base) return theirs
   if (theirs === base) return ours
-  return mergeParts(base.split("\n"), theirs.split("\n"), ours.split("\n"), mergeLines).join("\n")
+  const settle = (before: Parts, their: Parts, our: Parts) => mergeLines(before, their, our, onClash)
+  return mergeParts(base.split("\n"), theirs.split("\n"), ours.split("\n"), settle).join("\n")
 }
 
 /** Lines that both have changed. */
-function mergeLines(before: Parts, theirs: Parts, ours: Parts): Parts {
+function mergeLines(before: Parts, theirs: Parts, ours: Parts, onClash: () => void): Parts {
   let isSameWord = false
   const [base = [], their = [], our = []] = [before, theirs, ours].map((lines) => wordsOf(lines.join("\n")))
   const words = mergeParts(base, their, our, () => {
@@ -23,6 +24,7 @@ function mergeLines(before: Parts, theirs: Parts, ours: Parts): Parts {
   // Without the lines that one has added them to, words would make no sense.
   const isGone = !theirs.join("") || !ours.join("")
   if (!isSameWord && !isGone) return words.join("").split("\n")
+  if (before.join("")) onClash()
   return [...theirs, ...ours.filter((line) => !theirs.includes(line) && !before.includes(line))]
 }
 

@@ -24,6 +24,7 @@ import { mediaScheme } from "./mediaScheme.ts"
 import { createMemoryDocuments, isDocumentKey } from "./memoryDocuments.ts"
 import { createPdfPages } from "./pdfPages.ts"
 import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
+import { createSavedFiles, type SavedFiles } from "./savedFiles.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
 import { registerTemplates } from "./templates.ts"
 import { exportDocument, importDocuments } from "./transfer.ts"
@@ -31,6 +32,7 @@ import { registerVideos, type Videos } from "./video/index.ts"
 
 export interface Library {
   readonly store: LibraryStore
+  readonly savedFiles: SavedFiles
   readonly videos: Videos
   /** Reads a saved document and, when it is HTML, tries it out. Never rejects. */
   check(text: string, kind: DocKind): Promise<DocumentCheck>
@@ -47,6 +49,7 @@ export function getLibrary(): Library {
 export function register(host: Host): void {
   const { schemes, hidden, dialogs, system } = host.shell
   const store = createLibraryStore(host.dataFile("library"), () => sharedHostOf(host).push("onLibraryChanged"))
+  const savedFiles = createSavedFiles(host.dataFile("library-saved-files"))
   const libThumbs = createLibraryThumbs(hidden, host.dataFile("library-thumbs"))
   const memDocs = createMemoryDocuments()
   const newThread = () => new WorkerThread<DocumentTasks>(shippedFile("documentWorker.js"))
@@ -56,6 +59,7 @@ export function register(host: Host): void {
   const videos = registerVideos(host, store)
   library = {
     store,
+    savedFiles,
     videos,
     check: (text, kind) =>
       fullDocCheck(
@@ -81,7 +85,7 @@ export function register(host: Host): void {
   registerDocuments(host, store, libThumbs)
   host.handle("library.delete", async (id) => {
     await store.delete(id)
-    await Promise.all([libThumbs.remove(id), videos.projects.deleteProject(id)])
+    await Promise.all([libThumbs.remove(id), savedFiles.drop(id), videos.projects.deleteProject(id)])
     return true
   })
   registerTemplates(host)

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs"
 import { readFile, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { customAlphabet } from "nanoid"
@@ -18,6 +19,8 @@ interface SavedDocument {
   readonly content?: string | Uint8Array | undefined
   /** The text that `content` was made from: what has been written into the file since stays. */
   readonly madeFrom?: string | undefined
+  /** Decides what is written over a document in view of what it now holds. A throw leaves it as it is. */
+  readonly contentOver?: ((now: Buffer) => Promise<string | Uint8Array>) | undefined
   /** Counts for new documents only: a document keeps its kind. */
   readonly kind?: DocKind | undefined
   readonly title?: string | undefined
@@ -167,7 +170,9 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
 }
 
 async function withNewerEdits(file: string, document: SavedDocument): Promise<SavedDocument> {
-  const { content, madeFrom } = document
+  const { content, madeFrom, contentOver } = document
+  const now = contentOver && existsSync(file) && (await readFile(file))
+  if (now) return { ...document, content: await contentOver(now) }
   if (typeof content !== "string" || madeFrom === undefined) return document
   const text = await readFile(file, "utf8").catch(() => madeFrom)
   return { ...document, content: mergeTexts(madeFrom, text, content) }

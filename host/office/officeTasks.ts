@@ -11,7 +11,7 @@ import type { SheetSpec } from "./workbook/sheet.ts"
 /** What can be asked of the office thread. Files to read come as descriptors, new ones go back as bytes. */
 export const officeTasks = {
   readDocx: (file: number, view: DocxView) => readDocx(readWhole(file), view),
-  extractText: (file: number) => extractText(readWhole(file)),
+  extractText,
   inspectDocx: (file: number) => inspectDocx(readWhole(file)),
   editDocx: (file: number, edits: readonly DocxEditOp[], options: DocxEditOptions) =>
     editDocx(readWhole(file), edits, options),

@@ -1,30 +1,15 @@
-import { basename, extname } from "node:path"
-import { messageOf } from "../../common/failure.ts"
-import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
-import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
-import { textForUtf8 } from "../files/textFile.ts"
-import type { WorkingFolder } from "../files/workingFolder.ts"
 import { inferDocKind } from "../library/documentKinds.ts"
 import { getLibrary } from "../library/index.ts"
-import { officeThread } from "../office/thread.ts"
-import { newPdfThread } from "../pdf/thread.ts"
+import { saveToLibrary } from "./saveToLibrary.ts"
 import { hostTool } from "./tool.ts"
-
-const pdfThread = newPdfThread()
 
 const parameters = {
   "path*": text("The finished file."),
   title: text("Default: the name of the file."),
   description: textOrEmpty(),
   id: text("A document that you saved before, to write over it."),
-}
-
-interface SaveArguments {
-  readonly path: string
-  readonly title?: string
-  readonly description?: string
-  readonly id?: string
+  made_from: text("Only to save again after a refusal, which names it."),
 }
 
 const SHOWN_AS_CARD =
@@ -38,8 +23,8 @@ export const saveDocument = hostTool({
   async run(args, { folder, meta }) {
     const kind = inferDocKind(args.path)
     if (!kind) throw new Error("save_document takes .md, .html, .docx, .pdf and .mp4 files.")
-    const { entry, check } = await save(args, kind, folder, meta)
-    return JSON.stringify({ ok: true, id: entry.id, title: entry.title, kind: entry.kind, bytes: entry.bytes, check })
+    const { entry, ...rest } = await saveToLibrary(args, kind, folder, meta)
+    return JSON.stringify({ ok: true, id: entry.id, title: entry.title, kind: entry.kind, bytes: entry.bytes, ...rest })
   },
 })
 
@@ -50,8 +35,8 @@ export const saveDashboard = hostTool({
   answersUnscrubbed: true,
   async run(args, { folder, meta }) {
     if (inferDocKind(args.path) !== "html") throw new Error("save_dashboard takes .html files.")
-    const { entry, check } = await save(args, "html", folder, meta)
-    return JSON.stringify({ ok: true, id: entry.id, title: entry.title, bytes: entry.bytes, check })
+    const { entry, ...rest } = await saveToLibrary(args, "html", folder, meta)
+    return JSON.stringify({ ok: true, id: entry.id, title: entry.title, bytes: entry.bytes, ...rest })
   },
 })
 
@@ -122,39 +107,3 @@ export const renderVideo = hostTool({
     throw new Error(`${result.error} ${result.needsToolchain ? INSTALL_HINT : "Fix the source and render again"}.`)
   },
 })
-
-async function save(
-  { path, title, description, id }: SaveArguments,
-  kind: DocKind,
-  folder: WorkingFolder,
-  { chatId }: ToolMeta,
-): Promise<{ readonly entry: LibraryEntry; readonly check: DocumentCheck }> {
-  const { store, check } = getLibrary()
-  const existing = id ? store.find(id) : undefined
-  if (existing && existing.kind !== kind) {
-    throw new Error(`The document "${id}" is a ${existing.kind} document. Save this file as a new one.`)
-  }
-  const document = {
-    id,
-    kind,
-    title: title ?? (existing ? undefined : basename(path, extname(path))),
-    description,
-    sourceChatId: chatId,
-  }
-  if (kind === "html" || kind === "markdown") {
-    const content = textForUtf8(await folder.readFile(path))
-    return { entry: await store.saveDocumentToLibrary({ ...document, content }), check: await check(content, kind) }
-  }
-  const entry = await folder.withFile(path, (srcPath) => store.saveDocumentToLibrary({ ...document, srcPath }))
-  return { entry, check: await checkFile(kind, path, folder) }
-}
-
-async function checkFile(kind: DocKind, path: string, folder: WorkingFolder): Promise<DocumentCheck> {
-  if (kind === "video") return { complete: true }
-  await using file = await folder.openFile(path)
-  if (kind === "pdf") return await pdfThread.call("verifyPdf", [file.fd])
-  return await officeThread.call("inspectDocx", [file.fd]).catch((error) => ({
-    complete: false,
-    warnings: [`the file could not be opened as a Word document: ${messageOf(error)}`],
-  }))
-}

@@ -1,0 +1,132 @@
+import { basename, extname } from "node:path"
+import { messageOf } from "../../common/failure.ts"
+import { hunksBetween } from "../../common/hunks.ts"
+import { mergeTexts } from "../../common/mergeTexts.ts"
+import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
+import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
+import { textForUtf8 } from "../files/textFile.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
+import { getLibrary } from "../library/index.ts"
+import { versionOf } from "../library/savedFiles.ts"
+import { officeThread } from "../office/thread.ts"
+import { newPdfThread } from "../pdf/thread.ts"
+
+const pdfThread = newPdfThread()
+
+interface SaveArguments {
+  readonly path: string
+  readonly title?: string
+  readonly description?: string
+  readonly id?: string
+  /** The version of the document that the caller has read, where it is not what the file was last saved as. */
+  readonly made_from?: string
+}
+
+interface Saved {
+  readonly entry: LibraryEntry
+  readonly check: DocumentCheck
+  readonly note?: string
+}
+
+const CHANGED = "Others have changed the document in the Library since this file was saved there."
+
+/** Saves a file as a document. What others have written into that document since the last time stays there. */
+export async function saveToLibrary(
+  { path, title, description, id, made_from }: SaveArguments,
+  kind: DocKind,
+  folder: WorkingFolder,
+  { chatId }: ToolMeta,
+): Promise<Saved> {
+  const { store, savedFiles, check } = getLibrary()
+  const existing = id ? store.find(id) : undefined
+  if (existing && existing.kind !== kind) {
+    throw new Error(`The document "${id}" is a ${existing.kind} document. Save this file as a new one.`)
+  }
+  const document = {
+    id,
+    kind,
+    title: title ?? (existing ? undefined : basename(path, extname(path))),
+    description,
+    sourceChatId: chatId,
+  }
+  // Nobody edits a film in the Library.
+  if (kind === "video") {
+    const entry = await folder.withFile(path, (srcPath) => store.saveDocumentToLibrary({ ...document, srcPath }))
+    return { entry, check: { complete: true } }
+  }
+
+  const bytes = await folder.readFile(path)
+  const text = kind === "html" || kind === "markdown" ? textForUtf8(bytes) : undefined
+  const content = text ?? bytes
+  const place = folder.path(path)
+  const version = versionOf(content)
+  const last = existing && (await savedFiles.find(existing.id, place, chatId))
+  let saved = text
+  let kept = ""
+
+  async function contentOver(now: Buffer): Promise<string | Uint8Array> {
+    const found = versionOf(now)
+    const isKnown = [version, last?.version, made_from].includes(found)
+    if (!existing || isKnown || place === store.fileOf(existing)) return content
+    const changes = last ? changesBetween(last.text, await wordsOf(now, kind)) : ""
+    const merged = last && text !== undefined ? mergeClearly(last.text, now.toString(), text) : undefined
+    if (merged === undefined) {
+      const reason = last ? CHANGED : `The document "${existing.title}" was not made from this file.`
+      const missing = changes ? "these changes" : `what is new there (${store.fileOf(existing)})`
+      const advice = `Bring ${missing} into your file, then save it again with made_from "${found}".`
+      throw new Error(`Nothing was saved. ${reason} ${advice}${changes && `\n${changes}`}`)
+    }
+    saved = merged
+    kept = changes
+    return merged
+  }
+
+  const entry = await store.saveDocumentToLibrary({ ...document, content, contentOver })
+  await savedFiles.note(entry.id, { path: place, chatId, version, text: text ?? (await wordsOf(bytes, kind)) })
+  return {
+    entry,
+    check: saved === undefined ? await checkFile(kind, path, folder) : await check(saved, kind),
+    ...(kept && { note: `${CHANGED} Their changes were kept there, and your file lacks them:\n${kept}` }),
+  }
+}
+
+/** Undefined where both have changed the same words, so that somebody has to decide. */
+function mergeClearly(base: string, theirs: string, ours: string): string | undefined {
+  let isClear = true
+  const merged = mergeTexts(base, theirs, ours, () => {
+    isClear = false
+  })
+  return isClear ? merged : undefined
+}
+
+const MAX_CHANGES = 40
+const MAX_LINE_LENGTH = 300
+
+/** Line by line: "- " stands before what went, "+ " before what came. */
+function changesBetween(before: string, after: string): string {
+  const lines = before.split("\n")
+  const changes = hunksBetween(lines, after.split("\n"))
+    .flatMap(({ start, end, made }) => [
+      ...lines.slice(start, end).map((line) => `- ${line}`),
+      ...made.map((line) => `+ ${line}`),
+    ])
+    .filter((line) => line.length > 2)
+  const left = changes.length - MAX_CHANGES
+  const shown = changes.slice(0, MAX_CHANGES).map((line) => line.slice(0, MAX_LINE_LENGTH))
+  return [...shown, ...(left > 0 ? [`… and ${left} more lines`] : [])].join("\n")
+}
+
+/** "" when there are none to be had. */
+async function wordsOf(content: Buffer, kind: DocKind): Promise<string> {
+  if (kind === "pdf") return ""
+  return kind === "docx" ? officeThread.call("extractText", [content]).catch(() => "") : content.toString()
+}
+
+async function checkFile(kind: DocKind, path: string, folder: WorkingFolder): Promise<DocumentCheck> {
+  await using file = await folder.openFile(path)
+  if (kind === "pdf") return await pdfThread.call("verifyPdf", [file.fd])
+  return await officeThread.call("inspectDocx", [file.fd]).catch((error) => ({
+    complete: false,
+    warnings: [`the file could not be opened as a Word document: ${messageOf(error)}`],
+  }))
+}

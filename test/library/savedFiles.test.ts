@@ -1,0 +1,51 @@
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
+import { assert, test } from "vitest"
+import type { LibraryEntry } from "../../common/records/library.ts"
+import type { ToolResult } from "../../common/records/tools.ts"
+import { startApp } from "../app.ts"
+
+test("an agent that saves its file again takes nothing back that others have written into the document", async () => {
+  const app = await startApp({ files: { "week.md": "# Week\n\nSales: 10\n\nCosts: 5\n" } })
+  const run = (name: string, args: Record<string, unknown>) =>
+    app.bridge<ToolResult>("invokeTool", name, args, app.work, { chatId: "first" })
+  const answer = async (name: string, args: Record<string, unknown>) => {
+    const { ok, result = "", error } = await run(name, args)
+    assert.isTrue(ok, error)
+    return result.startsWith("{") ? JSON.parse(result) : result
+  }
+  try {
+    const week = await answer("save_document", { path: "week.md" })
+    const textOf = () => app.bridge<string>("library.read", week.id)
+    await app.bridge("library.save", { id: week.id }, `${await textOf()}\nA colleague's line\n`)
+    await answer("edit_file", { path: "week.md", find: "10", replace: "12" })
+    const { note } = await answer("save_document", { path: "week.md", id: week.id })
+    assert.equal(await textOf(), "# Week\n\nSales: 12\n\nCosts: 5\n\nA colleague's line\n")
+    assert.include(note, "+ A colleague's line")
+
+    // Where both have changed the same words, the agent has to decide.
+    await app.bridge("library.save", { id: week.id }, (await textOf()).replace("12", "14"))
+    await answer("edit_file", { path: "week.md", find: "12", replace: "13" })
+    assert.include((await run("save_document", { path: "week.md", id: week.id })).error, "- Sales: 12\n+ Sales: 14")
+    assert.include(await textOf(), "Sales: 14")
+
+    await answer("write_docx", { path: "letter.docx", markdown: "The limit is 150,000 €.\n\nYours" })
+    const letter = await answer("save_document", { path: "letter.docx" })
+    const inLibrary = join(app.userData, "library", `${letter.id}.docx`)
+    await answer("edit_docx", { path: inLibrary, edits: [{ find: "150,000", replace: "200,000" }] })
+    await answer("edit_docx", { path: "letter.docx", edits: [{ find: "Yours", replace: "Sincerely" }] })
+    const { error = "" } = await run("save_document", { path: "letter.docx", id: letter.id })
+    assert.include(error, "- The limit is 150,000 €.\n+ The limit is 200,000 €.")
+    assert.include(await answer("read_docx", { path: inLibrary }), "200,000")
+
+    await answer("edit_docx", { path: "letter.docx", edits: [{ find: "150,000", replace: "200,000" }] })
+    const made_from = /made_from "(\w+)"/.exec(error)?.[1]
+    await answer("save_document", { path: "letter.docx", id: letter.id, made_from })
+    assert.deepEqual(readFileSync(inLibrary), readFileSync(join(app.work, "letter.docx")))
+    await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
+    const entries = await app.bridge<LibraryEntry[]>("library.list")
+    assert.equal(entries.find(({ id }) => id === letter.id)?.title, "Letter")
+  } finally {
+    await app.close()
+  }
+})

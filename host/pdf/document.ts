@@ -11,6 +11,9 @@ import {
   UnexpectedObjectTypeError,
 } from "@cantoo/pdf-lib"
 import { messageOf } from "../../common/failure.ts"
+import { readWholeStreams } from "./wholeStreams.ts"
+
+readWholeStreams()
 
 interface OpenOptions {
   /** Opens protected files too, of which only the structure can be read then. */
@@ -52,8 +55,12 @@ export function reasonOf(error: unknown): string {
 export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
   await document.flush()
   dropUnreachable(document.context)
-  return document.save({ updateFieldAppearances: false, objectsPerTick: Number.POSITIVE_INFINITY })
+  return copyPdf(document)
 }
+
+/** The document as it is now, for a look at it. What is not in use yet stays in the document itself. */
+export const copyPdf = (document: PDFDocument): Promise<Uint8Array> =>
+  document.save({ updateFieldAppearances: false, objectsPerTick: Number.POSITIVE_INFINITY })
 
 /** Deleted pages and replaced texts would stay in the file otherwise. */
 function dropUnreachable(context: PDFContext): void {

@@ -1,13 +1,6 @@
-import {
-  PDFCheckBox,
-  PDFDropdown,
-  type PDFField,
-  PDFOptionList,
-  type PDFPage,
-  PDFRadioGroup,
-  PDFTextField,
-} from "@cantoo/pdf-lib"
+import type { PDFField, PDFPage } from "@cantoo/pdf-lib"
 import { openPdf } from "./document.ts"
+import { fieldValue } from "./fieldValues.ts"
 import { parsePages } from "./pageRange.ts"
 import type { TextSource } from "./text/textSource.ts"
 
@@ -83,14 +76,6 @@ function inspectField(field: PDFField): InspectedField {
   const type = field.constructor.name.replace(/^PDF/, "") || "Field"
   const value = readForm(() => fieldValue(field))
   return { name: field.getName(), type, ...(value !== undefined && { value }) }
-}
-
-function fieldValue(field: PDFField): InspectedField["value"] {
-  if (field instanceof PDFTextField) return field.getText()
-  if (field instanceof PDFCheckBox) return field.isChecked()
-  if (field instanceof PDFDropdown || field instanceof PDFOptionList || field instanceof PDFRadioGroup)
-    return field.getSelected()
-  return undefined
 }
 
 /** Nothing for what a damaged file does not tell. */

@@ -1,24 +1,34 @@
 import {
+  PDFBool,
   PDFCheckBox,
+  PDFDict,
   PDFDropdown,
   type PDFField,
   type PDFForm,
+  PDFHexString,
+  PDFName,
   PDFOptionList,
   PDFRadioGroup,
+  PDFSignature,
   PDFTextField,
 } from "@cantoo/pdf-lib"
 import { messageOf } from "../../../common/failure.ts"
-import { asciiFold } from "../text/helvetica.ts"
+import { type Box, placeOf } from "../appearance.ts"
+import { boxesOf, optionsOf } from "../fieldValues.ts"
+import { drawValue, isWritten } from "./fieldDrawing.ts"
 import { flattenWidgets } from "./flattenWidgets.ts"
 import { listed, type Operation } from "./operation.ts"
 import type { PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
+import { drawStaleFields } from "./staleFields.ts"
 
+const name = PDFName.of
 const MAX_NAMES = 25
 
 export const setField: Operation = async (editing, edit, label) => {
   if (!edit.field) throw new Refusal("`field` must be the form field's name (inspect_pdf lists them).")
-  const fields = formOf(editing).getFields()
+  const form = formOf(editing)
+  const fields = form.getFields()
   const field = fields.find((one) => one.getName() === edit.field)
   if (!field) {
     const names = fields.slice(0, MAX_NAMES).map((one) => one.getName())
@@ -26,52 +36,115 @@ export const setField: Operation = async (editing, edit, label) => {
       names.length > 0 ? `has: ${listed(names)}${fields.length > MAX_NAMES ? "…" : ""}.` : "has no fillable fields."
     throw new Refusal(`no field called "${edit.field}". This PDF ${has}`)
   }
+  rememberFields(editing, form, field)
   try {
-    const isFolded = fill(field, edit.value)
-    field.defaultUpdateAppearances(await editing.helvetica())
-    if (isFolded) editing.notes.push(`${label}: some characters were replaced with plain ASCII.`)
+    fill(field, edit.value)
+    if (isWritten(field) && !(await drawValue(field, editing.typefaces))) forgetDrawings(field)
+    const undrawn = await drawStaleFields(editing.document, editing.typefaces)
+    if (undrawn.includes(edit.field))
+      editing.notes.push(
+        `${label}: the answer is stored as it was given, but no typeface here has all its letters. How it looks is up to the program that shows the form.`,
+      )
   } catch (error) {
     throw new Refusal(`"${edit.field}" would not take that value: ${messageOf(error)}`)
   }
   return `set "${edit.field}"`
 }
 
-function formOf({ document }: PdfEditing): PDFForm {
-  try {
-    const form = document.getForm()
-    // A second form in another format, which would go on to show the old values.
-    if (form.hasXFA()) form.deleteXFA()
-    return form
-  } catch {
-    throw new Refusal("this PDF has no form.")
+/** In points: the button that some viewers draw at the end of a list. */
+const LIST_BUTTON = 16
+
+/** On every page with fields, they may be drawn anew. One of them may get another answer. */
+function rememberFields(editing: PdfEditing, form: PDFForm, changed?: PDFField): void {
+  const fields = new Map(
+    form.getFields().flatMap((field) => field.acroField.getWidgets().map(({ dict }) => [dict, field])),
+  )
+  for (const page of editing.pages) {
+    const parts = (page.page.node.Annots()?.asArray() ?? []).flatMap((ref) => {
+      const widget = editing.document.context.lookup(ref)
+      const field = widget instanceof PDFDict ? fields.get(widget) : undefined
+      if (!field) return []
+      const box = placeOf(widget as PDFDict)
+      const [left, bottom, right, top] = box
+      const answer: Box = field instanceof PDFDropdown ? [left, bottom, right - LIST_BUTTON, top] : box
+      return [
+        { box, isRewritten: false },
+        { box: answer, isRewritten: field !== changed },
+      ]
+    })
+    if (parts.length > 0) editing.change(page, ...parts)
   }
 }
 
-/** Answers whether characters had to be replaced. */
-function fill(field: PDFField, value: unknown): boolean {
+function forgetDrawings({ acroField }: PDFField): void {
+  for (const { dict } of acroField.getWidgets()) dict.delete(name("AP"))
+}
+
+function formOf({ document, pages }: PdfEditing): PDFForm {
+  let form: PDFForm
+  try {
+    form = document.getForm()
+  } catch {
+    throw new Refusal("this PDF has no form.")
+  }
+  if (!form.hasXFA()) return form
+  const onPages = new Set(
+    pages.flatMap(({ page }) => page.node.Annots()?.asArray() ?? []).map((ref) => document.context.lookup(ref)),
+  )
+  const isShown = form
+    .getFields()
+    .some(
+      (field) => !(field instanceof PDFSignature) && field.acroField.getWidgets().some(({ dict }) => onPages.has(dict)),
+    )
+  if (!isShown || document.catalog.lookup(name("NeedsRendering")) === PDFBool.True)
+    throw new Refusal(
+      "this form keeps its questions and answers in a format of its own (XFA), of which its pages show nothing. It can only be filled and printed in the program that it was made for.",
+    )
+  // A second form in another format, which would go on to show the old values.
+  form.deleteXFA()
+  return form
+}
+
+function fill(field: PDFField, value: unknown): void {
   const text = value === undefined || value === null ? "" : String(value)
   if (field instanceof PDFTextField) {
-    const folded = asciiFold(text)
-    field.setText(folded.text)
-    return folded.changed
-  }
-  if (field instanceof PDFCheckBox) {
-    if (value === true || ["true", "yes", "on"].includes(text)) field.check()
-    else field.uncheck()
-  } else if (field instanceof PDFDropdown || field instanceof PDFOptionList || field instanceof PDFRadioGroup) {
-    const options = field.getOptions()
-    const takesAll = field instanceof PDFDropdown && field.isEditable()
-    if (!takesAll && !options.includes(text)) throw new Error(`its options are ${listed(options)}`)
-    field.select(text)
-  } else throw new Error("unsupported field type")
-  return false
+    const longest = field.getMaxLength()
+    if (longest !== undefined && text.length > longest) throw new Error(`it takes ${longest} characters at most`)
+    field.acroField.dict.set(name("V"), PDFHexString.fromText(text))
+    // The same text with its looks, which would go on to show the old one.
+    field.acroField.dict.delete(name("RV"))
+  } else if (field instanceof PDFDropdown || field instanceof PDFOptionList) {
+    const options = optionsOf(field)
+    const option = options.find(({ shown }) => shown === text) ?? options.find(({ stored }) => stored === text)
+    if (!option && !(field instanceof PDFDropdown && field.isEditable()))
+      throw new Error(`its options are ${listed(options.map(({ shown }) => shown))}`)
+    field.acroField.dict.set(name("V"), PDFHexString.fromText(option?.stored ?? text))
+    field.acroField.dict.delete(name("I"))
+  } else if (field instanceof PDFCheckBox || field instanceof PDFRadioGroup) tick(field, value, text)
+  else throw new Error("unsupported field type")
+}
+
+const OFF = name("Off")
+
+/** Boxes that share a name are answers to one question, of which one is chosen by its own name. */
+function tick(field: PDFCheckBox | PDFRadioGroup, value: unknown, text: string): void {
+  const boxes = boxesOf(field)
+  const named = boxes.find(({ answer }) => answer === text)
+  const isYes = value === true || ["true", "yes", "on"].includes(text)
+  if (field instanceof PDFRadioGroup && !named)
+    throw new Error(`its options are ${listed(boxes.map(({ answer }) => answer))}`)
+  const on = (named ?? (isYes ? boxes[0] : undefined))?.on ?? OFF
+  field.acroField.dict.set(name("V"), on)
+  for (const box of boxes) box.widget.setAppearanceState(box.on === on ? on : OFF)
 }
 
 export const flattenForm: Operation = async (editing, _edit, label) => {
   const form = formOf(editing)
   if (form.getFields().length === 0) throw new Refusal("this PDF has no fillable fields to flatten.")
+  rememberFields(editing, form)
   try {
-    form.updateFieldAppearances(await editing.helvetica())
+    const undrawn = await drawStaleFields(editing.document, editing.typefaces)
+    if (undrawn.length > 0) throw new Error(`no typeface here has all the letters of ${listed(undrawn)}`)
     flattenWidgets(
       editing.document,
       editing.pages.map((page) => page.page),

@@ -39,6 +39,9 @@ export function flattenWidgets(document: PDFDocument, pages: readonly PDFPage[])
 /** A drawing has a box of its own, which is laid over the field's. */
 function drawAppearance(page: PDFPage, widget: PDFDict, appearance: PDFRef): void {
   const { dict } = widget.context.lookup(appearance, PDFStream)
+  // Viewers take the drawing of a field without it, but not one of the page.
+  dict.set(PDFName.of("Type"), PDFName.of("XObject"))
+  dict.set(PDFName.of("Subtype"), PDFName.of("Form"))
   const [left, bottom, right, top] = placeOf(widget)
   const [x0, y0, x1, y1] = numbersAt(dict, "BBox")
   const [a, b, c, d, e, f] = numbersAt(dict, "Matrix", [1, 0, 0, 1, 0, 0]) as [

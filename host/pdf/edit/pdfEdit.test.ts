@@ -131,7 +131,7 @@ test("pages are taken out, turned, put in order and brought in from elsewhere", 
 test("a form is filled and becomes part of the pages", async () => {
   const { document } = await edit(
     agreement,
-    { op: "set_field", field: "city", value: "Faro" },
+    { op: "set_field", field: "city", value: "Faro, 48 € für Dvořák" },
     { op: "set_field", field: "agreed", value: "yes" },
   )
   const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf", "1"))
@@ -140,12 +140,71 @@ test("a form is filled and becomes part of the pages", async () => {
     [
       { name: "client", type: "TextField", value: "Project Heron" },
       { name: "agreed", type: "CheckBox", value: true },
-      { name: "city", type: "TextField", value: "Faro" },
+      { name: "city", type: "TextField", value: "Faro, 48 € für Dvořák" },
     ],
   )
-  const flat = await edit(document, { op: "flatten_form" })
-  assert.include((await textsOf(flat.document))[1], "Faro")
-  assert.deepEqual((await withFile(flat.document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))).fields, [])
+  // Its own answers have no drawings that are up to date.
+  for (const [source, city] of [
+    [agreement, "Porto"],
+    [document, "Faro, 48 € für Dvořák"],
+  ] as const) {
+    const flat = await edit(source, { op: "flatten_form" })
+    const [first, second] = await textsOf(flat.document)
+    assert.match(first!, /Page 1[\s\S]*Project Heron/)
+    assert.include(second, city)
+    assert.deepEqual((await withFile(flat.document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))).fields, [])
+  }
+})
+
+/** A list that shows other texts than it stores, and two boxes that are answers to one question, with drawings. */
+async function questions(): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const { context, catalog } = document
+  const page = document.addPage([300, 100])
+  const box = (answer: string, x: number) => {
+    const [on, off] = ["0 0 9 9 re f", "0 0 9 9 re S"].map((drawing) =>
+      context.register(context.stream(drawing, { Subtype: "Form", BBox: [0, 0, 9, 9] })),
+    )
+    const AP = { N: { [answer]: on!, Off: off! } }
+    return context.register(context.obj({ Subtype: "Widget", Rect: [x, 60, x + 9, 69], AS: "Off", AP }))
+  }
+  const boxes = [box("single", 20), box("married", 60)]
+  const list = context.register(
+    context.obj({
+      Subtype: "Widget",
+      FT: "Ch",
+      Ff: 1 << 17,
+      T: PDFString.of("country"),
+      Rect: [20, 20, 120, 40],
+      MK: { BC: [0] },
+      Opt: [
+        [PDFString.of("CH"), PDFString.of("Switzerland")],
+        [PDFString.of("FR"), PDFString.of("France")],
+      ],
+    }),
+  )
+  const status = context.register(context.obj({ FT: "Btn", T: PDFString.of("status"), Kids: boxes }))
+  catalog.set(PDFName.of("AcroForm"), context.obj({ Fields: [list, status] }))
+  page.node.set(PDFName.Annots, context.obj([list, ...boxes]))
+  return document.save()
+}
+
+test("answers are stored as the form has them, and boxes keep their frames", async () => {
+  const { document } = await edit(
+    await questions(),
+    { op: "set_field", field: "country", value: "France" },
+    { op: "set_field", field: "status", value: "married" },
+  )
+  const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
+  assert.deepEqual(fields, [
+    { name: "country", type: "Dropdown", value: ["France"] },
+    { name: "status", type: "CheckBox", value: "married" },
+  ])
+  const { acroField } = (await PDFDocument.load(document)).getForm().getDropdown("country")
+  assert.equal((acroField.V() as PDFString).decodeText(), "FR")
+  const colorAt = await colorsOf(document, 1)
+  const [single, married, frame] = [colorAt(24, 35), colorAt(64, 35), colorAt(70, 79)].map(([red]) => red!)
+  assert.deepEqual([single! > 200, married! < 50, frame! < 200], [true, true, true])
 })
 
 test("replaced words are told to be in the file still, unless they have to go", async () => {

@@ -11,6 +11,7 @@ import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
 import { type ReadManyPages, TextSource } from "../text/textSource.ts"
 import { flattenForm, setField } from "./fields.ts"
+import { refuseLosses } from "./keptPages.ts"
 import { highlight, note, strikeout, strikethrough, underline } from "./markup.ts"
 import { listed, type Operation, type PdfEditOp } from "./operation.ts"
 import { deletePages, insertPdf, reorderPages, rotatePages } from "./pageSet.ts"
@@ -87,10 +88,12 @@ export async function editPdf(
     for (const [index, edit] of edits.entries()) applied.push(await apply(editing, edit ?? {}, index))
     arrangePages(editing)
     const redactions = await carryOutRedactions(editing)
+    const saved = await savePdf(document)
+    await refuseLosses(editing, saved)
     return {
       applied,
       notes: editing.notes,
-      document: await savePdf(document),
+      document: saved,
       facts: {
         ...redactions,
         redactedStrings: editing.redactedWordings,

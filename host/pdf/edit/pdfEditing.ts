@@ -1,11 +1,13 @@
-import { type PDFDocument, type PDFFont, type PDFPage, StandardFonts } from "@cantoo/pdf-lib"
+import type { PDFDocument, PDFPage } from "@cantoo/pdf-lib"
 import { parsePages } from "../pageRange.ts"
 import { findOnPage, linesOf, type MatchLine, type Measure, type RunSlice } from "../text/findOnPage.ts"
 import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 import type { TextSource } from "../text/textSource.ts"
+import type { ChangedPart } from "./keptPages.ts"
 import { listed, type PdfEditOp } from "./operation.ts"
 import { Refusal } from "./refusal.ts"
+import { Typefaces } from "./typefaces.ts"
 
 /** A page, wherever it stands by now. Its text is that of the file it comes from: marks never move it. */
 export interface EditedPage {
@@ -51,6 +53,8 @@ export class PdfEditing {
   /** Those that become pictures, with what is blackened in them. */
   readonly redacted = new Map<EditedPage, PlacedSlice[]>()
   readonly marked = new Set<EditedPage>()
+  /** Pages of which parts were drawn anew. The rest of them has to look as before. */
+  readonly changed = new Map<EditedPage, ChangedPart[]>()
   readonly redactedWordings: string[] = []
   readonly replacedWordings: string[] = []
   /** Replaced wordings that must be gone from the file like redacted ones. */
@@ -59,19 +63,15 @@ export class PdfEditing {
   readonly removedHits: { readonly page: EditedPage; readonly find: string }[] = []
   /** Text sources of other files, to be closed at the end. */
   readonly opened: TextSource[] = []
-  #helvetica: Promise<PDFFont> | undefined
+  readonly typefaces: Typefaces
 
   constructor({ document, pages, measure, author, others }: Parts) {
     this.document = document
+    this.typefaces = new Typefaces(document)
     this.pages = pages
     this.measure = measure
     this.author = author
     this.others = others
-  }
-
-  helvetica(): Promise<PDFFont> {
-    this.#helvetica ??= this.document.embedFont(StandardFonts.Helvetica)
-    return this.#helvetica
   }
 
   numberOf(page: EditedPage): number {
@@ -92,6 +92,10 @@ export class PdfEditing {
   /** The page becomes a picture, in which these characters are black. */
   hide(page: EditedPage, slices: readonly PlacedSlice[]): void {
     this.redacted.set(page, [...(this.redacted.get(page) ?? []), ...slices])
+  }
+
+  change(page: EditedPage, ...parts: readonly ChangedPart[]): void {
+    this.changed.set(page, [...(this.changed.get(page) ?? []), ...parts])
   }
 
   /** The occurrences that an operation means, in the order of the pages. */

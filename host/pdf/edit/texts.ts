@@ -1,16 +1,15 @@
-import { degrees, type PDFFont } from "@cantoo/pdf-lib"
+import { degrees } from "@cantoo/pdf-lib"
 import { countOf } from "../../../common/countOf.ts"
-import type { MatchLine } from "../text/findOnPage.ts"
-import { asciiFold } from "../text/helvetica.ts"
+import { bounds, type MatchLine } from "../text/findOnPage.ts"
 import { turn } from "../text/point.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 import { type Color, toColor } from "./colors.ts"
 import { drawAlong, inked, pointOf, viewOf } from "./drawing.ts"
 import type { Operation } from "./operation.ts"
-import type { EditedPage } from "./pdfEditing.ts"
+import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
+import type { Typeset } from "./typefaces.ts"
 
-const FOLDED = "some characters were replaced with plain ASCII (the built-in font has no glyph for them)."
 const OTHER_TYPEFACE =
   "the line is redrawn in Helvetica at the original size; if the page used a different typeface, that line will not match the rest of the page."
 
@@ -19,37 +18,37 @@ const RIGHT_MARGIN = 20
 const LINE_HEIGHT = 1.25
 
 /** New text, upright for whoever reads the page. */
-export const text: Operation = async (editing, edit, label) => {
+export const text: Operation = async (editing, edit) => {
   const page = editing.pageAt(edit.page, `\`page\` must be between 1 and ${editing.pages.length}.`).page
-  const folded = asciiFold(edit.text ?? "")
-  if (!folded.text.trim()) throw new Refusal("`text` must not be empty.")
+  if (!edit.text?.trim()) throw new Refusal("`text` must not be empty.")
+  const { text: drawn, font } = await typeset(editing, edit.text)
   const color = inked(toColor(edit.color, "black"))
   const { width, height, toPage, fromPage } = viewOf(page)
   const place = pointOf(edit.at) ?? toPage({ x: FROM_EDGE, y: height - FROM_EDGE })
   const size = edit.size && edit.size > 0 ? edit.size : 11
-  page.drawText(drawable(folded.text), {
+  page.drawText(drawn, {
     ...place,
     size,
     color,
-    font: await editing.helvetica(),
+    font,
     rotate: degrees(page.getRotation().angle),
     maxWidth: edit.max_width || width - fromPage(place).x - RIGHT_MARGIN,
     lineHeight: LINE_HEIGHT * size,
   })
-  if (folded.changed) editing.notes.push(`${label}: ${FOLDED}`)
   return `text on page ${edit.page}`
 }
 
-/** The font has no control characters. */
-const drawable = (folded: string): string => folded.replace(/[^\n\r\t\x20-\x7e\xa0-\xff]/g, "")
+async function typeset({ typefaces }: PdfEditing, wanted: string): Promise<Typeset> {
+  const found = await typefaces.typeset(wanted)
+  if (found) return found
+  throw new Refusal(`no typeface here has all the letters of "${wanted.slice(0, 80)}", so it can't be drawn.`)
+}
 
 export const replaceText: Operation = async (editing, edit, label) => {
-  const words = asciiFold(edit.with ?? edit.replace ?? "")
-  if (words.changed) editing.notes.push(`${label}: ${FOLDED}`)
+  const words = edit.with ?? edit.replace ?? ""
   const hits = await editing.locate(edit)
   const find = edit.find!
   const look = { background: toColor(edit.background, "white"), color: toColor(edit.color, "black") }
-  const font = await editing.helvetica()
   for (const { page, lines } of hits) {
     const [line] = lines
     if (!line || lines.length > 1)
@@ -64,7 +63,9 @@ export const replaceText: Operation = async (editing, edit, label) => {
       throw new Refusal(
         `"${find.slice(0, 50)}" spans ${pieces} separately-positioned pieces of text on page ${editing.numberOf(page)}, which cannot be rewritten as one. Quote a shorter phrase inside a single run, or use redact.`,
       )
-    redrawLine(page, line, rebuild(layer!, line, drawable(words.text), font), look, font)
+    const rebuilt = await rebuild(editing, layer!, line, words)
+    editing.change(page, { box: bounds([{ ...line, x0: rebuilt.start, x1: rebuilt.end }], 1), isRewritten: false })
+    redrawLine(page, line, rebuilt, look)
     if (edit.remove_original !== true) continue
     editing.hide(page, [])
     editing.removedHits.push({ page, find })
@@ -75,47 +76,52 @@ export const replaceText: Operation = async (editing, edit, label) => {
   return `replaced text in ${countOf(hits.length, "place")}`
 }
 
-interface Rebuilt {
-  readonly text: string
+interface Rebuilt extends Typeset {
   readonly start: number
   readonly end: number
 }
 
 /** The runs that the words stand in, with the new words in their place. Text can't move, so they have to fit. */
-function rebuild({ items }: PageTextLayer, line: MatchLine, words: string, font: PDFFont): Rebuilt {
+async function rebuild(
+  editing: PdfEditing,
+  { items }: PageTextLayer,
+  line: MatchLine,
+  words: string,
+): Promise<Rebuilt> {
   const firstSlice = line.runs[0]!
   const lastSlice = line.runs.at(-1)!
   const first = items[firstSlice.run]!
   const last = items[lastSlice.run]!
-  const text =
-    drawable(asciiFold(first.str.slice(0, firstSlice.from)).text) +
-    words +
-    drawable(asciiFold(last.str.slice(lastSlice.to)).text)
+  const whole = first.str.slice(0, firstSlice.from) + words + last.str.slice(lastSlice.to)
+  // Some programs write every hyphen as one that is only seen at the end of a line.
+  const { text, font } = await typeset(editing, whole.replaceAll("\u00ad", "-").replace(/\s/g, " "))
   const start = turn(first, -line.angle).x
   const end = turn(last, -line.angle).x + last.w
   const width = (content: string) => font.widthOfTextAtSize(content, first.size)
   const excess = width(text) - (end - start)
   if (excess > 0.5) {
-    const overshoot = Math.ceil(Math.max(width(words) - (line.x1 - line.x0), excess))
+    const { text: alone } = await typeset(editing, words)
+    const overshoot = Math.ceil(Math.max(width(alone) - (line.x1 - line.x0), excess))
     throw new Refusal(
       `"${words.slice(0, 40)}" is ${overshoot}pt too wide for the line it sits on. A PDF cannot re-flow, so it has to fit in the space the old words occupied. Shorten it, or edit the source document and re-export.`,
     )
   }
-  return { text, start, end }
+  return { text, font, start, end }
 }
 
+// In points: the edges of letters are blurred into the pixels around them.
 const OVERLAP = 0.75
+const BLUR = 0.3
 
 function redrawLine(
   { page }: EditedPage,
   line: MatchLine,
-  { text: content, start, end }: Rebuilt,
+  { text: content, font, start, end }: Rebuilt,
   { background, color }: { readonly background: Color; readonly color: Color },
-  font: PDFFont,
 ): void {
   drawAlong(page, line.angle, () => {
-    const box = { x: start - OVERLAP, y: line.y0, width: end - start + 2 * OVERLAP, height: line.y1 - line.y0 }
-    page.drawRectangle({ ...box, color: inked(background) })
+    const [width, height] = [end - start + 2 * OVERLAP, line.y1 - line.y0 + 2 * BLUR]
+    page.drawRectangle({ x: start - OVERLAP, y: line.y0 - BLUR, width, height, color: inked(background) })
     page.drawText(content, { x: start, y: line.baseline, size: line.size, font, color: inked(color) })
   })
 }

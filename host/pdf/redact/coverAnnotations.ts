@@ -1,6 +1,6 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import { appearanceOf, placeOf } from "../appearance.ts"
-import { loadPdf, savePdf } from "../document.ts"
+import { copyPdf, loadPdf } from "../document.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
 import { forgetAnnotations } from "./forgetPages.ts"
 import type { Wordings } from "./wordings.ts"
@@ -17,7 +17,7 @@ export async function coverAnnotations(
   wordings: Wordings,
 ): Promise<Uint8Array> {
   const { context } = document
-  const saved = await savePdf(document)
+  const saved = await copyPdf(document)
   const annotations = pages.flatMap((page) =>
     (page.node.Annots()?.asArray() ?? []).flatMap((ref) => {
       const annotation = context.lookup(ref)
@@ -40,7 +40,7 @@ export async function coverAnnotations(
     page.node.addContentStream(context.register(box))
   }
   forgetAnnotations(document, new Set(showing.map(({ ref }) => ref)))
-  return savePdf(document)
+  return copyPdf(document)
 }
 
 const isField = (annotation: PDFDict): boolean => subtypeOf(annotation) === PDFName.of("Widget")

@@ -1,4 +1,12 @@
-import { PDFArray, type PDFDict, PDFHexString, PDFName, type PDFObject, PDFString } from "@cantoo/pdf-lib"
+import {
+  PDFArray,
+  type PDFDict,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  PDFString,
+  pdfDocEncodingDecode,
+} from "@cantoo/pdf-lib"
 
 export interface WrittenText {
   readonly text: string
@@ -24,6 +32,21 @@ export function writtenTexts(containers: readonly (PDFDict | PDFArray)[]): Writt
   return texts
 }
 
+/** The library reads all characters in one call, which has room for so many only. */
+const LONG = 50_000
+
+export function decoded(value: PDFString | PDFHexString): string {
+  const bytes = Buffer.from(value.asBytes())
+  if (bytes.length <= LONG) return value.decodeText()
+  if (bytes.readUInt16BE(0) === 0xfeff)
+    return bytes
+      .subarray(2, bytes.length & ~1)
+      .swap16()
+      .toString("utf16le")
+  const starts = Array.from({ length: Math.ceil(bytes.length / LONG) }, (_, index) => index * LONG)
+  return starts.map((start) => pdfDocEncodingDecode(bytes.subarray(start, start + LONG))).join("")
+}
+
 const DATE = /^D:\d{4}/
 
 /** Nothing for dates, and for bytes such as those of colour tables, which are written like texts. */
@@ -32,6 +55,6 @@ export function textOf(value: PDFObject | undefined): string | undefined {
   const bytes = value.asBytes()
   const isWide = bytes[0] === 0xfe && bytes[1] === 0xff
   if (!isWide && bytes.some((byte) => byte < 9 || (byte > 13 && byte < 24))) return undefined
-  const text = value.decodeText()
+  const text = decoded(value)
   return DATE.test(text) ? undefined : text
 }

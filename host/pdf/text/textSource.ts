@@ -1,4 +1,4 @@
-import type { PDFiumDocument } from "@hyzyla/pdfium"
+import type { PDFiumDocument, PDFiumPage } from "@hyzyla/pdfium"
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { readWhole } from "../../files/readWhole.ts"
 import { loadPdfium } from "../pdfium.ts"
@@ -43,8 +43,13 @@ export class TextSource {
 
   /** Whoever asks for them disposes of them. */
   async glyphsOf(page: number): Promise<PageGlyphs> {
+    return new PageGlyphs(await this.drawingOf(page))
+  }
+
+  /** The page for the rasteriser. Drawing it ends its use. */
+  async drawingOf(page: number): Promise<PDFiumPage> {
     this.#drawing ??= loadPdfium().then((library) => library.loadDocument(readWhole(this.#file)))
-    return new PageGlyphs((await this.#drawing).getPage(page - 1))
+    return (await this.#drawing).getPage(page - 1)
   }
 
   async close(): Promise<void> {

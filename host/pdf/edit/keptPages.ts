@@ -1,0 +1,115 @@
+import type { PDFPage } from "@cantoo/pdf-lib"
+import type { PDFiumPage } from "@hyzyla/pdfium"
+import type { Box } from "../appearance.ts"
+import { loadPdfium } from "../pdfium.ts"
+import { viewOf } from "./drawing.ts"
+import type { PdfEditing } from "./pdfEditing.ts"
+
+/** A part of a page that an operation was to change, or in which it had to write the same words anew. */
+export interface ChangedPart {
+  readonly box: Box
+  readonly isRewritten: boolean
+}
+
+/**
+ * Compares the pages that were worked on with how they looked before, and throws when one has lost something that nobody
+ * asked to change. Files of other programs are built in many ways, and not all of them can be kept.
+ */
+export async function refuseLosses(editing: PdfEditing, edited: Uint8Array): Promise<void> {
+  const pages = [...editing.changed].filter(([page]) => editing.pages.includes(page) && !editing.redacted.has(page))
+  if (pages.length === 0) return
+  const drawing = await (await loadPdfium()).loadDocument(edited)
+  try {
+    for (const [page, parts] of pages) {
+      const number = editing.numberOf(page)
+      const before = await pictureOf(await page.source.drawingOf(page.number))
+      const after = await pictureOf(drawing.getPage(number - 1))
+      if (hasLost(before, after, parts.map(partInPicture(page.page, before.width))))
+        throw new Error(
+          `Page ${number} would no longer show all that it showed before, so nothing was changed. It is built in a way that this edit can't keep.`,
+        )
+    }
+  } finally {
+    drawing.destroy()
+  }
+}
+
+interface Picture {
+  readonly width: number
+  readonly height: number
+  /** From 0 for black to 255 for white. */
+  readonly data: Uint8Array
+}
+
+const MAX_PIXELS = 4_000_000
+
+/** A pixel for each point. */
+function pictureOf(page: PDFiumPage): Promise<Picture> {
+  const { originalWidth, originalHeight } = page.getOriginalSize()
+  const scale = Math.min(1, Math.sqrt(MAX_PIXELS / (originalWidth * originalHeight)))
+  return page.render({ scale, render: "bitmap", colorSpace: "Gray", renderFormFields: true })
+}
+
+interface Area {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+  readonly isRewritten: boolean
+}
+
+const partInPicture =
+  (page: PDFPage, width: number) =>
+  ({ box: [left, bottom, right, top], isRewritten }: ChangedPart): Area => {
+    const view = viewOf(page)
+    const scale = width / view.width
+    const corners = [view.fromPage({ x: left, y: bottom }), view.fromPage({ x: right, y: top })]
+    const xs = corners.map(({ x }) => x * scale)
+    const ys = corners.map(({ y }) => (view.height - y) * scale)
+    return {
+      left: Math.floor(Math.min(...xs)),
+      right: Math.ceil(Math.max(...xs)),
+      top: Math.floor(Math.min(...ys)),
+      bottom: Math.ceil(Math.max(...ys)),
+      isRewritten,
+    }
+  }
+
+const INK = 160
+const PAPER = 225
+/** Single pixels change where edges meet others. */
+const FEW = 12
+/** Between the frame of a field and its answer. */
+const FRAME = 3
+
+function hasLost(before: Picture, after: Picture, areas: readonly Area[]): boolean {
+  const { width, height, data } = before
+  if (after.width !== width || after.height !== height) return true
+  const isOpen = new Uint8Array(width * height).fill(1)
+  for (const { left, top, right, bottom } of areas)
+    for (let y = Math.max(0, top - 1); y < Math.min(height, bottom + 1); y++)
+      isOpen.fill(0, y * width + Math.max(0, left - 1), y * width + Math.min(width, right + 1))
+  let lost = 0
+  for (let y = 1; y < height - 1; y++)
+    for (let x = 1; x < width - 1; x++) {
+      const at = y * width + x
+      if (data[at]! <= INK && isOpen[at] === 1 && isPaper(after, at)) lost++
+    }
+  if (lost > FEW) return true
+  return areas.some((area) => area.isRewritten && inkIn(before, area) > FEW && inkIn(after, area) === 0)
+}
+
+/** Whether there is nothing on and around a pixel. */
+function isPaper({ data, width }: Picture, at: number): boolean {
+  for (const row of [at - width, at, at + width])
+    for (let one = row - 1; one <= row + 1; one++) if (data[one]! < PAPER) return false
+  return true
+}
+
+function inkIn({ width, height, data }: Picture, { left, top, right, bottom }: Area): number {
+  let ink = 0
+  for (let y = Math.max(0, top + FRAME); y < Math.min(height, bottom - FRAME); y++)
+    for (let x = Math.max(0, left + FRAME); x < Math.min(width, right - FRAME); x++)
+      if (data[y * width + x]! <= INK) ink++
+  return ink
+}

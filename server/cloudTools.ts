@@ -1,5 +1,6 @@
-import { type JsonRecord, recordOf, textOf } from "../common/json.ts"
+import { type JsonRecord, textOf } from "../common/json.ts"
 import type { WorkflowStep } from "../common/records/automation.ts"
+import { DocumentGrants, NOT_GRANTED } from "../common/tools/documentGrants.ts"
 import { text, toolSchema } from "../common/tools/schema.ts"
 import {
   addDocument,
@@ -36,14 +37,11 @@ export class CloudTools {
   readonly #place: Reader & Writer
   /** The texts of documents as the step knows them. */
   readonly #known = new Map<string, string>()
-  /** Null: every document that the account may read or change. */
-  readonly #granted: { readonly read: Set<string>; readonly edit: Set<string> } | null
+  readonly #grants: DocumentGrants
 
   constructor(place: Reader & Writer, permissions: WorkflowStep["docPermissions"]) {
     this.#place = place
-    const { confine, readIds, editIds } = recordOf(permissions)
-    const ids = (list: unknown) => new Set(Array.isArray(list) ? list.map(textOf) : [])
-    this.#granted = confine === true ? { read: ids(readIds), edit: ids(editIds) } : null
+    this.#grants = new DocumentGrants(permissions)
   }
 
   /** Answers the text for the model; a failure begins with "ERROR:". */
@@ -54,13 +52,13 @@ export class CloudTools {
       if (name === "cloud_write") return this.#place.db.transaction(() => this.#write(args))
       return `ERROR: There is no tool called "${name}".`
     } catch {
-      return "ERROR: There is no such document, or this step may not use it."
+      return `ERROR: ${NOT_GRANTED}`
     }
   }
 
   #list(): unknown {
     return listDocuments(this.#place, "kind <> 'chat'")
-      .filter(({ id }) => !this.#granted || this.#granted.read.has(id) || this.#granted.edit.has(id))
+      .filter(({ id }) => this.#grants.mayRead(id))
       .map(({ id, title, doc_kind }) => ({ id, title, format: doc_kind }))
   }
 
@@ -71,7 +69,7 @@ export class CloudTools {
   }
 
   #readable(id: string): string {
-    if (this.#granted && !this.#granted.read.has(id) && !this.#granted.edit.has(id)) throw new Error("not granted")
+    if (!this.#grants.mayRead(id)) throw new Error("not granted")
     return id
   }
 
@@ -79,7 +77,7 @@ export class CloudTools {
     const [id, title, content] = [textOf(args.id), textOf(args.title), textOf(args.content)]
     if (!id) return this.#create(title, content)
     const role = roleOn(this.#place.db, this.#place.account.id, id)
-    if (this.#granted && !this.#granted.edit.has(id)) throw new Error("not granted")
+    if (!this.#grants.mayEdit(id)) throw new Error("not granted")
     if (role !== "owner" && role !== "editor") throw new Error("not allowed")
     changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" }, this.#known.get(id))
     this.#known.set(id, content)
@@ -98,7 +96,7 @@ export class CloudTools {
       content,
       source: "automation",
     })
-    this.#granted?.edit.add(id)
+    this.#grants.noteMade(id)
     return JSON.stringify({ ok: true, id })
   }
 }

@@ -155,7 +155,7 @@ export interface WorkflowStep {
   readonly docPermissions?: DocPermissions
 }
 
-/** Limits the cloud documents that a step may use in a run on the server. No document is in both lists. */
+/** Limits the cloud documents that a step may use. No document is in both lists. */
 export interface DocPermissions {
   readonly confine: boolean
   readonly readIds: readonly string[]

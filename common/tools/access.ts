@@ -94,6 +94,7 @@ export const hasAccessClass = (name: string): boolean => classByName.has(name) |
 export function accessClassOf(name: string, args: JsonRecord = {}): AccessClass {
   // It puts new files beside the sources; only a named target can replace something of the user's.
   if (name === "convert_document" && asText(args.out)) return "write"
+  if (name === "create_workflow" && asText(args.id).trim()) return "write"
   if (name === "app__provision" && (args.action === "search" || args.action === "list")) return "read"
   if (isForeignTool(name)) return "write"
   return classByName.get(name) ?? "exempt"

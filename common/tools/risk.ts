@@ -1,4 +1,5 @@
 import { asText, type JsonRecord } from "../json.ts"
+import { inItsLines, inOneLine } from "./visibleText.ts"
 
 /** Words of a control that sends something away or takes something away. */
 export const DANGEROUS =
@@ -97,6 +98,12 @@ export function catastrophicPart(command: string): string | undefined {
       return joined.slice(piece.index, piece.index + piece[0].length).trim()
   }
   return undefined
+}
+
+/** A shell command as whoever is asked about it reads it. */
+export function shownCommand(command: string): string {
+  const danger = catastrophicPart(command)
+  return withRiskFirst(inItsLines(command), danger === undefined ? [] : [inOneLine(danger)])
 }
 
 function occursIn(text: string, chain: readonly RegExp[]): boolean {

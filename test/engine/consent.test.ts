@@ -71,6 +71,7 @@ const ways: readonly ScriptStep[] = [
   call("grep", { pattern: "key", path: "docs" }),
   call("grep", { pattern: "key" }),
   call("corpus_extract", { paths: ["notes.md"] }),
+  call("sub_agents", { action: "spawn", tasks: [{ name: "Reader", instructions: "Read the notes." }] }),
   call("write_file", { path: "notes.md", content: "mine" }),
   call("write_file", { path: "nowhere.md", content: "mine" }),
   call("make_dir", { path: "docs/made" }),
@@ -81,7 +82,13 @@ const ways: readonly ScriptStep[] = [
 ]
 
 test.each(guardedModes)("in %s mode no link leads out of the folder unasked", async (permissionMode) => {
-  const chat = await TestChat.open(app, [{ steps: ways }, { steps: [{ text: "Done." }] }], { permissionMode })
+  const script = [
+    { when: { user: "Read the notes." }, steps: [call("read_file", { path: "notes.md" })] },
+    { when: { user: "Read the notes." }, steps: [{ text: "Done." }] },
+    { steps: ways },
+    { steps: [{ text: "Done." }] },
+  ]
+  const chat = await TestChat.open(app, script, { permissionMode })
   await chat.send("Go")
   const cards = await denyAll(chat)
   assert.deepEqual(readdirSync(outside), ["id.md"])

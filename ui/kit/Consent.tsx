@@ -1,5 +1,6 @@
 import { Fragment, useEffect, useState } from "react"
 import { Button, type ButtonProps } from "./Button.tsx"
+import { cx } from "./cx.ts"
 
 /**
  * All that the user is asked to agree to, a line for each thing. It scrolls where it is long, so that the answers below
@@ -7,7 +8,7 @@ import { Button, type ButtonProps } from "./Button.tsx"
  */
 export function AskedText({ text }: { text: string }) {
   return (
-    <pre className="asked">
+    <pre className={cx("asked", text.includes("\n") && "listed")}>
       {text.split("\n").map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
         <span key={index} className="line">

@@ -48,12 +48,13 @@ test("a panel that has the whole grid makes room for what is opened next", () =>
   }
 })
 
-test("the Assistant is no panel, and its question is answered no when its dock closes", async () => {
+test("the Assistant is no panel, its questions wait for each other, and are answered no when its dock closes", async () => {
   const chatId = act.createChat()
-  const first = act.requestBroadcastConfirm({ title: "", text: "", targets: [] })
-  const second = act.requestBroadcastConfirm({ title: "", text: "", targets: [] })
-  expect(await first).toBe(false)
-  expect(ui().assistantOpen).toBe(true)
+  const first = act.requestBroadcastConfirm({ title: "1", text: "", targets: [] })
+  const second = act.requestBroadcastConfirm({ title: "2", text: "", targets: [] })
+  expect([ui().assistantOpen, ui().pendingConfirm?.title]).toEqual([true, "1"])
+  act.resolveBroadcast(ui().pendingConfirm!.token, true)
+  expect([await first, ui().pendingConfirm?.title]).toEqual([true, "2"])
   act.toggleAssistant()
   expect([await second, ui().pendingConfirm]).toEqual([false, null])
 

@@ -3,8 +3,8 @@ import type { ToolSchema } from "../../common/records/models.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
 import { describeBrowserActions, describeDesktopActions } from "../../common/tools/describeActions.ts"
 import { describeArgument, longLast } from "../../common/tools/describeArguments.ts"
-import { catastrophicPart, withRiskFirst } from "../../common/tools/risk.ts"
-import { inItsLines, inOneLine } from "../../common/tools/visibleText.ts"
+import { shownCommand } from "../../common/tools/risk.ts"
+import { inOneLine } from "../../common/tools/visibleText.ts"
 import { placeOf } from "./permissions.ts"
 
 export interface CallSurroundings {
@@ -49,10 +49,10 @@ const PATHS = ["path", "cwd", "out"]
 
 function otherLines(name: string, args: JsonRecord, { schema, titleOf }: CallSurroundings): readonly string[] {
   if (name === "run_shell") {
-    const command = asText(args.command)
-    const danger = catastrophicPart(command)
-    const shown = withRiskFirst(inItsLines(command), danger === undefined ? [] : [inOneLine(danger)])
-    return [shown, ...(args.background ? ["in the background, until Pelmora quits"] : [])]
+    return [
+      shownCommand(asText(args.command)),
+      ...(asText(args.background) === "true" ? ["in the background, until Pelmora quits"] : []),
+    ]
   }
   const hasPath = pathArguments(name, args).length > 0
   // Where a call only reads, the user is asked about the place alone.

@@ -14,7 +14,7 @@ const folder = "/projects/shop"
 // One row a call: what each mode decides, in the order plan, review, readonly, auto, bypass; and what a script gets.
 const decisions: [string, Record<string, unknown>, string, string][] = [
   ["read_file", { path: "a.md" }, "allow allow allow allow allow", "allow allow allow allow allow"],
-  ["read_file", { path: "/etc/hosts" }, "card card card card allow", "allow allow allow allow allow"],
+  ["read_file", { path: "/etc/hosts" }, "card card card card allow", "deny deny deny deny allow"],
   ["write_file", { path: "a.md" }, "block card card allow allow", "deny deny deny allow allow"],
   ["write_file", { path: "../a.md" }, "block card card card allow", "deny deny deny deny allow"],
   [
@@ -38,6 +38,8 @@ const decisions: [string, Record<string, unknown>, string, string][] = [
   ["mcp__files__read", { path: "/etc" }, "block card card allow allow", "deny deny deny allow allow"],
   ["app__provision", { action: "search" }, "allow allow allow allow allow", "allow allow allow allow allow"],
   ["app__provision", { action: "ensure" }, "block card card allow allow", "deny deny deny allow allow"],
+  ["create_workflow", { name: "w" }, "allow allow allow allow allow", "allow allow allow allow allow"],
+  ["create_workflow", { id: "w", steps: [] }, "block card card card allow", "deny deny deny deny allow"],
   ["delete_routine", { routine_id: "r" }, "block card card card allow", "deny deny deny deny allow"],
   [
     "browser_act",

@@ -57,18 +57,19 @@ export function decideToolPermission(
   return rule === "auto" && !needsApprovalInAuto(name, args) ? "allow" : "card"
 }
 
-/** The same where no card can be shown. */
+/**
+ * The same where no card can be shown: what would ask is refused, or an agent would have done by others what the user
+ * has just declined.
+ */
 export async function scriptToolPermission(
   mode: unknown,
   name: string,
   args: JsonRecord,
   folder: string | null | undefined,
+  given: readonly string[] = [],
 ): Promise<"allow" | "deny"> {
-  const access = accessClassOf(name, args)
-  if (access === "read" || access === "exempt") return "allow"
-  return decideToolPermission(mode, name, await withCallFacts(name, args, folder), folder) === "allow"
-    ? "allow"
-    : "deny"
+  const facts = await withCallFacts(name, args, folder, { given })
+  return decideToolPermission(mode, name, facts, folder, given) === "allow" ? "allow" : "deny"
 }
 
 /** Calls that ask even in "auto". The gate puts `_newApps` on every `desktop_act`, so that no model can supply it. */
@@ -77,6 +78,9 @@ export function needsApprovalInAuto(name: string, args: JsonRecord): boolean {
     case "delete_workflow":
     case "delete_routine":
       return true
+    // One that is there already would be gone like a deleted one.
+    case "create_workflow":
+      return accessClassOf(name, args) === "write"
     case "run_shell":
       return catastrophicPart(asText(args.command)) !== undefined
     case "desktop_act":

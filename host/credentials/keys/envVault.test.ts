@@ -150,6 +150,7 @@ const refusals: readonly (readonly [request: KeyedFetchRequest, error: RegExp])[
   [{ url: "https://[::ffff:10.0.0.1]/", headers: keyed }, /^That address is not reachable/],
   [{ url: "https://printer.local/", headers: keyed }, /^That address is not reachable/],
   [{ url: "https://api.example.com", headers: { "{{env:TOKEN}}": "x" } }, /^A document can only make requests/],
+  [{ url: "https://anywhere.example", headers: { a: "{{env:", b: "TOKEN}}" } }, /^A document can only make requests/],
   [{ url: "https://example.org", headers: keyed }, /^"TOKEN" is only used for api\.example\.com, and this request/],
   [{ url: "https://api.example.com", body: "{{env:OTHER}}" }, /^there is no saved key named "OTHER"\. Saved: HOP, TO/],
   [{ url: "https://api.example.com{{env:HOP}}" }, /^(That is not a valid URL|A saved key cannot be used to change)/],

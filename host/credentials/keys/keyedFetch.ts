@@ -27,7 +27,8 @@ export async function keyedFetch(
     ([name, value]) => [name, String(value)] as const,
   )
   const body = bodyText(request.body)
-  if (!hasEnvRef([address, ...headers.map(([, value]) => value), body].join("\n"))) {
+  // Each by itself, as they are filled in: joined, two of them could make a reference that stands in neither.
+  if (![address, ...headers.map(([, value]) => value), body].some(hasEnvRef)) {
     throw new Error(
       "A document can only make requests that use one of your saved API keys. Put {{env:YOUR_KEY_NAME}} in a header, the body or the URL — Pelmora fills in the value and the document never sees it.",
     )

@@ -2,6 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import { asText } from "../../../common/json.ts"
 import type { Settings } from "../../../common/records/settings.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -33,7 +34,7 @@ export const changeSetting: AssistantTool = {
     const shown = JSON.stringify(value)
     await requireConsent(context, "destructive", {
       title: "Change setting",
-      text: `Change ${setting} to ${shown}.`,
+      text: `Change ${setting} to ${inOneLine(shown)}.`,
       confirmLabel: "Change setting",
     })
     const { patchSettings, logEvent } = useAppStore.getState()

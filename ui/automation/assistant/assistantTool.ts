@@ -1,6 +1,7 @@
 import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
 import { EFFORT_VALUES, type ToolSchema } from "../../../common/records/models.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { cliEnginesAvailable, isCliEngineEnabled } from "../../models/engines.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
@@ -93,13 +94,7 @@ export function engineNamed(given: string, { account }: Pick<WorkspaceState, "ac
 
 // ---- sentences about many things ----
 
-export const quoted = (titles: readonly string[]): string => titles.map((title) => `"${title}"`).join(", ")
-
-const NAMED_TITLES = 8
-
-/** The first of them by name. */
-export const quotedSome = (titles: readonly string[]): string =>
-  quoted(titles.slice(0, NAMED_TITLES)) + (titles.length > NAMED_TITLES ? ", …" : "")
+export const quoted = (titles: readonly string[]): string => titles.map((title) => `"${inOneLine(title)}"`).join(", ")
 
 /** Nothing instead of an empty list, which then is left out of the answer. */
 export const unlessEmpty = <Item>(items: readonly Item[]): readonly Item[] | undefined =>

@@ -4,6 +4,7 @@ import type { ToolResult } from "../../../common/records/tools.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { toolError, toolOk } from "../../../common/tools/result.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import type { PageTool } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { routineTools } from "../routines/routineTools.ts"
@@ -63,8 +64,8 @@ export const assistantTools: PageTool = {
     return runAssistantTool(name, args, {
       chatId,
       permissionMode: permissionModeOf(chats[chatId]),
-      requestConfirm: async (request) =>
-        !run.turn.unattended && requestBroadcastConfirm({ targets: [], ...request, chatId }),
+      requestConfirm: async ({ title, targets = [], ...request }) =>
+        !run.turn.unattended && requestBroadcastConfirm({ ...request, title: inOneLine(title), targets, chatId }),
       pushCard: (card) => run.reply.addSegment({ kind: "workspace", card: { ...card } }),
     })
   },

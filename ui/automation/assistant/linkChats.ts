@@ -73,8 +73,6 @@ async function link(
   }
 }
 
-const NAMED_PAIRS = 6
-
 async function unlink(
   chats: readonly Chat[],
   missing: readonly string[],
@@ -89,7 +87,7 @@ async function unlink(
   if (pairs.length === 0) {
     return { action: "unlink", unlinked: 0, note: "There were no links to cut between those chats." }
   }
-  const named = pairs.slice(0, NAMED_PAIRS).map(([first, second]) => `"${first.title}" — "${second.title}"`)
+  const named = pairs.map(([first, second]) => `${quoted([first.title])} — ${quoted([second.title])}`)
   await requireConsent(context, "write", {
     title: "Unlink chats",
     text: `Cut ${countOf(pairs.length, "link")}: ${named.join(", ")}.`,

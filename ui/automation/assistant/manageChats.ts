@@ -7,7 +7,7 @@ import {
   type AssistantTool,
   type AssistantToolContext,
   oneOf,
-  quotedSome,
+  quoted,
   requireConsent,
   resolveAll,
   textsIn,
@@ -43,7 +43,7 @@ export const manageChats: AssistantTool = {
 type Action = (chats: readonly Chat[], context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
 
 const idsOf = (chats: readonly Chat[]) => chats.map(({ id }) => id)
-const titlesOf = (chats: readonly Chat[]) => quotedSome(chats.map(({ title }) => title))
+const titlesOf = (chats: readonly Chat[]) => quoted(chats.map(({ title }) => title))
 
 const archiveOrRestore =
   (verb: "Archive" | "Unarchive"): Action =>

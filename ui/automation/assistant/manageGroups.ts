@@ -3,7 +3,14 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import { type ChatGroup, type GroupColor, groupColorNames, type Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantTool, type AssistantToolContext, oneOf, requireConsent, textIn } from "./assistantTool.ts"
+import {
+  type AssistantTool,
+  type AssistantToolContext,
+  oneOf,
+  quoted,
+  requireConsent,
+  textIn,
+} from "./assistantTool.ts"
 import { findGroup, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "recolor"] as const
@@ -67,7 +74,7 @@ async function createGroup(
   }
   await requireConsent(context, "write", {
     title: "New group",
-    text: `Create the group "${name}" in "${project.name}".`,
+    text: `Create the group ${quoted([name])} in ${quoted([project.name])}.`,
     confirmLabel: "Create group",
   })
   const { createGroup: create, setGroupColor, logEvent } = useAppStore.getState()
@@ -91,7 +98,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     if (!to) throw new Error("`name` is required to rename a group.")
     await requireConsent(context, "write", {
       title: "Rename group",
-      text: `Rename the group "${group.name}" to "${to}".`,
+      text: `Rename the group ${quoted([group.name])} to ${quoted([to])}.`,
       confirmLabel: "Rename",
     })
     useAppStore.getState().renameGroup(project.id, group.id, to)
@@ -110,7 +117,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     const kept = `Its ${countOf(count, "chat")} are KEPT - they move to the top level of the project.`
     const question = {
       title: "Delete group",
-      text: `Delete the group "${group.name}" from "${project.name}". ${kept}`,
+      text: `Delete the group ${quoted([group.name])} from ${quoted([project.name])}. ${kept}`,
       confirmLabel: "Delete group",
     }
     await requireConsent(context, "destructive", question)

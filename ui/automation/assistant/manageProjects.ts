@@ -2,8 +2,16 @@ import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantTool, type AssistantToolContext, oneOf, requireConsent, textIn } from "./assistantTool.ts"
+import {
+  type AssistantTool,
+  type AssistantToolContext,
+  oneOf,
+  quoted,
+  requireConsent,
+  textIn,
+} from "./assistantTool.ts"
 import { riskOfFolder } from "./ownRights.ts"
 import { isWorkspaceChat, resolveProjectRef } from "./references.ts"
 
@@ -49,7 +57,7 @@ async function createProject({ name, folder }: Request, context: AssistantToolCo
   }
   await requireConsent(context, await riskOfFolder(context, folder), {
     title: "New project",
-    text: `Create a project called "${name}"${folder ? ` working in ${folder}` : ""}.`,
+    text: `Create a project called ${quoted([name])}${folder ? ` working in ${inOneLine(folder)}` : ""}.`,
     confirmLabel: "Create project",
   })
   const { createProject: create, logEvent } = useAppStore.getState()
@@ -79,7 +87,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     if (!to) throw new Error("`name` is required to rename a project.")
     await requireConsent(context, "write", {
       title: "Rename project",
-      text: `Rename "${from}" to "${to}".`,
+      text: `Rename ${quoted([from])} to ${quoted([to])}.`,
       confirmLabel: "Rename",
     })
     useAppStore.getState().renameProject(id, to)
@@ -91,7 +99,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     if (!folder) throw new Error("`folder` is required - pass the absolute path the project should work in.")
     await requireConsent(context, await riskOfFolder(context, folder), {
       title: "Change project folder",
-      text: `Point "${name}" at ${folder}.`,
+      text: `Point ${quoted([name])} at ${inOneLine(folder)}.`,
       confirmLabel: "Change folder",
     })
     useAppStore.getState().setProjectPath(id, folder)
@@ -106,7 +114,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     const kept = archived > 0 ? ` (${countOf(archived, "archived chat")} will be kept)` : ""
     const question = {
       title: "Delete project",
-      text: `Permanently delete the project "${name}" and its ${countOf(live, "conversation")}${kept}. Its terminals are killed. This cannot be undone.`,
+      text: `Permanently delete the project ${quoted([name])} and its ${countOf(live, "conversation")}${kept}. Its terminals are killed. This cannot be undone.`,
       confirmLabel: "Delete project",
     }
     await requireConsent(context, "destructive", question, "The user declined the deletion.")

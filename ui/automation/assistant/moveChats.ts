@@ -2,11 +2,12 @@ import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { TerminalSession } from "../../../common/records/workspace.ts"
 import { list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { findChatPlacement } from "../../state/placement.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
-  quotedSome,
+  quoted,
   requireConsent,
   resolveAll,
   textIn,
@@ -49,7 +50,7 @@ export const moveChats: AssistantTool = {
     const count = countOf(moves.length, "item")
     const question = {
       title: "Move to another folder",
-      text: `Move ${count} to ${destination.name}: ${quotedSome(moves.map(({ name }) => name))}.${unlinks}`,
+      text: `Move ${count} to ${inOneLine(destination.name)}: ${quoted(moves.map(({ name }) => name))}.${unlinks}`,
       confirmLabel: `Move ${count}`,
     }
     await requireConsent(context, linked.length > 0 ? "destructive" : "write", question, "The user declined the move.")

@@ -1,6 +1,8 @@
 import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.ts"
 import type { UiState } from "../../../common/records/settings.ts"
+import { shownCommand } from "../../../common/tools/risk.ts"
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
+import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
 import { CLI_ENGINES } from "../../models/engines.ts"
 import { newChatDefaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -53,8 +55,8 @@ async function consentToTerminals(specs: readonly JsonRecord[], context: Assista
   if (!isForeign.includes(true) && !commands.some((command) => command && commandNeedsConsent(context, command))) return
   const lines = specs.map((spec, index) =>
     isForeign[index]
-      ? `${commands[index] || "A shell"}\nin ${textIn(spec, "cwd")}, outside your projects`
-      : commands[index],
+      ? `${shownCommand(commands[index] || "A shell")}\nin ${inOneLine(textIn(spec, "cwd"))}, outside your projects`
+      : shownCommand(commands[index] ?? ""),
   )
   await requireConsent(context, "destructive", {
     title: "Run in new terminals",
@@ -96,7 +98,7 @@ async function consentToCliAgent(specs: readonly JsonRecord[], context: Assistan
   if (!engine || prompts.length === 0) return
   await requireConsent(context, "destructive", {
     title: `Start ${CLI_ENGINES[engine].name} with full access?`,
-    text: `It uses its own tools and never asks.\n\n${prompts.join("\n")}`,
+    text: `It uses its own tools and never asks.\n\n${prompts.map(inItsLines).join("\n")}`,
     confirmLabel: "Start",
   })
 }

@@ -2,7 +2,9 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { asText } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
+import { shownCommand } from "../../../common/tools/risk.ts"
 import { flag, integer, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { inItsLines } from "../../../common/tools/visibleText.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -93,7 +95,10 @@ export const sendToTargets: AssistantTool = {
     const reason = reasonToAsk(targets, message, context)
     const asks = settings.broadcastConfirm === "always" || (settings.broadcastConfirm === "multi" && targets.length > 1)
     const title = `Send to ${countOf(targets.length, "panel")}`
-    if ((asks || reason !== null) && !(await context.requestConfirm({ title, text: reason ?? message, targets }))) {
+    if (
+      (asks || reason !== null) &&
+      !(await context.requestConfirm({ title, text: reason ?? inItsLines(message), targets }))
+    ) {
       throw new Error(`cancelled by user before sending to ${targets.length} panel(s)`)
     }
     const sent = targets.map((target) => deliver(target, message, args.submit !== false))
@@ -116,7 +121,7 @@ function reasonToAsk(targets: readonly PanelTarget[], message: string, context: 
   if (!commands.length && !freer.length) return null
   const labels = freer.map((mode) => `“${permissionModeLabels[mode]}”`).join(" and ")
   const modeNote = labels && `It is carried out in ${labels} mode, which asks less than the Assistant does.\n\n`
-  return dangerNote(commands) + modeNote + (commands.join("\n") || message)
+  return dangerNote(commands) + modeNote + (commands.map(shownCommand).join("\n") || inItsLines(message))
 }
 
 function requireTargets(state: Parameters<typeof resolvePanelTargets>[0], given: unknown): readonly PanelTarget[] {

@@ -5,6 +5,7 @@ import { EFFORT_VALUES } from "../../../common/records/models.ts"
 import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import {
@@ -13,7 +14,6 @@ import {
   engineNamed,
   oneOf,
   quoted,
-  quotedSome,
   requireConsent,
   resolveAll,
   textIn,
@@ -70,16 +70,14 @@ export const setChatConfig: AssistantTool = {
     const fields = changes.map(({ field }) => field)
     const isCli = fields.includes("engine") && asText(args.engine) !== "pmr"
     const givesFullAccess = isCli || asText(args.permission_mode) === "bypass"
-    const applied = `Apply ${fields.join(", ")} to ${countOf(chats.length, "chat")}: ${quotedSome(chats.map(({ title }) => title))}.`
+    const applied = `Apply ${changes.map(({ told }) => inOneLine(told)).join(", ")} to ${countOf(chats.length, "chat")}: ${quoted(chats.map(({ title }) => title))}.`
     const folder = textIn(args, "folder")
     const givesMore =
       isCli ||
       (fields.includes("permission_mode") && isFreer(permissionModeOf(args.permission_mode), context.permissionMode))
     await requireConsent(context, givesMore ? "destructive" : await riskOfFolder(context, folder), {
       title: givesFullAccess ? "Give full access?" : "Change chat setup",
-      text: [applied, folder && `The working folder becomes ${folder}.`, givesFullAccess && FULL_ACCESS_MEANS]
-        .filter(Boolean)
-        .join(" "),
+      text: [applied, givesFullAccess && FULL_ACCESS_MEANS].filter(Boolean).join(" "),
       confirmLabel: `Apply to ${countOf(chats.length, "chat")}`,
     })
     for (const { id } of chats) {

@@ -12,7 +12,7 @@ interface DocPermissionsControlProps {
   onChange: (value: DocPermissions | undefined) => void
 }
 
-/** Which cloud documents a step may use in a run on the server. */
+/** Which cloud documents a step may use, wherever it runs. */
 export function DocPermissionsControl({ value, isTeam, onChange }: DocPermissionsControlProps) {
   const [isOpen, setIsOpen] = useState(false)
   const open = () => {
@@ -47,10 +47,7 @@ function PermissionsDialog({ value, isTeam, onChange, onClose }: DocPermissionsC
       <header>
         <div className="grow">
           <h2>Document permissions</h2>
-          <p>
-            {isTeam ? "Applies to the whole helper team in this block." : "For this block."} Takes effect when run as a
-            cloud automation.
-          </p>
+          <p>{isTeam ? "Applies to the whole helper team in this block." : "For this block."}</p>
         </div>
         <IconButton title="Close" onClick={onClose}>
           <X className="i" />

@@ -2,6 +2,7 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
 import { clampInterval } from "../../../common/schedule.ts"
+import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { leadsOutsideFolder, permissionModeLabels } from "../../tools/permissions.ts"
@@ -66,7 +67,9 @@ export function describeRoutineCall(args: JsonRecord, chatId: string): string | 
         : existing
     return (
       routine &&
-      [routine.name, `Permissions: ${permissionModeLabels[modeOf(routine)]}`, describeWork(routine)].join("\n")
+      [inOneLine(routine.name), `Permissions: ${permissionModeLabels[modeOf(routine)]}`, describeWork(routine)].join(
+        "\n",
+      )
     )
   } catch {
     return undefined
@@ -135,12 +138,12 @@ function describeWork(routine: Routine): string {
   const vaults = useAppStore.getState().memoryVaults.filter(({ id }) => memoryVaultIds.includes(id))
   const handoff = target && target.kind !== "fresh" && target.handoffPrompt
   return [
-    folders.length > 0 && `Folder: ${folders.join(", ")}`,
-    stateFile && `Notes that it follows: ${stateFile}`,
-    vaults.length > 0 && `Memory: ${vaults.map(({ name }) => name).join(", ")}`,
-    `Prompt: ${prompt}`,
-    firstPrompt && `First prompt: ${firstPrompt}`,
-    handoff && `At a handover: ${handoff}`,
+    folders.length > 0 && `Folder: ${folders.map(inOneLine).join(", ")}`,
+    stateFile && `Notes that it follows: ${inOneLine(stateFile)}`,
+    vaults.length > 0 && `Memory: ${vaults.map(({ name }) => inOneLine(name)).join(", ")}`,
+    `Prompt: ${inItsLines(prompt)}`,
+    firstPrompt && `First prompt: ${inItsLines(firstPrompt)}`,
+    handoff && `At a handover: ${inItsLines(handoff)}`,
   ]
     .filter(Boolean)
     .join("\n")

@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
 import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
+import { DocumentGrants } from "../../../common/tools/documentGrants.ts"
 import {
   agentTask,
   consolidateReports,
@@ -23,6 +24,7 @@ import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../en
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
+import { answerForDocuments } from "./grantedDocuments.ts"
 
 export interface WorkflowRunContext {
   /** "" without a working folder; then no output is written to files. */
@@ -99,7 +101,15 @@ function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunC
   }
   const row = { kind: "llm_block", text: `${step.title} · ${modelNamed(step.model).name}`, owner: step.id }
   return traceWorkflowCommand(context, row, () =>
-    runAgent({ ...step, system: WORKFLOW_STEP_SYSTEM_PROMPT, task: stepTask(step, texts) }, context),
+    runAgent(
+      {
+        ...step,
+        system: WORKFLOW_STEP_SYSTEM_PROMPT,
+        task: stepTask(step, texts),
+        documents: new DocumentGrants(step.docPermissions),
+      },
+      context,
+    ),
   )
 }
 
@@ -112,10 +122,11 @@ async function runSubAgentBlock(
 ): Promise<string> {
   const { agents = [], title, synthesize, synthesizeModel } = step
   if (agents.length === 0) return texts.previous || texts.input
+  const documents = new DocumentGrants(step.docPermissions)
   const reports = await mapWithConcurrency(agents, WORKFLOW_SUBAGENT_CONCURRENCY, async (agent) => {
     if (context.isAborted()) return []
     const { name } = agent
-    return runWorkflowAgent(agent, step, texts, context).then(
+    return runWorkflowAgent(agent, step, documents, texts, context).then(
       (findings) => [{ name, findings }],
       (error) => [{ name, error: messageOf(error) }],
     )
@@ -138,6 +149,7 @@ async function runSubAgentBlock(
 function runWorkflowAgent(
   agent: WorkflowHelper,
   { sharedInstructions, maxRounds }: WorkflowStep,
+  documents: DocumentGrants,
   texts: WorkflowTexts,
   context: WorkflowRunContext,
 ): Promise<string> {
@@ -145,7 +157,9 @@ function runWorkflowAgent(
   const row = { kind: "sub_agent", text: `${agent.name} · ${modelNamed(model).name}`, owner: agent.id }
   const system = workflowAgentSystemPrompt(WORKFLOW_STEP_SYSTEM_PROMPT, agent, AGENT_TOOLS)
   const task = agentTask(agent, sharedInstructions, texts)
-  return traceWorkflowCommand(context, row, () => runAgent({ ...agent, model, maxRounds, system, task }, context))
+  return traceWorkflowCommand(context, row, () =>
+    runAgent({ ...agent, model, maxRounds, system, task, documents }, context),
+  )
 }
 
 // ---- one agent ----
@@ -153,10 +167,11 @@ function runWorkflowAgent(
 interface AgentTask extends Pick<WorkflowStep, "id" | "model" | "effort" | "maxRounds"> {
   readonly system: string
   readonly task: string
+  readonly documents: DocumentGrants
 }
 
 function runAgent(
-  { id, model, effort, maxRounds, system, task }: AgentTask,
+  { id, model, effort, maxRounds, system, task, documents }: AgentTask,
   context: WorkflowRunContext,
 ): Promise<string> {
   const { folder, gateTool } = context
@@ -169,6 +184,7 @@ function runAgent(
       maxRounds,
       root: folder || null,
       gateTool: ({ name }, args) => gateTool(name, args),
+      interceptTool: (name, args) => answerForDocuments(name, args, documents, folder),
     },
     workflowStepCallbacks(id, context),
   )

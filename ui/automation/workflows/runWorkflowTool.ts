@@ -4,8 +4,8 @@ import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { findSavedWorkflow, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import type { PageTool, PageToolContext } from "../../engine/tools/pageTool.ts"
+import { gateWithoutCards } from "../../engine/turn/chatReads.ts"
 import { useAppStore } from "../../state/store.ts"
-import { scriptToolPermission } from "../../tools/permissions.ts"
 import { runWorkflowLocally, type WorkflowRunResult } from "./runWorkflow.ts"
 
 export const WORKFLOW_OUTPUT_CHARS = 12_000
@@ -40,9 +40,7 @@ export const runWorkflow: PageTool = {
       folder,
       callbacks: run.callbacks,
       isAborted: run.isAborted,
-      // The user may change the mode while the workflow runs.
-      gateTool: (tool, given) =>
-        scriptToolPermission(useAppStore.getState().chats[chatId]?.permissionMode, tool, given, folder),
+      gateTool: gateWithoutCards(chatId, folder),
     })
     return answerOf(result, workflow.name, workflow.steps.length)
   },

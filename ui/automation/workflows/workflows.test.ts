@@ -19,9 +19,10 @@ async function run(
 ) {
   const files: Record<string, unknown> = {}
   const { log } = fakeModel(answers, {
-    invokeTool: async (_name, { path, content } = {}) => {
-      files[String(path)] = content
-      return { ok: true, result: "" }
+    invokeTool: async (name, { path, content, id = "new" } = {}) => {
+      files[String(path ?? id)] = content
+      const documents = [{ id: "prices" }, { id: "salaries" }]
+      return { ok: true, result: JSON.stringify(name === "cloud_list" ? { ok: true, documents } : { ok: true, id }) }
     },
   })
   const rows: string[] = []
@@ -36,7 +37,7 @@ async function run(
     isAborted: () => log.length >= stopAfter,
     gateTool: async () => (mayWrite ? "allow" : "deny"),
   })
-  return { result, rows, files, asked: log.map((lines) => lines.at(-1)) }
+  return { result, rows, files, asked: log.map((lines) => lines.at(-1)), lines: log.at(-1) ?? [] }
 }
 
 const chain = [
@@ -81,6 +82,21 @@ test("a team's reports keep its order, also when one of it fails", async () => {
     /Consolidated from 4[\s\S]*## A\n\na[\s\S]*## B\n\n_\(sub-agent failed: Broken\.\)_[\s\S]*## D\n\nd$/,
   )
   assert.include(asked[0], "## Your investigation task\nLook at A")
+})
+
+test("a step that is limited to some cloud documents neither sees nor changes another", async () => {
+  const docPermissions = { confine: true, readIds: [], editIds: ["prices"] }
+  const calls = [
+    ["cloud_list", {}],
+    ["cloud_read", { id: "salaries" }],
+    ["cloud_write", { id: "salaries", content: "mine" }],
+    ["cloud_write", { id: "prices", content: "new prices" }],
+    ["cloud_write", { title: "Report", content: "first" }],
+    ["cloud_write", { id: "new", content: "second" }],
+  ] as const
+  const { files, lines } = await run([step({ docPermissions })], [{ calls }, { text: "done" }])
+  assert.deepEqual(files, { new: "second", prices: "new prices" })
+  assert.include(lines.join(), '{"ok":true,"documents":[{"id":"prices"}]}')
 })
 
 test("an unclear name runs nothing", () => {

@@ -3,10 +3,8 @@ import { m } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
-import { Button, PANEL_EASE } from "../../kit/index.ts"
+import { Answers, AskedText, PANEL_EASE } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-
-const MAX_CHIPS = 14
 
 /** What a chat wants to do and may not do without a yes. Lies at the lower edge of whatever holds it. */
 export function BroadcastConfirmCard() {
@@ -15,8 +13,6 @@ export function BroadcastConfirmCard() {
 }
 
 function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: { asked: BroadcastConfirm }) {
-  const answer = (isConfirmed: boolean) => useAppStore.getState().resolveBroadcast(token, isConfirmed)
-  const panels = countOf(targets.length, "panel")
   return (
     <m.section
       className="broadcast"
@@ -29,23 +25,23 @@ function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: {
       <h3>
         <TriangleAlert className="i" /> <span>{title}</span>
       </h3>
-      <p>{text}</p>
+      <AskedText text={text} />
       {targets.length > 0 && (
         <ul>
-          {targets.slice(0, MAX_CHIPS).map(({ id, kind, label }) => (
+          {targets.map(({ id, kind, label }) => (
             <li key={id} title={label}>
               {kind === "terminal" ? <SquareTerminal className="i i12" /> : <MessageSquare className="i i12" />}
               <span className="cut">{label}</span>
             </li>
           ))}
-          {targets.length > MAX_CHIPS && <li>+{targets.length - MAX_CHIPS} more</li>}
         </ul>
       )}
       <footer>
-        <Button variant="ghost" onClick={() => answer(false)}>
-          Cancel
-        </Button>
-        <Button onClick={() => answer(true)}>{confirmLabel || `Send to ${panels}`}</Button>
+        <Answers
+          refuse="Cancel"
+          agree={confirmLabel || `Send to ${countOf(targets.length, "panel")}`}
+          onAnswer={(isConfirmed) => useAppStore.getState().resolveBroadcast(token, isConfirmed)}
+        />
       </footer>
     </m.section>
   )

@@ -45,6 +45,7 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
 /** What could go wrong. Undefined for a call that asks for another reason. */
 function dangerOf(name: string, { danger, command }: Approval): string | undefined {
   if (!danger) return undefined
+  if (name === "create_workflow") return "Replaces a saved workflow"
   if (name === "run_shell" || name.startsWith("delete_")) return "Deletes data"
   // A program that is new to the chat also has to be allowed, and that alone is no danger.
   const [first = "", ...actions] = command.split("\n")

@@ -10,9 +10,9 @@ import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { servedSlug } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
-import { scriptToolPermission } from "../../tools/permissions.ts"
 import { savedSignInNames } from "../../tools/savedSignInNames.ts"
 import type { PageTool } from "../tools/pageTool.ts"
+import { gateWithoutCards } from "../turn/chatReads.ts"
 import type { EngineRun } from "../turn/engineRun.ts"
 import { cancelWithTurn, runSubAgent, type SubAgentContext } from "./runSubAgent.ts"
 import {
@@ -48,7 +48,7 @@ async function subAgentContext(run: EngineRun, hearing: boolean): Promise<SubAge
     memoryOn,
     callbacks,
     isAborted,
-    gateTool: (name, args) => scriptToolPermission(useAppStore.getState().chats[turn.chatId], name, args, folder),
+    gateTool: gateWithoutCards(turn.chatId, folder),
     desktop: hasDesktopBridge(desktop)
       ? {
           schemas: buildDesktopToolSchemas(await savedSignInNames()),

@@ -3,6 +3,7 @@ import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/js
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
+import { noteCommandLog } from "../../tools/commandLogs.ts"
 import { runScript } from "../script/runScript.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions, TracedCall } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
@@ -66,6 +67,7 @@ export function createToolRunner(
     if (!invokeTool) throw new Error("Not running in the desktop app.")
     const result = await invokeTool(name, args, options.root, options.meta)
     media.fromHost(args, result)
+    noteCommandLog(name, args, result, options.meta?.chatId)
     return { ok: result.ok, text: toolResultText(result), images: result.images }
   }
 

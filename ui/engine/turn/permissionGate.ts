@@ -1,5 +1,4 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
-import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
@@ -7,8 +6,6 @@ import { getBridge } from "../../bridge.ts"
 import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
-import { messageAuthor } from "../../state/messageAuthor.ts"
-import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { approvalDetailLine } from "../../tools/approvalDetail.ts"
@@ -24,6 +21,7 @@ import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
 import { loadMainToolSchemas } from "../loop/hostToolSchemas.ts"
 import { pageToolFor } from "../tools/registry.ts"
+import { givenToChat } from "./chatReads.ts"
 import type { Reply } from "./reply.ts"
 import { withStep } from "./toolRows.ts"
 
@@ -38,7 +36,7 @@ export function createPermissionGate(
   return async (call, given) => {
     const mode = permissionModeOf(chatOf())
     // Always set here, so that no model can supply it.
-    const attached = [...givenPaths(chatOf()), ...(turn.assistant ? await libraryFolder() : [])]
+    const attached = await givenToChat(turn.chatId)
     const newApps = call.name === "desktop_act" ? await newDesktopApps(given, turn.chatId) : undefined
     const facts = await withCallFacts(call.name, given, folder, { chatId: turn.chatId, given: attached })
     const args = newApps ? { ...facts, _newApps: newApps } : facts
@@ -63,7 +61,7 @@ export function createPermissionGate(
           outside: touchesOutsideFolder(call.name, args, folder),
           command:
             savedWork(call.name, args, turn.chatId) ??
-            approvalDetailLine(call.name, args, { folder, schema, titleOf: documentTitle }),
+            approvalDetailLine(call.name, args, { folder, schema, titleOf: savedTitle }),
         },
       }),
     )
@@ -74,23 +72,6 @@ export function createPermissionGate(
   }
 }
 
-/** The files that the user attached and the folders they mentioned; not what others name in a shared chat. */
-function givenPaths(chat: Chat | undefined): readonly string[] {
-  if (!chat) return []
-  const { account } = useAppStore.getState()
-  const own = chat.messages.filter(({ role, id }) => role === "user" && messageAuthor(chat, id, account).isUser)
-  return own.flatMap(({ attachments = [], mentions = [] }) => [
-    ...attachments.flatMap(({ path }) => path ?? []),
-    ...mentions.flatMap(({ kind, ref }) => (kind === "folder" ? ref : [])),
-  ])
-}
-
-/** The Assistant is told to read documents there. */
-async function libraryFolder(): Promise<readonly string[]> {
-  const folder = await quietly(getBridge()?.library?.path?.())
-  return folder ? [folder] : []
-}
-
 /** The user knows a workflow or a routine by its name, and the call has only its id. */
 function savedWork(tool: string, args: JsonRecord, chatId: string): string | undefined {
   const { workflows, routines } = useAppStore.getState()
@@ -99,9 +80,10 @@ function savedWork(tool: string, args: JsonRecord, chatId: string): string | und
   return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(args, chatId) : undefined
 }
 
-function documentTitle(id: string): string | undefined {
-  const { library, cloudDocs } = useAppStore.getState()
-  return [...library, ...cloudDocs].find((document) => document.id === id)?.title
+function savedTitle(id: string): string | undefined {
+  const { library, cloudDocs, workflows } = useAppStore.getState()
+  const document = [...library, ...cloudDocs].find((one) => one.id === id)
+  return document?.title ?? workflows.find((workflow) => workflow.id === id.trim())?.name
 }
 
 /** None for the tools of connected apps and servers: whatever they are given reaches them. */

@@ -13,13 +13,13 @@ export interface AssistantActions {
   /** Asks the user before a prompt goes to several panels. */
   requestBroadcastConfirm: (request: Omit<BroadcastConfirm, "token">) => Promise<boolean>
   resolveBroadcast: (token: string, send: boolean) => void
+  /** Says no to what a chat asks, or to everything that is asked. */
+  declineBroadcasts: (chatId?: string) => void
 }
 
 export const assistantActions: Slice<AssistantActions> = (set, get) => {
-  const decline = () => {
-    const { pendingConfirm } = get().ui
-    if (pendingConfirm) get().resolveBroadcast(pendingConfirm.token, false)
-  }
+  // A question stays until it is answered: one that took its place would get the press that was meant for it.
+  let waiting: readonly BroadcastConfirm[] = []
 
   return {
     ensureAssistantChat() {
@@ -32,7 +32,7 @@ export const assistantActions: Slice<AssistantActions> = (set, get) => {
     toggleAssistant(open) {
       get().ensureAssistantChat()
       const assistantOpen = open ?? !get().ui.assistantOpen
-      if (!assistantOpen) decline()
+      if (!assistantOpen) get().declineBroadcasts()
       // It opens beside the workspace, however it was closed.
       set(({ ui }) => ({ ui: { ...ui, assistantOpen, assistantFullscreen: assistantOpen && ui.assistantFullscreen } }))
       void get().saveLayout()
@@ -50,19 +50,26 @@ export const assistantActions: Slice<AssistantActions> = (set, get) => {
     },
 
     requestBroadcastConfirm(request) {
-      decline()
       // The card stands in the dock: behind a closed one nobody could answer.
       if (!get().ui.assistantOpen) get().toggleAssistant(true)
       const token = nanoid(8)
       return new Promise((resolve) => {
         broadcastConfirmResolvers.set(token, resolve)
-        set(({ ui }) => ({ ui: { ...ui, pendingConfirm: { ...request, token } } }))
+        waiting = [...waiting, { ...request, token }]
+        set(({ ui }) => ({ ui: { ...ui, pendingConfirm: waiting[0]! } }))
       })
     },
 
     resolveBroadcast(token, send) {
       decide(broadcastConfirmResolvers, token, send)
-      set(({ ui }) => (ui.pendingConfirm?.token === token ? { ui: { ...ui, pendingConfirm: null } } : {}))
+      waiting = waiting.filter((asked) => asked.token !== token)
+      set(({ ui }) => (ui.pendingConfirm?.token === token ? { ui: { ...ui, pendingConfirm: waiting[0] ?? null } } : {}))
+    },
+
+    declineBroadcasts(chatId) {
+      for (const asked of waiting.toReversed()) {
+        if (!chatId || (asked.chatId ?? ASSISTANT_CHAT_ID) === chatId) get().resolveBroadcast(asked.token, false)
+      }
     },
   }
 }

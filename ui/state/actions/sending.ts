@@ -74,9 +74,7 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
     stopStreaming(chatId) {
       userStoppedChats.add(chatId)
       stopTurn(chatId)
-      const { pendingConfirm } = get().ui
-      const asking = pendingConfirm && (pendingConfirm.chatId ?? ASSISTANT_CHAT_ID)
-      if (asking === chatId) get().resolveBroadcast(pendingConfirm!.token, false)
+      get().declineBroadcasts(chatId)
       set((state) => ({
         streaming: { ...state.streaming, [chatId]: false },
         ...changeChat(state, chatId, settledMessages),

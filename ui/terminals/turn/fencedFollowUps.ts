@@ -22,6 +22,7 @@ import {
 } from "../../engine/fences/planFence.ts"
 import { findSavedWorkflow, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import { resolveLinkedChat } from "../../engine/tools/askLinkedChat.ts"
+import { gateWithoutCards } from "../../engine/turn/chatReads.ts"
 import { consultLinkedChat } from "../../engine/turn/consultLinkedChat.ts"
 import { runPlanApproval } from "../../engine/turn/planApproval.ts"
 import type { Reply } from "../../engine/turn/reply.ts"
@@ -30,7 +31,6 @@ import { workingFolder } from "../../state/folders.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
-import { scriptToolPermission } from "../../tools/permissions.ts"
 
 /** What the agent is told next, and how many of such answers it has had in this turn, by their kind. */
 export interface FollowUp {
@@ -112,7 +112,7 @@ function runWorkflow(turn: Turn, reply: Reply): Promise<string> | null {
       folder,
       callbacks: { onToolBegin: rows.onToolBegin, onToolEnd: rows.onToolEnd, registerCancel: turn.setCancel },
       isAborted: turn.isStopped,
-      gateTool: (name, args) => scriptToolPermission(chatOf(turn.chatId)?.permissionMode, name, args, folder),
+      gateTool: gateWithoutCards(turn.chatId, folder),
     })
     close(result.ok, result.output || result.error || "")
     return workflowResultBlock(workflow.name, result)

@@ -1,0 +1,33 @@
+import type { JsonRecord } from "../../../common/json.ts"
+import type { Chat } from "../../../common/records/chat.ts"
+import { getBridge } from "../../bridge.ts"
+import { messageAuthor } from "../../state/messageAuthor.ts"
+import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
+import { commandLogsOf } from "../../tools/commandLogs.ts"
+import { scriptToolPermission } from "../../tools/permissions.ts"
+
+/** What an agent of the chat reads without asking, wherever it lies. */
+export async function givenToChat(chatId: string): Promise<readonly string[]> {
+  const chat = useAppStore.getState().chats[chatId]
+  if (!chat) return commandLogsOf(chatId)
+  // The Assistant is told to read documents in the Library.
+  const library = chat.isAssistant && (await quietly(getBridge()?.library?.path?.()))
+  return [...givenPaths(chat), ...(library ? [library] : []), ...commandLogsOf(chatId)]
+}
+
+/** The files that the user attached and the folders they mentioned; not what others name in a shared chat. */
+function givenPaths(chat: Chat): readonly string[] {
+  const { account } = useAppStore.getState()
+  const own = chat.messages.filter(({ role, id }) => role === "user" && messageAuthor(chat, id, account).isUser)
+  return own.flatMap(({ attachments = [], mentions = [] }) => [
+    ...attachments.flatMap(({ path }) => path ?? []),
+    ...mentions.flatMap(({ kind, ref }) => (kind === "folder" ? ref : [])),
+  ])
+}
+
+/** Decides about the calls of agents that work for the chat where no card can be shown. The user may change its mode meanwhile. */
+export const gateWithoutCards =
+  (chatId: string, folder: string) =>
+  async (name: string, args: JsonRecord): Promise<"allow" | "deny"> =>
+    scriptToolPermission(useAppStore.getState().chats[chatId], name, args, folder, await givenToChat(chatId))

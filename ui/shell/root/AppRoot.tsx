@@ -10,6 +10,7 @@ import { followWorkspace } from "./followWorkspace.ts"
 import { listenForGlobalKeys } from "./globalKeys.ts"
 import { handFocusOn } from "./handFocusOn.ts"
 import { layouts } from "./layouts.tsx"
+import { pressOnlySeen } from "./pressOnlySeen.ts"
 import { usePaintedSettings } from "./usePaintedSettings.ts"
 
 async function loadMotionFeatures() {
@@ -25,6 +26,7 @@ export function AppRoot() {
 
   usePaintedSettings()
   useEffect(handFocusOn, [])
+  useEffect(pressOnlySeen, [])
   useEffect(() => {
     const stopKeys = listenForGlobalKeys()
     const stopFollowing = followWorkspace()

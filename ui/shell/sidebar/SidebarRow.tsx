@@ -37,7 +37,8 @@ export function SidebarRow({
       tabIndex={isTabStop ? 0 : -1}
       aria-level={level}
       className={cx("row", className)}
-      onPointerEnter={() => setIsNear(true)}
+      // A finger comes to open the row. The focus that it brings shows them for the next touch.
+      onPointerEnter={({ pointerType }) => pointerType !== "touch" && setIsNear(true)}
       onFocus={() => setIsNear(true)}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget) return

@@ -72,6 +72,7 @@ test("a new note does not take the place of one with the same name", async () =>
   await app.waitFor('A note named "Choir" already exists')
   assert.deepInclude(await app.bridge<object>("memory.read", "Choir"), { content: "Mondays." })
   await app.click("Back")
+  await app.click("Discard")
   await app.waitFor(".phone-tabs")
 })
 

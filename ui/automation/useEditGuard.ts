@@ -1,5 +1,5 @@
 import { useEffect } from "react"
-import type { Ask } from "../kit/index.ts"
+import { type Ask, useDiscardGuard } from "../kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 
 /** Lets no edits of the shown workflow or routine go without asking. */
@@ -12,17 +12,5 @@ export function useEditGuard(ask: Ask, what: "workflow" | "routine", shownId: st
     window.addEventListener("beforeunload", hold)
     return () => window.removeEventListener("beforeunload", hold)
   }, [isEdited])
-
-  return (action: () => void) => {
-    if (!isEdited) return action()
-    ask({
-      title: "Discard unsaved changes?",
-      message: `Your edits to this ${what} haven’t been saved. Continuing will discard them.`,
-      confirmLabel: "Discard",
-      onConfirm: () => {
-        useAppStore.getState().discardUnsaved(key)
-        action()
-      },
-    })
-  }
+  return useDiscardGuard(key, ask, `Your edits to this ${what} haven’t been saved. Continuing will discard them.`)
 }

@@ -5,6 +5,7 @@ import type { BugReport } from "../../common/records/reports.ts"
 import { Button, Modal, Spinner, Toggle, useEscape } from "../kit/index.ts"
 import { submitBugReport } from "../kit/reports.ts"
 import { useAppStore } from "../state/store.ts"
+import { useUnsaved } from "../state/unsaved/useUnsaved.ts"
 import { copyText } from "./transcript/copyText.ts"
 
 interface BugReportDialogProps {
@@ -22,20 +23,31 @@ export function BugReportDialog({ chatId, open, onClose }: BugReportDialogProps)
   )
 }
 
+const emptyReport = { description: "", expected: "", includesChat: false }
+
+/** Only "Cancel" throws away what is written here. */
 function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) {
-  const [description, setDescription] = useState("")
-  const [expected, setExpected] = useState("")
-  const [includesChat, setIncludesChat] = useState(false)
+  const { form, change, discard, save } = useUnsaved(`report:${chatId}`, emptyReport)
+  const { description, expected, includesChat } = form
   const [isSending, setIsSending] = useState(false)
   const [error, setError] = useState("")
   useEscape(true, onClose)
 
   const send = async () => {
     setIsSending(true)
-    const answer = await submitBugReport(bugReport(chatId, description.trim(), expected.trim(), includesChat))
+    const report = bugReport(chatId, description.trim(), expected.trim(), includesChat)
+    const isSent = await save(async () => {
+      const answer = await submitBugReport(report)
+      if (!answer.ok) setError(answer.error)
+      return answer.ok ? form : null
+    })
     setIsSending(false)
-    if (!answer.ok) return setError(answer.error)
+    if (!isSent) return
     useAppStore.getState().pushToast({ kind: "success", text: "Thank you. Your report has been sent." })
+    onClose()
+  }
+  const cancel = () => {
+    discard()
     onClose()
   }
   return (
@@ -61,17 +73,25 @@ function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) 
           data-autofocus
           className="field growing"
           value={description}
-          onChange={(event) => setDescription(event.target.value)}
+          onChange={(event) => change({ description: event.target.value })}
         />
       </label>
       <label>
         What did you expect? <small>Optional</small>
-        <textarea className="field growing" value={expected} onChange={(event) => setExpected(event.target.value)} />
+        <textarea
+          className="field growing"
+          value={expected}
+          onChange={(event) => change({ expected: event.target.value })}
+        />
       </label>
-      <Toggle checked={includesChat} onChange={setIncludesChat} label="Include the conversation" />
+      <Toggle
+        checked={includesChat}
+        onChange={(isOn) => change({ includesChat: isOn })}
+        label="Include the conversation"
+      />
       {error && <small className="error">{error}</small>}
       <footer>
-        <Button variant="ghost" size="sm" onClick={onClose}>
+        <Button variant="ghost" size="sm" onClick={cancel}>
           Cancel
         </Button>
         <Button type="submit" size="sm" disabled={!description.trim() || isSending}>

@@ -5,15 +5,17 @@ import { useCallback, useEffect, useState } from "react"
 import { previewHtml } from "../../common/documents/previewPages.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
 import { getBridge, hasAppBridge } from "../bridge.ts"
-import { PANEL_EASE, useConfirmation } from "../kit/index.ts"
+import { PANEL_EASE, useConfirmation, useDiscardGuard } from "../kit/index.ts"
 import { quietly } from "../state/quietly.ts"
 import { useAppStore } from "../state/store.ts"
 import { BrainView } from "./brain/BrainView.tsx"
+import { brainKey } from "./brain/brainForm.ts"
 import { MemoryGraph } from "./graph/MemoryGraph.tsx"
 import { KindLegend } from "./KindLegend.tsx"
 import { MemoryHead, type MemoryMode } from "./MemoryHead.tsx"
 import { NoNotes } from "./NoNotes.tsx"
 import { NoteDrawer } from "./note/NoteDrawer.tsx"
+import { noteKey, noteOfKey } from "./note/noteForm.ts"
 import { ModelNodeCard } from "./personalModel/ModelNodeCard.tsx"
 import { freeNoteName, scopeLabel } from "./shownNotes.ts"
 import { useShownNotes } from "./useShownNotes.ts"
@@ -25,13 +27,13 @@ export function MemoryView() {
   const vaults = useAppStore((state) => state.memoryVaults)
   const projects = useAppStore((state) => state.projects)
   const reduceMotion = useAppStore((state) => state.settings.reduceMotion)
-  const [mode, setMode] = useState<MemoryMode>("graph")
+  const [left] = useState(whereWritingStopped)
+  const [mode, setMode] = useState<MemoryMode>(left.mode)
   const [searchText, setSearchText] = useState("")
   const [scope, setScope] = useState("all")
-  const [chosenVault, setChosenVault] = useState<string | null>(null)
+  const [chosenVault, setChosenVault] = useState(left.vaultId)
   const [hiddenKinds, setHiddenKinds] = useState<ReadonlySet<string>>(new Set())
-  const [selected, setSelected] = useState<string | null>(null)
-  const [isDirty, setIsDirty] = useState(false)
+  const [selected, setSelected] = useState(left.note)
   const [question, ask] = useConfirmation()
   // The notes arrive together with the configuration.
   const isLoading = useAppStore((state) => state.memoryConfig === null) && getBridge()?.memory !== undefined
@@ -41,29 +43,21 @@ export function MemoryView() {
   const shown = useShownNotes({ vaultId, scope, hiddenKinds })
   const { notes, modelNodes } = shown
 
-  // A note that was deleted or renamed elsewhere takes its drawer along.
+  // A note that was deleted or renamed elsewhere takes its drawer along, but not what is being written there.
   const selectedModel = modelNodes.find(({ node }) => node.name === selected)
-  const isGone = selected !== null && !selectedModel && !notes.some(({ name }) => name === selected)
+  const formKey = noteKey(selected ?? "", vaultId)
+  const isEdited = useAppStore(({ unsaved }) => formKey in unsaved)
+  const isListed = selectedModel || notes.some(({ name }) => name === selected)
+  const isGone = selected !== null && !isListed && !isEdited && !isLoading
   useEffect(() => {
     if (isGone) setSelected(null)
   }, [isGone])
   useAskedModel(modelNodes, setSelected)
 
-  /** For whatever takes the opened note away. */
-  const guarded = useCallback(
-    (action: () => void) => {
-      if (!isDirty) return action()
-      ask({
-        title: "Discard unsaved changes?",
-        message: "The note you're editing has unsaved changes. They'll be lost if you switch notes now.",
-        confirmLabel: "Discard",
-        onConfirm: () => {
-          setIsDirty(false)
-          action()
-        },
-      })
-    },
-    [isDirty, ask],
+  const guarded = useDiscardGuard(
+    formKey,
+    ask,
+    "The note you're editing has unsaved changes. They'll be lost if you switch notes now.",
   )
   const select = useCallback(
     (name: string | null) => {
@@ -87,12 +81,12 @@ export function MemoryView() {
     if (saved.ok) setSelected(saved.name || name)
   }
 
-  const isEmpty = notes.length === 0 && modelNodes.length === 0
+  const isEmpty = notes.length === 0 && modelNodes.length === 0 && (isLoading || selected === null)
   return (
     <main className={isEmpty && mode === "graph" ? "sheet blank memory" : "sheet memory"}>
       <MemoryHead
         mode={mode}
-        onMode={(next) => guarded(() => setMode(next))}
+        onMode={setMode}
         vaults={vaults}
         vault={vault}
         onVault={(id) =>
@@ -147,6 +141,7 @@ export function MemoryView() {
                   <NoteDrawer
                     key={`${vaultId} ${selected}`}
                     name={selected}
+                    vaultId={vaultId}
                     notes={notes}
                     projects={projects}
                     onClose={() => setSelected(null)}
@@ -156,7 +151,6 @@ export function MemoryView() {
                     onDelete={(name) => deleteMemoryNote(name, vaultId)}
                     onOpenChat={openChat}
                     readArtifactHtml={hasAppBridge() ? readDocument : undefined}
-                    onDirtyChange={setIsDirty}
                   />
                 )}
               </m.aside>
@@ -167,6 +161,15 @@ export function MemoryView() {
       {question}
     </main>
   )
+}
+
+/** Whoever comes back finds the note or the entry open that they were writing. */
+function whereWritingStopped(): { readonly mode: MemoryMode; readonly vaultId: string; readonly note: string | null } {
+  const state = useAppStore.getState()
+  const isOfBrain = (key: string) => key.startsWith(brainKey(state, ""))
+  const key = Object.keys(state.unsaved).findLast((one) => noteOfKey(one) || isOfBrain(one)) ?? ""
+  const { vaultId = "", name = null } = noteOfKey(key) ?? {}
+  return { mode: isOfBrain(key) ? "brain" : "graph", vaultId, note: name }
 }
 
 function toggled(set: ReadonlySet<string>, item: string): ReadonlySet<string> {

@@ -7,11 +7,16 @@ export interface MobileNav {
   /** Leaves the top screen, like the phone's own way back. */
   readonly pop: () => void
   readonly reset: () => void
+  /** What the top screen says to every way back from it. Answers how to end this. */
+  readonly askBefore: (mayLeave: () => boolean) => () => void
   readonly depth: number
 }
 
 const nowhere = () => undefined
 
-export const MobileNavProvider = createContext<MobileNav>({ push: nowhere, pop: nowhere, reset: nowhere, depth: 0 })
+export const MobileNavProvider = createContext<MobileNav>({
+  ...{ push: nowhere, pop: nowhere, reset: nowhere, askBefore: () => nowhere },
+  depth: 0,
+})
 
 export const useMobileNav = (): MobileNav => useContext(MobileNavProvider)

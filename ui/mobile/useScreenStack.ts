@@ -26,8 +26,14 @@ export function useScreenStack(tab: string): { readonly top: StackedScreen | und
     latestDepth.current = depth
   }, [depth])
 
+  const mayLeave = useRef<(() => boolean) | undefined>(undefined)
   useEffect(() => {
-    const goBack = () => setStack((screens) => (screens.length > 0 ? screens.slice(0, -1) : screens))
+    const goBack = () => {
+      if (latestDepth.current > 0 && mayLeave.current?.() === false) {
+        // The way back has been used up, and the screen stays.
+        window.history.pushState(null, "")
+      } else setStack((screens) => (screens.length > 0 ? screens.slice(0, -1) : screens))
+    }
     window.addEventListener("popstate", goBack)
     return () => window.removeEventListener("popstate", goBack)
   }, [])
@@ -43,6 +49,12 @@ export function useScreenStack(tab: string): { readonly top: StackedScreen | und
         if (latestDepth.current > 0) window.history.back()
       },
       reset: () => setStack(NO_SCREENS),
+      askBefore(asked) {
+        mayLeave.current = asked
+        return () => {
+          if (mayLeave.current === asked) mayLeave.current = undefined
+        }
+      },
     }),
     [],
   )

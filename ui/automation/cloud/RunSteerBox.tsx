@@ -4,6 +4,8 @@ import { messageOf } from "../../../common/failure.ts"
 import { steerCloudRun } from "../../account/cloudRuns.ts"
 import { IconButton, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
+import { NO_NOTE } from "./RunApprovalCard.tsx"
 
 interface RunSteerBoxProps {
   runId: string
@@ -13,7 +15,8 @@ interface RunSteerBoxProps {
 }
 
 export function RunSteerBox({ runId, isDisabled, isOver, onSent }: RunSteerBoxProps) {
-  const [text, setText] = useState("")
+  const { form, change, save } = useUnsaved(`run:${runId}:note`, NO_NOTE)
+  const { text } = form
   const [isSending, setIsSending] = useState(false)
   const note = text.trim()
   const send = async () => {
@@ -21,8 +24,10 @@ export function RunSteerBox({ runId, isDisabled, isOver, onSent }: RunSteerBoxPr
     const { pushToast } = useAppStore.getState()
     setIsSending(true)
     try {
-      await steerCloudRun(runId, note)
-      setText("")
+      await save(async () => {
+        await steerCloudRun(runId, note)
+        return form
+      })
       pushToast({ kind: "success", text: "Sent — the next step will read it." })
       onSent()
     } catch (error) {
@@ -41,7 +46,7 @@ export function RunSteerBox({ runId, isDisabled, isOver, onSent }: RunSteerBoxPr
           }
           value={text}
           disabled={isDisabled}
-          onChange={({ currentTarget }) => setText(currentTarget.value)}
+          onChange={({ currentTarget }) => change({ text: currentTarget.value })}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return
             event.preventDefault()

@@ -30,7 +30,8 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
   const isWaiting = run?.status === "waiting"
   const stop = () =>
     act(() => controlCloudRun(runId, "stop"), isWaiting ? "Run stopped." : "Stopping after the current step.")
-  useEscape(true, onClose)
+  // Somebody who writes to the run and presses Escape wants to go on looking at it.
+  useEscape(true, onClose, { alsoInText: false })
   return (
     <Overlay from="right" label={`Run of ${workflowName}`}>
       <header className="pane-head run-head">
@@ -79,6 +80,7 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
           )}
           {isWaiting && (
             <RunApprovalCard
+              runId={runId}
               run={run}
               isBusy={isBusy}
               onDecide={(approve, note) =>

@@ -5,6 +5,7 @@ import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, useEscape } from "../../kit/index.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { createBrainEntry } from "../../tools/brainEntries.ts"
 import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
 
@@ -18,12 +19,13 @@ interface BrainBulkAddDialogProps {
   onDone: (count: number) => void
 }
 
+const emptyImport = { text: "", proposals: null as readonly BrainProposal[] | null, isSplit: false }
+
 /** Turns a document into several entries, which the user looks through first. */
 export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBulkAddDialogProps) {
-  const [text, setText] = useState("")
+  const { form, change, discard } = useUnsaved(`import:${workspaceOrgId ?? ""}`, emptyImport)
+  const { text, proposals, isSplit } = form
   const [isRunning, setIsRunning] = useState(false)
-  const [proposals, setProposals] = useState<readonly BrainProposal[] | null>(null)
-  const [isSplit, setIsSplit] = useState(false)
   const { pushToast } = useAppStore.getState()
   useEscape(true, onClose)
 
@@ -33,9 +35,8 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
     setIsRunning(true)
     const proposed = await askModel(document).catch(() => [])
     const found = proposed.length > 0 ? proposed : splitByHeadings(document)
-    setIsSplit(proposed.length === 0)
     setIsRunning(false)
-    if (found.length > 0) setProposals(found)
+    if (found.length > 0) change({ proposals: found, isSplit: proposed.length === 0 })
     else pushToast({ kind: "info", text: "Couldn’t find any distinct entries in that text." })
   }
 
@@ -63,12 +64,19 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
         text: `${countOf(count, "entry", "entries")} added as drafts — review and approve them.`,
       })
     }
-    if (failed.length === 0) return onDone(count)
+    if (failed.length === 0) {
+      discard()
+      return onDone(count)
+    }
     pushToast({ kind: "warn", text: `${countOf(failed.length, "entry", "entries")} could not be saved. Try again.` })
     // What the user has looked through is not lost.
-    setProposals(proposals.filter((proposal) => !proposal.keep || failed.includes(proposal)))
+    change({ proposals: proposals.filter((proposal) => !proposal.keep || failed.includes(proposal)) })
   }
 
+  const cancel = () => {
+    discard()
+    onClose()
+  }
   return (
     <Modal open onClose={onClose} label="Bulk add to the brain">
       <section className="dialog bulk-add">
@@ -86,14 +94,14 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
             proposals={proposals}
             isSplit={isSplit}
             isSaving={isRunning}
-            onChange={setProposals}
-            onBack={() => setProposals(null)}
-            onCancel={onClose}
+            onChange={(next) => change({ proposals: next })}
+            onBack={() => change({ proposals: null })}
+            onCancel={cancel}
             onSave={() => void save()}
           />
         ) : (
           <>
-            <LibraryPicker onText={setText} />
+            <LibraryPicker onText={(next) => change({ text: next })} />
             <label className="field area">
               <textarea
                 data-autofocus
@@ -102,11 +110,11 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
                   "Paste a runbook, policy doc, onboarding guide, meeting notes…\n\nIt will be split into standalone brain entries you can review."
                 }
                 value={text}
-                onChange={({ currentTarget }) => setText(currentTarget.value)}
+                onChange={({ currentTarget }) => change({ text: currentTarget.value })}
               />
             </label>
             <footer>
-              <Button variant="ghost" onClick={onClose}>
+              <Button variant="ghost" onClick={cancel}>
                 Cancel
               </Button>
               <Button disabled={isRunning || !text.trim()} onClick={() => void analyse()}>

@@ -1,17 +1,29 @@
 import { Archive, ArchiveRestore, BadgeCheck, Trash2, X } from "lucide-react"
-import { type ReactNode, useState } from "react"
+import { type ReactNode, useMemo, useState } from "react"
+import { flushSync } from "react-dom"
 import { messageOf } from "../../../common/failure.ts"
-import { Button, IconButton, Notice, SegmentedControl, SelectField, Spinner, useEscape } from "../../kit/index.ts"
+import {
+  Button,
+  IconButton,
+  Notice,
+  SegmentedControl,
+  SelectField,
+  Spinner,
+  useConfirmation,
+  useDiscardGuard,
+  useEscape,
+} from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import {
   type BrainEntry,
-  type BrainKind,
   brainKinds,
   createBrainEntry,
   deleteBrainEntry,
   updateBrainEntry,
 } from "../../tools/brainEntries.ts"
 import { BrainMarkdownPreview } from "./BrainMarkdownPreview.tsx"
+import { brainForm, brainKey } from "./brainForm.ts"
 import { BRAIN_KIND_LABELS, isoTimeAgo, isProposed, isStaleBrainEntry, tagsOf } from "./brainRules.ts"
 
 interface BrainEntryEditorProps {
@@ -31,22 +43,21 @@ const kindOptions = brainKinds.map(({ key, hint }) => ({ value: key, label: BRAI
 
 export function BrainEntryEditor(props: BrainEntryEditorProps) {
   const { entry, workspaceOrgId, onSaved, onDeleted, onClose, onOpenTitle } = props
-  const [title, setTitle] = useState(entry?.title ?? "")
-  const [kind, setKind] = useState<BrainKind>(entry?.kind ?? "procedure")
-  const [tagsText, setTagsText] = useState(entry?.tags.join(", ") ?? "")
-  const [content, setContent] = useState(entry?.content ?? "")
+  const stored = useMemo(() => brainForm(entry), [entry])
+  const key = brainKey(useAppStore.getState(), entry?.id ?? "new")
+  const { form, isEdited, change: type, discard, save: saveForm } = useUnsaved(key, stored)
+  const { title, kind, tags, content } = form
   const [mode, setMode] = useState<"edit" | "preview">("edit")
   const [running, setRunning] = useState<Action | null>(null)
   const { pushToast } = useAppStore.getState()
   const now = Date.now()
   const isDraft = entry !== undefined && isProposed(entry)
   const isArchived = entry?.status === "archived"
-  const isChanged = entry
-    ? title !== entry.title || content !== entry.content || kind !== entry.kind || tagsText !== entry.tags.join(", ")
-    : (title + content).trim() !== ""
+  const [question, ask] = useConfirmation()
 
-  // A slip of the finger must not cost what was written.
-  useEscape(!isChanged, onClose)
+  // A slip of the finger asks nothing.
+  useEscape(!isEdited, onClose)
+  const leave = useDiscardGuard(key, ask, "This entry has edits that haven’t been saved. Closing it discards them.")
 
   /** One at a time; a failure leaves everything as it is. */
   const run = async (action: Action, act: () => Promise<void>) => {
@@ -67,15 +78,17 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
       pushToast({ kind: "info", text: "A title and content are required." })
       return
     }
-    const fields = { title, kind, content, tags: tagsOf(tagsText) }
-    void run("save", async () => {
+    const fields = { title, kind, content, tags: tagsOf(tags) }
+    const write = async () => {
       const sources = [{ type: "manual", label: "written in the Brain view" }]
-      onSaved(
-        entry
-          ? await updateBrainEntry(entry.id, { revision: entry.revision, ...fields })
-          : await createBrainEntry({ org_id: workspaceOrgId, ...fields, sources, status: "active" }),
-      )
-    })
+      const saved = entry
+        ? await updateBrainEntry(entry.id, { revision: entry.revision, ...fields })
+        : await createBrainEntry({ org_id: workspaceOrgId, ...fields, sources, status: "active" })
+      // Before the form lets go of the text, which would otherwise show the one from before for a moment.
+      flushSync(() => onSaved(saved))
+      return form
+    }
+    void run("save", async () => void (await saveForm(write)))
   }
   type Change = Omit<Parameters<typeof updateBrainEntry>[1], "revision">
   const change = (action: Action, patch: Change, told?: string) =>
@@ -118,7 +131,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
             aria-label="Title"
             placeholder='Title — e.g. "How refunds get handled"'
             value={title}
-            onChange={({ currentTarget }) => setTitle(currentTarget.value)}
+            onChange={({ currentTarget }) => type({ title: currentTarget.value })}
           />
         </label>
         <SelectField
@@ -127,9 +140,9 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
           options={kindOptions}
           menuWidth={280}
           align="right"
-          onChange={setKind}
+          onChange={(next) => type({ kind: next })}
         />
-        <IconButton title="Close" onClick={onClose}>
+        <IconButton title="Close" onClick={() => leave(onClose)}>
           <X className="i" />
         </IconButton>
       </header>
@@ -137,8 +150,8 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
         <input
           aria-label="Tags"
           placeholder="tags, comma, separated"
-          value={tagsText}
-          onChange={({ currentTarget }) => setTagsText(currentTarget.value)}
+          value={tags}
+          onChange={({ currentTarget }) => type({ tags: currentTarget.value })}
         />
       </label>
       <div className="brain-mode">
@@ -163,7 +176,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
               "The knowledge itself, as standalone markdown.\n\nWrite it so a teammate — or an agent — could follow it without any other context."
             }
             value={content}
-            onChange={({ currentTarget }) => setContent(currentTarget.value)}
+            onChange={({ currentTarget }) => type({ content: currentTarget.value })}
           />
         </label>
       ) : (
@@ -177,7 +190,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
       )}
       {entry && <Provenance entry={entry} now={now} />}
       <footer>
-        <Button variant={isDraft ? "ghost" : "primary"} disabled={!isChanged || running !== null} onClick={save}>
+        <Button variant={isDraft ? "ghost" : "primary"} disabled={!isEdited || running !== null} onClick={save}>
           {icon("save", null)} {entry ? "Save changes" : "Add to brain"}
         </Button>
         {entry && !isDraft && !isArchived && (
@@ -218,6 +231,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
             onClick={() =>
               void run("delete", async () => {
                 await deleteBrainEntry(entry.id)
+                discard()
                 onDeleted()
               })
             }
@@ -226,6 +240,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
           </IconButton>
         )}
       </footer>
+      {question}
     </article>
   )
 }

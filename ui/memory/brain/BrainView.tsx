@@ -14,6 +14,7 @@ import {
   Spinner,
 } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { latestUnsaved } from "../../state/unsaved/unsaved.ts"
 import {
   type BrainEntry,
   brainKinds,
@@ -25,6 +26,7 @@ import {
 import { BrainBulkAddDialog } from "./BrainBulkAddDialog.tsx"
 import { BrainEntryEditor } from "./BrainEntryEditor.tsx"
 import { BrainRow } from "./BrainRow.tsx"
+import { brainKey } from "./brainForm.ts"
 import { type BrainFilter, filterEntries, isProposed, isStaleBrainEntry, isUnverifiedBrainEntry } from "./brainRules.ts"
 
 const PERSONAL = "__personal__"
@@ -44,14 +46,11 @@ export function BrainView() {
   const [isAdding, setIsAdding] = useState(false)
   const [isExporting, setIsExporting] = useState(false)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another workspace has other entries
-  useEffect(() => setOpen(null), [orgId])
-
   const now = Date.now()
   const counts = useMemo(() => countEntries(entries ?? [], Date.now()), [entries])
   const listed = filterEntries(entries ?? [], filter, searchText, now)
 
-  const openEntry = async ({ id }: BrainEntry) => {
+  const openEntry = async ({ id }: Pick<BrainEntry, "id">) => {
     if (fetchingId) return
     if (open === "new") setOpen(null)
     setFetchingId(id)
@@ -63,6 +62,16 @@ export function BrainView() {
       setFetchingId(null)
     }
   }
+  // Another workspace has other entries. The one that was being written there opens again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each workspace
+  useEffect(() => {
+    const state = useAppStore.getState()
+    const ofBrain = brainKey(state, "")
+    const id = latestUnsaved(state.unsaved, ofBrain)?.slice(ofBrain.length)
+    setOpen(id === "new" ? id : null)
+    if (id && id !== "new") void openEntry({ id })
+  }, [orgId])
+
   const openTitle = (title: string) => {
     const wanted = title.trim().toLowerCase()
     const found = entries?.find((entry) => entry.title.toLowerCase() === wanted)

@@ -1,5 +1,5 @@
 import { FilePlus2, Pencil, X } from "lucide-react"
-import { useCallback, useEffect, useMemo, useRef, useState } from "react"
+import { useCallback, useMemo, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
@@ -14,6 +14,7 @@ import {
   RenameBox,
   SectionLabel,
   useConfirmation,
+  useDiscardGuard,
   useEscape,
 } from "../../kit/index.ts"
 import { LinkRows } from "./LinkRows.tsx"
@@ -34,40 +35,21 @@ interface NoteDrawerProps extends NoteAccess {
   onDelete: (name: string) => Promise<void>
   onOpenChat?: (chatId: string) => void
   readArtifactHtml?: ((id: string) => Promise<string | null>) | undefined
-  /** Whether leaving the note would lose something. */
-  onDirtyChange?: (isDirty: boolean) => void
 }
 
 /** One note, to read and to change. */
 export function NoteDrawer(props: NoteDrawerProps) {
-  const { name, notes, projects, onClose, onNavigate, onDelete, onOpenChat, readArtifactHtml, onDirtyChange } = props
+  const { name, notes, projects, onClose, onNavigate, onDelete, onOpenChat, readArtifactHtml } = props
   const byName = useMemo(() => new Map(notes.map((note) => [note.name.toLowerCase(), note])), [notes])
   const listed = byName.get(name.toLowerCase())
-  const { note, isMissing, error, setError, draft, setDraft, beginDraft, isDirty, saveNoteFields, readAgain } = useNote(
-    name,
-    listed,
-    props,
-  )
+  const opened = useNote(name, listed, props)
+  const { note, form, isMissing, error, setError, isEdited, isEditing, discard, saveNoteFields, readAgain } = opened
   const [isRenaming, setIsRenaming] = useState(false)
   const [question, ask] = useConfirmation()
-  const { icon, color } = memoryKindInfo(listed?.type ?? note?.type ?? "fact")
+  const { icon, color } = memoryKindInfo(isEdited ? form.type : (listed?.type ?? form.type))
   const { links, backlinks } = listed ?? note ?? { links: [], backlinks: [] }
 
-  useEffect(() => onDirtyChange?.(isDirty), [isDirty, onDirtyChange])
-  useEffect(() => () => onDirtyChange?.(false), [onDirtyChange])
-
-  const leave = useCallback(
-    (action: () => void) => {
-      if (!isDirty) return action()
-      ask({
-        title: "Discard unsaved changes?",
-        message: "This note has edits that haven’t been saved. Leaving discards them.",
-        confirmLabel: "Discard",
-        onConfirm: action,
-      })
-    },
-    [isDirty, ask],
-  )
+  const leave = useDiscardGuard(opened.key, ask, "This note has edits that haven’t been saved. Leaving discards them.")
   const drawer = useRef<HTMLDivElement>(null)
   useFocusInside(drawer, true, "popover")
   useEscape(true, () => leave(onClose), { alsoInText: false })
@@ -107,13 +89,13 @@ export function NoteDrawer(props: NoteDrawerProps) {
   const rename = async (typed: string | null) => {
     setIsRenaming(false)
     const next = typed?.trim()
-    if (!note || !next || next === note.name) return
-    const saved = await saveNoteFields((stored) => ({ name: next, prevName: stored.name }))
+    if (!note || !next || next === form.name) return
+    const saved = await saveNoteFields(() => ({ name: next }))
     if (saved.ok) onNavigate(saved.name)
   }
   const saveDraft = async () => {
     const saved = await saveNoteFields()
-    if (saved.ok) setDraft(null)
+    if (saved.ok) opened.closeEditor()
   }
   const askToDelete = () =>
     ask({
@@ -130,11 +112,11 @@ export function NoteDrawer(props: NoteDrawerProps) {
           <NamedIcon name={icon} style={{ color }} />
         </i>
         {isRenaming && note ? (
-          <RenameBox value={note.name} label="Name" onDone={(typed) => void rename(typed)} />
+          <RenameBox value={form.name} label="Name" onDone={(typed) => void rename(typed)} />
         ) : (
           <h2>
             <button type="button" className="cut" title="Rename note" onClick={() => note && setIsRenaming(true)}>
-              {note?.name ?? name}
+              {note ? form.name : name}
             </button>
           </h2>
         )}
@@ -158,12 +140,15 @@ export function NoteDrawer(props: NoteDrawerProps) {
         {note && !isMissing && (
           <>
             {error && <Notice kind="bad">{error}</Notice>}
-            <NoteFields note={note} projects={projects} onSave={(change) => void saveNoteFields(change)} />
+            {!listed && (
+              <Notice kind="warn">This note’s file is gone or has another name. Save writes it again.</Notice>
+            )}
+            <NoteFields note={form} projects={projects} onSave={(change) => void saveNoteFields(change)} />
             <section>
               <SectionLabel>Note</SectionLabel>
-              {draft === null ? (
+              {!isEditing ? (
                 <>
-                  <IconButton className="edit-note" title="Edit note" onClick={() => beginDraft(note.content)}>
+                  <IconButton className="edit-note" title="Edit note" onClick={opened.openEditor}>
                     <Pencil className="i i14" />
                   </IconButton>
                   <NoteMarkdown
@@ -177,10 +162,10 @@ export function NoteDrawer(props: NoteDrawerProps) {
                 <NoteEditor
                   name={name}
                   notes={notes}
-                  draft={draft}
-                  onChange={setDraft}
+                  draft={form.content}
+                  onChange={(content) => opened.change({ content })}
                   onSave={() => void saveDraft()}
-                  onCancel={() => setDraft(null)}
+                  onCancel={discard}
                 />
               )}
             </section>

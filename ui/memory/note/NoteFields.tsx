@@ -1,8 +1,9 @@
 import { Folder, Globe } from "lucide-react"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import { NamedIcon, SelectField, Toggle } from "../../kit/index.ts"
+import type { NoteForm } from "./noteForm.ts"
 import { TagsBox } from "./TagsBox.tsx"
-import type { FullNote, NoteChange } from "./useNote.ts"
+import type { NoteChange } from "./useNote.ts"
 
 export interface ProjectName {
   readonly id: string
@@ -10,7 +11,7 @@ export interface ProjectName {
 }
 
 interface NoteFieldsProps {
-  note: FullNote
+  note: NoteForm
   projects: readonly ProjectName[]
   /** Each field is saved at once. */
   onSave: (change: NoteChange) => void
@@ -24,7 +25,7 @@ const kinds = memoryNoteKinds.map(({ key, label, icon, color, description }) => 
 }))
 
 export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
-  const { type, scope, scopeName, tags, pinned = false } = note
+  const { type, scope, scopeName, tags, pinned } = note
   const scopes = [
     { value: "global", label: "Global", icon: <Globe className="i" /> },
     ...projects.map(({ id, name }) => ({ value: id, label: name, icon: <Folder className="i" /> })),

@@ -3,8 +3,8 @@ import { useEffect, useState } from "react"
 import { Button, SectionLabel, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { NoteArtifactPreview } from "./NoteArtifactPreview.tsx"
+import type { FullNote } from "./noteForm.ts"
 import { timeAgoWithWeeks } from "./timeAgoWithWeeks.ts"
-import type { FullNote } from "./useNote.ts"
 
 interface NoteFooterProps {
   note: FullNote

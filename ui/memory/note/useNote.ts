@@ -1,16 +1,21 @@
-import { useCallback, useEffect, useRef, useState } from "react"
+import { useCallback, useEffect, useMemo, useRef, useState } from "react"
+import { flushSync } from "react-dom"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
-import { bodyToSave } from "./bodyToSave.ts"
+import { useAppStore } from "../../state/store.ts"
+import { mergeEdits } from "../../state/unsaved/mergeEdits.ts"
+import type { Unsaved } from "../../state/unsaved/unsaved.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
+import { emptyNote, type FullNote, type NoteForm, noteForm, noteKey, noteWithoutFile } from "./noteForm.ts"
 
-export type FullNote = MemoryNote & { readonly content: string }
 export type SaveAnswer = HostResult<{ readonly name: string }>
 
 /** A change of a note's fields, worked out from the note as it is stored by then. */
-export type NoteChange = (stored: FullNote) => Partial<Omit<MemoryNoteInput, "content">>
+export type NoteChange = (stored: NoteForm) => Partial<Omit<NoteForm, "content">>
 
 /** What reads and writes the notes of the shown vault. */
 export interface NoteAccess {
+  vaultId: string | undefined
   onRead: (name: string) => Promise<FullNote | null>
   onSave: (input: MemoryNoteInput) => Promise<SaveAnswer>
 }
@@ -24,34 +29,39 @@ export function editWhenRead(name: string): void {
 
 /**
  * One note as it is read, edited and saved. Saves run one after another, each on top of what the file says just then, so
- * that they undo neither each other nor another program. While the editor is open, every save takes the draft along.
+ * that they undo neither each other nor another program. While the editor is open, every save takes its text along.
  */
-export function useNote(name: string, listed: MemoryNote | undefined, { onRead, onSave }: NoteAccess) {
+export function useNote(name: string, listed: MemoryNote | undefined, { vaultId, onRead, onSave }: NoteAccess) {
   const [note, setNote] = useState<FullNote | null>(null)
+  const key = noteKey(note?.name ?? name, vaultId)
+  const stored = useMemo(() => (note ? noteForm(note) : emptyNote), [note])
+  const { form, isEdited, change, save } = useUnsaved(key, stored)
   const [isMissing, setIsMissing] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  /** Null while the editor is closed. */
-  const [draft, setDraft] = useState<string | null>(null)
-  /** The text from which the draft has gone on. */
-  const draftFrom = useRef("")
+  const [isOpened, setIsOpened] = useState(isEdited)
   const [reads, setReads] = useState(0)
-  const latest = useRef({ note, draft, onRead, onSave })
-  latest.current = { note, draft, onRead, onSave }
+  const latest = useRef({ key, note, onRead, onSave, save })
+  latest.current = { key, note, onRead, onSave, save }
   const storedName = useRef(name)
   const lastSave = useRef<Promise<unknown>>(Promise.resolve())
   const readAgain = useCallback(() => setReads((count) => count + 1), [])
+  const isEditing = isEdited || isOpened
+  const discard = useCallback(() => {
+    setIsOpened(false)
+    useAppStore.getState().discardUnsaved(key)
+  }, [key])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `reads` asks for another look
   useEffect(() => {
     let isGone = false
-    void latest.current.onRead(name).then((found) => {
+    void latest.current.onRead(storedName.current).then((found) => {
       if (isGone) return
-      setIsMissing(!found)
-      setNote(found)
+      const typed = typedInto(latest.current.key)
+      setIsMissing(!found && !typed)
+      setNote(found ?? (typed ? noteWithoutFile(typed.from) : null))
       if (!found || found.name.toLowerCase() !== pendingEditNoteName) return
       pendingEditNoteName = null
-      draftFrom.current = found.content
-      setDraft(found.content)
+      setIsOpened(true)
     })
     return () => {
       isGone = true
@@ -62,56 +72,59 @@ export function useNote(name: string, listed: MemoryNote | undefined, { onRead, 
   // what is being written.
   const followed = useRef(listed)
   useEffect(() => {
-    if (draft !== null || followed.current === listed) return
+    if (isEditing || followed.current === listed) return
     followed.current = listed
     readAgain()
-  }, [listed, draft, readAgain])
+  }, [listed, isEditing, readAgain])
 
-  const saveNow = async (change: NoteChange): Promise<SaveAnswer> => {
-    const shown = latest.current.note
+  const saveNow = async (fields: NoteChange): Promise<SaveAnswer> => {
+    const { note: shown, onRead: read, onSave: write } = latest.current
     if (!shown) return { ok: false, error: "" }
-    const stored = (await latest.current.onRead(storedName.current)) ?? shown
-    const written = latest.current.draft?.trim() ? latest.current.draft : null
-    const content = written === null ? stored.content : bodyToSave(draftFrom.current, stored.content, written)
-    const input = { ...inputOf(stored), content, ...change(stored) }
-    const saved = await latest.current.onSave(input)
-    if (!saved.ok) {
-      setError(saved.error || "Save failed")
-      return saved
-    }
-    storedName.current = saved.name || input.name
-    if (written !== null) draftFrom.current = written
-    setError(null)
-    readAgain()
-    return { ok: true, name: storedName.current }
+    const onDisk = (await read(storedName.current)) ?? shown
+    let answer: SaveAnswer = { ok: false, error: "" }
+    await latest.current.save(async () => {
+      const before = noteForm(onDisk)
+      const typed = typedInto(latest.current.key)
+      // A text that was emptied is still being written.
+      const isBlank = typed !== undefined && !typed.now.content.trim()
+      const edited = typed && !isBlank ? mergeEdits(typed.from, before, typed.now) : before
+      const input = { ...edited, ...fields(edited) }
+      answer = await write({ ...input, ...(input.name !== before.name && { prevName: before.name }) })
+      if (!answer.ok) {
+        setError(answer.error || "Save failed")
+        return null
+      }
+      storedName.current = answer.name || input.name
+      const written = { ...input, name: storedName.current }
+      // Before the form lets go of the text, which would otherwise show the one from before for a moment.
+      flushSync(() => setNote({ ...onDisk, ...written, pinned: written.pinned || undefined }))
+      setError(null)
+      readAgain()
+      return isBlank ? null : written
+    })
+    return answer.ok ? { ok: true, name: storedName.current } : answer
   }
 
   return {
+    key,
     note,
+    form,
+    change,
     isMissing,
     error,
     setError,
-    draft,
-    setDraft,
-    beginDraft(content: string): void {
-      draftFrom.current = content
-      setDraft(content)
-    },
+    isEdited,
+    isEditing,
+    openEditor: () => setIsOpened(true),
+    closeEditor: () => setIsOpened(false),
+    discard,
     readAgain,
-    isDirty: draft !== null && draft !== draftFrom.current,
-    saveNoteFields(change: NoteChange = () => ({})): Promise<SaveAnswer> {
-      const answer = lastSave.current.then(() => saveNow(change))
+    saveNoteFields(fields: NoteChange = () => ({})): Promise<SaveAnswer> {
+      const answer = lastSave.current.then(() => saveNow(fields))
       lastSave.current = answer.catch(() => {})
       return answer
     },
   }
 }
 
-function inputOf({ name, content, type, scope, scopeName, tags, pinned, artifactId, sourceChatId }: FullNote) {
-  return {
-    ...{ name, content, type, scope, tags, pinned: pinned === true },
-    ...(scopeName !== undefined && { scopeName }),
-    ...(artifactId !== undefined && { artifactId }),
-    ...(sourceChatId !== undefined && { sourceChatId }),
-  } satisfies MemoryNoteInput
-}
+const typedInto = (key: string) => useAppStore.getState().unsaved[key] as Unsaved<NoteForm> | undefined

@@ -1,7 +1,11 @@
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useMemo, useRef, useState } from "react"
+import { flushSync } from "react-dom"
 import { messageOf } from "../../../common/failure.ts"
 import { MarkdownView } from "../../chat/index.ts"
+import { type BrainForm, brainForm, brainKey } from "../../memory/brain/brainForm.ts"
+import { tagsOf } from "../../memory/brain/brainRules.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import {
   type BrainEntry,
   type BrainKind,
@@ -13,11 +17,8 @@ import {
 } from "../../tools/brainEntries.ts"
 import { LoadingPane, MobileButton, MobileHeader, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
+import { useWritingGuard } from "./useWritingGuard.tsx"
 import { KindPill, WritingActions, WritingForm } from "./WritingForm.tsx"
-
-type EntryEdit = Pick<BrainEntry, "title" | "content" | "kind">
-
-const newEntry: EntryEdit = { title: "", content: "", kind: "procedure" }
 
 interface MobileBrainEntryScreenProps {
   /** Null writes a new entry. */
@@ -31,32 +32,47 @@ interface MobileBrainEntryScreenProps {
 export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntryScreenProps) {
   const { pop } = useMobileNav()
   const [entry, setEntry] = useState<BrainEntry | null>(null)
-  /** Null while the entry is only read. */
-  const [edit, setEdit] = useState<EntryEdit | null>(id ? null : newEntry)
+  const [isOpened, setIsOpened] = useState(!id)
+  const stored = useMemo(() => brainForm(entry), [entry])
+  const key = brainKey(useAppStore.getState(), id ?? "new")
+  const { form, isEdited, change: type, discard, save: saveForm } = useUnsaved(key, stored)
+  const isEditing = isOpened || (isEdited && entry !== null)
   const { isBusy, change } = useOneChange()
   const [confirmation, openConfirm] = useConfirmSheet()
+  const question = useWritingGuard(key)
 
   useEffect(() => {
     if (id) getBrainEntry(id).then(setEntry, warn)
   }, [id])
 
   const save = () => {
-    const title = edit?.title.trim()
-    if (!edit || !title) return
-    const { content, kind } = edit
+    const title = form.title.trim()
+    if (!title) return
+    const { content, kind } = form
     if (!content.trim()) return warn("A title and content are required.")
-    change(async () => {
+    // Agents write tags their own way, and the phone has no field for them.
+    const fields = { title, content, kind, tags: form.tags === stored.tags ? (entry?.tags ?? []) : tagsOf(form.tags) }
+    const write = async () => {
       if (entry) {
-        setEntry(await updateBrainEntry(entry.id, { title, content, kind, revision: entry.revision }))
-        setEdit(null)
-        onDone()
-        return
+        const saved = await updateBrainEntry(entry.id, { ...fields, revision: entry.revision })
+        // Before the form lets go of the text, which would otherwise show the one from before for a moment.
+        flushSync(() => setEntry(saved))
+      } else {
+        const sources = [{ type: "manual", label: "Written on mobile" }]
+        await createBrainEntry({ org_id: orgId, ...fields, sources, status: "active" })
       }
-      const sources = [{ type: "manual", label: "Written on mobile" }]
-      await createBrainEntry({ org_id: orgId, kind, title, content, tags: [], sources, status: "active" })
+      return form
+    }
+    change(async () => {
+      await saveForm(write)
       onDone()
-      pop()
+      if (entry) setIsOpened(false)
+      else pop()
     })
+  }
+  const cancel = () => {
+    setIsOpened(false)
+    discard()
   }
   const accept = ({ id: draftId, revision }: BrainEntry) =>
     change(async () => {
@@ -72,6 +88,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
       onConfirm: () =>
         change(async () => {
           await deleteBrainEntry(entryId)
+          discard()
           onDone()
           pop()
         }),
@@ -82,25 +99,25 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
       bar={
         <MobileHeader
           title={id ? (entry?.title ?? "…") : "New entry"}
-          sub={entry ? headLine(entry, edit?.kind) : undefined}
+          sub={entry ? headLine(entry, form.kind) : undefined}
           onBack={pop}
           actions={
-            (edit || entry) && (
+            (isEditing || entry) && (
               <WritingActions
-                isEditing={edit !== null}
+                isEditing={isEditing}
                 isSaving={isBusy}
                 onSave={save}
                 onDelete={() => entry && askToDelete(entry)}
-                onEdit={() => setEdit(entry)}
+                onEdit={() => setIsOpened(true)}
               />
             )
           }
         />
       }
     >
-      {edit && <EntryForm edit={edit} isNew={!id} onChange={setEdit} onCancel={() => setEdit(null)} />}
-      {!edit && !entry && <LoadingPane />}
-      {!edit && entry?.status === "draft" && (
+      {isEditing && <EntryFields form={form} onChange={type} onCancel={id ? cancel : undefined} />}
+      {!isEditing && !entry && <LoadingPane />}
+      {!isEditing && entry?.status === "draft" && (
         <section className="phone-held">
           <p>An agent proposed this entry. It isn’t consulted until you confirm it.</p>
           <MobileButton busy={isBusy} onClick={() => accept(entry)}>
@@ -108,8 +125,9 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
           </MobileButton>
         </section>
       )}
-      {!edit && entry && <MarkdownView text={entry.content} />}
+      {!isEditing && entry && <MarkdownView text={entry.content} />}
       {confirmation}
+      {question}
     </MobileScreen>
   )
 }
@@ -141,30 +159,29 @@ function headLine({ status, verified_at, kind }: BrainEntry, editedKind: BrainKi
   return `${kindLabel(editedKind)} · ${state}`
 }
 
-interface EntryFormProps {
-  edit: EntryEdit
-  isNew: boolean
-  onChange: (edit: EntryEdit) => void
-  onCancel: () => void
+interface EntryFieldsProps {
+  form: BrainForm
+  onChange: (fields: Partial<BrainForm>) => void
+  onCancel: (() => void) | undefined
 }
 
-function EntryForm({ edit, isNew, onChange, onCancel }: EntryFormProps) {
+function EntryFields({ form, onChange, onCancel }: EntryFieldsProps) {
   return (
     <WritingForm
-      isNew={isNew}
+      isNew={!onCancel}
       nameLabel="Title"
-      name={edit.title}
-      onName={(title) => onChange({ ...edit, title })}
-      text={edit.content}
+      name={form.title}
+      onName={(title) => onChange({ title })}
+      text={form.content}
       textPlaceholder="Write the knowledge itself — how it’s done, what the policy is, where it lives."
-      onText={(content) => onChange({ ...edit, content })}
+      onText={(content) => onChange({ content })}
       onCancel={onCancel}
     >
       <KindPill
         title="Kind of knowledge"
         kinds={brainKinds}
-        value={edit.kind}
-        onChange={(kind) => onChange({ ...edit, kind })}
+        value={form.kind}
+        onChange={(kind) => onChange({ kind })}
       />
     </WritingForm>
   )

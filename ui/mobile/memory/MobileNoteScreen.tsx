@@ -1,25 +1,16 @@
 import { Brain, Pin } from "lucide-react"
-import { useEffect, useState } from "react"
+import { useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
-import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
+import type { MemoryNote } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { bodyToSave } from "../../memory/note/bodyToSave.ts"
+import { emptyNote, type FullNote, NEW_NOTE_KEY, type NoteForm } from "../../memory/note/noteForm.ts"
+import { useNote } from "../../memory/note/useNote.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { LoadingPane, MobileEmptyState, MobileHeader, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
-import { KindPill, WritingActions, WritingForm } from "./WritingForm.tsx"
-
-type FullNote = MemoryNote & { readonly content: string }
-
-/** The part of a note that is edited here. */
-interface NoteEdit {
-  readonly name: string
-  readonly content: string
-  readonly type: NoteType
-  readonly pinned: boolean
-}
-
-const newNote: NoteEdit = { name: "", content: "", type: "fact", pinned: false }
+import { useWritingGuard } from "./useWritingGuard.tsx"
+import { KindPill, SaveAction, WritingActions, WritingForm } from "./WritingForm.tsx"
 
 interface MobileNoteScreenProps {
   /** Null writes a new note. */
@@ -28,67 +19,82 @@ interface MobileNoteScreenProps {
 }
 
 export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
-  const isNew = name === null
+  return name === null ? <NewNoteScreen /> : <KnownNoteScreen name={name} vaultId={vaultId} />
+}
+
+const warn = (text: string) => useAppStore.getState().pushToast({ kind: "warn", text })
+
+function NewNoteScreen() {
   const { pop } = useMobileNav()
-  const [note, setNote] = useState<FullNote | null>(null)
-  const [isGone, setIsGone] = useState(false)
-  /** Null while the note is only read. */
-  const [edit, setEdit] = useState<NoteEdit | null>(isNew ? newNote : null)
+  const { form, change, save } = useUnsaved(NEW_NOTE_KEY, emptyNote)
   const [isSaving, setIsSaving] = useState(false)
-  const [confirmation, openConfirm] = useConfirmSheet()
+  const question = useWritingGuard(NEW_NOTE_KEY)
 
-  useEffect(() => {
-    if (name === null) return
-    void useAppStore
-      .getState()
-      .readMemoryNote(name, vaultId)
-      .then((found) => (found ? setNote(found) : setIsGone(true)))
-  }, [name, vaultId])
-
-  const save = async () => {
-    const newName = edit?.name.trim()
-    if (!edit || !newName || isSaving) return
+  const saveNew = async () => {
+    const name = form.name.trim()
+    if (!name || isSaving) return
     setIsSaving(true)
-    const { saveMemoryNote, readMemoryNote, pushToast } = useAppStore.getState()
-    const vault = note?.vaultId ?? vaultId
-    // The screen reads a note once, and its file may have gone on since.
-    const now = note && ((await readMemoryNote(note.name, vault)) ?? note)
-    const saved = await saveMemoryNote({
-      name: newName,
-      content: note && now && edit.content.trim() ? bodyToSave(note.content, now.content, edit.content) : edit.content,
-      type: edit.type,
-      pinned: edit.pinned,
-      scope: now?.scope ?? "global",
-      tags: now?.tags ?? [],
-      mustBeNew: isNew,
-      ...(now?.scopeName ? { scopeName: now.scopeName } : {}),
-      ...(vault ? { vaultId: vault } : {}),
-      ...(note && note.name !== newName ? { prevName: note.name } : {}),
+    const isSaved = await save(async () => {
+      const saved = await useAppStore.getState().saveMemoryNote({ ...form, name, mustBeNew: true })
+      if (!saved.ok) warn(saved.error || "Could not save the note.")
+      return saved.ok ? form : null
     })
     setIsSaving(false)
-    if (!saved.ok) {
-      pushToast({ kind: "warn", text: saved.error || "Could not save the note." })
-      return
-    }
-    if (isNew) {
-      pop()
-      return
-    }
-    const stored = await readMemoryNote(saved.name || newName, vault)
-    if (stored) setNote(stored)
-    setEdit(null)
+    if (isSaved) pop()
   }
+  return (
+    <MobileScreen
+      bar={
+        <MobileHeader
+          title="New note"
+          onBack={pop}
+          actions={<SaveAction isSaving={isSaving} onSave={() => void saveNew()} />}
+        />
+      }
+    >
+      <NoteFields form={form} isNew onChange={change} />
+      {question}
+    </MobileScreen>
+  )
+}
 
-  const askToForget = ({ name: known, vaultId: vault = vaultId }: FullNote) =>
+interface KnownNoteScreenProps {
+  name: string
+  vaultId: string | undefined
+}
+
+function KnownNoteScreen({ name, vaultId }: KnownNoteScreenProps) {
+  const { pop } = useMobileNav()
+  const { readMemoryNote, saveMemoryNote, deleteMemoryNote } = useAppStore.getState()
+  const opened = useNote(name, undefined, {
+    vaultId,
+    onRead: (known) => readMemoryNote(known, vaultId),
+    onSave: (input) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input }),
+  })
+  const { key, note, form, isEditing, isMissing } = opened
+  const [isSaving, setIsSaving] = useState(false)
+  const [confirmation, openConfirm] = useConfirmSheet()
+  const question = useWritingGuard(key)
+
+  const save = async () => {
+    if (!form.name.trim() || isSaving) return
+    if (!form.content.trim()) return warn("A note needs a name and some content.")
+    setIsSaving(true)
+    const saved = await opened.saveNoteFields((typed) => ({ name: typed.name.trim() }))
+    setIsSaving(false)
+    if (saved.ok) opened.closeEditor()
+    else warn(saved.error || "Could not save the note.")
+  }
+  const askToForget = ({ name: known }: FullNote) =>
     openConfirm({
       title: `Forget “${known}”?`,
       body: "The note is removed from your vault and from every agent’s recall. This can’t be undone.",
       confirmLabel: "Forget it",
       danger: true,
-      onConfirm: () => void useAppStore.getState().deleteMemoryNote(known, vault).then(pop),
+      onConfirm: () => void deleteMemoryNote(known, vaultId).then(pop),
     })
 
-  if (isGone) {
+  if (isMissing) {
     return (
       <MobileScreen bar={<MobileHeader title="Note" onBack={pop} />}>
         <MobileEmptyState
@@ -103,41 +109,31 @@ export function MobileNoteScreen({ name, vaultId }: MobileNoteScreenProps) {
     <MobileScreen
       bar={
         <MobileHeader
-          title={isNew ? "New note" : (note?.name ?? "…")}
+          title={note?.name ?? "…"}
           sub={note ? headLine(note) : undefined}
           onBack={pop}
           actions={
-            (edit || note) && (
+            note && (
               <WritingActions
-                isEditing={edit !== null}
+                isEditing={isEditing}
                 isSaving={isSaving}
                 onSave={() => void save()}
-                onDelete={() => note && askToForget(note)}
-                onEdit={() => note && setEdit(editOf(note))}
+                onDelete={() => askToForget(note)}
+                onEdit={opened.openEditor}
               />
             )
           }
         />
       }
     >
-      {edit ? (
-        <NoteForm edit={edit} isNew={isNew} onChange={setEdit} onCancel={() => setEdit(null)} />
-      ) : note ? (
-        <NoteText note={note} />
-      ) : (
-        <LoadingPane />
-      )}
+      {!note && <LoadingPane />}
+      {note && isEditing && <NoteFields form={form} onChange={opened.change} onCancel={opened.discard} />}
+      {note && !isEditing && <NoteText note={note} />}
       {confirmation}
+      {question}
     </MobileScreen>
   )
 }
-
-const editOf = ({ name, content, type, pinned }: FullNote): NoteEdit => ({
-  name,
-  content,
-  type,
-  pinned: pinned === true,
-})
 
 function headLine({ type, scope, scopeName, pinned }: MemoryNote): string {
   const place = scope === "global" ? "Global" : scopeName || "Project"
@@ -159,34 +155,29 @@ function NoteText({ note: { content, tags } }: { note: FullNote }) {
   )
 }
 
-interface NoteFormProps {
-  edit: NoteEdit
-  isNew: boolean
-  onChange: (edit: NoteEdit) => void
-  onCancel: () => void
+interface NoteFieldsProps {
+  form: NoteForm
+  isNew?: boolean
+  onChange: (fields: Partial<NoteForm>) => void
+  onCancel?: () => void
 }
 
-function NoteForm({ edit, isNew, onChange, onCancel }: NoteFormProps) {
+function NoteFields({ form, isNew, onChange, onCancel }: NoteFieldsProps) {
   return (
     <WritingForm
       isNew={isNew}
       nameLabel="Name"
-      name={edit.name}
+      name={form.name}
       namePlaceholder="Name — this is the note’s identity"
-      onName={(name) => onChange({ ...edit, name })}
-      text={edit.content}
+      onName={(name) => onChange({ name })}
+      text={form.content}
       textPlaceholder="Write it down. [[Links]] to other notes work here."
-      onText={(content) => onChange({ ...edit, content })}
+      onText={(content) => onChange({ content })}
       onCancel={onCancel}
     >
-      <KindPill
-        title="Note type"
-        kinds={noteKinds}
-        value={edit.type}
-        onChange={(type) => onChange({ ...edit, type })}
-      />
-      <button type="button" aria-pressed={edit.pinned} onClick={() => onChange({ ...edit, pinned: !edit.pinned })}>
-        <Pin className="i i14" /> {edit.pinned ? "Pinned" : "Not pinned"}
+      <KindPill title="Note type" kinds={noteKinds} value={form.type} onChange={(type) => onChange({ type })} />
+      <button type="button" aria-pressed={form.pinned} onClick={() => onChange({ pinned: !form.pinned })}>
+        <Pin className="i i14" /> {form.pinned ? "Pinned" : "Not pinned"}
       </button>
     </WritingForm>
   )

@@ -4,7 +4,7 @@ import { Spinner } from "../../kit/index.ts"
 import { BottomSheet, MobileButton, MobileIconButton, SheetChoice } from "../kit/index.ts"
 
 interface WritingFormProps {
-  isNew: boolean
+  isNew?: boolean | undefined
   nameLabel: string
   name: string
   namePlaceholder?: string
@@ -12,7 +12,8 @@ interface WritingFormProps {
   text: string
   textPlaceholder: string
   onText: (text: string) => void
-  onCancel: () => void
+  /** There is nothing to go back to from a new text. */
+  onCancel?: (() => void) | undefined
   /** What kind of text it is. */
   children: ReactNode
 }
@@ -41,7 +42,7 @@ export function WritingForm({ isNew, nameLabel, onName, onText, onCancel, childr
           onChange={({ currentTarget }) => onText(currentTarget.value)}
         />
       </label>
-      {!isNew && (
+      {onCancel && (
         <MobileButton tone="quiet" onClick={onCancel}>
           Cancel
         </MobileButton>
@@ -105,13 +106,7 @@ interface WritingActionsProps {
 
 /** What stands in the head, while one writes and while one reads. */
 export function WritingActions({ isEditing, isSaving, onSave, onDelete, onEdit }: WritingActionsProps) {
-  if (isEditing) {
-    return (
-      <MobileIconButton label="Save" tone="accent" onClick={onSave}>
-        {isSaving ? <Spinner /> : <Check className="i i20" />}
-      </MobileIconButton>
-    )
-  }
+  if (isEditing) return <SaveAction isSaving={isSaving} onSave={onSave} />
   return (
     <>
       <MobileIconButton label="Delete" onClick={onDelete}>
@@ -121,5 +116,13 @@ export function WritingActions({ isEditing, isSaving, onSave, onDelete, onEdit }
         <Pencil className="i i20" />
       </MobileIconButton>
     </>
+  )
+}
+
+export function SaveAction({ isSaving, onSave }: Pick<WritingActionsProps, "isSaving" | "onSave">) {
+  return (
+    <MobileIconButton label="Save" tone="accent" onClick={onSave}>
+      {isSaving ? <Spinner /> : <Check className="i i20" />}
+    </MobileIconButton>
   )
 }

@@ -1,10 +1,11 @@
 import { Check, Square, X } from "lucide-react"
-import { useState } from "react"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
 import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/cloudRuns.ts"
+import { heldStepKey, NO_NOTE } from "../../automation/cloud/RunApprovalCard.tsx"
 import { useCloudRun } from "../../automation/cloud/useCloudRun.ts"
 import { MarkdownView } from "../../chat/index.ts"
 import { Notice, Spinner } from "../../kit/index.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { LoadingPane, MobileButton, MobileHeader, MobileIconButton, MobileScreen } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { runStatusLabel } from "./runLabels.ts"
@@ -16,7 +17,7 @@ export function MobileRunScreen({ runId }: { runId: string }) {
   const { pop } = useMobileNav()
   const { run, error, isBusy, act } = useCloudRun(runId, POLL_MS)
   const decide = (approve: boolean, note: string) =>
-    void act(
+    act(
       () => decideCloudRun(runId, approve, note || undefined),
       approve ? "Approved — carrying on." : note ? "Sent back with your notes." : "Sent back.",
     )
@@ -42,7 +43,7 @@ export function MobileRunScreen({ runId }: { runId: string }) {
       }
     >
       {error && <Notice kind="bad">{error}</Notice>}
-      {run ? <RunBody run={run} isBusy={isBusy} onDecide={decide} /> : !error && <LoadingPane />}
+      {run ? <RunBody runId={runId} run={run} isBusy={isBusy} onDecide={decide} /> : !error && <LoadingPane />}
     </MobileScreen>
   )
 }
@@ -54,13 +55,14 @@ function headLine({ status, step_index, step_total }: CloudRunProgress): string 
 }
 
 interface RunBodyProps {
+  runId: string
   run: CloudRunProgress
   isBusy: boolean
-  onDecide: (approve: boolean, note: string) => void
+  onDecide: (approve: boolean, note: string) => Promise<boolean>
 }
 
-function RunBody({ run, isBusy, onDecide }: RunBodyProps) {
-  const { status, step_title, error, output_text, awaiting_output } = run
+function RunBody(props: RunBodyProps) {
+  const { status, step_title, error, output_text, awaiting_output } = props.run
   return (
     <div className="phone-run">
       {status === "running" && (
@@ -68,7 +70,7 @@ function RunBody({ run, isBusy, onDecide }: RunBodyProps) {
           <Spinner /> {step_title || "Working…"}
         </p>
       )}
-      {status === "waiting" && <HeldStep run={run} isBusy={isBusy} onDecide={onDecide} />}
+      {status === "waiting" && <HeldStep {...props} />}
       {error && <Notice kind="bad">{error}</Notice>}
       {output_text && output_text !== awaiting_output && <MarkdownView text={output_text} />}
       {!output_text && !error && !isRunActive(status) && (
@@ -78,9 +80,11 @@ function RunBody({ run, isBusy, onDecide }: RunBodyProps) {
   )
 }
 
-function HeldStep({ run, isBusy, onDecide }: RunBodyProps) {
+function HeldStep({ runId, run, isBusy, onDecide }: RunBodyProps) {
   const { awaiting_step_title, awaiting_output } = run
-  const [note, setNote] = useState("")
+  const { form, change, save } = useUnsaved(heldStepKey(runId, run), NO_NOTE)
+  const decide = (approve: boolean) =>
+    void save(async () => ((await onDecide(approve, form.text.trim())) ? form : null))
   return (
     <section className="phone-held">
       <h2>{awaiting_step_title ? `Held for your approval — ${awaiting_step_title}` : "Held for your approval"}</h2>
@@ -94,15 +98,15 @@ function HeldStep({ run, isBusy, onDecide }: RunBodyProps) {
           rows={2}
           aria-label="Note"
           placeholder="Optional note — a rejection continues the run with this as the instruction"
-          value={note}
-          onChange={({ currentTarget }) => setNote(currentTarget.value)}
+          value={form.text}
+          onChange={({ currentTarget }) => change({ text: currentTarget.value })}
         />
       </label>
       <footer>
-        <MobileButton busy={isBusy} onClick={() => onDecide(true, note.trim())}>
+        <MobileButton busy={isBusy} onClick={() => decide(true)}>
           <Check className="i" /> Approve
         </MobileButton>
-        <MobileButton tone="danger" busy={isBusy} onClick={() => onDecide(false, note.trim())}>
+        <MobileButton tone="danger" busy={isBusy} onClick={() => decide(false)}>
           <X className="i" /> Reject
         </MobileButton>
       </footer>

@@ -1,10 +1,11 @@
 import { m } from "framer-motion"
 import { ArrowUp, GitFork, MessageSquare, Sparkles } from "lucide-react"
-import { type KeyboardEvent, useState } from "react"
+import type { KeyboardEvent } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { Button, IconButton, SectionLabel, Spinner } from "../../kit/index.ts"
 import { chatSummaryLine } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { forkLabel } from "./forkFacts.ts"
 import { HighlightMatch } from "./HighlightMatch.tsx"
 
@@ -69,16 +70,22 @@ export function ForkHoverCard({ chatId, place, query, onOpen, onStay, onLeave, o
   )
 }
 
+const NO_REPLY = { text: "" }
+
+/** The pointer slips off the card easily, and the reply waits for it. */
 function ReplyField({ chat, onStay, onClose }: { chat: Chat; onStay: () => void; onClose: () => void }) {
-  const [reply, setReply] = useState("")
+  const { form, change, discard } = useUnsaved(`reply:${chat.id}`, NO_REPLY)
+  const { text: reply } = form
   const isAnswering = useAppStore((state) => state.streaming[chat.id] === true)
   const send = () => {
-    if (reply.trim() && useAppStore.getState().respondFromFork(chat.id, reply)) setReply("")
+    if (reply.trim() && useAppStore.getState().respondFromFork(chat.id, reply)) discard()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    if (event.key === "Escape") onClose()
-    else if (event.key === "Enter" && !event.shiftKey) {
+    if (event.key === "Escape") {
+      discard()
+      onClose()
+    } else if (event.key === "Enter" && !event.shiftKey) {
       event.preventDefault()
       send()
     }
@@ -92,7 +99,7 @@ function ReplyField({ chat, onStay, onClose }: { chat: Chat; onStay: () => void;
         placeholder="Reply from here…  (Enter to send · Esc to dismiss)"
         value={reply}
         onFocus={onStay}
-        onChange={({ currentTarget }) => setReply(currentTarget.value)}
+        onChange={({ currentTarget }) => change({ text: currentTarget.value })}
         onKeyDown={onKeyDown}
       />
       <IconButton

@@ -7,6 +7,7 @@ import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Button, IconButton, Modal, NamedIcon, Spinner, Toggle, useEscape } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 
 /** Writes a new playbook and attaches it to the active chat. */
 export function NewPlaybookDialog() {
@@ -41,28 +42,39 @@ interface AddedFile {
   readonly size: string
 }
 
+const emptyPlaybook = {
+  name: "",
+  description: "",
+  body: "",
+  icon: PLAYBOOK_ICON_CHOICES[0]!,
+  hasFiles: false,
+  files: [] as readonly AddedFile[],
+}
+
+/** Only "Cancel" throws away what is written here. */
 function PlaybookForm({ onClose }: { onClose: () => void }) {
-  const [name, setName] = useState("")
-  const [description, setDescription] = useState("")
-  const [body, setBody] = useState("")
-  const [icon, setIcon] = useState(PLAYBOOK_ICON_CHOICES[0]!)
-  const [hasFiles, setHasFiles] = useState(false)
-  const [files, setFiles] = useState<readonly AddedFile[]>([])
+  const { form, change, discard, save } = useUnsaved("playbook:new", emptyPlaybook)
+  const { name, description, body, icon, hasFiles, files } = form
   const [isBusy, setIsBusy] = useState(false)
   const isComplete = Boolean(name.trim() && body.trim())
 
   const create = async () => {
     if (!isComplete || isBusy) return
     setIsBusy(true)
-    const isCreated = await submitPlaybook({
+    const draft = {
       name: name.trim(),
       ...(description.trim() && { description: description.trim() }),
       icon,
       body: body.trim(),
       ...(hasFiles && { files: files.map(({ path }) => path) }),
-    })
+    }
+    const isCreated = await save(async () => ((await submitPlaybook(draft)) ? form : null))
     setIsBusy(false)
     if (isCreated) onClose()
+  }
+  const cancel = () => {
+    discard()
+    onClose()
   }
   return (
     <section className="dialog playbook">
@@ -84,7 +96,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
             maxLength={80}
             placeholder="e.g. Contract Review"
             value={name}
-            onChange={({ currentTarget }) => setName(currentTarget.value)}
+            onChange={({ currentTarget }) => change({ name: currentTarget.value })}
           />
           <small>
             What you see — the pill label and the <code>/slash</code> token.
@@ -97,7 +109,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
             maxLength={200}
             placeholder="When to use it — e.g. “Review a vendor agreement against our playbook.”"
             value={description}
-            onChange={({ currentTarget }) => setDescription(currentTarget.value)}
+            onChange={({ currentTarget }) => change({ description: currentTarget.value })}
           />
           <small>A one-line summary of when to reach for it. Shown in the menu and given to the AI as context.</small>
         </label>
@@ -107,7 +119,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
             className="field area"
             placeholder={"The steps the AI follows when this playbook is attached. Markdown works.\n\n1. …\n2. …\n3. …"}
             value={body}
-            onChange={({ currentTarget }) => setBody(currentTarget.value)}
+            onChange={({ currentTarget }) => change({ body: currentTarget.value })}
           />
           <small>The binding procedure — the AI follows these in order, ahead of its defaults.</small>
         </label>
@@ -115,16 +127,21 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
           <legend>Icon</legend>
           <div className="playbook-icons">
             {PLAYBOOK_ICON_CHOICES.map((choice) => (
-              <IconButton key={choice} title={choice} active={choice === icon} onClick={() => setIcon(choice)}>
+              <IconButton key={choice} title={choice} active={choice === icon} onClick={() => change({ icon: choice })}>
                 <NamedIcon name={choice} />
               </IconButton>
             ))}
           </div>
         </fieldset>
-        <PlaybookFiles isOn={hasFiles} onToggle={setHasFiles} files={files} onChange={setFiles} />
+        <PlaybookFiles
+          isOn={hasFiles}
+          onToggle={(isOn) => change({ hasFiles: isOn })}
+          files={files}
+          onChange={(next) => change({ files: next })}
+        />
       </div>
       <footer>
-        <Button variant="ghost" onClick={onClose}>
+        <Button variant="ghost" onClick={cancel}>
           Cancel
         </Button>
         <Button disabled={!isComplete || isBusy} onClick={() => void create()}>

@@ -1,7 +1,8 @@
 import { Check, Plus } from "lucide-react"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useMemo, useRef, useState } from "react"
 import { Button, cx, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 
 const STANDING_INSTRUCTIONS_MAX_CHARS = 8_000
 const SAVED_MARK_MS = 2_000
@@ -24,15 +25,15 @@ export function StandingInstructionsEditor() {
 }
 
 function Editor() {
+  const accountId = useAppStore((state) => state.account?.id ?? "")
   const saved = useAppStore((state) => state.account?.customInstructions ?? "")
   const hasTeam = useAppStore((state) => Boolean(state.account?.orgConfig))
   const field = useRef<HTMLTextAreaElement>(null)
-  /** Null while nothing new is typed: then the saved text shows, also one that comes from another device. */
-  const [edit, setEdit] = useState<string | null>(null)
+  const stored = useMemo(() => ({ text: saved }), [saved])
+  const { form, isEdited: isChanged, change, discard, save: saveForm } = useUnsaved(`instructions:${accountId}`, stored)
+  const { text } = form
   const [progress, setProgress] = useState<"saving" | "saved" | null>(null)
 
-  const text = edit ?? saved
-  const isChanged = text !== saved
   const excess = text.length - STANDING_INSTRUCTIONS_MAX_CHARS
   const canSave = isChanged && progress !== "saving" && excess <= 0
 
@@ -45,17 +46,16 @@ function Editor() {
   const save = async () => {
     if (!canSave) return
     setProgress("saving")
-    const answer = await useAppStore.getState().saveCustomInstructions(text)
-    setProgress(answer.ok ? "saved" : null)
-    if (answer.ok) {
-      setEdit((now) => (now === text ? null : now))
-      return
-    }
-    const { pushToast } = useAppStore.getState()
-    pushToast({ kind: "warn", text: answer.error || "Could not save your instructions." })
+    const { saveCustomInstructions, pushToast } = useAppStore.getState()
+    const isSaved = await saveForm(async () => {
+      const answer = await saveCustomInstructions(text)
+      if (!answer.ok) pushToast({ kind: "warn", text: answer.error || "Could not save your instructions." })
+      return answer.ok ? form : null
+    })
+    setProgress(isSaved ? "saved" : null)
   }
   const append = (idea: string) => {
-    setEdit(text.trim() ? `${text.trimEnd()}\n${idea}` : idea)
+    change({ text: text.trim() ? `${text.trimEnd()}\n${idea}` : idea })
     field.current?.focus()
   }
 
@@ -69,7 +69,7 @@ function Editor() {
           aria-label="Your instructions"
           placeholder="For example: always show me a preview before publishing anything to the live site."
           value={text}
-          onChange={({ currentTarget: { value } }) => setEdit(value === saved ? null : value)}
+          onChange={({ currentTarget }) => change({ text: currentTarget.value })}
           onKeyDown={(event) => {
             if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void save()
           }}
@@ -82,7 +82,7 @@ function Editor() {
           {progress === "saving" ? "Saving…" : isChanged && progress !== "saved" ? "Save instructions" : "Saved"}
         </Button>
         {isChanged && progress !== "saving" && (
-          <Button variant="subtle" onClick={() => setEdit(null)}>
+          <Button variant="subtle" onClick={discard}>
             Discard changes
           </Button>
         )}

@@ -4,6 +4,8 @@ import { isSame, mergeEdits } from "../unsaved/mergeEdits.ts"
 import { type FormKey, shownForm, type Unsaved } from "../unsaved/unsaved.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 
+type Forms = WorkspaceState["unsaved"]
+
 /** What lies in the forms. Only the user's own word throws it away. */
 export interface UnsavedActions {
   /** `stored` is what the form is filled with while nothing is typed. */
@@ -27,19 +29,26 @@ export const unsavedActions: Slice<UnsavedActions> = (set, get) => ({
   async saveUnsaved(key, write) {
     const typed = get().unsaved[key]
     if (typed) set(({ unsaved }) => ({ unsaved: { ...unsaved, [key]: { ...typed, isSaving: true } } }))
-    const written = await write()
-    set(({ unsaved }) => {
-      const { from, now } = unsaved[key] ?? {}
-      if (!typed || !from || !now) return {}
-      if (!written) return { unsaved: { ...unsaved, [key]: { from, now } } }
-      return withForm(unsaved, key, { from: written, now: mergeEdits<object>(typed.now, written, now) })
-    })
+    let written: object | null = null
+    try {
+      written = await write()
+    } finally {
+      set(({ unsaved }) => (typed ? withoutSaved(unsaved, key, typed.now, written) : {}))
+    }
     return written !== null
   },
 })
 
+/** What was typed while the form was being saved stays in it. */
+function withoutSaved(unsaved: Forms, key: FormKey, typed: object, written: object | null): Partial<WorkspaceState> {
+  const { from, now } = unsaved[key] ?? {}
+  if (!from || !now) return {}
+  if (!written) return { unsaved: { ...unsaved, [key]: { from, now } } }
+  return withForm(unsaved, key, { from: written, now: mergeEdits(typed, written, now) })
+}
+
 /** A form in which nothing is changed any more holds nothing. */
-function withForm(unsaved: WorkspaceState["unsaved"], key: FormKey, form: Unsaved): Pick<WorkspaceState, "unsaved"> {
+function withForm(unsaved: Forms, key: FormKey, form: Unsaved): Pick<WorkspaceState, "unsaved"> {
   const others = withoutKey(unsaved, key)
   return { unsaved: !form.isSaving && isSame(form.now, form.from) ? others : { ...others, [key]: form } }
 }

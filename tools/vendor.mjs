@@ -19,6 +19,7 @@ const unchanged = [
   ["@tailwindcss/browser/dist/index.global.js", `${runtime}/tailwind.play.js`],
   ["three/build/three.module.min.js", "host/doc-lib/three/three.module.min.js"],
   ["@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz", "tessdata/eng.traineddata.gz"],
+  ["@tesseract.js-data/fra/4.0.0_best_int/fra.traineddata.gz", "tessdata/fra.traineddata.gz"],
 ]
 
 const manifest = JSON.parse(await readFile(join(root, "host/doc-lib/MANIFEST.json"), "utf8"))

@@ -43,10 +43,11 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
 test("a redaction has failed when the picture of a page that was redacted before shows the words", async () => {
   setOcrModelFolder(new URL("../../tessdata", import.meta.url).pathname)
   writeFileSync(join(root, "work/twice.pdf"), agreement)
-  const redact = async (edit: Record<string, unknown>) =>
-    (await run("edit_pdf", { path: "twice.pdf", edits: [{ op: "redact", ...edit }] })).check
-  assert.deepInclude(await redact({ find: "Heron", all: true }), { complete: true, redactionVerified: true })
-  const check = await redact({ find: "harbour" })
+  const edit = async (...edits: unknown[]) => (await run("edit_pdf", { path: "twice.pdf", edits })).check
+  const first = await edit({ op: "text", page: 2, text: "Weiß" }, { op: "redact", find: "Heron", all: true })
+  assert.deepInclude(first, { complete: true, redactionVerified: true })
+  const check = await edit({ op: "redact", find: "harbour" }, { op: "redact", find: "Weiß" })
   assert.deepInclude(check, { complete: false, redactedPages: [2], redactionVerified: false })
-  assert.match(check.warnings[0], /^REDACTION FAILED .* "harbour"/)
+  // No model knows the last letter of the other word.
+  assert.match(check.warnings.join("\n"), /^REDACTION FAILED .* "harbour"\. .*\nNobody could look .* pictures: 1\./)
 })

@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises"
 import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
-import { PictureReader } from "./documents/ocr.ts"
+import { ACCENTED, knowsLetters, PictureReader } from "./documents/ocr.ts"
 import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
 
 /** Beside black boxes, shorter words can be found by chance. */
@@ -24,21 +24,21 @@ export async function withWordsInPictures(
   const visible = new Set(visibleStrings)
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
   await using reader = new PictureReader()
+  await using accented = new PictureReader(ACCENTED)
+  const readers = redactedStrings.some((wording) => /[^\0-\x7f]/.test(wording)) ? [reader, accented] : [reader]
   for (const page of [...others, ...redactedPages].slice(0, MAX_OCR_PAGES)) {
     const text = await thread
       .call("drawPage", [file.fd, page, OCR_SCALE])
-      .then((picture) => reader.read(picture))
+      .then((picture) => Promise.all(readers.map((one) => one.read(picture))))
+      .then((readings) => readings.join("\n"))
       .catch(() => undefined)
     for (const wording of redactedStrings)
       if (text && (wording.length >= MIN_LENGTH || others.includes(page)) && shows(text, wording)) visible.add(wording)
-    const isRead = text === "" || (text !== undefined && redactedStrings.every(isReadable))
+    const isRead = text?.trim() === "" || (text !== undefined && redactedStrings.every(knowsLetters))
     if (!isRead && others.includes(page)) unreadPages.push(page)
   }
   return { ...facts, visibleStrings: [...visible], unreadPages: unreadPages.sort((a, b) => a - b) }
 }
-
-/** The language model knows no other letters. */
-const isReadable = (wording: string): boolean => !/(?!\p{Script=Latin})\p{L}/u.test(wording)
 
 /** Accents are often missed. */
 const withoutAccents = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "")

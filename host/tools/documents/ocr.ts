@@ -11,15 +11,33 @@ export function setOcrModelFolder(folder: string): void {
   modelFolder = folder
 }
 
+/** The models of the languages, the leading one first. English alone knows no accents. */
+const EUROPEAN = ["fra", "eng"]
+/** The model that knows most accents. Beside another one it is not always asked for them. */
+export const ACCENTED = ["fra"]
+
+/** Beside the plain ones, the letters that some model knows. Others are taken for signs that look alike, or for two. */
+const ACCENTED_LETTERS = "àâäæçèéêëîïñôöùûüÿœ"
+
+export const knowsLetters = (text: string): boolean =>
+  Array.from(text.normalize("NFC").toLowerCase()).every(
+    (letter) => !/[\p{L}\p{M}]/u.test(letter) || /[a-z]/.test(letter) || ACCENTED_LETTERS.includes(letter),
+  )
+
 /**
  * Reads the text in pictures, in a thread of its own that starts with the first one. It takes some 250 MB, so there is
  * one for all pictures of a tool call, and whoever made it ends it.
  */
 export class PictureReader implements AsyncDisposable {
+  readonly #models: readonly string[]
   #worker: Promise<Worker> | undefined
 
+  constructor(models: readonly string[] = EUROPEAN) {
+    this.#models = models
+  }
+
   async read(picture: Uint8Array): Promise<string> {
-    this.#worker ??= start()
+    this.#worker ??= start(this.#models)
     const worker = await this.#worker
     const { data } = await worker.recognize(Buffer.from(picture)).catch(() => {
       throw new Error("The picture could not be read.")
@@ -33,14 +51,15 @@ export class PictureReader implements AsyncDisposable {
   }
 }
 
-async function start(): Promise<Worker> {
+async function start(models: readonly string[]): Promise<Worker> {
   // The library would leave its thread behind when it finds no model.
-  await access(join(modelFolder, "eng.traineddata.gz")).catch(() => {
-    throw new Error("Scans cannot be read: the language model is missing from this installation.")
-  })
+  for (const model of models)
+    await access(join(modelFolder, `${model}.traineddata.gz`)).catch(() => {
+      throw new Error("Scans cannot be read: the language model is missing from this installation.")
+    })
   const { createWorker, OEM } = await import("tesseract.js")
   return new Promise((resolve, reject) => {
-    createWorker("eng", OEM.LSTM_ONLY, {
+    createWorker([...models], OEM.LSTM_ONLY, {
       langPath: modelFolder,
       gzip: true,
       cacheMethod: "none",

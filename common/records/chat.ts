@@ -79,6 +79,8 @@ export interface Chat {
   readonly sharedDocId?: string
   readonly sharedRole?: string
   readonly sharedOwner?: string
+  /** The account for which it is shared. To every other one on this computer it is an ordinary chat. */
+  readonly sharedAccountId?: string
   /** It was shared until access to it ended, and is the user's own copy since. */
   readonly sharingEnded?: boolean
   readonly sharedAuthors?: Readonly<Record<string, MessageAuthor>>

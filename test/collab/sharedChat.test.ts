@@ -122,6 +122,41 @@ test("a link lets others in until it is turned off", async () => {
   assert.deepEqual([await ada.errors(), await bob.errors()], [[], []])
 })
 
+test("another account at the same computer neither ends the sharing nor writes to the people in it", async () => {
+  const password = "correct horse 1"
+  const enter = async (email: string, mode: string) => {
+    await bob.page(`${store}.signOut()`)
+    await bob.page(`${store}.signIn(${JSON.stringify(email)}, "${password}", "${mode}")`)
+    await bob.page(`${store}.endIntro(true)`)
+  }
+  const count = await bob.page<number>(`Object.keys(${store}.chats).length`)
+  const chatId = await bob.page<string>(`${sharedChat}.id`)
+  const look = async () => {
+    await bob.page(`${store}.selectChat("${chatId}")`)
+    await bob.waitFor("Plan the fair")
+  }
+  await enter("eve@example.org", "signup")
+  await look()
+  await enter("bob@example.org", "signin")
+  assert.deepEqual(
+    await bob.page(`[${sharedChat}.id, Object.keys(${store}.chats).length]`),
+    [chatId, count],
+    "who only looks leaves the chat as it is",
+  )
+
+  await enter("eve@example.org", "signin")
+  await look()
+  await say(bob, "My salary is 5000")
+  await bob.waitFor("This is your own copy now")
+  await bob.waitUntil(settled)
+  await enter("bob@example.org", "signin")
+  await bob.waitUntil(`${store}.syncSharedChats().then(() => ${sharedChat})`)
+  await bob.page(`${store}.selectChat(${sharedChat}.id)`)
+  await say(bob, "I am back")
+  await ada.waitFor("I am back")
+  assert.notInclude((await ada.page<string[]>(told)).join(), "salary")
+})
+
 test("who is removed is told, and what they write then stays theirs", async () => {
   const share = { user_id: await bob.page(`${store}.account.id`), role: "editor" }
   const docId = await bob.page(`${sharedChat}.sharedDocId`)

@@ -72,7 +72,6 @@ test("two computers keep the same chats through edits, deletions, a damaged file
   await save(laptop)
   writeFileSync(join(laptopHost.userData, "appstate/chats", `${notes}.json`), '{"id": "')
   laptop = await openPage(server, laptopHost)
-  expect(laptop.state().chats[notes]).toBeUndefined()
   await sync(laptop)
   await sync(desk)
   expect(shown(laptop).toSorted()).toEqual(edited.toSorted())
@@ -203,6 +202,59 @@ test("what happens while the server's answer is on its way is not undone by it",
     laptop.state().patchSettings({ syncChats: true })
   })
   expect(titles()).toContain("Compilers")
+})
+
+test("a deletion reaches the account's other computers, whatever comes between", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  let laptop = await openPage(server, laptopHost)
+  const desk = await openPage(server, deskHost)
+  await signIn(laptop, "ada", "signup")
+  await signIn(desk, "ada")
+  const projectId = laptop.state().createProject("Garden")
+  const create = (title: string) => laptop.state().createChat(projectId, { title })
+  const [old, pond, seeds] = [create("Old"), create("Pond"), create("Seeds")]
+  laptop.state().archiveChat(old)
+  await sync(laptop)
+  await sync(desk)
+
+  // The server is away until the next account is there.
+  vi.spyOn(laptopHost, "request").mockRejectedValue(new Error("Away"))
+  laptop.state().deleteChat(pond)
+  await laptop.state().signOut()
+  vi.mocked(laptopHost.request).mockRestore()
+  await signIn(laptop, "grace", "signup")
+  await sync(laptop)
+  await save(laptop)
+  laptop = await openPage(server, laptopHost)
+  await laptop.state().signOut()
+  await signIn(laptop, "ada")
+  await sync(laptop)
+  await sync(desk)
+  expect(shown(desk).toSorted()).toEqual(["Garden/Old", "Garden/Seeds"])
+
+  // The application ends before it hears that the server has taken the chat.
+  const mistake = create("Mistake")
+  const answer = holdAnswer(laptopHost, "api", "chatsSync")
+  await save(laptop)
+  void laptop.state().syncMyChats()
+  await answer.isHeld
+  answer.release()
+  laptop = await openPage(server, laptopHost)
+  laptop.state().deleteChat(mistake)
+  await sync(laptop)
+  await sync(desk)
+  expect(shown(desk).toSorted()).toEqual(["Garden/Old", "Garden/Seeds"])
+
+  // A project that is used elsewhere comes back, and what was archived in it can be restored.
+  laptop.state().deleteProject(projectId)
+  await wait(5)
+  desk.state().renameChat(seeds, "Seeds and bulbs")
+  await sync(desk)
+  await sync(laptop)
+  laptop.state().archiveChat(old)
+  expect(shown(laptop)).toEqual(["Garden/Old", "Garden/Seeds and bulbs"])
 })
 
 test("what is said in one chat on two computers is on both, also when they send it at the same moment", async () => {

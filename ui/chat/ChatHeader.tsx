@@ -5,6 +5,7 @@ import type { CollabPeer } from "../collab/session/presence.ts"
 import { Avatar } from "../kit/icons/Avatar.tsx"
 import { AnchoredPopover, IconButton, MenuItem, wholeTextWhenCut } from "../kit/index.ts"
 import { views } from "../shell/views.ts"
+import { sharedDocOf } from "../state/sharingAccount.ts"
 import { useAppStore } from "../state/store.ts"
 import { BugReportDialog } from "./BugReportDialog.tsx"
 import { VaultMenu } from "./VaultMenu.tsx"
@@ -65,7 +66,7 @@ function keepFromDragging({ currentTarget: header, target }: PointerEvent<HTMLEl
 const MAX_AVATARS = 4
 
 function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers">) {
-  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isShared = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account) !== undefined)
   const isOwner = useAppStore((state) => state.chats[chatId]?.sharedRole === "owner")
   const owner = useAppStore((state) => state.chats[chatId]?.sharedOwner)
   const hasEnded = useAppStore((state) => state.chats[chatId]?.sharingEnded === true)
@@ -105,7 +106,7 @@ function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers"
 }
 
 function ShareButton({ chatId }: { chatId: string }) {
-  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isShared = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account) !== undefined)
   const [isOpen, setIsOpen] = useState(false)
   return (
     <>

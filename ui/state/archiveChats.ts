@@ -1,10 +1,10 @@
 import type { Chat } from "../../common/records/chat.ts"
 import { changedChat } from "./changes.ts"
 import { isListed, pickNextChat } from "./nextChat.ts"
-import { atFront, emptyProject, fileChat } from "./placement.ts"
+import { atFront, emptyProject, fileChat, findChatPlacement } from "./placement.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
-/** Archives or restores chats. A restored chat whose project is gone is filed first in the active one. */
+/** Archives or restores chats. A restored chat that stands in no list is filed first in its project, or the active one. */
 export function withArchived(
   state: WorkspaceState,
   chatIds: readonly string[],
@@ -17,10 +17,12 @@ export function withArchived(
   let { projects, activeProjectId } = state
   if (!archived) {
     for (const [index, chat] of changed.entries()) {
-      if (!isListed(chat) || projects.some((project) => project.id === chat.projectId)) continue
+      // A project that was deleted here may be back from another computer, without the chats that were archived then.
+      if (!isListed(chat) || findChatPlacement(projects, chat.id)) continue
       if (projects.length === 0) projects = [emptyProject(newProjectId, "Workspace")]
-      const home = projects.find((project) => project.id === activeProjectId) ?? projects[0]!
-      activeProjectId = home.id
+      const own = projects.find((project) => project.id === chat.projectId)
+      const home = own ?? projects.find((project) => project.id === activeProjectId) ?? projects[0]!
+      if (!own) activeProjectId = home.id
       projects = fileChat(projects, chat.id, { projectId: home.id }, atFront)
       changed[index] = { ...chat, projectId: home.id }
     }

@@ -1,3 +1,4 @@
+import type { Chat } from "../../common/records/chat.ts"
 import { changedChat } from "./changes.ts"
 import { pickNextChat } from "./nextChat.ts"
 import { changeProject } from "./placement.ts"
@@ -5,12 +6,12 @@ import { withoutChats, withoutRecords } from "./removeChats.ts"
 import { withoutPanels } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
-/** Removes a project with its terminals and chats. Archived chats stay and are filed again when they are restored. */
+/** Removes a project with its terminals and chats. */
 export function withoutProject(state: WorkspaceState, projectId: string): Partial<WorkspaceState> {
   if (!state.projects.some(({ id }) => id === projectId)) return {}
   const projects = state.projects.filter(({ id }) => id !== projectId)
   const activeProjectId = state.activeProjectId === projectId ? (projects[0]?.id ?? "") : state.activeProjectId
-  const removedChats = Object.values(state.chats).filter((chat) => chat.projectId === projectId && !chat.archived)
+  const removedChats = Object.values(state.chats).filter((chat) => goesWithProject(chat, projectId))
   const terminalIds = new Set(
     Object.values(state.terminals).flatMap((terminal) => (terminal.projectId === projectId ? [terminal.id] : [])),
   )
@@ -20,6 +21,7 @@ export function withoutProject(state: WorkspaceState, projectId: string): Partia
   )
   return {
     ...left,
+    removedProjectIds: [...state.removedProjectIds, projectId],
     activeProjectId,
     activeChatId: removedChats.some(({ id }) => id === state.activeChatId)
       ? pickNextChat(left.chats, left.recentChatIds, state.activeChatId, activeProjectId)
@@ -28,6 +30,10 @@ export function withoutProject(state: WorkspaceState, projectId: string): Partia
     ui: withoutPanels(left.ui, (id) => terminalIds.has(id)),
   }
 }
+
+/** Archived chats stay, and are filed again when they are restored. */
+export const goesWithProject = (chat: Chat, projectId: string): boolean =>
+  chat.projectId === projectId && !chat.archived
 
 /** Dissolves a group. Its chats go to the end of the project's own list. */
 export function withoutGroup(

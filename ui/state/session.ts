@@ -6,6 +6,7 @@ import type { GetState, SetState } from "./slice.ts"
 /** What follows a successful sign-in, and a start with a sign-in that the server still accepts. */
 export function enterAccount(set: SetState, get: GetState, account: Account): void {
   set({ account, auth: { status: "signedIn", error: null, busy: false } })
+  void get().syncSharedChats()
   void get().saveLayout()
   void get().loadOrgs()
   void get().loadFriends()

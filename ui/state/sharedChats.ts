@@ -9,66 +9,83 @@ import { withNewChat } from "./newChat.ts"
 import { emptyProject } from "./placement.ts"
 import { quietly } from "./quietly.ts"
 import { stripModelData } from "./saving/stripAttachments.ts"
+import { findSharedChat, sharedDocOf, sharingEnded } from "./sharingAccount.ts"
 import type { GetState, SetState } from "./slice.ts"
 import { noteDeletedChat } from "./sync/cursor.ts"
+import { isSyncableChat } from "./sync/payload.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
 
 /** Makes a chat here for each one that somebody shared with the user, and keeps the roles of known ones. */
 export async function pullSharedChats(set: SetState, get: GetState): Promise<void> {
-  const deleted = get().ui.deletedSharedDocIds
+  // The user's own chats come first: one that is shared and not here yet would be made a second time.
+  await get().syncMyChats()
+  const accountId = get().account?.id
   const { documents = [] } = await callServer<{ documents?: readonly CollabDocument[] }>("collabChats")
-  for (const id of deleted) await quietly(endSharing(get, id, documents))
+  if (!accountId || get().account?.id !== accountId) return
+  for (const entry of get().ui.deletedSharedDocIds) await quietly(endSharing(get, entry, accountId, documents))
   for (const document of documents) {
-    if (deleted.includes(document.id)) continue
-    const known = knownChat(get().chats, document)
-    if (known) set((state) => changeChat(state, known.id, sharingFields(known, document)))
-    else await addSharedChat(set, get, document)
+    if (get().account?.id !== accountId) return
+    if (isDeleted(get, document.id)) continue
+    const known = knownChat(get(), document)
+    if (known) set((state) => changeChat(state, known.id, sharingFields(document, accountId)))
+    else await addSharedChat(set, get, document, accountId)
   }
 }
 
 /** Before chats are deleted: what the server keeps of them would bring them back. */
-export function noteDeletedChats(get: GetState, chatIds: readonly string[]): void {
-  const { chats, ui, patchUI, syncSharedChats } = get()
-  for (const id of chatIds) if (chats[id]) noteDeletedChat(chats[id], Date.now())
-  const docIds = chatIds.flatMap((id) => chats[id]?.sharedDocId ?? [])
+export function noteDeletedChats(get: GetState, chats: readonly Chat[]): void {
+  const { ui, account, patchUI, syncSharedChats } = get()
+  for (const chat of chats) noteDeletedChat(chat, Date.now())
+  const docIds = chats.flatMap((chat) => sharedDocOf(chat, account) ?? [])
   if (docIds.length === 0) return
-  patchUI({ deletedSharedDocIds: [...ui.deletedSharedDocIds, ...docIds] })
+  const entries = docIds.map((id) => (account ? `${account.id}/${id}` : id))
+  patchUI({ deletedSharedDocIds: [...ui.deletedSharedDocIds, ...entries] })
   void syncSharedChats()
 }
 
-/** Its owner deletes it, everybody else leaves it. */
-async function endSharing(get: GetState, docId: string, listed: readonly CollabDocument[]): Promise<void> {
+const isDeleted = (get: GetState, docId: string) =>
+  get().ui.deletedSharedDocIds.some((entry) => entry === docId || entry === `${get().account?.id}/${docId}`)
+
+/** Its owner deletes it, everybody else leaves it. Only the account that has deleted it can do either. */
+async function endSharing(
+  get: GetState,
+  entry: string,
+  accountId: string,
+  listed: readonly CollabDocument[],
+): Promise<void> {
+  const [docId = "", deletedBy = accountId] = entry.split("/").toReversed()
+  if (deletedBy !== accountId) return
   const role = listed.find(({ id }) => id === docId)?.my_role
   if (role === "owner") await callServer("deleteCloudDoc", docId)
-  else if (role) await callServer("collabRemoveShare", docId, get().account?.id)
-  get().patchUI({ deletedSharedDocIds: get().ui.deletedSharedDocIds.filter((id) => id !== docId) })
+  else if (role) await callServer("collabRemoveShare", docId, accountId)
+  get().patchUI({ deletedSharedDocIds: get().ui.deletedSharedDocIds.filter((other) => other !== entry) })
 }
 
 /** The chat goes on as the user's own, so that nothing written from now on is published when it is shared again. */
 export function noteLostAccess(set: SetState, get: GetState, chatId: string, docId: string): void {
   const chat = get().chats[chatId]
   if (chat?.sharedDocId !== docId) return
-  const unshared = { sharedDocId: undefined, sharedRole: undefined, sharedOwner: undefined, sharingEnded: true }
-  set((state) => changeChat(state, chatId, unshared))
+  set((state) => changeChat(state, chatId, sharingEnded))
   const text = `Your access to “${chat.title}” has ended. This is your own copy now: nobody else gets what you write in it.`
   get().pushToast({ kind: "warn", text })
 }
 
-function knownChat(chats: Readonly<Record<string, Chat>>, { id, my_role, local_id }: CollabDocument): Chat | undefined {
-  const shared = Object.values(chats).find((chat) => chat.sharedDocId === id)
-  return shared ?? (my_role === "owner" && local_id ? chats[local_id] : undefined)
+function knownChat(state: WorkspaceState, { id, my_role, local_id }: CollabDocument): Chat | undefined {
+  const own = my_role === "owner" && local_id ? state.chats[local_id] : undefined
+  // Once its sharing has ended, things were written in it for nobody else.
+  return findSharedChat(state, id) ?? (isSyncableChat(own) && !own.sharingEnded ? own : undefined)
 }
 
-function sharingFields(chat: Chat, document: CollabDocument): Partial<Chat> {
+function sharingFields(document: CollabDocument, sharedAccountId: string) {
   const { id: sharedDocId, my_role: sharedRole } = document
-  if (chat.sharedDocId === sharedDocId && chat.sharedRole === sharedRole) return {}
-  return { sharedDocId, sharedRole, sharedOwner: ownerName(document) }
+  return { sharedDocId, sharedRole, sharedOwner: ownerName(document), sharedAccountId }
 }
 
-async function addSharedChat(set: SetState, get: GetState, document: CollabDocument): Promise<void> {
+async function addSharedChat(set: SetState, get: GetState, document: CollabDocument, accountId: string): Promise<void> {
   // Without its content the chat would stay empty for good. The next pull tries again.
   const whole = await quietly(callServer<CollabDocument>("collabGetDoc", document.id))
-  if (typeof whole?.content !== "string" || knownChat(get().chats, document)) return
-  if (get().ui.deletedSharedDocIds.includes(document.id)) return
+  if (typeof whole?.content !== "string" || knownChat(get(), document)) return
+  if (isDeleted(get, document.id) || get().account?.id !== accountId) return
   const { content } = whole
   if (get().projects.length === 0) set({ projects: [emptyProject(nanoid(8), "Workspace")] })
   const place = get().sharedChatGroup()
@@ -83,9 +100,7 @@ async function addSharedChat(set: SetState, get: GetState, document: CollabDocum
       ...changeChat({ chats }, fresh.chatId, {
         messages: parseSharedChatMessages(content).map(receivedMessage),
         sharedAuthors: sharedChatAuthors(content),
-        sharedDocId: document.id,
-        sharedRole: document.my_role,
-        sharedOwner: ownerName(document),
+        ...sharingFields(document, accountId),
         titleSetByUser: true,
       }),
     }

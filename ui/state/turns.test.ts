@@ -38,6 +38,12 @@ test("what is sent while the chat answers goes out message by message, and waits
   act.queueMessage(chatId, " three ")
   expect(answersOf(chatId)).toEqual(["one"])
 
+  // Sent at the very moment at which the answer ends, it still belongs behind those that wait.
+  const stop = useAppStore.subscribe(({ streaming }) => {
+    if (streaming[chatId]) return
+    stop()
+    act.sendMessage("four", chatId)
+  })
   lastTurn().finish()
   await settle()
   expect(answersOf(chatId)).toEqual(["one", "two"])
@@ -50,6 +56,7 @@ test("what is sent while the chat answers goes out message by message, and waits
 
   act.flushQueue(chatId)
   expect(answersOf(chatId)).toEqual(["one", "two", "three"])
+  expect(state().queued[chatId]).toMatchObject([{ text: "four" }])
 })
 
 test("a stopped turn never comes back to life, nor ends the one after it", async () => {

@@ -105,6 +105,8 @@ export interface WorkspaceState {
   readonly pendingChatMove: PendingChatMove | null
   /** Saved chats that the start has not brought into `chats` yet. */
   readonly comingChatIds: readonly string[]
+  /** Projects that were deleted since the start. Their chats that are still to come go with them. */
+  readonly removedProjectIds: readonly string[]
   readonly lastChatConfig: LastChatConfig
   /** Newest first. */
   readonly recentChatIds: readonly string[]
@@ -179,6 +181,7 @@ export function firstState(): WorkspaceState {
     linkingFrom: null,
     pendingChatMove: null,
     comingChatIds: [],
+    removedProjectIds: [],
     lastChatConfig: { model: DEFAULT_MODEL_ID },
     recentChatIds: [],
     events: [],

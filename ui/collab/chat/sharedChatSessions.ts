@@ -19,7 +19,8 @@ const sharedChatSessions = new Map<string, SharedChatSessionEntry>()
 /** Keeps a shared chat in step with everybody else's while it is shown. Answers how to end that. */
 export function acquireSharedChatSession(chatId: string, docId: string, showPeers: ShowPeers): () => void {
   const known = sharedChatSessions.get(chatId)
-  const live = known?.docId === docId ? known : new SharedChatSessionEntry(chatId, docId)
+  const isLive = known?.docId === docId && known.isOfThisAccount()
+  const live = isLive ? known : new SharedChatSessionEntry(chatId, docId)
   sharedChatSessions.set(chatId, live)
   return live.addView(showPeers)
 }
@@ -36,6 +37,7 @@ export function clearSharedChatTyping(chatId: string): void {
 class SharedChatSessionEntry {
   readonly docId: string
   readonly #chatId: string
+  readonly #accountId = useAppStore.getState().account?.id
   readonly #views = new Set<ShowPeers>()
   readonly #timer: ReturnType<typeof setInterval>
   #log: SharedChatLog | null = null
@@ -50,6 +52,11 @@ class SharedChatSessionEntry {
     this.docId = docId
     this.#timer = setInterval(() => this.#tick(), SHARED_CHAT_POLL_MS)
     void this.#open()
+  }
+
+  /** Another one sees, or writes, something else in the chat. */
+  isOfThisAccount(): boolean {
+    return useAppStore.getState().account?.id === this.#accountId
   }
 
   addView(showPeers: ShowPeers): () => void {
@@ -75,6 +82,8 @@ class SharedChatSessionEntry {
     }
     const { SharedChatLog } = await import("./sharedChatLog.ts")
     const loseAccess = async () => {
+      // To whoever is signed in by now the server says the same, and the first one still has access.
+      if (!this.isOfThisAccount()) return this.#end()
       noteLostAccess(useAppStore.setState, useAppStore.getState, this.#chatId, this.docId)
       await this.#end()
       SharedChatLog.forgetUnsent(this.docId, me)
@@ -103,6 +112,7 @@ class SharedChatSessionEntry {
     const { chats, streaming } = useAppStore.getState()
     const isAnswering = streaming[this.#chatId] === true
     const chat = chats[this.#chatId]
+    if (!this.isOfThisAccount() || (chat && chat.sharedDocId !== this.docId)) return void this.#end()
     // Of a long answer the log may hold less than the chat, also when nothing is added just now.
     if (chat && (isAnswering || chat.messages !== this.#merged)) this.#merge(chat)
     // An answer goes on when its chat is no longer shown, and the others wait for its end.

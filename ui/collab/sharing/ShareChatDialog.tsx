@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { CollabPerson } from "../../../common/records/account.ts"
 import type { DocumentShare, ShareLink } from "../../../common/records/cloudDocuments.ts"
 import { Button, IconButton, SectionLabel, Spinner } from "../../kit/index.ts"
+import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { disableShareLink, listDocShares, removeDocShare, setShareLink } from "../calls.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
@@ -21,7 +22,9 @@ interface ShareChatDialogProps {
 
 /** Who is in a chat, and how others get in. The chat goes to the server with the first link or person. */
 export function ShareChatDialog({ chatId, onClose }: ShareChatDialogProps) {
-  const canManage = useAppStore(({ chats }) => !chats[chatId]?.sharedDocId || chats[chatId].sharedRole === "owner")
+  const canManage = useAppStore(
+    ({ chats, account }) => !sharedDocOf(chats[chatId], account) || chats[chatId]?.sharedRole === "owner",
+  )
   const owner = useAppStore(({ chats }) => chats[chatId]?.sharedOwner || "A teammate")
   return (
     <ShareDialog
@@ -39,7 +42,7 @@ export function ShareChatDialog({ chatId, onClose }: ShareChatDialogProps) {
 }
 
 function ChatPeople({ chatId, onClose }: ShareChatDialogProps) {
-  const docId = useAppStore(({ chats }) => chats[chatId]?.sharedDocId)
+  const docId = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account))
   const [search, setSearch] = useState("")
   const { people, isSearching } = usePeopleSearch(search)
   const contacts = useContacts()

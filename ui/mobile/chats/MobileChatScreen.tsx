@@ -5,6 +5,7 @@ import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { views } from "../../shell/views.ts"
+import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ActionSheet, BottomSheet, MobileHeader, MobileIconButton, type SheetAction } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
@@ -71,7 +72,7 @@ function useFollowActiveChat(chatId: string): void {
 function ChatHead({ chatId, onMore }: { chatId: string; onMore: () => void }) {
   const { pop } = useMobileNav()
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
-  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isShared = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account) !== undefined)
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
   const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
   return (
@@ -104,7 +105,7 @@ interface ChatActionsProps {
 
 function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
-  const isShared = useAppStore((state) => Boolean(state.chats[chatId]?.sharedDocId))
+  const isShared = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account) !== undefined)
   const canShare = useAppStore(({ chats }) => !chats[chatId]?.isAssistant && !chats[chatId]?.libraryDocId)
   const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
   const actions: readonly (SheetAction | false)[] = [

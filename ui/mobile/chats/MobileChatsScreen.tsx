@@ -1,6 +1,7 @@
 import { Archive, ArchiveRestore, FileText, Link, MessageSquare, Pencil, Plus, UsersRound } from "lucide-react"
 import { useMemo, useRef, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
+import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { awaitsPermission } from "../../state/waitingSteps.ts"
@@ -101,12 +102,13 @@ function ChatRow({ chat, onOpen, onChoose }: ChatRowProps) {
   const isAnswering = useAppStore((state) => state.streaming[id] === true)
   // The list does not follow what happens inside an answer.
   const isHeld = useAppStore((state) => isAnswering && awaitsPermission(state.chats[id]))
+  const isShared = useAppStore(({ account }) => sharedDocOf(chat, account) !== undefined)
   const projectName = useAppStore(({ projects }) => projects.find((project) => project.id === projectId)?.name)
   return (
     <MobileListRow
-      icon={<ChatIcon chat={chat} />}
+      icon={<ChatIcon isShared={isShared} isOfDocument={Boolean(chat.cloudDocId)} />}
       title={title}
-      sub={chatRowText(chat, { isAnswering, isHeld, projectName })}
+      sub={chatRowText(chat, { isShared, isAnswering, isHeld, projectName })}
       trailing={
         <>
           {isHeld && <i className="dot warn" />}
@@ -120,9 +122,9 @@ function ChatRow({ chat, onOpen, onChoose }: ChatRowProps) {
   )
 }
 
-function ChatIcon({ chat: { sharedDocId, cloudDocId } }: { chat: Chat }) {
-  if (sharedDocId) return <UsersRound className="i shared" />
-  return cloudDocId ? <FileText className="i accented" /> : <MessageSquare className="i" />
+function ChatIcon({ isShared, isOfDocument }: { isShared: boolean; isOfDocument: boolean }) {
+  if (isShared) return <UsersRound className="i shared" />
+  return isOfDocument ? <FileText className="i accented" /> : <MessageSquare className="i" />
 }
 
 interface NoChatsProps {

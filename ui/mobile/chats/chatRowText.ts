@@ -2,6 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 
 interface ChatRowFacts {
+  readonly isShared: boolean
   readonly isAnswering: boolean
   /** The answer stands still until the user allows something. */
   readonly isHeld: boolean
@@ -9,12 +10,12 @@ interface ChatRowFacts {
 }
 
 /** What the phone's list says of a chat under its title. */
-export function chatRowText(chat: Chat, { isAnswering, isHeld, projectName }: ChatRowFacts): string {
-  const { cloudDocId, sharedDocId, messages } = chat
+export function chatRowText(chat: Chat, { isShared, isAnswering, isHeld, projectName }: ChatRowFacts): string {
+  const { cloudDocId, messages } = chat
   const parts = [
     isHeld ? "Waiting for your permission" : isAnswering && "Working…",
     cloudDocId && "Document chat",
-    sharedDocId && sharerOf(chat),
+    isShared && sharerOf(chat),
     projectName,
     messages.length > 0 ? countOf(messages.length, "message") : "Empty",
   ]

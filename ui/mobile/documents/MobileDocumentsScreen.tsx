@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
+import { findSharedChat } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useOpenChat } from "../chats/MobileChatScreen.tsx"
 import {
@@ -49,7 +50,7 @@ export function MobileDocumentsScreen() {
   const openSharedChat = async ({ id, title }: CollabDocument) => {
     const { syncSharedChats, pushToast } = useAppStore.getState()
     await syncSharedChats()
-    const chat = Object.values(useAppStore.getState().chats).find(({ sharedDocId }) => sharedDocId === id)
+    const chat = findSharedChat(useAppStore.getState(), id)
     if (chat) openChat(chat.id)
     else pushToast({ kind: "success", text: `“${title}” is a conversation — it will appear in Chats in a moment.` })
   }

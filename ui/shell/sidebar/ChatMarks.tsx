@@ -2,6 +2,8 @@ import { CalendarClock, GitFork, MessageSquare, UsersRound } from "lucide-react"
 import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { cx } from "../../kit/index.ts"
+import { sharedDocOf } from "../../state/sharingAccount.ts"
+import { useAppStore } from "../../state/store.ts"
 
 interface ChatMarksProps {
   chat: Chat
@@ -11,7 +13,7 @@ interface ChatMarksProps {
 
 /** What kind of chat it is: a fork, driven by a routine, shared, or none of these. */
 export function ChatMarks({ chat, forkDepth, routine }: ChatMarksProps) {
-  const isShared = Boolean(chat.sharedDocId)
+  const isShared = useAppStore(({ account }) => sharedDocOf(chat, account) !== undefined)
   return (
     <>
       {forkDepth > 0 && <GitFork className="i i14 fork" />}

@@ -3,6 +3,7 @@ import { useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../../kit/index.ts"
 import { textScale } from "../../kit/textScale.ts"
+import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface ChatMenuProps {
@@ -41,7 +42,7 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
       <div className="ask">
         <h3>Delete “{chat.title}”?</h3>
         <p>This permanently deletes the chat and its messages. This can't be undone.</p>
-        {chat.sharedDocId && (
+        {sharedDocOf(chat, app.account) && (
           <p>
             {chat.sharedRole === "owner"
               ? "The others in it keep only their own copies."

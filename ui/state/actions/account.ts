@@ -3,7 +3,7 @@ import { hasServerApi, isDemoMode, stopEventTracking } from "../../account/callS
 import { listFriends } from "../../account/friends.ts"
 import { isMfaChallenge, mapAccountProfile } from "../../account/profile.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
-import { answered, quietly } from "../quietly.ts"
+import { answered, quietly, wait } from "../quietly.ts"
 import { enterAccount, leaveAccount } from "../session.ts"
 import type { Slice } from "../slice.ts"
 import { resetChatSyncState } from "../sync/triggers.ts"
@@ -20,6 +20,8 @@ export interface AccountActions {
   saveCustomInstructions: (instructions: string) => Promise<HostResult>
   loadFriends: () => Promise<void>
 }
+
+const LAST_SYNC_PATIENCE_MS = 2_000
 
 export const accountActions: Slice<AccountActions> = (set, get) => {
   const changeAuth = (changes: Partial<AuthState>) => set(({ auth }) => ({ auth: { ...auth, ...changes } }))
@@ -84,8 +86,11 @@ export const accountActions: Slice<AccountActions> = (set, get) => {
 
     async signOut() {
       stopEventTracking()
+      // What was said or deleted last is not in the account yet. A server that does not answer holds nobody up.
+      await Promise.race([get().syncMyChats(), wait(LAST_SYNC_PATIENCE_MS)])
       resetChatSyncState()
-      await quietly(getBridge()?.api?.("logout"))
+      // The host forgets the tokens at once.
+      void quietly(getBridge()?.api?.("logout"))
       leaveAccount(set)
       await get().saveLayout()
     },

@@ -46,7 +46,11 @@ export const chatActions: Slice<ChatActions> = (set, get) => {
 
   /** Takes the chats out of the workspace, and with them what runs in them and what the host keeps of their turns. */
   const removeChats = (chatIds: readonly string[]) => {
-    noteDeletedChats(get, chatIds)
+    const { chats } = get()
+    noteDeletedChats(
+      get,
+      chatIds.map((id) => chats[id]!),
+    )
     for (const id of chatIds) endChat(id)
     set((state) => withoutChats(state, chatIds))
   }

@@ -4,7 +4,7 @@ import { endChat } from "../endChat.ts"
 import { endTerminal } from "../endTerminal.ts"
 import { lastPathPart, pickFolder } from "../folders.ts"
 import { changeGroup, changeProject, emptyProject, newGroup } from "../placement.ts"
-import { withoutGroup, withoutProject } from "../removeProject.ts"
+import { goesWithProject, withoutGroup, withoutProject } from "../removeProject.ts"
 import { noteDeletedChats } from "../sharedChats.ts"
 import type { Slice } from "../slice.ts"
 import { stopTurn } from "../turnDrivers.ts"
@@ -59,11 +59,8 @@ export const projectActions: Slice<ProjectActions> = (set, get) => ({
 
   deleteProject(projectId) {
     const { chats, terminals } = get()
-    const deleted = Object.values(chats).filter((chat) => chat.projectId === projectId && !chat.archived)
-    noteDeletedChats(
-      get,
-      deleted.map(({ id }) => id),
-    )
+    const deleted = Object.values(chats).filter((chat) => goesWithProject(chat, projectId))
+    noteDeletedChats(get, deleted)
     for (const chat of Object.values(chats)) {
       if (chat.projectId !== projectId) continue
       if (chat.archived) stopTurn(chat.id)

@@ -4,6 +4,7 @@ import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { cliEnginesAvailable } from "../../models/engines.ts"
 import { changeChat, withoutKey } from "../changes.ts"
 import { withSentMessage } from "../sentMessage.ts"
+import { keepFromOthers } from "../sharingAccount.ts"
 import type { Slice } from "../slice.ts"
 import { stopTurn } from "../turnDrivers.ts"
 import { settledMessages, startTurn, userStoppedChats } from "../turns.ts"
@@ -23,6 +24,7 @@ const MAX_LABEL_CHARS = 120
 
 export const sendingActions: Slice<SendingActions> = (set, get) => {
   const send = (chat: Chat, text: string, options: SendOptions) => {
+    keepFromOthers(set, get, chat.id)
     get().logEvent("prompt_sent", text.trim().slice(0, MAX_LABEL_CHARS) || "(sent attachments)", chat.id)
     const messageId = nanoid(8)
     const sent = { userMessageId: nanoid(8), messageId, now: Date.now() }
@@ -44,8 +46,9 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
     sendMessage(text, chatId, options = {}) {
       const chat = get().chats[chatId || get().activeChatId]
       if (!chat || !isSendable(text, options)) return
-      // Two turns would write into the chat at once.
-      if (get().streaming[chat.id]) get().queueMessage(chat.id, text, options)
+      // Two turns would write into the chat at once. Between two answers, those that wait go first.
+      const isNext = !get().queued[chat.id]?.length || userStoppedChats.has(chat.id)
+      if (get().streaming[chat.id] || !isNext) get().queueMessage(chat.id, text, options)
       else send(chat, text, options)
     },
 
@@ -66,9 +69,10 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
 
     flushQueue(chatId) {
       const [next] = get().queued[chatId] ?? []
-      if (!next || get().streaming[chatId]) return
+      const chat = get().chats[chatId]
+      if (!next || !chat || get().streaming[chatId]) return
       get().dequeueMessage(chatId, next.id)
-      get().sendMessage(next.text, chatId, next.opts)
+      send(chat, next.text, next.opts ?? {})
     },
 
     stopStreaming(chatId) {

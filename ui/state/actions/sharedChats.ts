@@ -7,6 +7,7 @@ import { changeChat } from "../changes.ts"
 import { changeProject } from "../placement.ts"
 import { answered } from "../quietly.ts"
 import { pullSharedChats, sharedChatItems } from "../sharedChats.ts"
+import { findSharedChat, sharedDocOf } from "../sharingAccount.ts"
 import type { Slice } from "../slice.ts"
 
 export interface SharedChatActions {
@@ -66,19 +67,22 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
   async ensureSharedChatDoc(chatId) {
     const chat = get().chats[chatId]
     if (!chat) return { ok: false, error: "Chat not found." }
-    if (chat.sharedDocId) return { ok: true, docId: chat.sharedDocId }
+    const docId = sharedDocOf(chat, get().account)
+    if (docId) return { ok: true, docId }
     if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
     const stored = await answered(
       callServer<CollabDocument>("upsertCloudDoc", {
         kind: "chat",
-        local_id: chatId,
+        // Under its own id it would be the document from before, with the people who were in it.
+        local_id: chat.sharingEnded || chat.sharedDocId ? nanoid(8) : chatId,
         title: chat.title || "Shared chat",
         content: JSON.stringify(sharedChatItems(chat, get().account)),
         doc_kind: "chat",
       } satisfies CloudDocumentInput).then(({ id }) => ({ ok: true, docId: id }) as const),
     )
     if (!stored?.ok) return { ok: false, error: stored?.error ?? "" }
-    set((state) => changeChat(state, chatId, { sharedDocId: stored.docId, sharedRole: "owner" }))
+    const sharing = { sharedDocId: stored.docId, sharedRole: "owner", sharedAccountId: get().account?.id }
+    set((state) => changeChat(state, chatId, sharing))
     return stored
   },
 
@@ -96,7 +100,7 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
       return { ok: false, error }
     }
     await get().syncSharedChats()
-    const chat = Object.values(get().chats).find(({ sharedDocId }) => sharedDocId === id)
+    const chat = findSharedChat(get(), id)
     if (!chat) return { ok: true, title }
     get().selectChat(chat.id)
     return { ok: true, title, chatId: chat.id }

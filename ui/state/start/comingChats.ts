@@ -1,9 +1,13 @@
 import { nanoid } from "nanoid"
+import type { Chat } from "../../../common/records/chat.ts"
 import type { SavedChats } from "../../../common/records/workspace.ts"
 import { getBridge } from "../../bridge.ts"
+import { endChat } from "../endChat.ts"
 import { backfillChatVaults } from "../newChat.ts"
 import { patiently } from "../quietly.ts"
+import { goesWithProject } from "../removeProject.ts"
 import { addSavedChats } from "../saving/appState.ts"
+import { noteDeletedChats } from "../sharedChats.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { currentSyncCursor, setSyncCursor, withoutLostChats } from "../sync/cursor.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
@@ -19,7 +23,9 @@ export async function bringComingChats(set: SetState, get: GetState, chatOrder: 
   while (get().comingChatIds.length > 0) {
     const portion = await patiently(() => getBridge()?.appState?.more?.(get().comingChatIds))
     if (!portion) return false
-    const { state, unchanged } = withArrivedChats(get(), portion, chatOrder, nanoid(8))
+    const { state, unchanged, deleted } = withArrivedChats(get(), portion, chatOrder, nanoid(8))
+    noteDeletedChats(get, deleted)
+    for (const { id } of deleted) endChat(id)
     setSyncCursor(withoutLostChats(currentSyncCursor(), portion.unread))
     addSavedChats(unchanged)
     set({ ...state, chats: backfillChatVaults({ ...get(), ...state }) })
@@ -29,23 +35,34 @@ export async function bringComingChats(set: SetState, get: GetState, chatOrder: 
 
 type Arriving = Pick<WorkspaceState, "projects" | "chats" | "comingChatIds">
 
-/** The user may have changed anything meanwhile. `unchanged` are the new chats as the host has them. */
+interface Arrived {
+  readonly state: Arriving
+  /** The chats of this portion as the host has them. */
+  readonly unchanged: SavedChats["chats"]
+  /** Those among them that went with their project before they came. The next save removes them. */
+  readonly deleted: readonly Chat[]
+}
+
+/** The user may have changed anything meanwhile. */
 export function withArrivedChats(
-  { projects, chats, comingChatIds }: Arriving,
+  { projects, chats, comingChatIds, removedProjectIds }: Arriving & Pick<WorkspaceState, "removedProjectIds">,
   portion: SavedChats,
   chatOrder: readonly string[],
   newProjectId: string,
-): { readonly state: Arriving; readonly unchanged: SavedChats["chats"] } {
-  const arrived = restoredChats(portion.chats).filter(({ id }) => !chats[id] && comingChatIds.includes(id))
+): Arrived {
+  const all = restoredChats(portion.chats).filter(({ id }) => !chats[id] && comingChatIds.includes(id))
+  const deleted = all.filter((chat) => removedProjectIds.some((id) => goesWithProject(chat, id)))
+  const arrived = all.filter((chat) => !deleted.includes(chat))
   const placed = repairPlaces(projects, arrived, () => true, newProjectId)
-  const all = { ...chats, ...placed.chats }
-  const ids = new Set([...chatOrder.filter((id) => all[id]), ...Object.keys(all)])
+  const known = { ...chats, ...placed.chats }
+  const ids = new Set([...chatOrder.filter((id) => known[id]), ...Object.keys(known)])
   return {
     state: {
       projects: placed.projects,
-      chats: Object.fromEntries([...ids].map((id) => [id, all[id]!])),
+      chats: Object.fromEntries([...ids].map((id) => [id, known[id]!])),
       comingChatIds: comingChatIds.filter((id) => !portion.chats[id] && !portion.unread.includes(id)),
     },
-    unchanged: Object.fromEntries(arrived.map((chat) => [chat.id, chat])),
+    unchanged: Object.fromEntries(all.map((chat) => [chat.id, chat])),
+    deleted,
   }
 }

@@ -28,10 +28,10 @@ export function startBackgroundWork(get: GetState): void {
     .loadRoutines()
     .then(() => quietly(getBridge()?.routines?.ready?.()))
 
+  installChatSyncTriggers(get)
+  // It begins with a sync of the user's own chats.
   void get().syncSharedChats()
   setInterval(() => void get().syncSharedChats(), SHARED_CHATS_PERIOD_MS)
-  installChatSyncTriggers(get)
-  void get().syncMyChats()
   void get()
     .loadCloudDocs()
     .then(() => get().pullCloudChanges())

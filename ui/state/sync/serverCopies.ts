@@ -14,10 +14,12 @@ export function noteServerCopy(chat: Chat): void {
   serverCopies.set(chat.id, { ...chat, messages: [], artifacts: [] })
 }
 
-/** After a start. */
+/** What the server has was read from the disk, or another window on this folder has exchanged it. */
 export function noteUnchangedCopies(chats: Readonly<Record<string, Chat>>, { pushed }: ChatSyncCursor): void {
-  for (const chat of Object.values(chats))
-    if (chat.updatedAt === pushed[chat.id] && !serverCopies.has(chat.id)) noteServerCopy(chat)
+  for (const chat of Object.values(chats)) {
+    const isNoted = serverCopies.get(chat.id)?.updatedAt === chat.updatedAt
+    if (chat.updatedAt === pushed[chat.id] && !isNoted) noteServerCopy(chat)
+  }
 }
 
 export const forgetServerCopies = (): void => serverCopies.clear()

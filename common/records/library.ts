@@ -11,6 +11,8 @@ export interface LibraryEntry {
   readonly bytes: number
   readonly createdAt: number
   readonly sourceChatId: string | null
+  /** The user has brought it from a file, which others may have written. */
+  readonly isImported?: true
   readonly updatedAt?: number
   /** The cloud document that it was made from here. There is one for each, whichever window fetches it. */
   readonly cloudId?: string

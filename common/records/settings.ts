@@ -100,6 +100,8 @@ export interface UiState {
   readonly libraryChatWidth: number
   readonly cloudMirrors: Readonly<Record<string, string>>
   readonly mirrorOnlyDocIds: readonly string[]
+  /** Which saved key or app each document that others have written may use, as the reader has agreed. */
+  readonly documentConsents: readonly string[]
   /** The cloud documents of shared chats that were deleted here, until the server has heard of it. */
   readonly deletedSharedDocIds: readonly string[]
   readonly assistantWidth: number
@@ -133,6 +135,7 @@ export const defaultUi: UiState = {
   libraryChatWidth: 420,
   cloudMirrors: {},
   mirrorOnlyDocIds: [],
+  documentConsents: [],
   deletedSharedDocIds: [],
   assistantWidth: 460,
   assistantFullscreen: false,
@@ -149,6 +152,7 @@ export const SAVED_UI_FIELDS = [
   "assistantWidth",
   "cloudMirrors",
   "mirrorOnlyDocIds",
+  "documentConsents",
   "deletedSharedDocIds",
 ] as const satisfies readonly (keyof UiState)[]
 

@@ -26,6 +26,7 @@ interface SavedDocument {
   readonly title?: string | undefined
   readonly description?: string | undefined
   readonly sourceChatId?: string | null | undefined
+  readonly isImported?: true
   /** There is never more than one new document for the same one. */
   readonly cloudId?: string | undefined
 }
@@ -79,7 +80,7 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
   }
 
   async function create(document: SavedDocument): Promise<LibraryEntry> {
-    const { srcPath, title, description = "", sourceChatId = null, cloudId } = document
+    const { srcPath, title, description = "", sourceChatId = null, isImported, cloudId } = document
     const kind = isDocKind(document.kind) ? document.kind : (srcPath && inferDocKind(srcPath)) || "html"
     const id = timeId("doc")
     const file = join(folder, id + DOC_EXT[kind])
@@ -92,6 +93,7 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
       bytes: await write(file, document),
       createdAt: Date.now(),
       sourceChatId,
+      ...(isImported && { isImported }),
       ...(cloudId && { cloudId }),
     }
     let known: LibraryEntry | undefined

@@ -21,7 +21,7 @@ export async function importDocuments(store: LibraryStore, dialogs: Dialogs) {
     const isText = kind === "html" || kind === "markdown"
     try {
       const content = isText ? { content: textForUtf8(await readFile(file)) } : { srcPath: file }
-      ids.push((await store.saveDocumentToLibrary({ ...content, kind, title: basename(file) })).id)
+      ids.push((await store.saveDocumentToLibrary({ ...content, kind, title: basename(file), isImported: true })).id)
     } catch {
       // The user sees which documents have arrived.
     }

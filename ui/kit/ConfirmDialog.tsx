@@ -1,6 +1,7 @@
 import { TriangleAlert } from "lucide-react"
 import type { ReactNode } from "react"
 import { Button, type ButtonProps } from "./Button.tsx"
+import { Answers } from "./Consent.tsx"
 import { cx } from "./cx.ts"
 import { useEscape } from "./escape.ts"
 import { Modal } from "./Modal.tsx"
@@ -17,6 +18,8 @@ export interface ConfirmDialogProps {
   onClose: () => void
   icon?: ReactNode
   confirmVariant?: ButtonProps["variant"]
+  /** Somebody else than the user has brought it up, who may be about to press something. */
+  unbidden?: boolean
 }
 
 export function ConfirmDialog({
@@ -30,8 +33,13 @@ export function ConfirmDialog({
   onClose,
   icon = <TriangleAlert className="i" />,
   confirmVariant = danger ? "danger" : "primary",
+  unbidden = false,
 }: ConfirmDialogProps) {
   useEscape(open, onClose)
+  const confirm = () => {
+    onConfirm()
+    onClose()
+  }
   return (
     <Modal open={open} onClose={onClose} role="alertdialog" label={title}>
       <section className="dialog">
@@ -42,22 +50,26 @@ export function ConfirmDialog({
             {message && <p>{message}</p>}
           </div>
         </header>
-        <footer>
-          <Button variant="ghost" size="sm" onClick={onClose}>
-            {cancelLabel}
-          </Button>
-          <Button
-            variant={confirmVariant}
-            size="sm"
-            data-autofocus={danger ? undefined : true}
-            onClick={() => {
-              onConfirm()
-              onClose()
-            }}
-          >
-            {confirmLabel}
-          </Button>
-        </footer>
+        {unbidden ? (
+          <footer>
+            <Answers
+              size="sm"
+              refuse={cancelLabel}
+              agree={confirmLabel}
+              danger={danger}
+              onAnswer={(agreed) => (agreed ? confirm() : onClose())}
+            />
+          </footer>
+        ) : (
+          <footer>
+            <Button variant="ghost" size="sm" onClick={onClose}>
+              {cancelLabel}
+            </Button>
+            <Button variant={confirmVariant} size="sm" data-autofocus={danger ? undefined : true} onClick={confirm}>
+              {confirmLabel}
+            </Button>
+          </footer>
+        )}
       </section>
     </Modal>
   )

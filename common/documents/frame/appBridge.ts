@@ -62,7 +62,10 @@ function install(): void {
 
   window.addEventListener("message", ({ source, data }) => {
     // Frames inside the document may post as well, and must not answer for the viewer.
-    if (source !== window.parent || data?.pmr !== "app-result" || typeof data.id !== "string") return
+    if (source !== window.parent || typeof data?.id !== "string") return
+    // The reader is being asked, and may take as long as they like.
+    if (data.pmr === "app-asks") clearTimeout(pending.get(data.id)?.timer)
+    if (data.pmr !== "app-result") return
     const answered = settle(data.id)
     if (data.ok === true) answered?.resolve(data.data)
     else answered?.reject(new Error(data.error ? String(data.error) : "That did not work."))

@@ -1,12 +1,10 @@
+import { KEY_REFERENCE, keysNamedIn } from "../../../common/keyReferences.ts"
 import { hostAllowed } from "../names.ts"
 import { holderOf, type KeyGroups, labelOf, namesIn, type SavedKey } from "./keyGroups.ts"
 
-/** `{{env:NAME}}`, forgiving about blanks and the case of the keyword, never about the name. */
-const ENV_RE = /\{\{\s*env\s*:\s*([A-Za-z_][A-Za-z0-9_]{0,63})\s*\}\}/gi
-
 export const keyReference = (name: string): string => `{{env:${name}}}`
 
-export const hasEnvRef = (text: string): boolean => text.search(ENV_RE) >= 0
+export const hasEnvRef = (text: string): boolean => keysNamedIn(text).length > 0
 
 interface KeySource {
   groups(): KeyGroups
@@ -26,7 +24,7 @@ export function expandKeys(
   if (!hasEnvRef(text)) return { text, used: [] }
   const groups = source.groups()
   const used = new Set<string>()
-  const filled = text.replace(ENV_RE, (_reference, name: string) => {
+  const filled = text.replace(KEY_REFERENCE, (_reference, name: string) => {
     const holder = holderOf(groups, name)
     if (!holder) throw new Error(`there is no saved key named "${name}". ${savedNames(groups)}`)
     if (host !== undefined) checkScope(name, labelOf(holder.id, holder.group), holder.group.host ?? "", host)

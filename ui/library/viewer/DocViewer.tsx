@@ -18,6 +18,7 @@ import { LocalVersionHistory } from "./LocalVersionHistory.tsx"
 import { useCollabFrameSync } from "./useCollabFrameSync.ts"
 import { useDocAppBridge } from "./useDocAppBridge.ts"
 import { useDocumentChat, useTurnEnd } from "./useDocumentChat.ts"
+import { useDocumentConsent } from "./useDocumentConsent.tsx"
 import { useDocumentPage } from "./useDocumentPage.ts"
 import { ViewerHeader, type ViewerMode } from "./ViewerHeader.tsx"
 
@@ -48,7 +49,8 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const sync = useCollabFrameSync({ collab, kind, title, postInspect, showPresence })
   const page = useDocumentPage({ doc, editable, streams: sync.streams, postInspect })
   const { refresh } = page
-  useDocAppBridge(frame, id)
+  const [consentDialog, consent] = useDocumentConsent(doc)
+  useDocAppBridge(frame, id, consent)
   useEffect(() => postInspect({ type: "mode", on: mode === "edit" }), [mode, postInspect])
   // It is still drawn while it leaves.
   const isOpen = useIsPresent()
@@ -147,6 +149,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
         <ChatDock chatId={chatId} isOpen={showsChat} onClose={() => setShowsChat(false)} />
       </div>
 
+      {consentDialog}
       {overlay === "versions" && (
         <LocalVersionHistory
           doc={doc}

@@ -1,8 +1,10 @@
 import { asText, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
+import { keysNamedIn } from "../../../common/keyReferences.ts"
 import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
+import type { DocumentKeys } from "./documentKeys.ts"
 
 /** The server side of a document: where it keeps records, and through which it asks models and acts in apps. */
 export interface DocumentApp {
@@ -19,26 +21,30 @@ export async function appForLocalDoc(docId: string): Promise<DocumentApp | null>
   return cloudId ? callServer<DocumentApp>("appForDoc", cloudId).catch(() => null) : null
 }
 
-function cloudIdForLocalDoc(docId: string): string | undefined {
-  const { cloudDocs, ui } = useAppStore.getState()
+export function cloudIdForLocalDoc(docId: string): string | undefined {
+  const { cloudDocs, library, ui } = useAppStore.getState()
   const copy = cloudCopies(cloudDocs, ui.cloudMirrors).get(docId)
-  return copy?.id ?? Object.keys(ui.cloudMirrors).find((id) => ui.cloudMirrors[id] === docId)
+  const mirrored = Object.keys(ui.cloudMirrors).find((id) => ui.cloudMirrors[id] === docId)
+  return copy?.id ?? mirrored ?? library.find(({ id }) => id === docId)?.cloudId
 }
 
 /**
  * Does what a document asks for, as the person who reads it. A throw is one sentence, which the document can show as it
  * is.
  */
-export async function runDocAppOperation(app: DocumentApp | null, op: string, args: JsonRecord): Promise<unknown> {
+export async function runDocAppOperation(
+  app: DocumentApp | null,
+  op: string,
+  args: JsonRecord,
+  keys: DocumentKeys,
+): Promise<unknown> {
   switch (op) {
     case "ready":
       return readiness(app)
-    case "env.names": {
-      const answer = await getBridge()?.envKeys?.names?.()
-      return { names: answer?.ok ? answer.names : [] }
-    }
+    case "env.names":
+      return { names: await keys.names() }
     case "env.fetch":
-      return fetchWithKeys(args)
+      return fetchWithKeys(args, keys)
   }
   if (!app) {
     throw new Error("This document has no server space, so it can’t save data or use AI. Ask Pelmora to set it up.")
@@ -46,6 +52,8 @@ export async function runDocAppOperation(app: DocumentApp | null, op: string, ar
   if (!hasServerApi()) throw new Error("Not running in the Pelmora desktop app.")
   const call = Object.hasOwn(serverCalls, op) && serverCalls[op]
   if (!call) throw new Error(`Unsupported operation: ${op}`)
+  const connector = textOf(args.connector)
+  if (op === "action" && app.connectors?.includes(connector)) await keys.checkApp(connector)
   return call(app.id, args)
 }
 
@@ -85,15 +93,17 @@ const serverCalls: Readonly<Record<string, (appId: string, args: JsonRecord) => 
     callServer("appAction", appId, textOf(connector), textOf(tool), recordOf(values)),
 }
 
-async function fetchWithKeys({ url, method, headers, body }: JsonRecord): Promise<unknown> {
+async function fetchWithKeys({ url, method, headers, body }: JsonRecord, keys: DocumentKeys): Promise<unknown> {
   const fetchKeyed = getBridge()?.envKeys?.fetch
   if (!fetchKeyed) throw new Error("Saved API keys are only available in the Pelmora desktop app.")
-  const answer = await fetchKeyed({
+  const request = {
     url: textOf(url),
     method: textOf(method) || "GET",
     headers: Object.fromEntries(Object.entries(recordOf(headers)).map(([name, value]) => [name, asText(value)])),
     body: typeof body === "string" ? body : isNothing(body) ? null : JSON.stringify(body),
-  })
+  }
+  await keys.check([request.url, ...Object.values(request.headers), request.body ?? ""].flatMap(keysNamedIn))
+  const answer = await fetchKeyed(request)
   if (!answer?.ok) throw new Error(answer?.error || "That request could not be made.")
   return answer.response
 }

@@ -2,9 +2,15 @@ import { type RefObject, useEffect } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { recordOf } from "../../../common/json.ts"
 import { appForLocalDoc, type DocumentApp, runDocAppOperation } from "./docAppOperation.ts"
+import { documentKeys } from "./documentKeys.ts"
+import type { DocumentConsent } from "./useDocumentConsent.tsx"
 
 /** Answers what the document in the frame asks of its viewer. Nobody else gets an answer. */
-export function useDocAppBridge(frame: RefObject<HTMLIFrameElement | null>, docId: string): void {
+export function useDocAppBridge(
+  frame: RefObject<HTMLIFrameElement | null>,
+  docId: string,
+  consent: DocumentConsent,
+): void {
   useEffect(() => {
     let isGone = false
     let app: Promise<DocumentApp | null> | undefined
@@ -14,7 +20,8 @@ export function useDocAppBridge(frame: RefObject<HTMLIFrameElement | null>, docI
       const asker = frame.current?.contentWindow
       if (!asker || source !== asker || pmr !== "app" || typeof id !== "string" || typeof op !== "string") return
       app ??= appForLocalDoc(docId)
-      const result = await runDocAppOperation(await app, op, recordOf(args)).then(
+      const keys = documentKeys(docId, consent, () => asker.postMessage({ pmr: "app-asks", id }, "*"))
+      const result = await runDocAppOperation(await app, op, recordOf(args), keys).then(
         (value) => ({ ok: true, data: value }),
         (error) => ({ ok: false, error: messageOf(error) || "That did not work." }),
       )
@@ -26,5 +33,5 @@ export function useDocAppBridge(frame: RefObject<HTMLIFrameElement | null>, docI
       isGone = true
       window.removeEventListener("message", hear)
     }
-  }, [frame, docId])
+  }, [frame, docId, consent])
 }

@@ -1,12 +1,13 @@
 // The application as `npm start` starts it, with nothing replaced, and the ways in which it ends.
 import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { store } from "./app.ts"
 import { makeFolders, type RunFolders, root, runEnvironment } from "./driver/folders.ts"
+import { isRunning } from "./isRunning.ts"
 
 const patience = { timeout: 120_000, interval: 50 }
 const throwAtSignal = 'data:text/javascript,process.on("SIGUSR2", () => { throw new Error("Nobody expected this") })'
@@ -52,10 +53,6 @@ function start(folders: RunFolders, { before = [] as string[], env = {} } = {}) 
 }
 
 const signUp = `pmr.api("signup", "ada@example.org", "correct horse 1")`
-
-/** A process that has ended counts as gone, even when nobody has collected it yet. */
-const isRunning = (pid: number) =>
-  existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
 
 test("other users neither read the data nor get a token of the server", async () => {
   const folders = makeFolders({})

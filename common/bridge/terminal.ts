@@ -1,5 +1,5 @@
 import type { HostResult } from "../records/account.ts"
-import type { TerminalOptions } from "../records/terminals.ts"
+import type { RunningTerminal, TerminalOptions } from "../records/terminals.ts"
 import { message, request, shapedRequest, subscription } from "./kinds.ts"
 
 export const terminal = {
@@ -8,11 +8,14 @@ export const terminal = {
       (id: string, options?: TerminalOptions) => HostResult<{ id: string; shell?: string; reused?: true }>,
       [options: TerminalOptions & { readonly id: string }]
     >((id, options) => [{ ...options, id }]),
+    /** For a page that was loaded again: it gets what all terminals print from now on, and first what they have printed. */
+    resume: request<() => readonly RunningTerminal[]>(),
     write: message<[id: string, data: string]>(),
     resize: message<[id: string, cols: number, rows: number]>(),
     kill: message<[id: string]>(),
     readBuffer: request<(id: string, tailChars?: number) => string>(),
-    onData: subscription<[id: string, text: string]>(),
+    /** `isPast`: it was printed for an earlier page, which has answered what the terminal was asked in it. */
+    onData: subscription<[id: string, text: string, isPast?: boolean]>(),
     onExit: subscription<[id: string, code: number]>(),
   },
 }

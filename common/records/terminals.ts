@@ -7,6 +7,13 @@ export interface TerminalOptions {
   readonly initialCommand?: string
 }
 
+/** A terminal as the host knows it. */
+export interface RunningTerminal {
+  readonly id: string
+  /** Its shell has not ended. */
+  readonly isAlive: boolean
+}
+
 /** One turn of a chat on a command-line agent. */
 export interface CliTurnRequest {
   readonly prompt: string

@@ -11,6 +11,7 @@ import { removeWorktree } from "./worktrees/removeWorktree.ts"
 export function register(host: Host): void {
   const terminals = createTerminals(host)
   host.handleFrom("terminal.create", terminals.create)
+  host.handleFrom("terminal.resume", terminals.resume)
   host.listen("terminal.write", terminals.write)
   host.listen("terminal.resize", terminals.resize)
   host.listen("terminal.kill", terminals.kill)

@@ -5,7 +5,7 @@ import { createFakeHost } from "../../test/fakeHost.ts"
 import { isRunning } from "../../test/isRunning.ts"
 import { loadPty } from "../shell/system/pty.ts"
 import { register } from "./index.ts"
-import { appendTerminalBuffer } from "./outputTail.ts"
+import { NOTHING_PRINTED, replayOf, withOutput } from "./outputTail.ts"
 
 const line = "x".repeat(70_000)
 const tails = [
@@ -14,7 +14,17 @@ const tails = [
   ["the rest begins with a line", "", `${line}\n${"y".repeat(65_436)}`, "y".repeat(65_436)],
 ] as const
 
-for (const [name, tail, text, kept] of tails) test(name, () => assert.equal(appendTerminalBuffer(tail, text), kept))
+for (const [name, tail, text, kept] of tails) {
+  test(name, () => assert.equal(withOutput({ ...NOTHING_PRINTED, text: tail }, text).text, kept))
+}
+
+test("what a lost beginning has switched on stays on", () => {
+  const printed = ["\x1b[?1049;1h\x1b[?25l", "\x1b[?1l", "x".repeat(65_530), `\x1b[?2004h${line}`].reduce(
+    withOutput,
+    NOTHING_PRINTED,
+  )
+  assert.equal(replayOf(printed), `\x1b[?1049h\x1b[?25l\x1b[?1l\x1b[?2004h${line.slice(-65_536)}`)
+})
 
 test("a shell runs in its terminal, and what it printed outlives it", async () => {
   const pty = loadPty()
@@ -49,22 +59,28 @@ test("a shell runs in its terminal, and what it printed outlives it", async () =
   assert.equal(await output(), "")
 })
 
-test("shells end with the page that knew them, and with the application", async () => {
+test("shells go on in a page that was loaded again, and end with the application", async () => {
   using fake = createFakeHost({ pty: loadPty() })
   register(fake.host)
-  const pids: number[] = []
-  for (const end of [async () => fake.losePage(), () => fake.quit()]) {
-    await fake.request("terminal.create", {
-      id: "t",
-      cwd: fake.host.shell.paths.appData(),
-      initialCommand: "echo pid=$$",
-    })
-    const output = () => fake.request("terminal.readBuffer", "t") as Promise<string>
-    const pid = await vi.waitFor(async () => Number(/pid=(\d+)/.exec(await output())?.[1] || assert.fail()), 5_000)
-    pids.push(pid)
-    await end()
-    assert.equal(await output(), "")
-    await vi.waitFor(() => assert.isFalse(isRunning(pid)), 5_000)
-  }
-  assert.notEqual(pids[0], pids[1])
+  const output = () => fake.request("terminal.readBuffer", "t") as Promise<string>
+  await fake.request("terminal.create", {
+    id: "t",
+    cwd: fake.host.shell.paths.appData(),
+    initialCommand: "echo pid=$$",
+  })
+  const pid = await vi.waitFor(async () => Number(/pid=(\d+)/.exec(await output())?.[1] || assert.fail()), 5_000)
+  fake.losePage()
+  const before = fake.pushed.length
+  fake.send("terminal.write", "t", "echo $((40 + 2))\r")
+  await vi.waitFor(async () => assert.include(await output(), "42"))
+  assert.lengthOf(fake.pushed, before)
+
+  assert.deepEqual(await fake.request("terminal.resume"), [{ id: "t", isAlive: true }])
+  assert.deepEqual(fake.pushed.slice(before), [["terminal.onData", "t", await output(), true]])
+  fake.send("terminal.write", "t", "echo $((40 + 3))\r")
+  await vi.waitFor(() => assert.include(JSON.stringify(fake.pushed.slice(before + 1)), "43"))
+
+  await fake.quit()
+  assert.equal(await output(), "")
+  await vi.waitFor(() => assert.isFalse(isRunning(pid)), 5_000)
 })

@@ -1,11 +1,11 @@
 import { statSync } from "node:fs"
 import { messageOf } from "../../common/failure.ts"
 import type { HostResult } from "../../common/records/account.ts"
-import type { TerminalOptions } from "../../common/records/terminals.ts"
+import type { RunningTerminal, TerminalOptions } from "../../common/records/terminals.ts"
 import type { Host } from "../host.ts"
 import type { PageRef, Pty } from "../shell/shell.ts"
 import { paceOutput } from "./outputPace.ts"
-import { appendTerminalBuffer } from "./outputTail.ts"
+import { NOTHING_PRINTED, type OutputTail, replayOf, withOutput } from "./outputTail.ts"
 import { resolveShell } from "./userShell.ts"
 
 const INITIAL_COMMAND_AFTER_MS = 400
@@ -13,7 +13,10 @@ const INITIAL_COMMAND_AFTER_MS = 400
 interface Terminal {
   /** Null once the shell has ended; what it printed can still be read. */
   pty: Pty | null
-  output: string
+  output: OutputTail
+  /** Gets what the terminal prints. */
+  page: PageRef
+  readonly pace: ReturnType<typeof paceOutput>
   readonly stop: () => void
 }
 
@@ -49,25 +52,38 @@ export function createTerminals(host: Host) {
   }
 
   function follow(id: string, pty: Pty, page: PageRef): void {
-    const pace = paceOutput(pty, (text) => page.push("terminal.onData", id, text))
     const subscriptions = [
       pty.onData((text) => {
-        terminal.output = appendTerminalBuffer(terminal.output, text)
-        pace.take(text)
+        terminal.output = withOutput(terminal.output, text)
+        terminal.pace.take(text)
       }),
       pty.onExit((code) => {
-        pace.flush()
-        page.push("terminal.onExit", id, code)
+        terminal.pace.flush()
+        terminal.page.push("terminal.onExit", id, code)
         terminal.pty = null
       }),
-      // A page that was loaded again knows nothing of the terminals before.
-      page.onGone(() => kill(id)),
     ]
-    const stop = () => {
-      for (const end of subscriptions) end()
+    const terminal: Terminal = {
+      pty,
+      output: NOTHING_PRINTED,
+      page,
+      pace: paceOutput(pty, (text) => terminal.page.push("terminal.onData", id, text)),
+      stop() {
+        for (const end of subscriptions) end()
+      },
     }
-    const terminal: Terminal = { pty, output: "", stop }
     terminals.set(id, terminal)
+  }
+
+  /** Shells go on while the page is loaded again, and the new one takes them up. */
+  function resume(page: PageRef): readonly RunningTerminal[] {
+    return [...terminals].map(([id, terminal]) => {
+      // What still waits for the page before is part of the output, too.
+      terminal.pace.flush()
+      terminal.page = page
+      page.push("terminal.onData", id, replayOf(terminal.output), true)
+      return { id, isAlive: terminal.pty !== null }
+    })
   }
 
   function write(id: string, text: string): void {
@@ -87,7 +103,7 @@ export function createTerminals(host: Host) {
   }
 
   function readBuffer(id: string, tailChars = 0): string {
-    const output = terminals.get(id)?.output ?? ""
+    const output = terminals.get(id)?.output.text ?? ""
     return tailChars > 0 ? output.slice(-tailChars) : output
   }
 
@@ -101,7 +117,7 @@ export function createTerminals(host: Host) {
     }
   }
 
-  return { create, write, resize, kill, readBuffer, killAllTerminals }
+  return { create, resume, write, resize, kill, readBuffer, killAllTerminals }
 }
 
 const terminalSize = (cols?: number, rows?: number) => ({

@@ -3,7 +3,8 @@ import { getBridge } from "../bridge.ts"
 
 // What a terminal prints while no view shows it waits here, so that its tile can be opened later or moved.
 
-type Output = (text: string) => void
+/** `isPast`: it was printed before this page was loaded. */
+type Output = (text: string, isPast: boolean) => void
 
 /** What a terminal shows. */
 export interface TerminalScreenSnapshot {
@@ -15,7 +16,7 @@ export interface TerminalScreenSnapshot {
 const MAX_WAITING_CHARS = 262_144
 
 const handlers = new Map<string, Output>()
-const waiting = new Map<string, string[]>()
+const waiting = new Map<string, Parameters<Output>[]>()
 const snapshots = new Map<string, () => TerminalScreenSnapshot>()
 let listening = false
 
@@ -25,7 +26,7 @@ export function subscribeTerminalOutput(terminalId: string, handler: Output): Un
   const chunks = waiting.get(terminalId) ?? []
   waiting.delete(terminalId)
   handlers.set(terminalId, handler)
-  for (const chunk of chunks) handler(chunk)
+  for (const chunk of chunks) handler(...chunk)
   return () => {
     if (handlers.get(terminalId) === handler) handlers.delete(terminalId)
   }
@@ -57,17 +58,17 @@ export function keepTerminalOutput(): void {
   const onData = getBridge()?.terminal?.onData
   if (listening || !onData) return
   listening = true
-  onData((terminalId, text) => {
+  onData((terminalId, text, isPast = false) => {
     const handler = handlers.get(terminalId)
-    if (handler) handler(text)
-    else keep(terminalId, text)
+    if (handler) handler(text, isPast)
+    else keep(terminalId, [text, isPast])
   })
 }
 
-function keep(terminalId: string, text: string): void {
+function keep(terminalId: string, chunk: Parameters<Output>): void {
   const chunks = waiting.get(terminalId) ?? []
   waiting.set(terminalId, chunks)
-  chunks.push(text)
-  let total = chunks.reduce((sum, chunk) => sum + chunk.length, 0)
-  while (total > MAX_WAITING_CHARS && chunks.length > 1) total -= chunks.shift()!.length
+  chunks.push(chunk)
+  let total = chunks.reduce((sum, [text]) => sum + text.length, 0)
+  while (total > MAX_WAITING_CHARS && chunks.length > 1) total -= chunks.shift()![0].length
 }

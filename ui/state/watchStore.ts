@@ -1,3 +1,4 @@
+import { keepTerminals } from "./resumeTerminals.ts"
 import { isWorthSaving, scheduleStateSave } from "./saving/schedule.ts"
 import type { AppStore } from "./store.ts"
 import { followSignIn, scheduleChatSync } from "./sync/triggers.ts"
@@ -9,4 +10,5 @@ export function watchStore(state: AppStore, before: AppStore): void {
   if (isWorthSaving(state, before)) scheduleStateSave()
   if (state.chats !== before.chats) scheduleChatSync()
   followSignIn(state, before)
+  keepTerminals(state, before)
 }

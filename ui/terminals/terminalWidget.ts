@@ -30,6 +30,9 @@ export interface TerminalWidget {
   readonly jumpTo: (prompt: PromptMarker) => void
 }
 
+/** Time for a program to notice the size of its terminal. */
+const REDRAW_MS = 100
+
 const widgets = new Map<string, TerminalWidget>()
 
 /**
@@ -64,7 +67,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   const fit = new FitAddon()
   const element = document.createElement("div")
   element.className = "terminal-widget"
-  element.dataset.shell = "" // keys that the window itself would take go to it
+  element.dataset.shell = id // keys that the window itself would take go to it
   let state: TerminalState = { prompts: [], isAltScreen: false }
   let shownError = ""
   const listeners = new Set<() => void>()
@@ -87,7 +90,9 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   })
   terminal.buffer.onBufferChange(({ type }) => change({ isAltScreen: type === "alternate" }))
   const history = createPromptHistory(terminal, (prompts) => change({ prompts }))
+  let isReplaying = false
   terminal.onData((typed) => {
+    if (isReplaying) return
     history.read(typed)
     host?.write?.(id, typed)
   })
@@ -98,6 +103,19 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
     if (element.clientWidth === 0) return
     fit.fit()
     host?.resize?.(id, terminal.cols, terminal.rows)
+  }
+
+  const show = (text: string, isPast: boolean) => {
+    if (!isPast) return terminal.write(text)
+    // What programs ask the terminal in it, such as its colours, was answered long ago.
+    isReplaying = true
+    terminal.write(text, () => {
+      isReplaying = false
+      if (!state.isAltScreen) return
+      // The beginning of the picture may be lost, and a program on the whole screen draws it again for a new size.
+      host?.resize?.(id, terminal.cols, terminal.rows - 1)
+      setTimeout(fitToPlace, REDRAW_MS)
+    })
   }
 
   const widget: TerminalWidget = {
@@ -111,9 +129,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
       // It measures its letters when it opens, so it has to stand in the page by then.
       if (!terminal.element) terminal.open(element)
       fitToPlace()
-      endOutput ??= host?.write
-        ? subscribeTerminalOutput(id, (text) => terminal.write(text))
-        : attachPreviewShell(terminal)
+      endOutput ??= host?.write ? subscribeTerminalOutput(id, show) : attachPreviewShell(terminal)
       const observer = new ResizeObserver(fitToPlace)
       observer.observe(element)
       return () => {

@@ -80,14 +80,18 @@ function holdTerminal(library: NodePty, fs: typeof import("node:fs")): void {
    */
   function writeInTurns(terminal: number) {
     const waiting: Buffer[] = []
+    let pauseMs = 1
     const writeNext = () => {
       const next = waiting[0]
       if (!next) return
       fs.write(terminal, next, (error, length) => {
         if (error && error.code !== "EAGAIN") waiting.length = 0
-        else if (error)
-          setTimeout(writeNext, 2) // the program has to read first
-        else {
+        else if (error) {
+          // The program has to read first, which may take it long.
+          setTimeout(writeNext, pauseMs)
+          pauseMs = Math.min(2 * pauseMs, 100)
+        } else {
+          pauseMs = 1
           if (length < next.length) waiting[0] = next.subarray(length)
           else waiting.shift()
           writeNext()

@@ -8,6 +8,7 @@ import { mapAccountProfile } from "../../account/profile.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { restoreCloudMarks } from "../cloudMarks.ts"
 import { patiently, quietly } from "../quietly.ts"
+import { resumeTerminals } from "../resumeTerminals.ts"
 import { persistedMeta, setSaved } from "../saving/appState.ts"
 import { writeLayout } from "../saving/layout.ts"
 import { followOtherWindows } from "../saving/otherWindows.ts"
@@ -35,6 +36,7 @@ export async function startWorkspace(set: SetState, get: GetState): Promise<void
   restoreWorkspace(set, get, saved)
   if (get().ui.assistantOpen) get().ensureAssistantChat()
   followHost(set, get)
+  await resumeTerminals(set, get)
   if (isDemoMode()) await enterDemo(set, get)
   const signInSettled = isDemoMode() || settleSignIn(set, get, account, (await holdsTokens) === true)
   await firstPicture()

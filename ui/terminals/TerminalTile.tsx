@@ -36,7 +36,15 @@ export function TerminalTile({ terminalId, tile = false, active, onClose, header
   }, [widget, error])
 
   return (
-    <section className="terminal-tile">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the terminal inside takes the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the terminal inside takes the keys
+    <section
+      className="terminal-tile"
+      onClick={({ target }) => {
+        // A press beside the terminal has taken the focus from it. The buttons have a use for that.
+        if (target instanceof Element && !target.closest("button")) widget?.focus()
+      }}
+    >
       <header className="pane-head" {...(tile ? headerDragProps : undefined)}>
         {tile && <GripVertical className="i i14" />}
         <SquareTerminal className={cx("i", { lit: active })} />
@@ -53,7 +61,12 @@ export function TerminalTile({ terminalId, tile = false, active, onClose, header
           </span>
         )}
         {prompts.length > 0 && (
-          <PromptList prompts={prompts} isAltScreen={isAltScreen} onJump={(prompt) => widget?.jumpTo(prompt)} />
+          <PromptList
+            prompts={prompts}
+            isAltScreen={isAltScreen}
+            onJump={(prompt) => widget?.jumpTo(prompt)}
+            onClose={() => widget?.focus()}
+          />
         )}
         <IconButton title="Send Ctrl+C" className="key" onClick={() => widget?.interrupt()}>
           ^C
@@ -91,12 +104,17 @@ interface PromptListProps {
   prompts: readonly PromptMarker[]
   isAltScreen: boolean
   onJump: (prompt: PromptMarker) => void
+  onClose: () => void
 }
 
 /** What the user entered, and the way back to it. */
-function PromptList({ prompts, isAltScreen, onJump }: PromptListProps) {
+function PromptList({ prompts, isAltScreen, onJump, onClose }: PromptListProps) {
   const button = useRef<HTMLButtonElement>(null)
   const [isOpen, setIsOpen] = useState(false)
+  const close = () => {
+    setIsOpen(false)
+    onClose()
+  }
   const title = isAltScreen
     ? "Jump to a prompt — unavailable while a full-screen program is running"
     : `Jump to a prompt (${prompts.length})`
@@ -108,7 +126,7 @@ function PromptList({ prompts, isAltScreen, onJump }: PromptListProps) {
       <AnchoredPopover
         anchorRef={button}
         open={isOpen}
-        onClose={() => setIsOpen(false)}
+        onClose={close}
         align="right"
         width={330}
         role="menu"
@@ -125,7 +143,7 @@ function PromptList({ prompts, isAltScreen, onJump }: PromptListProps) {
             disabled={isAltScreen}
             icon={<small>{index + 1}</small>}
             onClick={() => {
-              setIsOpen(false)
+              close()
               onJump(prompt)
             }}
           >

@@ -1,5 +1,5 @@
 import { Terminal, X } from "lucide-react"
-import { type CSSProperties, useState } from "react"
+import { type CSSProperties, useEffect, useRef, useState } from "react"
 import type { TerminalSession } from "../../../common/records/workspace.ts"
 import { IconButton, RenameBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -7,11 +7,15 @@ import { Dot } from "./ChatStatusDot.tsx"
 import { TERMINAL_DRAG } from "./headerDrop.ts"
 import { type RowInTree, RowName, SidebarRow } from "./SidebarRow.tsx"
 
-export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal: TerminalSession; depth: 0 | 1 }) {
+export function TerminalRow({ terminal, depth, ...place }: RowInTree & { terminal: TerminalSession; depth: 0 | 1 }) {
   const isActive = useAppStore(
     ({ ui }) => ui.activeTileId === terminal.id || (ui.solo?.kind === "terminal" && ui.solo.id === terminal.id),
   )
+  const row = useRef<HTMLDivElement>(null)
   const [isRenaming, setIsRenaming] = useState(false)
+  useEffect(() => {
+    if (!isRenaming && document.activeElement === row.current) focusShell(terminal.id)
+  }, [isRenaming, terminal.id])
   const finishRenaming = (typed: string | null) => {
     const label = typed?.trim()
     if (label) useAppStore.getState().setTerminalLabel(terminal.id, label)
@@ -20,7 +24,8 @@ export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal:
   const indent: CSSProperties & Record<"--in", string> = { "--in": `${14 * depth}px` }
   return (
     <SidebarRow
-      {...row}
+      {...place}
+      ref={row}
       level={depth + 2}
       className="chat terminal"
       style={indent}
@@ -31,7 +36,10 @@ export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal:
         event.dataTransfer.setData(TERMINAL_DRAG, terminal.id)
         event.dataTransfer.effectAllowed = "move"
       }}
-      onClick={() => useAppStore.getState().revealTile(terminal.id)}
+      onClick={() => {
+        useAppStore.getState().revealTile(terminal.id)
+        focusShell(terminal.id)
+      }}
       tools={
         !isRenaming && (
           <>
@@ -57,4 +65,9 @@ export function TerminalRow({ terminal, depth, ...row }: RowInTree & { terminal:
       )}
     </SidebarRow>
   )
+}
+
+/** Who turns to a terminal that is on screen goes on typing there. One that comes on screen takes the focus by itself. */
+function focusShell(terminalId: string): void {
+  document.querySelector<HTMLElement>(`[data-shell="${terminalId}"] textarea`)?.focus()
 }

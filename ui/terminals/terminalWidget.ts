@@ -83,11 +83,19 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   terminal.unicode.activeVersion = "11"
   terminal.attachCustomKeyEventHandler((event) => {
     // Tab belongs to the shell, so F6 leads out. A program on the whole screen gets that too, but for Ctrl+F6.
-    if (event.key !== "F6" || (state.isAltScreen && !event.ctrlKey)) return true
+    const leads = event.key === "F6" && (!state.isAltScreen || event.ctrlKey)
+    // Ctrl+C interrupts.
+    const copies = event.key.toLowerCase() === "c" && event.ctrlKey && event.shiftKey && !event.altKey
+    if (!leads && !copies) return true
     event.preventDefault()
-    if (event.type === "keydown" && terminal.textarea) focusNeighbour(terminal.textarea, event.shiftKey ? -1 : 1)
+    if (event.type !== "keydown") return false
+    if (copies) copySelection()
+    else if (terminal.textarea) focusNeighbour(terminal.textarea, event.shiftKey ? -1 : 1)
     return false
   })
+  const copySelection = () => {
+    if (terminal.hasSelection()) void navigator.clipboard.writeText(terminal.getSelection())
+  }
   terminal.buffer.onBufferChange(({ type }) => change({ isAltScreen: type === "alternate" }))
   const history = createPromptHistory(terminal, (prompts) => change({ prompts }))
   let isReplaying = false

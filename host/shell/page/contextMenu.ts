@@ -3,8 +3,10 @@ import { afterPage } from "./afterPage.ts"
 /** The browser's menu serves where there is text to edit or to copy; elsewhere there is none. */
 export function limitContextMenu(): void {
   afterPage("contextmenu", (event) => {
-    const target = event.composedPath()[0]
-    if (!(target instanceof Node) || !(isEditable(target) || isSelected(target))) event.preventDefault()
+    // A terminal brings its text field under the pointer only now, and the browser's menu is for what it finds there.
+    const places = [event.composedPath()[0], document.elementFromPoint(event.clientX, event.clientY)]
+    const serves = places.some((place) => place instanceof Node && (isEditable(place) || isSelected(place)))
+    if (!serves) event.preventDefault()
   })
 }
 

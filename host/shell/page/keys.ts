@@ -1,5 +1,5 @@
 import { afterPage } from "./afterPage.ts"
-import { hostKey, isBrowserShortcut, type KeyPress } from "./hostKey.ts"
+import { type HostKey, hostKey, isBrowserShortcut, type KeyPress } from "./hostKey.ts"
 
 /** Without `reload` the browser's own reload serves: a document in a frame has no way to the host. */
 export function handleKeys(platform: string, development: boolean, reload?: (skipCache: boolean) => void): void {
@@ -7,8 +7,7 @@ export function handleKeys(platform: string, development: boolean, reload?: (ski
     "keydown",
     (event) => {
       const key = hostKey(pressOf(event), platform, development)
-      // Shells have a use of their own for Ctrl+R and F5, and loading the page again would end them.
-      if (key === null || (key === "reload" && isInShell(event.target))) return
+      if (key === null || (isInShell(event.target) && isForShell(key, event))) return
       event.stopImmediatePropagation()
       if (key === "zoom") return // the browser zooms by itself
       if (key !== "swallow" && !reload) return
@@ -37,6 +36,9 @@ function whenStopped(event: Event, act: () => void): void {
     }
   }
 }
+
+/** Shells have a use of their own for Ctrl+R and F5, and terminals copy with Ctrl+Shift+C. */
+const isForShell = (key: HostKey, event: KeyboardEvent) => key === "reload" || event.key.toLowerCase() === "c"
 
 const isInShell = (target: EventTarget | null) => target instanceof Element && target.closest("[data-shell]") !== null
 

@@ -54,6 +54,9 @@ export const autopilotTools: PageTool = {
 export const hasAutopilotBridge = (autopilot: Autopilot): boolean =>
   typeof autopilot?.add === "function" && typeof autopilot.approve === "function"
 
+/** The sheet lists when the task runs by itself. */
+const AT_ONCE = "It runs at once when you allow it."
+
 const NOT_HERE = "Autopilot is only available in the desktop app."
 
 /** Hands a task to the host, puts it to the user, and arms it when they allow it. */
@@ -73,9 +76,11 @@ export async function runWriteTask(
   }
   if (!added?.ok) return notAccepted(added)
 
-  const { id, task, sheet } = added
-  const { approved, stopped } = await ask({ taskId: id, name: task?.name || "Task", sheet: textOf(sheet), source })
-  if (approved) return arm(autopilot, added, args.run_now === true)
+  const { id, task } = added
+  const runNow = args.run_now === true
+  const sheet = runNow ? `${AT_ONCE}\n\n${textOf(added.sheet)}` : textOf(added.sheet)
+  const { approved, stopped } = await ask({ taskId: id, name: task?.name || "Task", sheet, source })
+  if (approved) return arm(autopilot, added, runNow)
   await quietly(autopilot.remove?.(id))
   if (stopped) return { ok: false, result: "(the user stopped the turn before deciding on the task)" }
   return answer({

@@ -4,7 +4,7 @@ import type { JsonRecord } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { callServer } from "../account/callServer.ts"
 import type { TaskDecision } from "../state/decisions.ts"
-import { runWriteTask } from "./autopilotTools.ts"
+import { runWriteTask, type TaskRequest } from "./autopilotTools.ts"
 import { runBrowserTool, splitScreenshot } from "./browserTools.ts"
 import { compactUiElements } from "./desktopReading.ts"
 import { isAgentDesktopTarget } from "./desktopTarget.ts"
@@ -138,7 +138,11 @@ test.each(decisions)("a task that is %s", async (_, decision, expected, calls) =
     runNow: member("runNow", { ok: false, error: "busy" }),
     remove: member("remove", { ok: true }),
   } as unknown as HostBridge["autopilot"]
-  const answer = await runWriteTask({ source: "export default {}", run_now: true }, autopilot, async () => decision)
+  const ask = async ({ sheet }: TaskRequest) => {
+    assert.equal(sheet, "It runs at once when you allow it.\n\nReads")
+    return decision
+  }
+  const answer = await runWriteTask({ source: "export default {}", run_now: true }, autopilot, ask)
   assert.equal(made.join(" "), calls)
   if (typeof expected === "string") assert.equal(answer.result, expected)
   else assert.deepInclude(said(answer), expected)

@@ -1,11 +1,16 @@
 import { countOf } from "../../../common/countOf.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import type { TaskDeclaration, TaskTrigger } from "./taskModule.ts"
+import { namedPlace } from "./taskPlaces.ts"
 
-/** What a task may touch and when it runs, in the words by which the user decides. */
-export function approvalSheet({ needs, triggers, budget, signIns }: TaskDeclaration): string {
+/** What a task may touch and when it runs, in the words by which the user decides. `places` are those of its files. */
+export function approvalSheet(task: TaskDeclaration, places: readonly string[]): string {
+  const { needs, triggers, budget, signIns } = task
   const { files = [], browser = [], apps = [], ai } = needs
   const may = [
-    ...files.map(({ path, access }) => (access === "write" ? `read and change ${path}` : `read ${path}`)),
+    ...files.map(
+      ({ path, access }, index) => `read ${access === "write" ? "and change " : ""}${namedPlace(path, places[index]!)}`,
+    ),
     ...browser.map((site) => `open ${site} in a browser of its own, where you are not signed in`),
     ...(browser.length ? signIns : []).map((name) => `sign in there with your saved sign-in "${name}"`),
     ...apps.map((app) => `work in ${app} with your account`),
@@ -44,4 +49,5 @@ function scheduleText(schedule: Readonly<Record<string, unknown>>): string {
   return `every ${days.map((day) => DAYS[Number(day)] ?? day).join(", ")} at ${time}`
 }
 
-const bullets = (lines: readonly string[]) => lines.map((line) => `• ${line}`).join("\n")
+/** A line break in a name would begin a line of its own, in which the task could write what it likes. */
+const bullets = (lines: readonly string[]) => lines.map((line) => `• ${inOneLine(line)}`).join("\n")

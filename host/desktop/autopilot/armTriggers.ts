@@ -4,7 +4,8 @@ import type { AutopilotTrigger } from "../../../common/records/autopilot.ts"
 import { nextFireAt } from "../../../common/schedule.ts"
 import type { ScreenDriver } from "../screen/driver.ts"
 import { armHotkey } from "./armHotkey.ts"
-import { type TaskTrigger, wholePath } from "./taskModule.ts"
+import type { TaskTrigger } from "./taskModule.ts"
+import { wholePath } from "./taskPlaces.ts"
 import { watchArrivals } from "./watchArrivals.ts"
 
 /** What `run` of a task gets as its second argument. */

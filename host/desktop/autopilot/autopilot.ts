@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { AddedTask, ArmedTask, AutopilotSnapshot, AutopilotTask } from "../../../common/records/autopilot.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { createRecordFolder } from "../../automation/recordFolder.ts"
 import { createAgentPages } from "../../browser/agentPages.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
@@ -16,10 +17,13 @@ import { createQuestions } from "./questions.ts"
 import { runTask } from "./runTask.ts"
 import { createTaskCalls } from "./taskCalls.ts"
 import { readTaskModule, type TaskDeclaration } from "./taskModule.ts"
+import { checkPlaces, placesOf } from "./taskPlaces.ts"
 
 interface StoredTask {
   readonly id: string
   readonly source: string
+  /** Where the paths of its needs led when the user was asked. Tasks of older versions have none. */
+  readonly places?: readonly string[]
   readonly approved: boolean
   readonly trusted: boolean
   readonly createdAt: number
@@ -102,7 +106,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   }
 
   function note(task: LiveTask, text: string): void {
-    write({ kind: "task", task: task.stored.id, text: `${task.declared.name} ${text}` })
+    write({ kind: "task", task: task.stored.id, text: inOneLine(`${task.declared.name} ${text}`) })
   }
 
   // ---- runs ----
@@ -141,7 +145,11 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   }
 
   async function ask(task: LiveTask, question: string, detail?: string): Promise<boolean> {
-    const answer = questions.ask(task.stored.id, { task: task.declared.name, question, ...(detail && { detail }) })
+    const answer = questions.ask(task.stored.id, {
+      task: task.declared.name,
+      question: inOneLine(question),
+      ...(detail && { detail }),
+    })
     note(task, `asked: ${question}`)
     goOn()
     const isYes = await answer
@@ -166,6 +174,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     const call = createTaskCalls({
       id,
       task: declared,
+      places: stored.places ?? [],
       pages,
       trusted: stored.trusted,
       signal,
@@ -181,6 +190,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     })
     let error: string | undefined
     try {
+      checkPlaces(declared.needs, stored.places)
       await runTask(host.shell.hidden, {
         source: stored.source,
         event,
@@ -213,24 +223,25 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   // ---- what the page asks ----
 
   function add(source: string): HostResult<AddedTask> | { readonly ok: false; readonly errors: readonly string[] } {
-    const read = readTaskModule(String(source ?? ""))
+    const read = readNew(source)
     if (!read.ok) return read
-    const stored = { id: `task_${newId()}`, source, approved: false, trusted: false, createdAt: Date.now() }
-    adopt(folder.writeOne(stored), read.task)
+    const { task, places } = read
+    const stored = { id: `task_${newId()}`, source, places, approved: false, trusted: false, createdAt: Date.now() }
+    adopt(folder.writeOne(stored), task)
     tell()
-    return { ok: true, id: stored.id, task: { name: read.task.name }, sheet: approvalSheet(read.task) }
+    return { ok: true, id: stored.id, task: { name: task.name }, sheet: approvalSheet(task, places) }
   }
 
   /** What the user has approved was the code before. */
   function update(id: string, source: string): ReturnType<typeof add> {
     const task = tasks.get(id)
     if (!task) return { ok: false, error: GONE }
-    const read = readTaskModule(String(source ?? ""))
+    const read = readNew(source)
     if (!read.ok) return read
-    const stored = folder.writeOne({ ...task.stored, source, approved: false, trusted: false })
+    const stored = folder.writeOne({ ...task.stored, source, places: read.places, approved: false, trusted: false })
     disarm(task)
     note(adopt(stored, read.task), "was changed, and waits for a new approval.")
-    return { ok: true, id, task: { name: read.task.name }, sheet: approvalSheet(read.task) }
+    return { ok: true, id, task: { name: read.task.name }, sheet: approvalSheet(read.task, read.places) }
   }
 
   async function approve(id: string, options: unknown): Promise<HostResult<ArmedTask>> {
@@ -323,6 +334,16 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     source,
     audit,
     answer: questions.answer,
+  }
+}
+
+function readNew(source: unknown) {
+  const read = readTaskModule(String(source ?? ""))
+  if (!read.ok) return read
+  try {
+    return { ...read, places: placesOf(read.task.needs) }
+  } catch (error) {
+    return { ok: false as const, errors: [messageOf(error)] }
   }
 }
 

@@ -1,6 +1,9 @@
 import { asText, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
+import { describeBrowserActions } from "../../../common/tools/describeActions.ts"
+import { describeArguments } from "../../../common/tools/describeArguments.ts"
 import { isRiskyBrowserStep, isRiskyControl } from "../../../common/tools/risk.ts"
+import { inItsLines } from "../../../common/tools/visibleText.ts"
 import { getApiClient } from "../../api/index.ts"
 import type { AgentPages } from "../../browser/agentPages.ts"
 import { openUrl, readPage, runActions } from "../../browser/browser.ts"
@@ -17,6 +20,8 @@ const TASK_MODEL = "anthropic/claude-haiku-4.5"
 export interface TaskCallsOptions {
   readonly id: string
   readonly task: TaskDeclaration
+  /** Where the paths of its needs led when the user approved them. */
+  readonly places: readonly string[]
   readonly pages: AgentPages
   /** A task that the user trusts is not held up before what sends or deletes. */
   readonly trusted: boolean
@@ -35,7 +40,7 @@ export function createTaskCalls(
 ): (member: string, args: readonly unknown[]) => Promise<unknown> {
   const { id, task, pages, trusted, store, confirm, notify, log, signal } = options
   const { browser = [], apps = [], ai } = task.needs
-  const files = createTaskFiles(task.needs, options.onWrite)
+  const files = createTaskFiles(task.needs, options.places, options.onWrite)
   const pageId = `task:${id}`
 
   async function askFirst(question: string, detail: string): Promise<void> {
@@ -89,7 +94,7 @@ export function createTaskCalls(
     async "browser.act"(actions) {
       const steps = Array.isArray(actions) ? actions.map(recordOf) : []
       if (steps.some((step) => isRiskyBrowserStep(step))) {
-        await askFirst(`May it do this on ${browser.join(", ")}?`, JSON.stringify(steps))
+        await askFirst(`May it do this on ${browser.join(", ")}?`, describeBrowserActions({ actions: steps }))
       }
       if (!steps.some(typesSignIn)) return (await act(steps)).results
       // One at a time, since a sign-in is for the page that is there when it is typed.
@@ -104,7 +109,7 @@ export function createTaskCalls(
     async "apps.call"(app, tool, args) {
       const [name, action] = [asText(app).toLowerCase(), asText(tool)]
       if (!apps.includes(name)) throw new Error(`The task may not use ${asText(app)}.`)
-      if (isRiskyControl(action)) await askFirst(`May it use ${name}: ${action}?`, JSON.stringify(args ?? {}))
+      if (isRiskyControl(action)) await askFirst(`May it use ${name}: ${action}?`, describeArguments(recordOf(args)))
       log(`I use ${name}: ${action}`)
       const answer = await dispatchTool({ name: `app__${name}__${action}`, args: recordOf(args) })
       const text = answer.result ?? answer.error ?? ""
@@ -118,7 +123,7 @@ export function createTaskCalls(
     },
     "store.get": async (key) => store.get(asText(key)),
     "store.set": async (key, value) => store.set(asText(key), value),
-    confirm: (question, detail) => confirm(asText(question), asText(detail)),
+    confirm: (question, detail) => confirm(asText(question), inItsLines(asText(detail))),
     notify: async (text) => notify(asText(text)),
     log: async (text) => log(asText(text)),
   }

@@ -6,22 +6,26 @@ import type { TaskNeeds } from "../../../common/records/autopilot.ts"
 import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { readAsText } from "../../tools/documents/readAsText.ts"
-import { wholePath } from "./taskModule.ts"
+import { checkPlace, wholePath } from "./taskPlaces.ts"
 
 const MAX_COPIES = 1000
 
 /** Goes around each change of a file. `done` says it as a line of the task's history. */
 export type TrackWrite = (path: string, done: string, write: () => Promise<void>) => Promise<void>
 
-/** The files that a task may touch. Whatever else it names is refused, also when a link leads there. */
-export function createTaskFiles({ files = [] }: TaskNeeds, onWrite: TrackWrite) {
-  const roots = files.map(({ path, access }) => ({ root: wholePath(path), access }))
+/**
+ * The files that a task may touch. Whatever else it names is refused, also when a link leads there. `places` is where the
+ * paths of its needs led when the user approved them.
+ */
+export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly string[], onWrite: TrackWrite) {
+  const roots = files.map(({ path, access }, index) => ({ root: wholePath(path), access, place: places[index] }))
 
   /** The approved place around a path, and the path as it is. */
   function find(given: unknown, access: "read" | "write") {
     const path = wholePath(asText(given))
     const found = roots.find((place) => insideRoot(place.root, path) && (access === "read" || place.access === "write"))
     if (!found) throw new Error(`The task may not ${access === "read" ? "read" : "change"} ${asText(given) || "that"}.`)
+    checkPlace(found.root, found.place)
     // A single file is reached through its folder.
     const root = found.root === path ? dirname(path) : found.root
     return { folder: new WorkingFolder(root, false), path }

@@ -3,7 +3,9 @@ import { type AnyNode, type ExportDefaultDeclaration, type ObjectExpression, typ
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { TaskBudget, TaskNeeds } from "../../../common/records/autopilot.ts"
-import { insideRoot, safe } from "../../files/guards.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { insideRoot } from "../../files/guards.ts"
+import { wholePath } from "./taskPlaces.ts"
 import { signInsIn } from "./taskSignIns.ts"
 import { readSite } from "./taskSites.ts"
 
@@ -32,7 +34,7 @@ export function readTaskModule(source: string): ReadTask {
     const fields = readFields(declared)
     const errors: string[] = []
     const task = {
-      name: textOf(fields.name).trim().slice(0, 80),
+      name: inOneLine(textOf(fields.name).trim()).slice(0, 80),
       needs: readNeeds(recordOf(fields.needs), errors),
       triggers: readTriggers(fields.triggers, errors),
       budget: readBudget(recordOf(fields.budget)),
@@ -167,9 +169,6 @@ const isWholePath = (path: string) => /^~(?:[\\/]|$)/.test(path.trim()) || isAbs
 const plainPath = (path: string): string =>
   /(?:^|[\\/])\.\.(?:[\\/]|$)/.test(path.trim()) ? wholePath(path.trim()) : path.trim()
 
-/** With "~" for the home folder. */
-export const wholePath = (path: string): string => safe("/", path, true)
-
 const reachesFolder = ({ files = [] }: TaskNeeds, folder: string) =>
   files.some(({ path }) => insideRoot(wholePath(path), wholePath(folder)))
 
@@ -210,7 +209,9 @@ function scheduleErrors(schedule: JsonRecord): readonly string[] {
     if (name !== "weekdays") return fits(given) ? [] : `\`${name}\` is a whole number from ${least} to ${most}.`
     return Array.isArray(given) && given.every(fits) ? [] : "`weekdays` is a list of 0 (Monday) to 6."
   })
-  if (schedule.repeat === "once" && Number.isNaN(Date.parse(textOf(schedule.runAt)))) {
+  const runAt = textOf(schedule.runAt)
+  // A date may hold remarks, which the sheet would show.
+  if (schedule.repeat === "once" && !(Date.parse(runAt) > 0 && /^[-\d:.TZ+ ]+$/.test(runAt))) {
     errors.push('`repeat: "once"` needs `runAt`, a time such as "2030-01-31T09:00".')
   }
   return errors

@@ -1,4 +1,4 @@
-import { Button } from "../../kit/index.ts"
+import { Answers, AskedText } from "../../kit/index.ts"
 import { answerQuestion, useAutopilotQuestions } from "./autopilotQuestions.ts"
 import { CornerCard } from "./CornerCard.tsx"
 
@@ -9,17 +9,16 @@ export function AutopilotQuestionToast() {
     <CornerCard cardKey={question?.id ?? null} kind="question">
       {question && (
         <div className="grow">
-          <strong>{question.task ? `"${question.task}" is asking` : "An Autopilot task is asking"}</strong>
-          {waiting.length > 0 && <small> +{waiting.length} more</small>}
-          <p>{question.question}</p>
-          {question.detail && <small>{question.detail}</small>}
+          <header>
+            <strong>{question.task ? `"${question.task}" is asking` : "An Autopilot task is asking"}</strong>
+            {waiting.length > 0 && <small> +{waiting.length} more</small>}
+          </header>
+          <div className="asked">
+            <p>{question.question}</p>
+            {question.detail && <AskedText text={question.detail} />}
+          </div>
           <footer>
-            <Button variant="ghost" size="sm" onClick={() => answerQuestion(question.id, false)}>
-              No
-            </Button>
-            <Button size="sm" onClick={() => answerQuestion(question.id, true)}>
-              Yes
-            </Button>
+            <Answers refuse="No" agree="Yes" size="sm" onAnswer={(yes) => answerQuestion(question.id, yes)} />
           </footer>
         </div>
       )}

@@ -20,7 +20,7 @@ export function useFreeCorner(isShown: boolean): CSSProperties | undefined {
     const timer = setInterval(look, LOOK_EVERY_MS)
     return () => clearInterval(timer)
   }, [isShown])
-  return bottom > 0 ? { bottom } : undefined
+  return bottom > 0 ? ({ "--bottom": `${bottom}px` } as CSSProperties) : undefined
 }
 
 /** How far an element reaches up from the lower edge of the window, if it reaches into the corner at all. */

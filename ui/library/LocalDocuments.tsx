@@ -2,6 +2,7 @@ import { CloudUpload, Download, LibraryBig, SearchX, Trash2, UsersRound } from "
 import { memo, useDeferredValue, useEffect, useRef, useState } from "react"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
+import { searchFor } from "../../common/searchFor.ts"
 import { formatFileSize } from "../kit/display/fileSize.ts"
 import { Button, EmptyState, Spinner } from "../kit/index.ts"
 import { cloudCopies } from "../state/cloudMirrors.ts"
@@ -36,7 +37,8 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
   // What is typed shows at once, however many documents there are.
   const wanted = useDeferredValue(search.trim())
   const [drawn, setDrawn] = useState(CARDS_AT_A_TIME)
-  const visibleLibraryDocs = own.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
+  const isMeant = searchFor(wanted)
+  const visibleLibraryDocs = own.filter(({ title }) => isMeant(title))
 
   if (own.length === 0) {
     return (

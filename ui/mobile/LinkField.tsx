@@ -1,4 +1,5 @@
 import { Link } from "lucide-react"
+import { isEnter } from "../kit/index.ts"
 
 interface LinkFieldProps {
   value: string
@@ -21,7 +22,7 @@ export function LinkField({ value, onChange, onEnter }: LinkFieldProps) {
         placeholder="https://… or the code"
         value={value}
         onChange={({ currentTarget }) => onChange(currentTarget.value)}
-        onKeyDown={({ key }) => key === "Enter" && onEnter()}
+        onKeyDown={(event) => isEnter(event) && onEnter()}
       />
     </label>
   )

@@ -1,5 +1,6 @@
 import { hexToRgba } from "../../common/hexToRgba.ts"
 import type { McpServerInput } from "../../common/records/credentials.ts"
+import { searchFor } from "../../common/searchFor.ts"
 import { connectorCatalog } from "./connectorCatalog.ts"
 
 /** An outside app whose tools a chat may use once the user has connected it. */
@@ -69,9 +70,9 @@ export const connectorsById: ReadonlyMap<string, Connector> = new Map(
 )
 
 export function filterConnectors(query: string, list = remoteConnectors): readonly Connector[] {
-  const wanted = query.trim().toLowerCase()
-  if (!wanted) return list
-  return list.filter(({ id, name, blurb }) => [name, id, blurb].some((text) => text.toLowerCase().includes(wanted)))
+  if (!query.trim()) return list
+  const isMeant = searchFor(query.trim())
+  return list.filter(({ id, name, blurb }) => isMeant(name, id, blurb))
 }
 
 /** For an app that the catalogue does not know, its id as words. */

@@ -5,7 +5,8 @@ import { hostKey, isBrowserShortcut, type KeyPress } from "./hostKey.ts"
 function press(keys: string): KeyPress {
   const parts = keys.split(/\+(?=.)/)
   const has = (name: string) => parts.slice(0, -1).includes(name)
-  return { key: parts.at(-1) ?? "", ctrl: has("Ctrl"), meta: has("Cmd"), alt: has("Alt"), shift: has("Shift") }
+  const key = parts.at(-1) ?? ""
+  return { key, code: "", ctrl: has("Ctrl"), meta: has("Cmd"), alt: has("Alt"), shift: has("Shift") }
 }
 
 describe("keys of the application", () => {
@@ -49,6 +50,13 @@ describe("keys that the browser would act on", () => {
       assert.deepEqual(wrong, [])
     })
   }
+
+  test("text is edited and the page reloaded with a Russian keyboard too", () => {
+    const russian = (key: string, code: string) => ({ ...press(`Ctrl+${key}`), code })
+    assert.isFalse(isBrowserShortcut(russian("с", "KeyC"), false, "linux", false))
+    assert.isTrue(isBrowserShortcut(russian("е", "KeyT"), false, "linux", false))
+    assert.equal(hostKey(russian("к", "KeyR"), "linux", false), "reload")
+  })
 
   test("AltGr and Option type letters", () => {
     assert.isFalse(isBrowserShortcut(press("Ctrl+Alt+q"), true, "win32", false))

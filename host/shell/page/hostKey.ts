@@ -1,5 +1,9 @@
+import { shortcutKey } from "../../../common/shortcutKey.ts"
+
 export interface KeyPress {
   readonly key: string
+  /** Its place on the keyboard. */
+  readonly code: string
   readonly ctrl: boolean
   readonly meta: boolean
   readonly alt: boolean
@@ -9,14 +13,17 @@ export interface KeyPress {
 export type HostKey = "swallow" | "reload" | "reloadSkipCache" | "zoom" | null
 
 /** What the application itself does with a key, before the page sees it. Null: the key is the page's. */
-export function hostKey({ key, ctrl, meta, alt, shift }: KeyPress, platform: string, development: boolean): HostKey {
-  const name = key.toLowerCase()
+export function hostKey(press: KeyPress, platform: string, development: boolean): HostKey {
+  const { ctrl, meta, alt, shift } = press
+  const name = nameOf(press)
   const isCommand = (ctrl || (platform === "darwin" && meta)) && !alt
   if (!development && (name === "f12" || (isCommand && shift && /^[ijc]$/.test(name)))) return "swallow"
   if (name === "f5" || (isCommand && name === "r")) return shift ? "reloadSkipCache" : "reload"
   if (isCommand && ["=", "+", "add", "-", "_", "subtract", "0"].includes(name)) return "zoom"
   return null
 }
+
+const nameOf = ({ key, code, shift }: KeyPress) => shortcutKey({ key, code, shiftKey: shift })
 
 const TEXT_KEYS = /^([acvxyz]|arrow.*|home|end|backspace|delete|insert|enter|control|meta|shift|alt)$/
 
@@ -26,7 +33,7 @@ const TEXT_KEYS = /^([acvxyz]|arrow.*|home|end|backspace|delete|insert|enter|con
  */
 export function isBrowserShortcut(press: KeyPress, altGraph: boolean, platform: string, development: boolean): boolean {
   const { ctrl, meta, alt, shift } = press
-  const name = press.key.toLowerCase()
+  const name = nameOf(press)
   if (altGraph) return false
   if (development && (name === "f12" || (ctrl && shift && /^[ijc]$/.test(name)))) return false
   if (shift && !ctrl && !alt && name === "f10") return false // the context menu

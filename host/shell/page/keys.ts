@@ -43,5 +43,6 @@ const isForShell = (key: HostKey, event: KeyboardEvent) => key === "reload" || e
 const isInShell = (target: EventTarget | null) => target instanceof Element && target.closest("[data-shell]") !== null
 
 function pressOf(event: KeyboardEvent): KeyPress {
-  return { key: event.key, ctrl: event.ctrlKey, meta: event.metaKey, alt: event.altKey, shift: event.shiftKey }
+  const { key, code, ctrlKey: ctrl, metaKey: meta, altKey: alt, shiftKey: shift } = event
+  return { key, code, ctrl, meta, alt, shift }
 }

@@ -1,5 +1,6 @@
 import { Plus, X } from "lucide-react"
 import { useRef, useState } from "react"
+import { searchFor } from "../../../common/searchFor.ts"
 import { AppIcon } from "../../kit/icons/AppIcon.tsx"
 import { AnchoredPopover, Button } from "../../kit/index.ts"
 import { connectorName, connectorsById, remoteConnectors } from "../../models/connectors.ts"
@@ -113,11 +114,11 @@ function AddApps({ shown, triggerApps, onToggle }: AddAppsProps) {
   const [isOpen, setIsOpen] = useState(false)
   const [query, setQuery] = useState("")
   const apps = useAppSearch(query)
-  const wanted = query.trim().toLowerCase()
+  const isMeant = searchFor(query.trim())
   const unknown = shown
     .filter((id) => !connectorsById.has(id))
     .map((id) => ({ id, name: connectorName(id) }))
-    .filter(({ id, name }) => `${id}\n${name}`.toLowerCase().includes(wanted))
+    .filter(({ id, name }) => isMeant(id, name))
   const all = [...unknown, ...apps]
   return (
     <>

@@ -27,6 +27,7 @@ export function PlanCard({ segment, enabled }: CardProps<"approval">) {
         <Pencil className="i i14" />
         <input
           placeholder="What should change?"
+          aria-label="What should change?"
           value={feedback}
           onChange={(event) => setFeedback(event.target.value)}
         />

@@ -64,7 +64,7 @@ function QuestionFields({ question, chosen, typed, onChoose, onType }: QuestionF
     else onChoose(chosen.includes(label) ? chosen.filter((other) => other !== label) : [...chosen, label])
   }
   return (
-    <fieldset>
+    <fieldset dir="auto">
       <legend>
         {header && <small>{header}</small>}
         {question.question}

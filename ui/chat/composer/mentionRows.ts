@@ -1,6 +1,7 @@
 import type { Mention } from "../../../common/records/chat.ts"
 import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import type { SavedFolder } from "../../../common/records/settings.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { filterConnectors } from "../../models/connectors.ts"
 
 export type MentionRow =
@@ -22,10 +23,8 @@ export function mentionRows(
   servers: readonly McpServerStatus[] = [],
 ): readonly MentionRow[] {
   const wanted = query.toLowerCase()
-  const matches = (text: string) => text.toLowerCase().includes(wanted)
-  const recent = folders
-    .filter(({ label, path }) => matches(label) || matches(path))
-    .toSorted((a, b) => b.lastUsed - a.lastUsed)
+  const isMeant = searchFor(query)
+  const recent = folders.filter(({ label, path }) => isMeant(label, path)).toSorted((a, b) => b.lastUsed - a.lastUsed)
   const apps = (connectorStatus ? filterConnectors(query) : []).map((app): MentionRow & { kind: "app" } => ({
     kind: "app",
     mention: { kind: "app", ref: app.id, label: app.name },

@@ -23,7 +23,7 @@ export function AssistantMessage({ chatId, message }: { chatId: string; message:
   const blocks = groupSegments(segments, showThinking)
   const isLast = (index: number) => index === segments.length - 1
   return (
-    <article className="turn">
+    <article className="turn" aria-label="Answer">
       <RoutedModel message={message} />
       {blocks.map((block, position) => {
         const isLastBlock = position === blocks.length - 1

@@ -1,17 +1,35 @@
 import { useRef } from "react"
+import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
+import { userStoppedChats } from "../../state/turns.ts"
 import { awaitsPermission } from "../../state/waitingSteps.ts"
 
 /** Tells those who do not see the transcript how far the answer is. */
 export function SpokenStatus({ chatId }: { chatId: string }) {
   const isStreaming = useAppStore((state) => state.streaming[chatId] === true)
-  const isWaiting = useAppStore(({ chats, streaming }) => streaming[chatId] === true && awaitsPermission(chats[chatId]))
+  const status = useAppStore(({ chats, streaming }) => {
+    if (streaming[chatId] !== true) return spokenEnd(chats[chatId], userStoppedChats.has(chatId))
+    return awaitsPermission(chats[chatId]) ? "Waiting for your permission" : "Working"
+  })
   const hasWorked = useRef(false)
   hasWorked.current ||= isStreaming
-  const status = isWaiting ? "Waiting for your permission" : isStreaming ? "Working" : "Answer finished"
   return (
     <p className="unseen" role="status">
       {hasWorked.current && status}
     </p>
   )
+}
+
+/** How the newest answer has ended. */
+export function spokenEnd(chat: Pick<Chat, "messages"> | undefined, wasStopped: boolean): string {
+  const answer = chat?.messages.findLast(({ role }) => role === "assistant")
+  if (answer?.segments.some(asks)) return "Waiting for your answer"
+  if (answer?.failed) return "The answer failed"
+  return wasStopped ? "Stopped" : "Answer finished"
+}
+
+function asks(segment: MessageSegment): boolean {
+  if (segment.kind === "question") return segment.answered === undefined
+  if (segment.kind === "signin") return !segment.saved && !segment.skipped
+  return segment.kind === "desktopsetup" && !segment.done
 }

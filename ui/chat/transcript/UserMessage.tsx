@@ -54,7 +54,7 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
       useAppStore.getState().editAndFork(chatId, message.id, changed)
     }
     return (
-      <article className="said">
+      <article className="said" aria-label={isUser ? "You" : "Message"}>
         <MessageEditor
           draft={draft}
           takesFocus={wasPressed}
@@ -74,7 +74,7 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
     setDraft(text)
   }
   return (
-    <article className="said">
+    <article className="said" aria-label={isUser ? "You" : "Message"}>
       <div className="bubble">
         {context}
         {text && <SaidText text={text} />}

@@ -5,6 +5,7 @@ import { cardEnabled } from "../cards/cardEnabled.ts"
 import { copyText } from "./copyText.ts"
 import { groupSegments } from "./groupSegments.ts"
 import { nestSteps, type StepNode } from "./nestSteps.ts"
+import { spokenEnd } from "./SpokenStatus.tsx"
 import { shownText } from "./shownText.ts"
 
 const text = (words: string): MessageSegment => ({ kind: "text", text: words })
@@ -91,6 +92,21 @@ const cards: readonly [name: string, id: string, kind: SegmentKind, streaming: b
 ]
 for (const [name, id, kind, streaming, enabled] of cards) {
   test(name, () => assert.equal(cardEnabled(chat, answer(id), kind, streaming, account), enabled))
+}
+
+const question = { kind: "question", questions: [] } as const
+const endings: readonly [spoken: string, message: Partial<ChatMessage>, wasStopped: boolean][] = [
+  ["Answer finished", { segments: [text("Done.")] }, false],
+  ["The answer failed", { segments: [text("No credit.")], failed: true }, false],
+  ["Waiting for your answer", { segments: [question] }, false],
+  ["Answer finished", { segments: [{ ...question, answered: "Yes" }] }, false],
+  ["Stopped", { segments: [text("Half")] }, true],
+]
+for (const [spoken, message, wasStopped] of endings) {
+  test(`"${spoken}" is spoken after ${JSON.stringify(message)}`, () => {
+    const messages = [{ ...message, id: "a", role: "assistant", createdAt: 0 } as ChatMessage]
+    assert.equal(spokenEnd({ messages }, wasStopped), spoken)
+  })
 }
 
 test("the code of an artifact is hidden while it is written, and back when the answer is complete", () => {

@@ -2,7 +2,7 @@ import { Bookmark, Check, History, X } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabVersion, CollabVersionInput } from "../../../common/records/coediting.ts"
-import { Button, cx, IconButton, Notice, Spinner, useEscape } from "../../kit/index.ts"
+import { Button, cx, IconButton, isEnter, Notice, Spinner, useEscape } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { getDocVersion, listDocVersions, saveDocVersion } from "../calls.ts"
 import { AvatarStack } from "./AvatarStack.tsx"
@@ -155,9 +155,7 @@ function SaveVersion({ onSave }: { onSave: (name: string) => Promise<boolean> })
         maxLength={MAX_NAME_CHARS}
         value={name}
         onChange={({ currentTarget }) => setName(currentTarget.value)}
-        onKeyDown={({ key, nativeEvent }) => {
-          if (key === "Enter" && !nativeEvent.isComposing) void save()
-        }}
+        onKeyDown={(event) => isEnter(event) && void save()}
       />
       <IconButton title="Save" className="small" disabled={isSaving} onClick={() => void save()}>
         {isSaving ? <Spinner /> : <Check className="i i14" />}

@@ -100,7 +100,7 @@ Artifacts open beside the chat with a Preview and a Code view and their earlier 
 Every fork, and every message that was edited and sent again, makes a branch. This tab draws the tree and jumps to any point of it.
 
 ### Workflows
-A workflow is a chain of steps, put together once and run whenever it is needed, or scheduled to run in the cloud while the app is closed. A step is a model at work, or several helpers side by side whose results are combined. A scheduled workflow carries a spending cap, which follows it across every run and pauses it at the ceiling; the schedule of a document's own server side has none. What a workflow produces lands in the Library.
+A workflow is a chain of steps, put together once and run whenever it is needed, or scheduled to run in the cloud while the app is closed. A step is a model at work, or several helpers side by side whose results are combined. A scheduled workflow carries a spending cap, which follows it across every run and pauses it at the ceiling; the schedule of a document's own server side has none. What a workflow produces is shown with its run, and reaches the Library only if a step saves it there.
 
 ### Library
 Every saved dashboard, report and document is a real file that outlives its chat. Opening one docks a chat beside it: point at a chart or a paragraph, describe the change, and exactly that piece is edited. Documents can be pushed to the cloud, shared with people, edited by two people at once with every change attributed, and rolled back through their version history.

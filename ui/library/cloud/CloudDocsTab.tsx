@@ -3,6 +3,7 @@ import { Cloud, UsersRound } from "lucide-react"
 import { Activity, type ReactNode, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { canEditDoc } from "../../collab/cloudRights.ts"
 import { useAppProfile } from "../../kit/appProfile.ts"
 import { Button, ConfirmDialog, LoadingState, Notice, RefreshButton } from "../../kit/index.ts"
@@ -51,8 +52,8 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   }, [openId, lists])
 
   const query = search.trim()
-  const matching = (documents: readonly CollabDocument[] = []) =>
-    documents.filter(({ title }) => title.toLowerCase().includes(query.toLowerCase()))
+  const isMeant = searchFor(query)
+  const matching = (documents: readonly CollabDocument[] = []) => documents.filter(({ title }) => isMeant(title))
   const [own, shared] = [matching(lists?.own), matching(lists?.shared)]
   const remove = (document: CollabDocument) => () => setQuestion(askToRemove(document, reloadCloudLists))
   const offerSandbox = (document: CollabDocument) =>

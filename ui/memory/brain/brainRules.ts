@@ -1,3 +1,4 @@
+import { searchFor } from "../../../common/searchFor.ts"
 import type { BrainEntry, BrainKind } from "../../tools/brainEntries.ts"
 
 export const BRAIN_STALE_DAYS = 90
@@ -28,10 +29,8 @@ export function filterEntries(
   searchText: string,
   now: number,
 ): readonly BrainEntry[] {
-  const wanted = searchText.trim().toLowerCase()
-  const isWanted = ({ title, tags }: BrainEntry) =>
-    !wanted || title.toLowerCase().includes(wanted) || tags.some((tag) => tag.includes(wanted))
-  return entries.filter((entry) => passes(entry, filter, now) && isWanted(entry))
+  const isMeant = searchFor(searchText.trim())
+  return entries.filter((entry) => passes(entry, filter, now) && isMeant(entry.title, ...entry.tags))
 }
 
 function passes(entry: BrainEntry, filter: BrainFilter, now: number): boolean {

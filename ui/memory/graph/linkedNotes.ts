@@ -1,4 +1,5 @@
 import type { MemoryNote } from "../../../common/records/memory.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 
 /** What the graph needs of a note. */
 export interface GraphNote extends Pick<MemoryNote, "name" | "tags" | "excerpt" | "pinned"> {
@@ -47,11 +48,9 @@ export const graphNodeRadius = (degree: number): number => 8 + 3 * Math.sqrt(deg
 
 /** The notes that a search finds; null while nothing is searched for. */
 export function findNotes(notes: readonly GraphNote[], searchText: string): ReadonlySet<string> | null {
-  const wanted = searchText.trim().toLowerCase()
-  if (!wanted) return null
-  const isFound = ({ name, tags, excerpt }: GraphNote) =>
-    [name, ...tags, excerpt].some((text) => text.toLowerCase().includes(wanted))
-  return new Set(notes.filter(isFound).map(({ name }) => name))
+  if (!searchText.trim()) return null
+  const isMeant = searchFor(searchText.trim())
+  return new Set(notes.filter(({ name, tags, excerpt }) => isMeant(name, ...tags, excerpt)).map(({ name }) => name))
 }
 
 /** The notes that stand back: those that a search does not find, and those far from the one under the pointer. */

@@ -1,4 +1,5 @@
 import type { MemoryNote } from "../../../common/records/memory.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 
 /** A wikilink that is being typed. */
 export interface WikilinkQuery {
@@ -16,10 +17,9 @@ const MOST_SUGGESTIONS = 8
 
 /** The notes that may be meant, without the one that is being written. */
 export function suggestNotes(query: string, notes: readonly MemoryNote[], ownName: string): readonly MemoryNote[] {
-  const wanted = query.trim().toLowerCase()
+  const isMeant = searchFor(query.trim())
   const own = ownName.toLowerCase()
-  const isMeant = ({ name }: MemoryNote) => name.toLowerCase() !== own && name.toLowerCase().includes(wanted)
-  return notes.filter(isMeant).slice(0, MOST_SUGGESTIONS)
+  return notes.filter(({ name }) => name.toLowerCase() !== own && isMeant(name)).slice(0, MOST_SUGGESTIONS)
 }
 
 /** The draft with the link completed, and the caret behind it. */

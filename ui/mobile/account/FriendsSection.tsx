@@ -5,7 +5,7 @@ import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/fri
 import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "../../collab/friends/useFriends.ts"
 import { personLabel } from "../../collab/PersonRow.tsx"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
-import { Notice, Spinner } from "../../kit/index.ts"
+import { isEnter, Notice, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileButton, MobileIconButton, useConfirmSheet } from "../kit/index.ts"
 
@@ -135,7 +135,7 @@ function RequestForm({ onSent }: { onSent: () => Promise<void> }) {
           placeholder="name@example.com"
           value={address}
           onChange={({ currentTarget }) => setAddress(currentTarget.value)}
-          onKeyDown={({ key }) => key === "Enter" && void send()}
+          onKeyDown={(event) => isEnter(event) && void send()}
         />
       </label>
       <MobileButton disabled={!address.trim()} busy={isSending} onClick={() => void send()}>

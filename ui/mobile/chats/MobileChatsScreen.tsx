@@ -1,6 +1,7 @@
 import { Archive, ArchiveRestore, FileText, Link, MessageSquare, Pencil, Plus, UsersRound } from "lucide-react"
 import { useMemo, useRef, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
@@ -70,10 +71,10 @@ export function MobileChatsScreen() {
 }
 
 function listedChats(chats: Readonly<Record<string, Chat>>, search: string, archived: boolean): readonly Chat[] {
-  const wanted = search.trim().toLowerCase()
+  const isMeant = searchFor(search.trim())
   return Object.values(chats)
     .filter((chat) => !chat.isAssistant && !chat.libraryDocId && Boolean(chat.archived) === archived)
-    .filter(({ title }) => title.toLowerCase().includes(wanted))
+    .filter(({ title }) => isMeant(title))
     .sort((a, b) => b.updatedAt - a.updatedAt)
 }
 

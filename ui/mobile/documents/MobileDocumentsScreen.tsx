@@ -2,7 +2,9 @@ import { FileText, Link, Plus, RotateCw, UsersRound } from "lucide-react"
 import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
+import { isEnter } from "../../kit/index.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
 import { findSharedChat } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -55,8 +57,9 @@ export function MobileDocumentsScreen() {
     else pushToast({ kind: "success", text: `“${title}” is a conversation — it will appear in Chats in a moment.` })
   }
 
-  const wanted = search.trim().toLowerCase()
-  const matching = (list: readonly CollabDocument[]) => list.filter(({ title }) => title.toLowerCase().includes(wanted))
+  const wanted = search.trim()
+  const isMeant = searchFor(wanted)
+  const matching = (list: readonly CollabDocument[]) => list.filter(({ title }) => isMeant(title))
   const isEmpty = documents && documents.own.length === 0 && documents.shared.length === 0
   const close = () => setSheet(null)
   return (
@@ -233,7 +236,7 @@ function NewDocumentForm({ onCreated }: { onCreated: (id: string) => Promise<voi
           placeholder="Title"
           value={title}
           onChange={({ currentTarget }) => setTitle(currentTarget.value)}
-          onKeyDown={({ key }) => key === "Enter" && void create()}
+          onKeyDown={(event) => isEnter(event) && void create()}
         />
       </label>
       <MobileButton disabled={!title.trim()} busy={isBusy} onClick={() => void create()}>

@@ -1,6 +1,7 @@
 import { Building2, LibraryBig, Plus, User } from "lucide-react"
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type BrainEntry, type BrainKind, brainKinds, listBrainEntries } from "../../tools/brainEntries.ts"
 import {
@@ -116,13 +117,13 @@ export function MobileBrainScreen() {
 }
 
 function listedEntries(entries: readonly BrainEntry[], search: string, filter: BrainFilterKey): readonly BrainEntry[] {
-  const wanted = search.trim().toLowerCase()
+  const isMeant = searchFor(search.trim())
   const isDraft = ({ status }: BrainEntry) => status === "draft"
   const fits = (entry: BrainEntry) =>
     filter === "drafts" ? isDraft(entry) : entry.status !== "archived" && (filter === "all" || entry.kind === filter)
   return entries
     .filter(fits)
-    .filter(({ title, tags }) => [title, ...tags].some((text) => text.toLowerCase().includes(wanted)))
+    .filter(({ title, tags }) => isMeant(title, ...tags))
     .toSorted((a, b) => Number(isDraft(b)) - Number(isDraft(a)) || b.updated_at.localeCompare(a.updated_at))
 }
 

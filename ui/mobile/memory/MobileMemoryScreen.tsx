@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
 import type { Project } from "../../../common/records/workspace.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   MobileChips,
@@ -77,10 +78,10 @@ export function MobileMemoryScreen() {
 }
 
 function listedNotes(notes: readonly MemoryNote[], search: string, kind: KindFilter): readonly MemoryNote[] {
-  const wanted = search.trim().toLowerCase()
+  const isMeant = searchFor(search.trim())
   return notes
     .filter(({ type }) => memoryKindInfo(type).key !== "model" && (kind === "all" || type === kind))
-    .filter(({ name, excerpt, tags }) => [name, excerpt, ...tags].some((text) => text.toLowerCase().includes(wanted)))
+    .filter(({ name, excerpt, tags }) => isMeant(name, excerpt, ...tags))
     .sort((a, b) => Number(b.pinned ?? false) - Number(a.pinned ?? false) || b.updated - a.updated)
 }
 

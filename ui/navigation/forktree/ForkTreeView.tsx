@@ -1,3 +1,4 @@
+import { searchFor } from "../../../common/searchFor.ts"
 import "./forktree.css"
 import { AnimatePresence, m } from "framer-motion"
 import { GitFork, PanelRight } from "lucide-react"
@@ -21,9 +22,11 @@ export function ForkTreeView() {
   const [focusNonce, setFocusNonce] = useState(0)
 
   // What is typed shows at once, however many branches there are to look through.
-  const sought = useDeferredValue(search.trim())
-  const query = sought.toLowerCase()
-  const isFound = useCallback((chat: Chat) => matches(chat, query), [query])
+  const query = useDeferredValue(search.trim())
+  const isFound = useMemo(() => {
+    const isMeant = searchFor(query)
+    return (chat: Chat) => isMeant(chat.title, firstUserMessageText(chat))
+  }, [query])
   const found = useMemo(() => (query ? chats.filter(isFound) : chats), [chats, query, isFound])
   const select = useCallback((id: string) => useAppStore.getState().selectChat(id), [])
   const open = useCallback((id: string) => {
@@ -70,7 +73,7 @@ export function ForkTreeView() {
                 exit={{ width: 0 }}
                 transition={{ duration: 0.28, ease: PANEL_EASE }}
               >
-                <BranchList chats={found} query={sought} onSelect={selectAndFocus} onOpen={open} />
+                <BranchList chats={found} query={query} onSelect={selectAndFocus} onOpen={open} />
               </m.aside>
             )}
           </AnimatePresence>
@@ -101,10 +104,6 @@ function useProjectChats(projectId: string): readonly Chat[] {
     const shown = Object.values(chats).filter((chat) => chat.projectId === projectId && !chat.archived)
     return projectId && shown.length > 0 ? shown : NO_BRANCHES
   }, [chats, projectId])
-}
-
-function matches(chat: Chat, query: string): boolean {
-  return !query || chat.title.toLowerCase().includes(query) || firstUserMessageText(chat).toLowerCase().includes(query)
 }
 
 function ProjectPicker({ projectId, onChoose }: { projectId: string; onChoose: (projectId: string) => void }) {

@@ -1,5 +1,6 @@
 import type { PlaybookEntry } from "../../../common/records/automation.ts"
 import type { NavTab } from "../../../common/records/workspace.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { useAppStore } from "../../state/store.ts"
 
 export interface PaletteCommand {
@@ -68,6 +69,6 @@ export function paletteCommands(
 }
 
 export function matchingCommands(commands: readonly PaletteCommand[], query: string): readonly PaletteCommand[] {
-  const wanted = query.toLowerCase()
-  return commands.filter(({ label }) => label.toLowerCase().includes(wanted))
+  const isMeant = searchFor(query)
+  return commands.filter(({ label }) => isMeant(label))
 }

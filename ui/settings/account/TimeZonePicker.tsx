@@ -1,5 +1,6 @@
 import { ChevronDown, Search } from "lucide-react"
 import { useMemo, useRef, useState } from "react"
+import { searchFor } from "../../../common/searchFor.ts"
 import { listTimeZones, timeZoneLabel } from "../../account/timeZones.ts"
 import { AnchoredPopover, MenuItem } from "../../kit/index.ts"
 
@@ -17,8 +18,8 @@ export function TimeZonePicker({ value, detected, onChange }: TimeZonePickerProp
   const [isOpen, setIsOpen] = useState(false)
   const [query, setQuery] = useState("")
   const zones = useMemo(listTimeZones, [])
-  const wanted = timeZoneLabel(query.trim()).toLowerCase()
-  const found = zones.filter((zone) => timeZoneLabel(zone).toLowerCase().includes(wanted)).slice(0, MAX_ROWS)
+  const isMeant = searchFor(timeZoneLabel(query.trim()))
+  const found = zones.filter((zone) => isMeant(timeZoneLabel(zone))).slice(0, MAX_ROWS)
   const auto = `Auto-detect · ${timeZoneLabel(detected)}`
 
   const choose = (zone: string | undefined) => {

@@ -14,7 +14,7 @@ export function GeneralSettings() {
     <>
       <TitledBlock
         title="Accent color"
-        desc="Retints the entire app live. If your team has a default colour, picking one here replaces it for you on every device."
+        desc="Retints the entire app live. If your team has a default colour, picking one here replaces it for you on this device."
       >
         <AccentPicker />
       </TitledBlock>

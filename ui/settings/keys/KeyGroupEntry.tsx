@@ -1,7 +1,7 @@
 import { KeyRound, Plus, Trash2, X } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { SavedKeyGroupListing, SavedKeyListing } from "../../../common/records/credentials.ts"
-import { IconButton } from "../../kit/index.ts"
+import { IconButton, isEnter } from "../../kit/index.ts"
 import { daysAgoLabel } from "../dayPhrases.ts"
 import { Entry } from "../Entry.tsx"
 
@@ -58,7 +58,7 @@ export function KeyGroupEntry({ group, isBusy, onAdd, onDelete, onRemoveKey, onA
           spellCheck={false}
           value={address}
           onChange={(event) => setAddress(event.currentTarget.value)}
-          onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+          onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
           onBlur={() => address.trim() !== host && onAddress(address.trim())}
         />
         {!host && !provider && <small>Needed only for documents in your Library.</small>}

@@ -1,3 +1,4 @@
+import { shortcutKey } from "../../../common/shortcutKey.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const tabKeys = { "1": "sessions", "2": "library", "3": "settings", "4": "forktree", "5": "memory" } as const
@@ -12,9 +13,11 @@ export function listenForGlobalKeys(): () => void {
 }
 
 /** Answers whether the key is a shortcut that the browser must not act on as well. */
-function actOnKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+function actOnKey(event: KeyboardEvent): boolean {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event
+  const key = shortcutKey(event)
   const app = useAppStore.getState()
-  if (key === "Escape") {
+  if (key === "escape") {
     if (app.ui.commandPaletteOpen) app.toggleCommandPalette(false)
     if (app.ui.shortcutsOpen) app.toggleShortcuts(false)
     return false
@@ -23,9 +26,9 @@ function actOnKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): b
 
   if (key === "k" || (shiftKey && key === " ")) app.toggleCommandPalette()
   else if (isTabKey(key)) app.setNav(tabKeys[key])
-  else if (altKey && key.toLowerCase() === "w") app.setNav("workflows")
+  else if (altKey && key === "w") app.setNav("workflows")
   else if (key === "n") app.createChat()
-  else if (key.toLowerCase() === "j") app.toggleAssistant()
+  else if (key === "j") app.toggleAssistant()
   else if (key === "b") app.patchUI({ sidebarCollapsed: !app.ui.sidebarCollapsed })
   else if (shiftKey && key === "?") app.toggleShortcuts()
   else return false

@@ -1,6 +1,6 @@
 import { Link } from "lucide-react"
 import { type FormEvent, useEffect, useRef, useState } from "react"
-import { Button, Spinner } from "../../kit/index.ts"
+import { Button, isEnter, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** Takes a link or a code. What was typed stays when the box is closed without an answer. */
@@ -42,7 +42,7 @@ export function SharedChatBox({ open, onClose }: { open: boolean; onClose: () =>
           aria-label="Chat link or code"
           onChange={(event) => setText(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key === "Enter") void submit(event)
+            if (isEnter(event)) void submit(event)
             if (event.key !== "Escape") return
             setError("")
             onClose()

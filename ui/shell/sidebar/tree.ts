@@ -1,5 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ChatGroup, Project, TerminalSession } from "../../../common/records/workspace.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { groupLinkedChats } from "./linkedChats.ts"
 
 /** The bracket beside chats that are linked to each other. */
@@ -70,12 +71,12 @@ function projectItems(
   project: Project,
   filter: string,
 ): readonly (TreeItem | Gap)[] {
-  const wanted = filter.toLowerCase()
+  const isMeant = searchFor(filter)
   const listed = (ids: readonly string[]) =>
     ids
       .map((id) => chats[id])
       .filter((chat) => chat !== undefined)
-      .filter((chat) => !chat.archived && chat.title.toLowerCase().includes(wanted))
+      .filter((chat) => !chat.archived && isMeant(chat.title))
   const gapFor = (ids: readonly string[]): Gap => ({
     kind: "gap",
     rowCount: filter ? 0 : ids.filter((id) => coming?.has(id)).length,
@@ -84,7 +85,7 @@ function projectItems(
   const ungrouped = listed(project.chatIds)
   const groups = project.groups.map((group) => ({ group, chats: listed(group.chatIds) }))
   const ownTerminals = Object.values(terminals).filter((terminal) => terminal.projectId === project.id)
-  const matches = ownTerminals.filter((terminal) => terminal.label.toLowerCase().includes(wanted))
+  const matches = ownTerminals.filter((terminal) => isMeant(terminal.label))
   const matchCount = ungrouped.length + matches.length + groups.reduce((sum, group) => sum + group.chats.length, 0)
   if (filter && matchCount === 0) return []
 

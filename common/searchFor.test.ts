@@ -1,0 +1,20 @@
+import { assert, test } from "vitest"
+import { searchFor } from "./searchFor.ts"
+
+const cases = [
+  ["istanbul", "İstanbul", true],
+  ["İSTANBUL", "Istanbul trip", true],
+  ["josé", "Jose\u0301's list", true],
+  ["jose\u0301", "José's list", true],
+  ["회의", "회의".normalize("NFD"), true],
+  ["strasse", "Große Straße", true],
+  ["οδος", "ΟΔΟΣ", true],
+  ["plan", "The Plan", true],
+  ["", "anything", true],
+  ["josé", "Joseph", false],
+] as const
+
+for (const [typed, name, expected] of cases) {
+  test(`"${typed}" ${expected ? "finds" : "does not find"} "${name}"`, () =>
+    assert.equal(searchFor(typed)(name), expected))
+}

@@ -16,7 +16,7 @@ import { readWholeStreams } from "./wholeStreams.ts"
 readWholeStreams()
 
 interface OpenOptions {
-  /** Opens protected files too, of which only the structure can be read then. */
+  /** Opens protected files too, if only to read them. Without their password, most show no more than their structure. */
   readonly ignoreEncryption?: boolean
 }
 
@@ -25,21 +25,32 @@ export async function openPdf(bytes: Uint8Array, name: string, options: OpenOpti
   try {
     return await loadPdf(bytes, options)
   } catch (error) {
-    throw new Error(`Could not open ${name} as a PDF: ${reasonOf(error)}`)
+    throw new Error(`Could not open ${name} as a PDF: ${reasonOf(error)}`, { cause: error })
   }
 }
 
 export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: OpenOptions = {}): Promise<PDFDocument> {
-  const document = await PDFDocument.load(bytes, {
-    ignoreEncryption,
-    updateMetadata: false,
-    parseSpeed: ParseSpeeds.Fastest,
-    preserveXFA: true,
-  })
-  // A damaged file may only show it now.
-  if (document.getPages().length === 0) throw new Error("it has no pages")
+  const load = (password?: string) =>
+    PDFDocument.load(bytes, {
+      ignoreEncryption,
+      updateMetadata: false,
+      parseSpeed: ParseSpeeds.Fastest,
+      preserveXFA: true,
+      ...(password !== undefined && { password }),
+    })
+  // Many protected files may be read by anybody, and only not be changed: their password is empty.
+  const document = ignoreEncryption ? await load("").catch(() => load()) : await load()
+  try {
+    // A damaged file may only show it now.
+    if (document.getPages().length === 0) throw new Error("it has no pages")
+  } catch (error) {
+    // They can be locked away too.
+    throw document.isEncrypted ? new EncryptedPDFError() : error
+  }
   return document
 }
+
+export const isProtected = ({ isEncrypted, context }: PDFDocument): boolean => isEncrypted || context.isDecrypted
 
 export function reasonOf(error: unknown): string {
   if (error instanceof EncryptedPDFError) return "it is protected by a password"

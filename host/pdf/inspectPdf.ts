@@ -1,5 +1,5 @@
-import type { PDFField, PDFPage } from "@cantoo/pdf-lib"
-import { openPdf } from "./document.ts"
+import { EncryptedPDFError, type PDFField, type PDFPage } from "@cantoo/pdf-lib"
+import { isProtected, openPdf } from "./document.ts"
 import { fieldValue } from "./fieldValues.ts"
 import { parsePages } from "./pageRange.ts"
 import type { TextSource } from "./text/textSource.ts"
@@ -32,6 +32,7 @@ interface InspectedField {
 }
 
 const SAMPLE_LENGTH = 140
+const CLOSED = "this PDF is protected by a password, without which nobody can tell its pages or its form"
 
 /** What a PDF is made of: its pages, with those that have no text, and its form. */
 export async function inspectPdf(
@@ -40,7 +41,11 @@ export async function inspectPdf(
   name: string,
   pages?: string,
 ): Promise<PdfInspection> {
-  const document = await openPdf(bytes, name, { ignoreEncryption: true })
+  const document = await openPdf(bytes, name, { ignoreEncryption: true }).catch((error: Error) => {
+    if (error.cause instanceof EncryptedPDFError) return undefined
+    throw error
+  })
+  if (!document) return { file: name, pageCount: 0, encrypted: true, pages: [], fields: [], formNote: CLOSED }
   const count = document.getPageCount()
   const wanted = parsePages(pages, count)
   // A protected file has pages whose texts can't be read.
@@ -49,7 +54,7 @@ export async function inspectPdf(
   return {
     file: name,
     pageCount: count,
-    encrypted: document.isEncrypted,
+    encrypted: isProtected(document),
     pages: wanted.map((number, index) =>
       inspectPage(document.getPage(number - 1), number, layers[index]?.normRaw.trimEnd() ?? ""),
     ),

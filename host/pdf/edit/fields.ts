@@ -18,7 +18,7 @@ import { boxesOf, optionsOf } from "../fieldValues.ts"
 import { drawValue, isWritten } from "./fieldDrawing.ts"
 import { flattenWidgets } from "./flattenWidgets.ts"
 import { listed, type Operation } from "./operation.ts"
-import type { PdfEditing } from "./pdfEditing.ts"
+import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
 import { drawStaleFields } from "./staleFields.ts"
 
@@ -36,7 +36,7 @@ export const setField: Operation = async (editing, edit, label) => {
       names.length > 0 ? `has: ${listed(names)}${fields.length > MAX_NAMES ? "…" : ""}.` : "has no fillable fields."
     throw new Refusal(`no field called "${edit.field}". This PDF ${has}`)
   }
-  rememberFields(editing, form, field)
+  rememberFields(editing, editing.pages, field)
   try {
     fill(field, edit.value)
     if (isWritten(field) && !(await drawValue(field, editing.typefaces))) forgetDrawings(field)
@@ -55,11 +55,13 @@ export const setField: Operation = async (editing, edit, label) => {
 const LIST_BUTTON = 16
 
 /** On every page with fields, they may be drawn anew. One of them may get another answer. */
-function rememberFields(editing: PdfEditing, form: PDFForm, changed?: PDFField): void {
+export function rememberFields(editing: PdfEditing, pages: readonly EditedPage[], changed?: PDFField): void {
+  if (!editing.document.catalog.has(name("AcroForm"))) return
+  const form = editing.document.getForm()
   const fields = new Map(
     form.getFields().flatMap((field) => field.acroField.getWidgets().map(({ dict }) => [dict, field])),
   )
-  for (const page of editing.pages) {
+  for (const page of pages) {
     const parts = (page.page.node.Annots()?.asArray() ?? []).flatMap((ref) => {
       const widget = editing.document.context.lookup(ref)
       const field = widget instanceof PDFDict ? fields.get(widget) : undefined
@@ -141,7 +143,7 @@ function tick(field: PDFCheckBox | PDFRadioGroup, value: unknown, text: string):
 export const flattenForm: Operation = async (editing, _edit, label) => {
   const form = formOf(editing)
   if (form.getFields().length === 0) throw new Refusal("this PDF has no fillable fields to flatten.")
-  rememberFields(editing, form)
+  rememberFields(editing, editing.pages)
   try {
     const undrawn = await drawStaleFields(editing.document, editing.typefaces)
     if (undrawn.length > 0) throw new Error(`no typeface here has all the letters of ${listed(undrawn)}`)

@@ -1,9 +1,13 @@
+import { basename, extname } from "node:path"
 import { degrees, PDFName, PDFObjectCopier, PDFPage, type PDFPageLeaf } from "@cantoo/pdf-lib"
 import { countOf } from "../../../common/countOf.ts"
 import { readWhole } from "../../files/readWhole.ts"
 import { openPdf } from "../document.ts"
 import { parsePages } from "../pageRange.ts"
+import { forgetPages } from "../redact/forgetPages.ts"
 import { TextSource } from "../text/textSource.ts"
+import { rememberFields } from "./fields.ts"
+import { addFields, prepareFields } from "./insertedFields.ts"
 import { listed, type Operation } from "./operation.ts"
 import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
@@ -56,6 +60,7 @@ export const insertPdf: Operation = async (editing, edit) => {
   editing.opened.push(source)
   const copies = await copyPages(editing, other.file, from, edit.pages)
   const pages = copies.map(({ page, number }) => ({ page, number, source }))
+  rememberFields(editing, pages)
   const last = editing.pages.length
   const at = edit.at === undefined || edit.at === null ? last : Math.floor(Number(edit.at) || 1) - 1
   const position = Math.min(last, Math.max(0, at))
@@ -64,7 +69,7 @@ export const insertPdf: Operation = async (editing, edit) => {
 }
 
 async function copyPages(
-  { document }: PdfEditing,
+  { document, typefaces }: PdfEditing,
   file: number,
   from: string,
   spec: string | undefined,
@@ -74,16 +79,21 @@ async function copyPages(
     throw new Refusal(`${from} could not be opened as a PDF: ${reason}`)
   })
   const numbers = parsePages(spec, other.getPageCount())
-  const refs = other.getPages().map((page) => page.ref)
+  const all = other.getPages()
+  const left = all.filter((_, index) => !numbers.includes(index + 1))
+  forgetPages(other, left)
+  await prepareFields(other)
   // Links lead to other pages, which would come along with all they hold.
-  for (const [index, ref] of refs.entries()) if (!numbers.includes(index + 1)) other.context.delete(ref)
+  for (const { ref } of left) other.context.delete(ref)
   const copier = PDFObjectCopier.for(other.context, document.context)
-  return numbers.map((number) => {
-    const ref = copier.copy(refs[number - 1]!)
+  const pages = numbers.map((number) => {
+    const ref = copier.copy(all[number - 1]!.ref)
     // A reference to a page leads to its dictionary.
     const node = document.context.lookup(ref) as PDFPageLeaf
     // Its number in the other file's structure would point into this one's.
     node.delete(PDFName.of("StructParents"))
     return { page: PDFPage.of(node, ref, document), number }
   })
+  await addFields(document, other, copier, basename(from, extname(from)), typefaces)
+  return pages
 }

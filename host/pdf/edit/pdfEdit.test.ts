@@ -189,6 +189,26 @@ async function questions(): Promise<Uint8Array> {
   return document.save()
 }
 
+test("pages from elsewhere bring their fields, whatever these are called", async () => {
+  const other = join(root, "other.pdf")
+  writeFileSync(other, agreement)
+  const file = openSync(other, "r")
+  const insert = { op: "insert_pdf", from: "other.pdf", pages: "2" }
+  const { document } = await withFile(agreement, (source) =>
+    pdfTasks.editPdf(source, "file.pdf", [insert, { op: "set_field", field: "other.city", value: "Faro" }], {
+      others: new Map([["other.pdf", { file, name: "other.pdf" }]]),
+    }),
+  )
+  closeSync(file)
+  const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
+  assert.deepEqual(Object.fromEntries(fields.map(({ name, value }) => [name, value])), {
+    client: "Project Heron",
+    agreed: false,
+    city: "Porto",
+    "other.city": "Faro",
+  })
+})
+
 test("answers are stored as the form has them, and boxes keep their frames", async () => {
   const { document } = await edit(
     await questions(),
@@ -377,12 +397,23 @@ async function withoutTypefaces(content: string, comment = ""): Promise<Uint8Arr
   return document.save()
 }
 
+/** The page has a field, and its typefaces from what stands above it. */
+async function withSharedTypefaces(): Promise<Uint8Array> {
+  const document = await PDFDocument.load(typefaces)
+  const page = document.getPage(0)
+  document.getForm().createTextField("name").addToPage(page, { x: 10, y: 10, width: 50, height: 10 })
+  page.node.Parent()!.set(PDFName.Resources, page.node.get(PDFName.Resources)!)
+  page.node.delete(PDFName.Resources)
+  return document.save()
+}
+
 test.each<[rule: string, source: Promise<Uint8Array>, find: string, isRefused: boolean]>([
   ["is refused when words would vanish", withoutTypefaces("/J 12 Tf <65E5672C> Tj"), "Heron", true],
   ["is refused when a lone letter would vanish", withoutTypefaces("/J 12 Tf <65E5> Tj"), "Heron", true],
   ["is refused when a comment would vanish", withoutTypefaces("", "/J 12 Tf <65E5672C> Tj"), "Heron", true],
   ["works when nothing but the hidden words would", withoutTypefaces("/J 12 Tf <65E5672C> Tj"), "日本", false],
   ["works when nobody sees those words anyway", withoutTypefaces("3 Tr /J 12 Tf <65E5672C> Tj"), "Heron", false],
+  ["works when it shares its typefaces with others", withSharedTypefaces(), "4711", false],
   ["works with a substitute for Arial", withoutTypefaces("(\\200 5 \\226 caf\\351) Tj"), "Heron", false],
 ])("redacting a page without its typefaces %s", async (_, source, find, isRefused) => {
   const redacting = edit(await source, { op: "redact", find })

@@ -1,4 +1,4 @@
-import { PDFName, PDFPageLeaf } from "@cantoo/pdf-lib"
+import { PDFName, type PDFPage, PDFPageLeaf, PDFPageTree } from "@cantoo/pdf-lib"
 import { readWhole } from "../../files/readWhole.ts"
 import { openPdf, savePdf } from "../document.ts"
 import { coverAnnotations } from "../redact/coverAnnotations.ts"
@@ -18,6 +18,7 @@ import { deletePages, insertPdf, reorderPages, rotatePages } from "./pageSet.ts"
 import { type OtherFile, PdfEditing } from "./pdfEditing.ts"
 import { redact } from "./redact.ts"
 import { Refusal } from "./refusal.ts"
+import { drawStaleFields } from "./staleFields.ts"
 import { replaceText, text } from "./texts.ts"
 
 const operations: Readonly<Record<string, Operation>> = {
@@ -133,20 +134,25 @@ function arrangePages({ document, pages }: PdfEditing): void {
   const { context, catalog } = document
   const gone = before.filter((page) => !pages.some((kept) => kept.page === page))
   forgetPages(document, gone)
-  const tree = context.nextRef()
+  const tree = PDFPageTree.withContext(context)
+  const ref = context.register(tree)
   for (const { page } of pages) {
-    // What a page takes from the tree above it goes with it.
-    for (const key of PDFPageLeaf.InheritableEntries.map(PDFName.of)) {
-      const value = page.node.getInheritableAttribute(key)
-      if (value) page.node.set(key, value)
-    }
-    page.node.setParent(tree)
+    ownInherited(page)
+    page.node.setParent(ref)
   }
-  const kids = pages.map(({ page }) => page.ref)
-  context.assign(tree, context.obj({ Type: "Pages", Kids: kids, Count: kids.length }))
-  catalog.set(PDFName.of("Pages"), tree)
+  tree.set(PDFName.of("Kids"), context.obj(pages.map(({ page }) => page.ref)))
+  tree.set(PDFName.of("Count"), context.obj(pages.length))
+  catalog.set(PDFName.of("Pages"), ref)
   // Links to them lead nowhere now.
   for (const { ref } of gone) context.delete(ref)
+}
+
+/** What a page takes from the tree above it becomes its own, to go with it or to be found by every reader. */
+function ownInherited({ node }: PDFPage): void {
+  for (const key of PDFPageLeaf.InheritableEntries.map(PDFName.of)) {
+    const value = node.getInheritableAttribute(key)
+    if (value) node.set(key, value)
+  }
 }
 
 async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts, "redactedPages" | "visibleStrings">> {
@@ -161,6 +167,9 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       notes.push(
         `${both.length === 1 ? "Page" : "Pages"} ${listed(both.sort(ascending))} carried both marks and a redaction. The marks are still visible — they are part of the flattened picture now — but they are no longer separate comments, so the annotation count below does not include them.`,
       )
+    // In the picture nothing is left to viewers.
+    if (document.catalog.has(PDFName.of("AcroForm"))) await drawStaleFields(document, editing.typefaces)
+    for (const { page } of redacted) ownInherited(page)
     const pictures = new Set(redacted.map((page) => page.page))
     const drawn = await coverAnnotations(
       document,
@@ -193,7 +202,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       )
   }
   if (editing.redacted.size > 0) {
-    const attachments = await forgetWordings(document, hidden)
+    const attachments = await forgetWordings(document, hidden, editing.typefaces)
     if (attachments.length > 0)
       notes.push(
         `These attachments held the hidden words or could not be searched for them, and were removed: ${listed(attachments)}.`,

@@ -1,12 +1,6 @@
-import {
-  PDFDict,
-  type PDFDocument,
-  type PDFField,
-  PDFName,
-  type PDFObject,
-  PDFStream,
-  StandardFonts,
-} from "@cantoo/pdf-lib"
+import { PDFDict, type PDFDocument, type PDFField, PDFName, type PDFObject, PDFStream } from "@cantoo/pdf-lib"
+import { drawValue, isWritten } from "../edit/fieldDrawing.ts"
+import type { Typefaces } from "../edit/typefaces.ts"
 import { containersOf, removeReferences } from "../references.ts"
 import { contentOf, isDrawing, isMachinery, isPicture, pageContents } from "./streams.ts"
 import { isSearchable, type Wordings } from "./wordings.ts"
@@ -24,7 +18,11 @@ const copies = [name("PieceInfo"), name("XFA")]
  * Takes words out of everything that is not the content of a page: titles, bookmarks, comments, values of fields,
  * descriptions, scripts and attachments. Answers the names of the attachments that had to go.
  */
-export async function forgetWordings(document: PDFDocument, wordings: Wordings): Promise<string[]> {
+export async function forgetWordings(
+  document: PDFDocument,
+  wordings: Wordings,
+  typefaces: Typefaces,
+): Promise<string[]> {
   const { context } = document
   const fields = fieldsWith(document, wordings)
   const containers = containersOf(context)
@@ -42,8 +40,7 @@ export async function forgetWordings(document: PDFDocument, wordings: Wordings):
 
   for (const { text, replace } of writtenTexts(containers))
     if (wordings.in(text).length > 0) replace(wordings.without(text))
-  const font = fields.length > 0 ? await document.embedFont(StandardFonts.Helvetica) : undefined
-  for (const field of fields) if (font) field.defaultUpdateAppearances(font)
+  for (const field of fields) if (isWritten(field)) await drawValue(field, typefaces)
   return attachments
 }
 

@@ -174,6 +174,8 @@ export interface AppStateMeta {
   readonly events: readonly ActivityEvent[]
   readonly chatSync: ChatSyncCursor
   readonly chatOrder: readonly string[]
+  /** Projects that were deleted while their chats were still being read. Those go at the next start. */
+  readonly removedProjectIds?: readonly string[]
 }
 
 export interface AppStatePatch {

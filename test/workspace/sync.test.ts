@@ -164,6 +164,19 @@ test("chats that come after the start are lost neither to a save, a sync nor a r
   await signIn(desk, "ada")
   await sync(desk)
   for (const { state } of [laptop, desk]) expect(Object.keys(state().chats).toSorted()).toEqual(all.toSorted())
+
+  // Those of a project that is deleted before they have come go with it, also when the application ends before that.
+  await save(laptop)
+  laptop = await loadPage(server, laptopHost)
+  const rest = holdAnswer(laptopHost, "appState.more")
+  void laptop.state().initBackend()
+  await rest.isHeld
+  laptop.state().deleteProject(laptop.state().projects[0]!.id)
+  await save(laptop)
+  laptop = await openPage(server, laptopHost)
+  await sync(laptop)
+  await sync(desk)
+  for (const { state } of [laptop, desk]) expect(state().chats).toEqual({})
 })
 
 test("what happens while the server's answer is on its way is not undone by it", async () => {

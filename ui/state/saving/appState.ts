@@ -141,6 +141,7 @@ export function persistedMeta(state: WorkspaceState): AppStateMeta {
     events,
     chatSync: currentSyncCursor(),
     chatOrder: [...Object.keys(chats), ...state.comingChatIds],
+    removedProjectIds: state.comingChatIds.length > 0 ? state.removedProjectIds : [],
   }
 }
 

@@ -12,6 +12,7 @@ import { withFields } from "../changes.ts"
 import { offeredModel } from "../defaultModel.ts"
 import { isListed } from "../nextChat.ts"
 import { emptyProject } from "../placement.ts"
+import { goesWithProject } from "../removeProject.ts"
 import { normalizeLoadedChats } from "../saving/repairChats.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 import { repairPlaces } from "./repairPlaces.ts"
@@ -21,6 +22,7 @@ type Restored = Pick<
   | "projects"
   | "chats"
   | "comingChatIds"
+  | "removedProjectIds"
   | "activeProjectId"
   | "activeChatId"
   | "drafts"
@@ -35,8 +37,13 @@ export function restoredWorkspace(
   lastChatConfig: LastChatConfig,
   newProjectId: string,
 ): Restored {
-  const loaded = restoredChats(saved.chats)
-  const { coming = [], unread = [] } = saved
+  const { unread = [] } = saved
+  const removedProjectIds = listOf(saved.removedProjectIds).filter((id) => typeof id === "string")
+  const goes = (chat: Chat) => removedProjectIds.some((id) => goesWithProject(chat, id))
+  const all = restoredChats(saved.chats)
+  const loaded = all.filter((chat) => !goes(chat))
+  // Whoever brings the others in time deletes these, too.
+  const coming = [...all.filter(goes).map(({ id }) => id), ...(saved.coming ?? [])]
   // A chat that could not be read keeps its place, too: the server may bring it back.
   const absent = new Set([...coming, ...unread])
   const listed = readProjects(saved.projects)
@@ -47,6 +54,7 @@ export function restoredWorkspace(
     projects,
     chats,
     comingChatIds: coming,
+    removedProjectIds,
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",
     activeChatId: shown && shown.id !== ASSISTANT_CHAT_ID && !shown.libraryDocId ? shown.id : "",
     drafts: readDrafts(saved.drafts, (id) => id in chats || absent.has(id)),

@@ -43,6 +43,7 @@ interface AnswersProps extends Pick<ButtonProps, "size"> {
   refuse: string
   agree: string
   danger?: boolean
+  canAgree?: boolean
   onAnswer: (agreed: boolean) => void
 }
 
@@ -50,7 +51,7 @@ interface AnswersProps extends Pick<ButtonProps, "size"> {
 const FIRST_MOMENT_MS = 600
 
 /** Answers a question that came by itself. They take no press in the moment in which they appear: give each a key. */
-export function Answers({ refuse, agree, danger = false, size = "md", onAnswer }: AnswersProps) {
+export function Answers({ refuse, agree, danger = false, canAgree = true, size = "md", onAnswer }: AnswersProps) {
   const [isNew, setIsNew] = useState(true)
   useEffect(() => {
     const timer = setTimeout(setIsNew, FIRST_MOMENT_MS, false)
@@ -62,7 +63,7 @@ export function Answers({ refuse, agree, danger = false, size = "md", onAnswer }
       <Button variant="ghost" {...answer(false)}>
         {refuse}
       </Button>
-      <Button variant={danger ? "danger" : "primary"} {...answer(true)}>
+      <Button variant={danger ? "danger" : "primary"} disabled={!canAgree} {...answer(true)}>
         {agree}
       </Button>
     </div>

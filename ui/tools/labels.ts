@@ -49,6 +49,6 @@ export function toolDisplayName(name: string): string {
 export function toolTraceLabel(name: string, args: unknown): string {
   const action = name === "agent_desktops" ? String((args as { action?: unknown } | null)?.action ?? "") : ""
   const label = Object.hasOwn(machineLabels, action) ? machineLabels[action]! : toolDisplayName(name)
-  const summary = inOneLine(toolArgumentSummary(name, args).slice(0, 70))
+  const summary = inOneLine(toolArgumentSummary(name, args)).slice(0, 70)
   return summary ? `${label} · ${summary}` : label
 }

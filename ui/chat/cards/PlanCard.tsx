@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, FileText, Pencil } from "lucide-react"
 import { useState } from "react"
-import { Button } from "../../kit/index.ts"
+import { Answers } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { useKeptState } from "../transcript/useKeptState.ts"
@@ -38,15 +38,13 @@ export function PlanCard({ segment, enabled }: CardProps<"approval">) {
             <FileText className="i i14" /> Open in Library
           </button>
         )}
-        <div className="answers">
-          <Button variant="ghost" onClick={requestChanges}>
-            Request changes
-          </Button>
-          {/* What is written above would reach nobody. */}
-          <Button disabled={feedback.trim() !== ""} onClick={() => resolvePlanApproval(token, true)}>
-            Approve
-          </Button>
-        </div>
+        <Answers
+          refuse="Request changes"
+          agree="Approve"
+          // What is written above would reach nobody.
+          canAgree={feedback.trim() === ""}
+          onAnswer={(approved) => (approved ? resolvePlanApproval(token, true) : requestChanges())}
+        />
       </footer>
     </form>
   )

@@ -64,15 +64,15 @@ test("an update keeps what it does not mention, a rename takes the links along",
   assert.deepEqual(names(), ["Other.md", "index.md"])
 })
 
-test("editing a note whose name the rule would change moves it instead of making a second one", () => {
+test("a note that another program has named keeps its name until the user gives it one", () => {
   const { save, names, text } = openVault({ "C# tips": "one", "a--b": "two", "a-b": "three", Links: "[[a--b]]" })
   save("C# tips", "changed")
-  assert.equal(bodyOf(text("C- tips")), "changed")
-  // The name that it would get is another note's, so it keeps its own.
+  assert.equal(bodyOf(text("C# tips")), "changed")
   save("a--b", "also changed")
   assert.equal(bodyOf(text("a--b")), "also changed")
   assert.equal(text("a-b"), "three")
-  assert.deepEqual(names(), ["C- tips.md", "Links.md", "a--b.md", "a-b.md", "index.md"])
+  save("C# tips, all", "changed", { prevName: "C# tips" })
+  assert.deepEqual(names(), ["C- tips, all.md", "Links.md", "a--b.md", "a-b.md", "index.md"])
 })
 
 test("what other programs write is never written over unseen", () => {

@@ -185,7 +185,8 @@ export class VaultStore {
     const known = this.#find(previous || requested)
     const updated = this.#findFresh(previous || requested) ?? known
     if (input.mustBeNew && updated) throw new Error(`A note named "${updated.note.name}" already exists`)
-    const wanted = sanitizeNoteName(requested)
+    // Another program may have given the file a name that none gets here. Nobody asks to change it by changing the note.
+    const wanted = requested === updated?.note.name ? requested : sanitizeNoteName(requested)
     const holder = this.#findFresh(wanted, "as written")
     const isTaken = holder !== undefined && holder.file !== updated?.file
     if (isTaken && (previous || !updated)) throw new Error(`A note named "${wanted}" already exists`)

@@ -153,6 +153,18 @@ export class App {
     await this.devtools("Input.dispatchMouseEvent", { ...(await this.#find(target)), type: "mouseMoved" })
   }
 
+  /** Touches the place of what a selector names with a finger, also when nothing is to be seen there. */
+  async tap(selector: string): Promise<void> {
+    await this.page(`(${atRest})()`)
+    const place = `(({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 }))`
+    const element = `document.querySelector(${JSON.stringify(selector)})`
+    const point = await this.waitUntil<{ x: number; y: number }>(
+      `${element} && ${place}(${element}.getBoundingClientRect())`,
+    )
+    await this.devtools("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [point] })
+    await this.devtools("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] })
+  }
+
   /** Keeps a finger on the target until something else has appeared. */
   async hold(target: string, until: string): Promise<void> {
     await this.devtools("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [await this.#find(target)] })

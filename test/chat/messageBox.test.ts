@@ -63,6 +63,12 @@ test("files, a folder and the chosen model go with a message, by mouse and by ke
   await app.waitFor(".chips .mention")
   await app.type("these")
   assert.deepEqual(await chips(), ["notes.md", "leaf.png", "plans"])
+  // A narrow window sends them, too, and so it shows them.
+  await app.resize(683, 728)
+  await app.click(".phone-row")
+  await app.waitUntil(`document.querySelectorAll(".phone-composer .chips li").length === 3`)
+  await app.devtools("Emulation.clearDeviceMetricsOverride")
+  await app.click(".composer textarea")
   await app.press("Enter")
   await app.waitFor("Fine.")
 

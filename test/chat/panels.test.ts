@@ -8,7 +8,8 @@ const artifact = `Here:
 export default function App() {
   let isOpen = typeof window.pmr?.invokeTool !== "undefined"
   try { isOpen = Boolean(window.parent.document) } catch {}
-  return <div style={{ height: isOpen ? 700 : 300 }}>Board</div>
+  const [lines, setLines] = React.useState(0)
+  return <button style={{ height: (isOpen ? 700 : 300) + lines * 10, width: "100%" }} onClick={() => setLines(1)}>Board</button>
 }
 \`\`\``
 
@@ -32,8 +33,13 @@ test("a component that the model wrote runs beside the chat, shut in its frame",
   await app.type("Build it")
   await app.press("Enter")
   await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "300px"`)
+  await app.click(".side-panel iframe")
+  await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "310px"`)
   await app.click("Code")
   await app.waitFor("isOpen ? 700 : 300")
+  // What was done in it is still there after a look at its code.
+  await app.click("Preview")
+  await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "310px"`)
   await app.click("[title=Artifacts]")
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })

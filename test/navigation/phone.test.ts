@@ -32,6 +32,11 @@ test("a message is written, answered and found again on a phone", async () => {
   await app.type("ERR")
   await app.click("Errands")
   await app.waitFor("Buy milk, then bread.")
+  // Under an answer lie buttons that the first touch shows and does not press.
+  await app.hover("Back")
+  await app.tap(".actions [title=Retry]")
+  await app.waitUntil(`getComputedStyle(document.querySelector(".actions:has([title=Retry])")).opacity === "1"`)
+  assert.equal(await app.page(`Object.keys(${store}.chats).length`), 1)
   await app.click("Back")
   await app.waitFor("Open a shared chat")
 })

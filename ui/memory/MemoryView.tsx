@@ -68,17 +68,20 @@ export function MemoryView() {
 
   const { saveMemoryNote, readMemoryNote, deleteMemoryNote } = useAppStore.getState()
   const save = (input: MemoryNoteInput) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input })
-  const createUntitledNote = async () => {
-    const name = freeNoteName(notes)
+  const createUntitledNote = async (taken: readonly string[] = []) => {
+    const name = freeNoteName([...notes, ...taken.map((other) => ({ name: other }))])
     const isOfProject = scope !== "all" && scope !== "global"
     const saved = await save({
       name,
       content: "Empty note - hit Edit and write it down.",
       type: "fact",
+      mustBeNew: true,
       scope: isOfProject ? scope : "global",
       ...(isOfProject && { scopeName: scopeLabel(scope, projects, notes) }),
     })
     if (saved.ok) setSelected(saved.name || name)
+    // The list does not show yet what another program has just written.
+    else if (saved.error.includes("already exists") && taken.length < 20) await createUntitledNote([...taken, name])
   }
 
   const isEmpty = notes.length === 0 && modelNodes.length === 0 && (isLoading || selected === null)

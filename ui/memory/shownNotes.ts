@@ -33,7 +33,7 @@ export function countLinks(edges: readonly MemoryEdge[], notes: readonly MemoryN
 }
 
 /** "New note", or the first number of it that is free. */
-export function freeNoteName(notes: readonly MemoryNote[]): string {
+export function freeNoteName(notes: readonly Pick<MemoryNote, "name">[]): string {
   const taken = new Set(notes.map(({ name }) => name.toLowerCase()))
   for (let number = 1; ; number++) {
     const name = number === 1 ? "New note" : `New note ${number}`

@@ -46,11 +46,9 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
         )}
       </header>
       <div className="artifact-body">
-        {hasCode && showsCode ? (
-          <CodeBlock code={artifact.source} label={artifact.kind === "html" ? "html" : "jsx"} />
-        ) : (
-          <ArtifactView key={artifact.id} artifact={artifact} />
-        )}
+        {hasCode && showsCode && <CodeBlock code={artifact.source} label={artifact.kind === "html" ? "html" : "jsx"} />}
+        {/* Behind the code it keeps what was done and typed in it. */}
+        <ArtifactView key={artifact.id} artifact={artifact} />
       </div>
     </section>
   )

@@ -6,18 +6,19 @@ import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
 import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ArtifactView } from "../artifacts/ArtifactPanel.tsx"
-import { artifactKindName } from "../artifacts/artifactNames.ts"
+import { artifactKindName, artifactNames } from "../artifacts/artifactNames.ts"
 import { useArtifactPlace } from "../artifacts/artifactPlace.ts"
 import type { CardProps } from "./index.ts"
 
 /** Something that the agent made. It opens beside the chat, or in place where there is no room beside it. */
 export function ArtifactCard({ chatId, segment: { artifactId } }: CardProps<"artifact">) {
-  const artifact = useAppStore(({ chats }) => chats[chatId]?.artifacts.find(({ id }) => id === artifactId))
+  const artifacts = useAppStore(({ chats }) => chats[chatId]?.artifacts)
+  const artifact = artifacts?.find(({ id }) => id === artifactId)
   const place = useArtifactPlace()
   const [isOpen, setIsOpen] = useState(false)
   // A shared chat brings its messages, not what was made in them.
-  if (!artifact) return null
-  const { title, kind, docId } = artifact
+  if (!artifacts || !artifact) return null
+  const { kind, docId } = artifact
   const { openArtifact, openLibraryDoc } = useAppStore.getState()
   const unfolds = place === "inline" && kind !== "doc"
   const open = () => {
@@ -31,7 +32,7 @@ export function ArtifactCard({ chatId, segment: { artifactId } }: CardProps<"art
         <button type="button" aria-expanded={unfolds ? isOpen : undefined} onClick={open}>
           <ArtifactIcon artifact={artifact} />
           <span className="cut">
-            <strong className="cut">{title}</strong>
+            <strong className="cut">{artifactNames(artifacts).get(artifactId)}</strong>
             <small>{artifactKindName(artifact)}</small>
           </span>
           {unfolds ? <ChevronDown className="i" /> : <ArrowUpRight className="i" />}

@@ -1,7 +1,6 @@
 import "./composer.css"
 import { ArrowUp } from "lucide-react"
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
-import type { QueuedMessage } from "../../../common/records/chat.ts"
 import { cx, Spinner } from "../../kit/index.ts"
 import { isEditable, useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
@@ -15,12 +14,11 @@ import { DictateButton } from "./DictateButton.tsx"
 import { ImprovePromptButton } from "./ImprovePromptButton.tsx"
 import { MessageBox } from "./MessageBox.tsx"
 import { QueuedMessages } from "./QueuedMessages.tsx"
-import { rewriteBox } from "./rewriteBox.ts"
-import { putBack } from "./unsentParts.ts"
 import { useDictatedDraft } from "./useDictatedDraft.ts"
 import { useDraft } from "./useDraft.ts"
 import { useFileDrop } from "./useFileDrop.ts"
 import { useSend } from "./useSend.ts"
+import { useTakeBack } from "./useTakeBack.ts"
 
 interface MessageComposerProps {
   chatId: string
@@ -50,15 +48,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
     box.current?.focus({ preventScroll: true })
   }, [send])
 
-  const takeBack = useCallback(
-    ({ text, opts = {} }: QueuedMessage) => {
-      putBack(chatId, opts)
-      const quote = opts.context?.find((item) => item.quote)
-      if (quote) useAppStore.getState().setReplyQuote(chatId, quote.text)
-      if (box.current) rewriteBox(box.current, [text, box.current.value].filter(Boolean).join("\n"))
-    },
-    [chatId],
-  )
+  const takeBack = useTakeBack(chatId, box)
 
   return (
     <div ref={dock} className={cx("dock", hasKeyboard && "above-keyboard")}>

@@ -127,7 +127,7 @@ function ArtifactSheet({ chatId }: { chatId: string }) {
   const isOpen = useAppStore(({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length))
   const close = () => useAppStore.getState().patchUI({ artifactPanelOpen: false })
   return (
-    <BottomSheet open={isOpen} onClose={close} full>
+    <BottomSheet open={isOpen} onClose={close} full title="Artifacts">
       <button type="button" className="back-to-chat" onClick={close}>
         <ChevronLeft className="i i20" /> Back to the chat
       </button>

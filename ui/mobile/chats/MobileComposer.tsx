@@ -1,17 +1,23 @@
 import "../../chat/composer/composer.css"
 import { ArrowUp, Mic } from "lucide-react"
 import { useRef, useState } from "react"
+import { AttachmentChips } from "../../chat/composer/AttachmentChips.tsx"
 import { ContextChips } from "../../chat/composer/ContextChips.tsx"
+import { QueuedMessages } from "../../chat/composer/QueuedMessages.tsx"
 import { useDictatedDraft } from "../../chat/composer/useDictatedDraft.ts"
 import { useDraft } from "../../chat/composer/useDraft.ts"
 import { useSend } from "../../chat/composer/useSend.ts"
+import { useTakeBack } from "../../chat/composer/useTakeBack.ts"
 import { isDictationAvailable } from "../../chat/index.ts"
 import { cx } from "../../kit/index.ts"
 import { useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileIconButton } from "../kit/index.ts"
 
-/** The message box of a phone: text and dictation. While the chat answers, it can only be stopped. */
+/**
+ * The message box of a phone: text and dictation. While the chat answers, it can only be stopped. What was attached or
+ * put into the queue in a wider window is seen here, too, because it is sent.
+ */
 export function MobileComposer({ chatId }: { chatId: string }) {
   const box = useRef<HTMLTextAreaElement>(null)
   const draft = useDraft(chatId)
@@ -20,6 +26,7 @@ export function MobileComposer({ chatId }: { chatId: string }) {
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
   const keyboardIsUp = useSoftKeyboard()
   const [canDictate] = useState(isDictationAvailable)
+  const takeBack = useTakeBack(chatId, box)
   const sendNow = () => {
     if (useAppStore.getState().streaming[chatId]) return
     send()
@@ -27,7 +34,9 @@ export function MobileComposer({ chatId }: { chatId: string }) {
   }
   return (
     <footer className={cx("phone-composer", { "safe-bottom": !keyboardIsUp })} data-keep-free>
+      <QueuedMessages chatId={chatId} onTakeBack={takeBack} />
       <ContextChips chatId={chatId} />
+      <AttachmentChips chatId={chatId} />
       <div>
         <label className="field">
           <textarea

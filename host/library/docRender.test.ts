@@ -9,7 +9,10 @@ const word = fileURLToPath(new URL("../office/fixtures/agreement.docx", import.m
 const pdf = fileURLToPath(new URL("../pdf/fixtures/agreement.pdf", import.meta.url))
 
 test("a Word file becomes a page with its lists and tables, anything else a note", async () => {
-  assert.match(await docxToHtml(word, "Agreement"), /<li>The fee is 1,200 a month\..*<table>.*Berth/s)
+  assert.match(
+    await docxToHtml(word, "Agreement"),
+    /has tracked changes.*<li>The fee is 1,200 a month\..*<table>.*Berth/s,
+  )
   assert.include(await docxToHtml(pdf, "Agreement"), "Could not render this Word document: ")
 })
 

@@ -1,11 +1,13 @@
 import { readFile } from "node:fs/promises"
 import { docShellHtml, escapePreviewHtml, markdownPreviewHtml } from "../../common/documents/previewPages.ts"
 import { messageOf } from "../../common/failure.ts"
+import { textForUtf8 } from "../files/textFile.ts"
+import { inspectDocx } from "../office/word/inspectDocx.ts"
 
 // Documents as pages of HTML without anything outside of them. Done by a worker, since long ones take their time.
 
 export async function markdownToHtml(file: string, title: string): Promise<string> {
-  return markdownPreviewHtml(await readFile(file, "utf8"), title)
+  return markdownPreviewHtml(textForUtf8(await readFile(file)), title)
 }
 
 /** Never fails: what is wrong with the file stands in the page. */
@@ -13,11 +15,25 @@ export async function docxToHtml(file: string, title: string): Promise<string> {
   return docShellHtml(title, "pmr-doc-docx", `<main class="pmr-doc-page">${await wordBody(file)}</main>`)
 }
 
+function hasProposals(document: Buffer): boolean {
+  try {
+    return !!inspectDocx(document).tracked_revisions
+  } catch {
+    return false // it can be shown all the same
+  }
+}
+
+/** Nobody should take what one side proposes for what both have agreed on. */
+const PROPOSALS =
+  '<p class="pmr-doc-note">This document has tracked changes. It is shown as if all of them were accepted.</p>'
+
 async function wordBody(file: string): Promise<string> {
   try {
     const { default: mammoth } = await import("mammoth")
-    const { value } = await mammoth.convertToHtml({ path: file })
-    return value.trim() ? value : '<p class="pmr-doc-empty">This Word document has no renderable text content.</p>'
+    const document = await readFile(file)
+    const { value } = await mammoth.convertToHtml({ buffer: document })
+    if (value.trim()) return hasProposals(document) ? PROPOSALS + value : value
+    return '<p class="pmr-doc-empty">This Word document has no renderable text content.</p>'
   } catch (error) {
     return errorNote(`Could not render this Word document: ${messageOf(error)}`)
   }

@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises"
 import { MEDIA_IPC_MAX_BYTES } from "../../common/fileKinds.ts"
 import type { DocKind } from "../../common/records/library.ts"
+import { textForUtf8 } from "../files/textFile.ts"
 
 const dataTypes: Partial<Readonly<Record<DocKind, string>>> = {
   pdf: "application/pdf",
@@ -14,7 +15,7 @@ const dataTypes: Partial<Readonly<Record<DocKind, string>>> = {
 export async function readContent(kind: DocKind, file: string): Promise<string | null> {
   if (kind === "video") return null
   const type = dataTypes[kind]
-  if (!type) return readFile(file, "utf8")
+  if (!type) return textForUtf8(await readFile(file))
   if ((await stat(file)).size > MEDIA_IPC_MAX_BYTES) return null
   return `data:${type};base64,${await readFile(file, "base64")}`
 }

@@ -5,6 +5,7 @@ import { PMR_DOC_CSP } from "../../common/documents/contentPolicy.ts"
 import { notePageHtml } from "../../common/documents/previewPages.ts"
 import { servedPage } from "../../common/documents/servedPage.ts"
 import type { DocKind } from "../../common/records/library.ts"
+import { textForUtf8 } from "../files/textFile.ts"
 import type { SchemeAnswer, SchemeRequest } from "../shell/shell.ts"
 import { shippedFile } from "../shippedFile.ts"
 import type { WorkerThread } from "../worker.ts"
@@ -103,7 +104,7 @@ export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSou
       case "pdf":
         return pdfPages.pdfShellHtml(file, title, (number) => `${address}?pdfpage=${number}`)
       default:
-        return readFile(file, "utf8")
+        return readFile(file).then(textForUtf8)
     }
   }
 

@@ -77,6 +77,13 @@ test("two windows that fetch a cloud document make one of it", async () => {
   assert.equal(one.id, other.id)
 })
 
+test("a text that another program has saved with a byte-order mark is merged as it reads", async () => {
+  const { id, file } = await save("one\ntwo")
+  writeFileSync(join(folder, file), Buffer.from("\ufeffone\nTWO", "utf16le"))
+  await store.saveDocumentToLibrary({ id, content: "ONE\ntwo", madeFrom: "one\ntwo" })
+  assert.equal(textOf(file), "ONE\nTWO")
+})
+
 test("an unknown id makes a new document", async () => {
   const { id } = await save("a", "doc_gone")
   assert.match(id, /^doc_[0-9a-z]{13}$/)

@@ -5,6 +5,7 @@ import { customAlphabet } from "nanoid"
 import { mergeTexts } from "../../common/mergeTexts.ts"
 import type { DocKind, LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
 import { inTurn } from "../files/inTurn.ts"
+import { textForUtf8 } from "../files/textFile.ts"
 import { replaceByCopy, writeAtomic } from "../files/writeAtomic.ts"
 import { type Catalogue, createCatalogue } from "./catalogue.ts"
 import { DOC_DEFAULT_TITLE, DOC_EXT, inferDocKind, isDocKind } from "./documentKinds.ts"
@@ -176,7 +177,7 @@ async function withNewerEdits(file: string, document: SavedDocument): Promise<Sa
   const now = contentOver && existsSync(file) && (await readFile(file))
   if (now) return { ...document, content: await contentOver(now) }
   if (typeof content !== "string" || madeFrom === undefined) return document
-  const text = await readFile(file, "utf8").catch(() => madeFrom)
+  const text = await readFile(file).then(textForUtf8, () => madeFrom)
   return { ...document, content: mergeTexts(madeFrom, text, content) }
 }
 

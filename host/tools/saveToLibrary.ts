@@ -69,7 +69,7 @@ export async function saveToLibrary(
     const isKnown = [version, last?.version, made_from].includes(found)
     if (!existing || isKnown || place === store.fileOf(existing)) return content
     const changes = last ? changesBetween(last.text, await wordsOf(now, kind)) : ""
-    const merged = last && text !== undefined ? mergeClearly(last.text, now.toString(), text) : undefined
+    const merged = last && text !== undefined ? mergeClearly(last.text, textForUtf8(now), text) : undefined
     if (merged === undefined) {
       const reason = last ? CHANGED : `The document "${existing.title}" was not made from this file.`
       const missing = changes ? "these changes" : `what is new there (${store.fileOf(existing)})`
@@ -119,7 +119,7 @@ function changesBetween(before: string, after: string): string {
 /** "" when there are none to be had. */
 async function wordsOf(content: Buffer, kind: DocKind): Promise<string> {
   if (kind === "pdf") return ""
-  return kind === "docx" ? officeThread.call("extractText", [content]).catch(() => "") : content.toString()
+  return kind === "docx" ? officeThread.call("extractText", [content]).catch(() => "") : textForUtf8(content)
 }
 
 async function checkFile(kind: DocKind, path: string, folder: WorkingFolder): Promise<DocumentCheck> {

@@ -175,6 +175,14 @@ test("the owner's change of a PDF reaches its readers", async () => {
 
   await openInCloud(bob, id)
   await bob.waitUntil(holds(localText(await bob.page(`${store}.ui.cloudMirrors["${id}"]`)), ending))
+
+  await bob.click(".doc-viewer .composer textarea")
+  await bob.type("Whose is it?\n")
+  await bob.waitFor("Redacted.")
+  const asked = JSON.stringify(
+    (await ada.modelRequests()).findLast(({ body }) => /Whose is it/.test(JSON.stringify(body))),
+  )
+  assert.include(asked, "shares it with the user for reading only")
   await closeViewer(bob)
 })
 

@@ -45,6 +45,9 @@ export function cloudCopies(
 /** Cloud documents that are open in a live session, which is ahead of whatever else the server says of them. */
 export const liveDocumentIds = new Set<string>()
 
+/** Library documents that are open and mirror what others share with the user for reading. */
+export const readOnlyMirrorIds = new Set<string>()
+
 export const mirrorKey = (docId: string): string => `library/${docId}`
 
 /** Makes the Library document for a cloud document that was fetched whole, and answers the id that the host gave it. */

@@ -3,7 +3,8 @@ import type { DocKind, LibraryEntry } from "../../../common/records/library.ts"
 type DocumentFacts = Pick<LibraryEntry, "title" | "file"> & { readonly kind?: DocKind }
 
 /** How to work on the Library document that a chat is docked beside. The chat's working folder is the document's own. */
-export function documentEditingPrompt(entry: DocumentFacts): string {
+export function documentEditingPrompt(entry: DocumentFacts, isReadOnly = false): string {
+  if (isReadOnly) return readingPrompt(entry)
   const { heading, opening, rules } = variants[entry.kind ?? "html"](entry)
   const bullets = [
     ...rules,
@@ -22,6 +23,14 @@ const docked = ({ title, file }: DocumentFacts, what: string, place: string) =>
   `This chat is docked beside the ${what} "${title}" (\`${file}\`), which is open in ${place}.`
 
 const PASTED_SECTION = "A `<selected_section>` block in a message is the part that the user pointed at."
+
+function readingPrompt(entry: DocumentFacts): string {
+  return `## Library document, for reading
+${docked(entry, "document", "the user's viewer")} Somebody else shares it with the user for reading only.
+- Read the file and answer questions about it. Do not change it: a change would be taken back when your turn ends.
+- When the user asks for a change, say that they may only read the document, and that its owner can make the change.
+- ${PASTED_SECTION}`
+}
 
 const variants: Readonly<Record<DocKind, (entry: DocumentFacts) => Variant>> = {
   markdown: (entry) => ({

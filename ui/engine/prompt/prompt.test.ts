@@ -80,6 +80,12 @@ test("apps and keys are listed by name, and left out when there are none", () =>
   assert.equal(apiKeysBlock([{ label: "None", host: "x", names: [] }]), "")
 })
 
+test("a document that is shared for reading is not said to be editable", () => {
+  const prompt = documentEditingPrompt({ title: "T", file: "t.docx", kind: "docx" }, true)
+  assert.include(prompt, "Do not change it")
+  assert.notInclude(prompt, "edit_docx")
+})
+
 for (const [kind, heading, tool] of [
   [undefined, "## Library document editing", "edit_file"],
   ["markdown", "## Library document editing", "valid GitHub-flavoured Markdown"],

@@ -1,5 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
+import { readOnlyMirrorIds } from "../../state/cloudMirrors.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -68,7 +69,7 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
     preferredName && preferredNameSection(preferredName),
     instructions && customInstructionsSection(instructions),
     org?.systemPromptAppend && orgGuidanceSection(org.orgName, org.systemPromptAppend),
-    document && documentEditingPrompt(document),
+    document && documentEditingPrompt(document, readOnlyMirrorIds.has(document.id)),
     chat.deepDive === "low" && deepDivePromptSection(settings.memoryEnabled),
     linked.length > 0 && linkedChatsPromptSection(linked),
     savedWorkflowsPromptSection(workflows),

@@ -9,7 +9,7 @@ import type { CoEditSession } from "../../collab/session/coEditSession.ts"
 import type { CollabPeer } from "../../collab/session/presence.ts"
 import { ACCESS_ENDED } from "../../collab/session/problems.ts"
 import { sessionUser } from "../../collab/session/sessionUser.ts"
-import { exchangeMirror, mirrorCopy } from "../../state/cloudMirrors.ts"
+import { exchangeMirror, mirrorCopy, readOnlyMirrorIds } from "../../state/cloudMirrors.ts"
 import { type Exchange, inCloudTurn } from "../../state/exchangeText.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "./binding.ts"
@@ -70,6 +70,7 @@ function openDocument(
   onRemoteChange: () => void,
 ): () => void {
   let isClosed = false
+  let readOnlyId = ""
   let mirrored: MirroredSession | undefined
   let problemTimer: ReturnType<typeof setTimeout> | undefined
   const onWritten = () => isClosed || onRemoteChange()
@@ -80,6 +81,10 @@ function openDocument(
     const mirror = useAppStore.getState().library.find(({ id }) => id === mirrorId)
     if (isClosed) return
     if (!mirror) throw new Error("The document could not be saved to the Library.")
+    if (!canEditDoc(cloudDoc) && cloudDoc.my_role !== "owner") {
+      readOnlyId = mirrorId
+      readOnlyMirrorIds.add(mirrorId)
+    }
     update({ phase: "ready", mirrorId })
     if (!canEditDoc(cloudDoc)) {
       await exchangeWhole(cloudDoc, mirror, onWritten).catch((error) => {
@@ -108,6 +113,7 @@ function openDocument(
   open().catch((error) => !isClosed && update({ phase: "error", error: messageOf(error) }))
   return () => {
     isClosed = true
+    readOnlyMirrorIds.delete(readOnlyId)
     clearTimeout(problemTimer)
     void mirrored?.stop()
   }

@@ -2,6 +2,7 @@ import { attachedFilesBlock } from "../../engine/blocks/attachedFiles.ts"
 import { contextSegmentBlock } from "../../engine/blocks/contextItem.ts"
 import { mentionsBlock } from "../../engine/blocks/mentions.ts"
 import { documentEditingPrompt } from "../../engine/prompt/documentEditing.ts"
+import { readOnlyMirrorIds } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { TurnRequest } from "../../state/turnDrivers.ts"
 
@@ -20,5 +21,5 @@ export function commandLinePrompt({ chatId, text, sentWith }: TurnRequest): stri
     prompt = `${prompt}\n\n${attachedFilesBlock(attachments, { vision: false, hearing: false })}`.trim()
   }
   if (mentions?.length) prompt = `${prompt}\n\n${mentionsBlock(mentions)}`.trim()
-  return document ? `${documentEditingPrompt(document)}\n\n${prompt}` : prompt
+  return document ? `${documentEditingPrompt(document, readOnlyMirrorIds.has(document.id))}\n\n${prompt}` : prompt
 }

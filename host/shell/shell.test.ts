@@ -77,7 +77,8 @@ beforeAll(async () => {
     if (id === "missing") throw new Error("No such document.")
     return `This is ${id}.`
   })
-  bridge.handle("library.save", ([, html]) => (html as string).length)
+  bridge.handle("library.save", ([, html]) => (html as string).replaceAll("\ufffd", "").length)
+  bridge.handle("appProfile", () => "profile")
   bridge.listen("terminal.write", ([, text]) => heard.push(text))
   bridge.listen("terminal.resize", ([, count]) => {
     for (let length = 1; length < 4; length++) bridge.push("terminal.onData", "t", "x".repeat(length))
@@ -137,7 +138,18 @@ describe("the main page", () => {
       "No such document.",
     ],
     ["4 MB reach the page", `pmr.library.read("long").then((text) => text === "é".repeat(2 ** 21))`, true],
-    ["4 MB reach the host", `pmr.library.save({}, "é".repeat(2 ** 21))`, 2 ** 21],
+    ["4 MB reach the host", `pmr.library.save({}, "é" + "🌱".repeat(2 ** 20))`, 2 ** 21 + 1],
+    [
+      "a short message passes a long one, but none of its own group",
+      `{
+      const order = []
+      const long = pmr.library.save({}, "é".repeat(2 ** 22)).then(() => order.push("long"))
+      const next = pmr.library.read("next").then(() => order.push("next"))
+      const other = pmr.appProfile().then(() => order.push("other"))
+      Promise.all([long, next, other]).then(() => order)
+    }`,
+      ["other", "long", "next"],
+    ],
     [
       "pushes keep their order around a long one",
       "pmr.terminal.resize('t', 3e6, 0), until(() => received.length === 5).then(() => received)",

@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto"
 import { PAGE_ORIGIN } from "../address.ts"
 import type { Session } from "../protocol/connection.ts"
 import type { Off, PageRef } from "../shell.ts"
-import { type Delivery, type HostMessage, RECEIVE_FUNCTION, withoutAbsentEnd } from "./messages.ts"
+import { type Delivery, type HostMessage, type PageMessage, RECEIVE_FUNCTION, withoutAbsentEnd } from "./messages.ts"
+import { createPieceReader } from "./pieces.ts"
 
 /** Longer texts travel in pieces that the page fetches, so that short messages pass them on the way. */
 const LONG_TEXT_LENGTH = 2 ** 20
@@ -13,6 +14,8 @@ export interface PageLink extends PageRef {
   answer(message: HostMessage & { readonly id: number }): void
   /** A piece of a long text. Each is handed out once. */
   takePiece(address: string): Uint8Array | undefined
+  /** What the page sends comes in pieces when it is long. Answers the message with its last one. */
+  readPiece(piece: string): PageMessage | null
   /** The page has been left, reloaded or closed. */
   end(): void
 }
@@ -55,6 +58,7 @@ export function createPageLink(session: Session, contextId: string): PageLink {
     get gone() {
       return isGone
     },
+    readPiece: createPieceReader(),
     push: (channel, ...values) => deliver({ channel, values: withoutAbsentEnd(values) }),
     answer: deliver,
     takePiece(address) {

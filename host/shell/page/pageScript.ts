@@ -11,6 +11,7 @@ import { keepKeyboardFromFrames } from "./keepKeyboard.ts"
 import { handleKeys } from "./keys.ts"
 import { sendLinksOutside } from "./links.ts"
 import { translatePrivateSources } from "./privateSources.ts"
+import { createSender } from "./sender.ts"
 import { createWire } from "./wire.ts"
 
 const sendText = takeGlobal(SEND_BINDING) as ((text: string) => void) | undefined
@@ -24,7 +25,10 @@ if (isPage && sendText && facts) connectToHost(sendText, facts)
 else handleKeys(platform, development)
 
 function connectToHost(sendText: (text: string) => void, facts: Readonly<Record<string, unknown>>): void {
-  const { wire, receive } = createWire(sendText)
+  const sender = createSender(sendText)
+  // Before the page's own listeners, which send what is not saved yet.
+  for (const event of ["closing", "pagehide"]) window.addEventListener(event, sender.sendAll, true)
+  const { wire, receive } = createWire(sender)
   const heldFiles = new Map<string, readonly File[]>()
 
   const pathForFile = findPathsOfFiles(async (files) => {

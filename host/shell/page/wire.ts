@@ -1,5 +1,6 @@
-import { type Delivery, type HostMessage, type PageMessage, withoutAbsentEnd } from "../bridge/messages.ts"
+import { type Delivery, type HostMessage, withoutAbsentEnd } from "../bridge/messages.ts"
 import type { PageWire } from "../shell.ts"
+import type { Sender } from "./sender.ts"
 
 type Listener = (...values: unknown[]) => void
 type Wire = Omit<PageWire, "fact" | "pathForFile">
@@ -10,12 +11,10 @@ interface Waiting {
 }
 
 /** Answers the page's end of the transport, and the function to which the host delivers. */
-export function createWire(sendText: (text: string) => void) {
+export function createWire({ post }: Pick<Sender, "post">) {
   const waiting = new Map<number, Waiting>()
   const listeners = new Map<string, Set<{ readonly fn: Listener }>>()
   let lastId = 0
-
-  const post = (message: PageMessage) => sendText(JSON.stringify(message))
 
   const wire: Wire = {
     request(name, ...args) {

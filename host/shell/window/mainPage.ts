@@ -1,12 +1,6 @@
 import { PAGE_ORIGIN } from "../address.ts"
 import type { BridgeRegistry } from "../bridge/bridgeHost.ts"
-import {
-  type PageMessage,
-  RECEIVE_FUNCTION,
-  type ScriptSettings,
-  SEND_BINDING,
-  SETTINGS_GLOBAL,
-} from "../bridge/messages.ts"
+import { RECEIVE_FUNCTION, type ScriptSettings, SEND_BINDING, SETTINGS_GLOBAL } from "../bridge/messages.ts"
 import { createPageLink, type PageLink } from "../bridge/pageLink.ts"
 import { createListeners } from "../listeners.ts"
 import type { Connection, Session } from "../protocol/connection.ts"
@@ -71,7 +65,8 @@ export function createMainPage(
   })
   session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
     const link = links.get(executionContextId)
-    if (link) bridge.receive(JSON.parse(payload) as PageMessage, link)
+    const message = link?.readPiece(payload)
+    if (link && message) bridge.receive(message, link)
   })
   session.on("Page.loadEventFired", loaded.call)
   session.on("Page.lifecycleEvent", ({ frameId, name }) => {

@@ -126,6 +126,10 @@ export interface ChatSyncOp {
   readonly updated_at: number
   readonly deleted: boolean
 }
+/** As the page hands it to the host, which joins the parts before the server gets them. */
+export interface PartedChatSyncOp extends Omit<ChatSyncOp, "payload"> {
+  readonly payload: string | readonly string[]
+}
 export interface ChatSyncChange {
   readonly id: string
   readonly payload: string

@@ -44,7 +44,11 @@ export function createApiClient({ server, storage, openExternal }: ApiClientOpti
   const session = new Session(server, storage)
   const requests = Object.entries(methods).map(([name, describe]) => [
     name,
-    async (...args: unknown[]) => session.send((describe as (...args: unknown[]) => ServerRequest)(...args)),
+    async (...args: unknown[]) => {
+      const request = (describe as (...args: unknown[]) => ServerRequest)(...args)
+      const answer = await session.send(request)
+      return request.read ? request.read(answer) : answer
+    },
   ])
   client = {
     ...(Object.fromEntries(requests) as Methods),

@@ -10,6 +10,8 @@ export interface ServerRequest {
   readonly timeoutMs?: number
   /** Sent without the account's token. */
   readonly open?: true
+  /** What the caller gets of the answer. */
+  readonly read?: (answer: unknown) => unknown
 }
 
 export const get = (path: string): ServerRequest => ({ method: "GET", path })

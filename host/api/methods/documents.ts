@@ -1,8 +1,9 @@
 import { get, path, post, query, remove } from "../serverRequest.ts"
+import { chatsSync } from "./chatsSync.ts"
 
 /** Chats, and the documents that are kept on the server, shared and edited together. */
 export const documents = {
-  chatsSync: (body?: object) => post("/v1/chats/sync", body ?? {}),
+  chatsSync,
 
   listCloudDocs: (kind?: string) => get(`/v1/cloud/documents${query({ kind })}`),
   getCloudDoc: (id: string) => get(path`/v1/cloud/documents/${id}`),

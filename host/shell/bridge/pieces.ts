@@ -3,46 +3,53 @@ import type { PageMessage } from "./messages.ts"
 
 /**
  * A text that the page sends costs it more than 40 ms a megabyte, and until it has left nothing is drawn and no key is
- * heard. So long ones travel in pieces. Each begins with what it is, the number of its text and a space.
+ * heard. So long ones travel in pieces. Each begins with what it is and the number of its text.
  */
 const PIECE_LENGTH = 2 ** 17
+/** Such a text inside a message travels by itself, since JSON would write it out once more. */
+const LONG_TEXT_LENGTH = 2 ** 16
 /** More of the text follows; it ends here, and is a message, or a text that a message holds. */
 const [MORE, MESSAGE, TEXT] = ["+", ".", "="]
 
-/** Stands in a message for a long text, which JSON would write out once more. */
+/** Stands in a message for a long text. */
 const TEXT_KEY = "pmr:text"
 /** Records lie deeper than the long texts of documents and chats, and looking through them all would take too long. */
 const DEPTH = 6
 
 let lastId = 0
 
-/** What is to be sent for a message, in this order. A short one is its JSON. */
-export function inPieces(message: PageMessage): string[] {
-  const pieces: string[] = []
+/**
+ * What is to be sent for a message, in this order: the JSON of a short one, or the pieces of a long one, each of which is
+ * made when it is asked for.
+ */
+export function inPieces(message: PageMessage): string | Iterator<string, undefined> {
+  const texts: string[] = []
+  const firstId = lastId
   const args = mapTexts(message.args, DEPTH, (text) => {
-    if (text.length <= PIECE_LENGTH || !text.isWellFormed()) return text
-    pieces.push(...cut(text, TEXT))
-    return { [TEXT_KEY]: String(lastId) }
+    if (text.length <= LONG_TEXT_LENGTH) return text
+    texts.push(text)
+    return { [TEXT_KEY]: String(firstId + texts.length) }
   })
-  const text = JSON.stringify({ ...message, args })
-  if (pieces.length === 0 && text.length <= PIECE_LENGTH) return [text]
-  return [...pieces, ...cut(text, MESSAGE)]
+  const json = JSON.stringify({ ...message, args })
+  if (texts.length === 0 && json.length <= PIECE_LENGTH) return json
+  lastId += texts.length + 1
+  return piecesOf(texts, json, firstId)
 }
 
-function cut(text: string, kind: string): string[] {
-  const id = ++lastId
-  const pieces: string[] = []
-  for (let start = 0; start < text.length; ) {
-    let end = start + PIECE_LENGTH
-    // Half a character would not arrive.
-    if (isFirstHalf(text.charCodeAt(end - 1))) end += 1
-    pieces.push(`${end < text.length ? MORE : kind}${id} ${text.slice(start, end)}`)
-    start = end
+function* piecesOf(texts: readonly string[], json: string, firstId: number): Generator<string, undefined> {
+  for (const [index, text] of texts.entries()) yield* cut(text, TEXT!, firstId + index + 1)
+  yield* cut(json, MESSAGE!, firstId + texts.length + 1)
+}
+
+function* cut(text: string, kind: string, id: number): Generator<string, undefined> {
+  for (let start = 0; start < text.length; start += PIECE_LENGTH) {
+    const piece = text.slice(start, start + PIECE_LENGTH)
+    const isLast = start + PIECE_LENGTH >= text.length
+    // Half a character would not arrive, except as JSON writes it.
+    const sent = piece.isWellFormed() ? ` ${piece}` : JSON.stringify(piece)
+    yield `${isLast ? kind : MORE}${id}${sent}`
   }
-  return pieces
 }
-
-const isFirstHalf = (code: number) => code >= 0xd800 && code < 0xdc00
 
 /** Answers a message once it has come whole. */
 export function createPieceReader(): (piece: string) => PageMessage | null {
@@ -50,10 +57,10 @@ export function createPieceReader(): (piece: string) => PageMessage | null {
   const texts = new Map<string, string>()
   return (piece) => {
     if (piece.startsWith("{")) return JSON.parse(piece) as PageMessage
-    const space = piece.indexOf(" ")
-    const id = piece.slice(1, space)
+    const [, id = "", begin] = /^.(\d+)(.)/.exec(piece) ?? []
+    const content = piece.slice(1 + id.length)
     const pieces = coming.get(id) ?? []
-    pieces.push(piece.slice(space + 1))
+    pieces.push(begin === " " ? content.slice(1) : (JSON.parse(content) as string))
     coming.set(id, pieces)
     if (piece.startsWith(MORE!)) return null
     coming.delete(id)

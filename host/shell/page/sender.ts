@@ -12,7 +12,7 @@ export interface Sender {
  * group keep their order: no save may overtake the one before, and no "cancel" what it cancels.
  */
 export function createSender(sendText: (text: string) => void): Sender {
-  const waiting = new Map<string, string[]>()
+  const waiting = new Map<string, Iterator<string, undefined>[]>()
   const { port1, port2 } = new MessageChannel()
   let isInHurry = false
 
@@ -20,11 +20,17 @@ export function createSender(sendText: (text: string) => void): Sender {
   port1.onmessage = () => {
     const [next] = waiting
     if (!next) return
-    const [group, pieces] = next
-    sendText(pieces.shift()!)
+    const [group, messages] = next
+    const { value, done } = messages[0]!.next()
+    if (done) messages.shift()
+    else sendText(value)
     waiting.delete(group)
-    if (pieces.length > 0) waiting.set(group, pieces) // behind the others
+    if (messages.length > 0) waiting.set(group, messages) // behind the others
     if (waiting.size > 0) port2.postMessage(null)
+  }
+
+  function sendNow(pieces: Iterator<string, undefined>): void {
+    for (let piece = pieces.next(); !piece.done; piece = pieces.next()) sendText(piece.value)
   }
 
   return {
@@ -32,15 +38,16 @@ export function createSender(sendText: (text: string) => void): Sender {
       const group = message.name.split(".", 1)[0]!
       const pieces = inPieces(message)
       const before = waiting.get(group)
-      if (before) before.push(...pieces)
-      else if (pieces.length === 1 || isInHurry) for (const piece of pieces) sendText(piece)
+      if (before) before.push(typeof pieces === "string" ? [pieces].values() : pieces)
+      else if (typeof pieces === "string") sendText(pieces)
+      else if (isInHurry) sendNow(pieces)
       else {
         if (waiting.size === 0) port2.postMessage(null)
-        waiting.set(group, pieces)
+        waiting.set(group, [pieces])
       }
     },
     sendAll() {
-      for (const pieces of waiting.values()) for (const piece of pieces) sendText(piece)
+      for (const messages of waiting.values()) messages.forEach(sendNow)
       waiting.clear()
       // The user may stay after all.
       isInHurry = true

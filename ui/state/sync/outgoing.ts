@@ -1,4 +1,4 @@
-import type { ChatSyncAnswer, ChatSyncOp } from "../../../common/records/account.ts"
+import type { ChatSyncAnswer, ChatSyncOp, PartedChatSyncOp } from "../../../common/records/account.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ChatSyncCursor } from "../../../common/records/workspace.ts"
 import { withoutKey } from "../changes.ts"
@@ -32,7 +32,7 @@ export function changedChats(chats: Chats, { pushed, rejected }: ChatSyncCursor,
 /** What the server's answer to the operations says about its copies. */
 export function withResults(
   cursor: ChatSyncCursor,
-  ops: readonly ChatSyncOp[],
+  ops: readonly PartedChatSyncOp[],
   results: ChatSyncAnswer["results"],
 ): ChatSyncCursor {
   let { pushed, rejected, deleted = {} } = cursor

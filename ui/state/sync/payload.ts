@@ -3,7 +3,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { withFields } from "../changes.ts"
 import { findChatPlacement } from "../placement.ts"
-import { stripModelAttachmentData } from "../saving/stripAttachments.ts"
+import { stripModelData } from "../saving/stripAttachments.ts"
 
 /** Where a chat is filed, so that another device can file it alike. */
 export interface ChatPlacement {
@@ -30,12 +30,34 @@ export function isSyncableChat(chat: Chat | undefined): chat is Chat {
   return Boolean(chat && !chat.isAssistant && !chat.sharedDocId && !chat.libraryDocId && !chat.cloudDocId)
 }
 
-export function serializeChatForSync(chat: Chat, projects: readonly Project[]): string {
-  const messages = chat.messages.map((message) => (message.streaming ? { ...message, streaming: false } : message))
-  const payload: Record<string, unknown> = { ...stripModelAttachmentData({ ...chat, messages }) }
-  for (const field of SYNC_LOCAL_FIELDS) delete payload[field]
+/** So long are the parts of a payload. */
+const PART_LENGTH = 100_000
+
+/**
+ * The chat as JSON, in parts that the host joins: to write a long chat at once, or to hold it in one text, would hold up
+ * the page. `rest` is awaited between the messages.
+ */
+export async function serializeChatForSync(
+  chat: Chat,
+  projects: readonly Project[],
+  rest: () => Promise<void> | undefined,
+): Promise<readonly string[]> {
+  const fields: Record<string, unknown> = { ...chat }
+  for (const field of ["messages", ...SYNC_LOCAL_FIELDS]) delete fields[field]
   const placement = placementForSync(chat, projects)
-  return JSON.stringify(placement ? { ...payload, _placement: placement } : payload)
+  const head = JSON.stringify(placement ? { ...fields, _placement: placement } : fields)
+  const parts: string[] = []
+  let part = `${head.slice(0, -1)},"messages":[`
+  for (const [index, message] of chat.messages.entries()) {
+    const sent = stripModelData(message.streaming ? { ...message, streaming: false } : message)
+    part += `${index > 0 ? "," : ""}${JSON.stringify(sent)}`
+    if (part.length > PART_LENGTH) {
+      parts.push(part)
+      part = ""
+    }
+    await rest()
+  }
+  return [...parts, `${part}]}`]
 }
 
 function placementForSync(chat: Chat, projects: readonly Project[]): ChatPlacement | undefined {

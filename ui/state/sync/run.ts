@@ -1,7 +1,8 @@
-import type { ChatSyncAnswer, ChatSyncOp } from "../../../common/records/account.ts"
+import type { ChatSyncAnswer, PartedChatSyncOp } from "../../../common/records/account.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { callServer } from "../../account/callServer.ts"
 import { endChat } from "../endChat.ts"
+import { nextTask } from "../nextTask.ts"
 import { scheduleStateSave } from "../saving/schedule.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { currentSyncCursor, emptySync, enterSync, setSyncCursor, syncEra } from "./cursor.ts"
@@ -92,7 +93,7 @@ const withAnswer = (sent: readonly Sent[], { results = [] }: ChatSyncAnswer) =>
 
 /** An operation, and the chat as it was sent unless that was deleted. */
 interface Sent {
-  readonly op: ChatSyncOp
+  readonly op: PartedChatSyncOp
   readonly chat?: Chat
 }
 
@@ -106,9 +107,10 @@ async function buildChatSyncOps(get: GetState, withChanged: boolean): Promise<re
   let chars = 0
   const rest = breather()
   for (const chat of changedChats(chats, cursor, answeringChats(get)).slice(0, CHAT_SYNC_BATCH - sent.length)) {
-    const payload = serializeChatForSync(chat, projects)
-    chars += payload.length
-    if (chars > MAX_CHARS && chars > payload.length) break
+    const payload = await serializeChatForSync(chat, projects, rest)
+    const length = payload.reduce((sum, part) => sum + part.length, 0)
+    chars += length
+    if (chars > MAX_CHARS && chars > length) break
     const op = { id: chat.id, title: chat.title || "", payload, updated_at: chat.updatedAt || 0, deleted: false }
     sent.push({ op, chat })
     await rest()
@@ -149,11 +151,8 @@ function breather(): () => Promise<void> | undefined {
   let since = performance.now()
   return () => {
     if (performance.now() - since < LONGEST_WORK_MS) return undefined
-    return new Promise((resolve) =>
-      setTimeout(() => {
-        since = performance.now()
-        resolve()
-      }),
-    )
+    return nextTask().then(() => {
+      since = performance.now()
+    })
   }
 }

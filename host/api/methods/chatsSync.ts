@@ -1,0 +1,25 @@
+import { listOf, recordOf } from "../../../common/json.ts"
+import { post, type ServerRequest } from "../serverRequest.ts"
+
+/**
+ * A long chat would hold up the page, so its text comes from there in parts. The server tells of each chat that it was
+ * just sent, and such a text does not go back to the page.
+ */
+export function chatsSync(body: object = {}): ServerRequest {
+  const { ops, ...request } = recordOf(body)
+  const joined = new Map<unknown, string>()
+  const whole = listOf(ops).map((op) => {
+    const { id, payload } = recordOf(op)
+    if (!Array.isArray(payload)) return op
+    joined.set(id, payload.join(""))
+    return { ...recordOf(op), payload: joined.get(id) }
+  })
+  const withoutOwn = (change: unknown) => {
+    const { id, payload } = recordOf(change)
+    return payload && payload === joined.get(id) ? { ...recordOf(change), payload: "" } : change
+  }
+  return {
+    ...post("/v1/chats/sync", { ...request, ops: whole }),
+    read: (answer) => ({ ...recordOf(answer), changes: listOf(recordOf(answer).changes).map(withoutOwn) }),
+  }
+}

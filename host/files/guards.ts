@@ -33,8 +33,17 @@ export function realPlace(path: string): string {
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if ((code !== "ENOENT" && code !== "ENOTDIR") || dirname(path) === path) throw error
-    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) throw escapes(path)
+    if (isLink(path)) throw escapes(path)
     return join(realPlace(dirname(path)), basename(path))
+  }
+}
+
+function isLink(path: string): boolean {
+  try {
+    return lstatSync(path).isSymbolicLink()
+  } catch {
+    // There is nothing, or nothing can be, since a file stands in the place of its folder.
+    return false
   }
 }
 

@@ -62,6 +62,14 @@ test("files are read and written through links that stay inside, and no others",
   await expect(folder.readFile("none.txt")).rejects.toThrow("File not found: none.txt")
 })
 
+test.each([true, false])("a file is no folder, nor a folder a file (outside allowed: %s)", async (allowOutside) => {
+  const folder = new WorkingFolder(root, allowOutside)
+  const refusal = "open.txt is a file, not a folder."
+  await expect(folder.writeFile("inner/open.txt/new/a.txt", Buffer.from("x"))).rejects.toThrow(refusal)
+  await expect(folder.makeFolder("inner/open.txt")).rejects.toThrow(refusal)
+  await expect(folder.writeFile("new/", Buffer.from("x"))).rejects.toThrow("new/ is the name of a folder")
+})
+
 test("several calls may make a file at once, but none makes one through a link", async () => {
   const folder = new WorkingFolder(root, true)
   await Promise.all(Array.from({ length: 8 }, () => folder.writeFile("new.txt", Buffer.from("text"))))

@@ -62,6 +62,7 @@ export class WorkingFolder {
   /** Replaces the content in place, so that rights, links and watchers of the file stay. Makes missing folders. */
   writeFile(given: string, content: Uint8Array): Promise<void> {
     return naming(given, "File", async () => {
+      if (given.endsWith("/")) throw new Error(`${given} is the name of a folder, not of a file.`)
       const path = this.path(given)
       await this.#makeFolder(dirname(path))
       await using file = await ordinary(await this.#openOrCreate(path, given), given)
@@ -102,12 +103,9 @@ export class WorkingFolder {
   }
 
   async #makeFolder(path: string): Promise<void> {
-    if (this.allowOutside) {
-      await mkdir(path, { recursive: true })
-      return
-    }
     const found = await stat(path).catch(() => undefined)
     if (found?.isDirectory()) return
+    if (found) throw new Error(`${basename(path)} is a file, not a folder.`)
     await this.#makeFolder(dirname(path))
     await this.#inFolder(dirname(path), (parent) => mkdir(join(parent, basename(path))).catch(unlessThere))
   }

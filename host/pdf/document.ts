@@ -5,6 +5,7 @@ import {
   type PDFContext,
   PDFDict,
   PDFDocument,
+  PDFName,
   type PDFObject,
   PDFRef,
   PDFStream,
@@ -42,13 +43,19 @@ export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: O
   const document = ignoreEncryption ? await load("").catch(() => load()) : await load()
   try {
     // A damaged file may only show it now.
-    if (document.getPages().length === 0) throw new Error("it has no pages")
+    const pages = document.getPages()
+    if (pages.length === 0) throw new Error("it has no pages")
+    for (const { node } of pages)
+      if (!node.getInheritableAttribute(PDFName.MediaBox)) node.set(PDFName.MediaBox, document.context.obj(USUAL_SIZE))
   } catch (error) {
     // They can be locked away too.
     throw document.isEncrypted ? new EncryptedPDFError() : error
   }
   return document
 }
+
+/** In which viewers show pages that don't tell theirs. */
+const USUAL_SIZE = [0, 0, 612, 792]
 
 export const isProtected = ({ isEncrypted, context }: PDFDocument): boolean => isEncrypted || context.isDecrypted
 

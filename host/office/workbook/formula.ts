@@ -11,13 +11,24 @@ const newer = new Set(
   MODE.SNGL MUNIT NEGBINOM.DIST NORM.DIST NORM.INV NORM.S.DIST NORM.S.INV NUMBERVALUE PDURATION PERCENTILE.EXC
   PERCENTILE.INC PERCENTRANK.EXC PERCENTRANK.INC PERMUTATIONA PHI POISSON.DIST QUARTILE.EXC QUARTILE.INC RANK.AVG RANK.EQ
   RRI SEC SECH SHEET SHEETS SKEW.P STDEV.P STDEV.S SWITCH T.DIST T.DIST.2T T.DIST.RT T.INV T.INV.2T T.TEST TEXTJOIN UNICHAR
-  UNICODE VAR.P VAR.S WEIBULL.DIST XLOOKUP XMATCH XOR Z.TEST`.split(/\s+/),
+  UNICODE VAR.P VAR.S WEIBULL.DIST XLOOKUP XMATCH XOR Z.TEST
+  CHOOSECOLS CHOOSEROWS DROP EXPAND HSTACK RANDARRAY SEQUENCE SORTBY TAKE TEXTAFTER TEXTBEFORE TEXTSPLIT TOCOL TOROW UNIQUE
+  VALUETOTEXT VSTACK WRAPCOLS WRAPROWS`.split(/\s+/),
 )
+
+/** Two of them carry a second prefix. */
+const ofSheets = new Set(["FILTER", "SORT"])
+
+function storedName(name: string): string {
+  const stored = name.toUpperCase()
+  if (ofSheets.has(stored)) return `_xlfn._xlws.${stored}`
+  return newer.has(stored) ? `_xlfn.${stored}` : name
+}
 
 /** What stands behind the "=", in the form of the file. Texts within it stay as they are. */
 export const formulaText = (text: string): string =>
   text
     .slice(1)
     .replace(/"[^"]*"|'[^']*'|(?<![\w.])([A-Z][A-Z0-9.]*)(?=\()/gi, (found, name?: string) =>
-      name && newer.has(name.toUpperCase()) ? `_xlfn.${name.toUpperCase()}` : found,
+      name ? storedName(name) : found,
     )

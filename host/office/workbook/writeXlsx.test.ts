@@ -16,6 +16,7 @@ test.each<[name: string, value: unknown, cell: string]>([
   ["nothing", null, ""],
   ["a formula", "=SUM(B2:B9)", '<c r="A2" s="2"><f>SUM(B2:B9)</f></c>'],
   ["a newer function", '=ifs(A1="IFS(",1)', '<c r="A2" s="2"><f>_xlfn.IFS(A1="IFS(",1)</f></c>'],
+  ["the newest", "=SORT(UNIQUE(B2:B9))", '<c r="A2" s="2"><f>_xlfn._xlws.SORT(_xlfn.UNIQUE(B2:B9))</f></c>'],
   ["a line of signs", "=== a", '<c r="A2" s="2" t="inlineStr"><is><t xml:space="preserve">=== a</t></is></c>'],
   ["a text", "R&D\u0001 ", '<c r="A2" s="2" t="inlineStr"><is><t xml:space="preserve">R&amp;D </t></is></c>'],
   ["a date", { date: "2026-03-31" }, '<c r="A2" s="3"><v>46112</v></c>'],

@@ -189,6 +189,16 @@ async function questions(): Promise<Uint8Array> {
   return document.save()
 }
 
+test("a stamp stands upright on a turned page", async () => {
+  const edits = [
+    { op: "rotate_pages", degrees: 90 },
+    { op: "text", page: 1, text: "Paid" },
+  ]
+  const { document } = await edit(await plainPdf("A"), ...edits)
+  const runs = (await withFile(document, (file) => pdfTasks.readRunsOf(file, [1])))[0]!
+  assert.approximately(runs.find(({ str }) => str === "Paid")!.angle, Math.PI / 2, 0.001)
+})
+
 test("pages from elsewhere bring their fields, whatever these are called", async () => {
   const other = join(root, "other.pdf")
   writeFileSync(other, agreement)
@@ -422,6 +432,24 @@ test.each<[rule: string, source: Promise<Uint8Array>, find: string, isRefused: b
     await expect(redacting).rejects.toThrow(
       "Page 1 uses a typeface that is not in the file, so it can't be redacted without losing text.",
     )
+})
+
+test("a page without a size keeps all of its content, whatever words are in that", async () => {
+  const content = "BT /F 12 Tf 50 700 Td (before) Tj 0 -20 Td (an endstream word) Tj ET"
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
+    `<</Length 5 0 R>>\nstream\n${content}\nendstream`,
+    String(content.length),
+  ]
+  const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join("")
+  const { document } = await edit(Buffer.from(`%PDF-1.4\n${body}trailer<</Root 1 0 R>>\n`), {
+    op: "note",
+    page: 1,
+    text: "Hm",
+  })
+  assert.deepEqual(await textsOf(document), ["before\nan endstream word"])
 })
 
 test("a file that is cut short is called damaged", () =>

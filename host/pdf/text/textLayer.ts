@@ -1,9 +1,9 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
-import type { TextItem } from "pdfjs-dist/types/src/display/api"
+import type { TextContent, TextItem } from "pdfjs-dist/types/src/display/api"
 import { type FoldedText, foldText } from "./foldText.ts"
 import { turn } from "./point.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
-import { touchingRuns } from "./touchingRuns.ts"
+import { FROM_THE_RIGHT, touchingRuns } from "./touchingRuns.ts"
 
 export interface PageTextLayer {
   /** Whether the page could be read at all. One that could not has no text either. */
@@ -28,7 +28,10 @@ export async function readRuns(document: PDFDocumentProxy, pageNumber: number): 
     ?.getTextContent({ disableNormalization: true })
     .catch(() => page.getTextContent())
     .catch(() => undefined)
-  if (!content) return undefined
+  return content && runsOf(content)
+}
+
+export function runsOf(content: TextContent): PdfTextRun[] {
   const runs: PdfTextRun[] = []
   for (const item of content.items) {
     if (!("str" in item)) continue
@@ -61,6 +64,19 @@ function downwards({ str, transform, height, hasEOL }: TextItem, size: number): 
 /** Tiny slants come from rounding. */
 function directionOf(a: number, b: number): number {
   return a > 0 && Math.abs(b) < a / 1000 ? 0 : Math.atan2(b, a)
+}
+
+/** The runs as they are read: what stands apart is parted by a blank. */
+export function readableText(runs: readonly PdfTextRun[]): string {
+  const successors = touchingRuns(runs)
+  return runs
+    .map(({ str, endsLine }, index) => {
+      if (endsLine) return `${str}\n`
+      const next = runs[index + 1]?.str ?? ""
+      const isWhole = successors.get(index) === index + 1 || FROM_THE_RIGHT.test(str + next)
+      return isWhole || !/\S$/.test(str) || !/^\S/.test(next) ? str : `${str} `
+    })
+    .join("")
 }
 
 export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer {

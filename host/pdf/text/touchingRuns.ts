@@ -48,7 +48,7 @@ export function touchingRuns(items: readonly PdfTextRun[]): Map<number, number> 
   return inReadingOrder(items, successors)
 }
 
-const FROM_THE_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
+export const FROM_THE_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
 
 function inReadingOrder(items: readonly PdfTextRun[], toTheRight: ReadonlyMap<number, number>): Map<number, number> {
   const successors = new Map<number, number>()

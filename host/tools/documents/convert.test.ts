@@ -112,16 +112,18 @@ test("a folder is converted as far as it can be", async () => {
   put("all/letter.html", Buffer.from("<meta charset=windows-1251><p>\xc4\xe0</p>", "latin1"))
   put("all/sums.xlsx", "x")
   put("all/broken.png", "x")
+  put("all/locked.docx", Buffer.from("EncryptedPackage", "utf16le"))
   put("all/notes.md", "x")
 
   const { files, ...summary } = await convert({ path: "all", ocr_max_pages: 10 })
-  assert.deepInclude(summary, { ok: true, dir: "all", converted: 3, total: 5 })
+  assert.deepInclude(summary, { ok: true, dir: "all", converted: 3, total: 6 })
   assert.deepEqual(
     files.map((file: Record<string, unknown>) => [file.source, file.output ?? file.error]),
     [
       ["all/broken.png", "The picture could not be read."],
       ["all/letter.html", "all/letter.md"],
       ["all/letter.pdf", "all/letter.pdf.md"],
+      ["all/locked.docx", "this .docx is protected by a password"],
       ["all/scan.png", "all/scan.md"],
       [
         "all/sums.xlsx",

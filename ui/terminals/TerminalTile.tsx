@@ -137,19 +137,20 @@ function PromptList({ prompts, isAltScreen, onJump, onClose }: PromptListProps) 
             ? "A full-screen program is running, so it repaints one screen instead of keeping history. Your prompts are still listed and will be jumpable again once it exits."
             : "Everything you sent in this terminal, newest last."}
         </p>
-        {prompts.map((prompt, index) => (
-          <MenuItem
-            key={prompt.id}
-            disabled={isAltScreen}
-            icon={<small>{index + 1}</small>}
-            onClick={() => {
-              close()
-              onJump(prompt)
-            }}
-          >
-            {prompt.text}
-          </MenuItem>
-        ))}
+        {isOpen &&
+          prompts.map((prompt, index) => (
+            <MenuItem
+              key={prompt.id}
+              disabled={isAltScreen}
+              icon={<small>{index + 1}</small>}
+              onClick={() => {
+                close()
+                onJump(prompt)
+              }}
+            >
+              {prompt.text}
+            </MenuItem>
+          ))}
       </AnchoredPopover>
     </>
   )

@@ -155,8 +155,8 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
       if (text !== shownError) terminal.write(`\r\n\x1b[38;2;229;114;138m${text}\x1b[0m\r\n`)
       shownError = text
     },
-    jumpTo({ marker }) {
-      if (marker.line >= 0) terminal.scrollToLine(Math.max(0, marker.line - 2))
+    jumpTo({ marker, rowsBelow }) {
+      if (marker.line >= 0) terminal.scrollToLine(Math.max(0, marker.line + rowsBelow - 2))
     },
   }
   const dispose = () => {

@@ -1,5 +1,5 @@
 import { Terminal } from "@xterm/xterm"
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import { createPromptHistory } from "./promptHistory.ts"
 import { snapshotTerminalScreen } from "./terminalScreen.ts"
 import { typedLine } from "./typedLine.ts"
@@ -26,6 +26,11 @@ const sessions: readonly [name: string, turns: readonly string[], listed: readon
   ["also when its echo is late", ["$ ", "ls -l\r", "ls", "", " -l\r\n"], ["ls -l"]],
   ["or it fills two rows", ["$ ", `${"x".repeat(90)}\r`, `${"x".repeat(90)}\r\n`], ["x".repeat(90)]],
   ["or it is pasted with others", ["$ ", "one\rtwo\r", "one\r\ntwo\r\n"], ["one", "two"]],
+  [
+    "and no output for an empty line after them",
+    ["$ ", "\x1b[200~echo a\recho b\r\x1b[201~", "echo a\r\necho b\r\n", "\r", "\r\na\r\nb\r\n$ "],
+    ["echo a", "echo b"],
+  ],
   ["a recalled one as it stands there", ["$ ", "\x1b[A", "make", "\r", "\r\n"], ["$ make"]],
   ["and a completed one", ["$ ", "cd s\tu\t", "cd src/ui/", "\r", "\r\n"], ["$ cd src/ui/"]],
   [
@@ -54,6 +59,21 @@ for (const [name, turns, listed] of sessions) {
     terminal.dispose()
   })
 }
+
+test("a long paste is looked through once", async () => {
+  const terminal = new Terminal({ allowProposedApi: true })
+  let count = 0
+  const history = createPromptHistory(terminal, (prompts) => {
+    count = prompts.length
+  })
+  const lines = Array.from({ length: 400 }, (_, index) => `line ${index}`)
+  const look = vi.spyOn(terminal.buffer.normal, "getLine")
+  history.read(`${lines.join("\r")}\r`)
+  for (const line of lines) await new Promise<void>((resolve) => terminal.write(`${line}\r\n`, resolve))
+  assert.equal(count, lines.length)
+  assert.isBelow(look.mock.calls.length, 10 * lines.length)
+  terminal.dispose()
+})
 
 function screen(lines: readonly string[], rows: number, type: "normal" | "alternate") {
   const getLine = (row: number) => (lines[row] === undefined ? undefined : { translateToString: () => lines[row]! })

@@ -125,9 +125,11 @@ const toolsWithPaths = new Set([
   "write_xlsx",
 ])
 
+export const takesPaths = (name: string): boolean => toolsWithPaths.has(name)
+
 /** The paths on this computer that a call names. What other tools call a path is their own affair. */
 export function pathArguments(name: string, args: JsonRecord): readonly string[] {
-  if (!toolsWithPaths.has(name)) return []
+  if (!takesPaths(name)) return []
   const edits = listOf(written(args.edits)).map((edit) => recordOf(written(edit)).from)
   return [args.path, args.out, args.cwd, ...edits].map(asText).filter(Boolean)
 }

@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useState } from "react"
+import { Fragment, memo, useEffect, useState } from "react"
 import { Button, type ButtonProps } from "./Button.tsx"
 import { cx } from "./cx.ts"
 
@@ -6,28 +6,30 @@ import { cx } from "./cx.ts"
  * All that the user is asked to agree to, a line for each thing. It scrolls where it is long, so that the answers below
  * it stay in sight. Texts of others have passed `inOneLine` or `inItsLines`.
  */
-export function AskedText({ text }: { text: string }) {
+export const AskedText = memo(({ text }: { text: string }) => {
+  const isShort = text.length < SHORT_TEXT
   return (
     <pre className={cx("asked", text.includes("\n") && "listed")}>
       {text.split("\n").map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
         <span key={index} className="line">
-          <Line text={line} />
+          <Line text={line} isShort={isShort} />
         </span>
       ))}
     </pre>
   )
-}
+})
 
-const LONG_LINE = 2000
+/** Up to here each word can be an element of its own; a whole file would keep the page busy for long. */
+const SHORT_TEXT = 10_000
 
-function Line({ text }: { text: string }) {
+function Line({ text, isShort }: { text: string; isShort: boolean }) {
   const [label = ""] = /^[A-Z][\w ]{0,30}: /.exec(text) ?? []
   const rest = text.slice(label.length)
   return (
     <>
       {label && <small>{label}</small>}
-      {rest.length < LONG_LINE ? wordsOf(rest) : rest}
+      {isShort ? wordsOf(rest) : rest}
     </>
   )
 }

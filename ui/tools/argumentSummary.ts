@@ -1,5 +1,6 @@
 import { countOf } from "../../common/countOf.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import { takesPaths } from "../../common/tools/access.ts"
 import { actionVerb } from "../../common/tools/verbs.ts"
 
 const telling = [
@@ -40,6 +41,16 @@ export function toolArgumentSummary(name: string, args: unknown): string {
       return shown(args.window)
     case "sub_agents":
       return agentRequest(args)
+    // What these do not have would take the place of what they do.
+    case "run_shell":
+      return shown(args.command)
+    case "brain_save":
+    case "cloud_write":
+    case "upload_library_doc":
+      return shown(args.title || args.id)
+    case "schedule_app":
+    case "set_up_app_space":
+      return shown(args.document)
     case "ask_linked_chat":
       return shown(args.chat)
     case "grep":
@@ -47,8 +58,9 @@ export function toolArgumentSummary(name: string, args: unknown): string {
     case "desktop_listen":
       return `${Math.round(Number(args.seconds) || 10)}s`
   }
+  const fields = takesPaths(name) ? ["path"] : telling
   // The working folder itself tells nothing.
-  return telling.map((field) => shown(args[field])).find((text) => text !== "" && text !== ".") ?? ""
+  return fields.map((field) => shown(args[field])).find((text) => text !== "" && text !== ".") ?? ""
 }
 
 /** A list of steps in a few words: "click ×3 → type → press Enter". */

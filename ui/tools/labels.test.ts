@@ -19,6 +19,8 @@ test.each([
   ["read_file", { path: "a.md" }, "Read file · a.md"],
   ["run_shell", { command: "x".repeat(90) }, `Run command · ${"x".repeat(70)}`],
   ["list_dir", { path: "." }, "List folder"],
+  ["write_file", { path: "a.md", file_path: "b.md" }, "Write file · a.md"],
+  ["brain_save", { title: "Payments", name: "Holiday" }, "Brain save · Payments"],
   ["ask_linked_chat", { chat: "Auditor", question: "When?" }, "Ask · Auditor"],
   ["grep", { pattern: "parse\\(", path: "src" }, "Search files · parse\\("],
   ["app__my_crm__find_lead", { query: "Acme" }, "My Crm · Find lead · Acme"],

@@ -1,6 +1,6 @@
 import { withoutKey } from "../changes.ts"
 import type { Slice } from "../slice.ts"
-import { isSame, mergeEdits } from "../unsaved/mergeEdits.ts"
+import { isSameForm, mergeEdits } from "../unsaved/mergeEdits.ts"
 import { type FormKey, shownForm, type Unsaved } from "../unsaved/unsaved.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 
@@ -50,5 +50,5 @@ function withoutSaved(unsaved: Forms, key: FormKey, typed: object, written: obje
 /** A form in which nothing is changed any more holds nothing. */
 function withForm(unsaved: Forms, key: FormKey, form: Unsaved): Pick<WorkspaceState, "unsaved"> {
   const others = withoutKey(unsaved, key)
-  return { unsaved: !form.isSaving && isSame(form.now, form.from) ? others : { ...others, [key]: form } }
+  return { unsaved: !form.isSaving && isSameForm(form.now, form.from) ? others : { ...others, [key]: form } }
 }

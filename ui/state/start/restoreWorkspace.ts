@@ -1,4 +1,4 @@
-import { isRecord, listOf, textOf } from "../../../common/json.ts"
+import { isRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import {
   type ActivityEvent,
@@ -27,6 +27,8 @@ type Restored = Pick<
   | "activeChatId"
   | "drafts"
   | "unsaved"
+  | "activeWorkflowId"
+  | "activeRoutineId"
   | "lastChatConfig"
   | "events"
 >
@@ -58,7 +60,7 @@ export function restoredWorkspace(
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",
     activeChatId: shown && shown.id !== ASSISTANT_CHAT_ID && !shown.libraryDocId ? shown.id : "",
     drafts: readDrafts(saved.drafts, (id) => id in chats || absent.has(id)),
-    unsaved: readUnsaved(saved.unsaved),
+    ...readUnsaved(saved.unsaved),
     lastChatConfig: readLastChatConfig(saved.lastChatConfig) ?? lastChatConfig,
     events: (listOf(saved.events) as readonly ActivityEvent[]).slice(0, MAX_ACTIVITY_EVENTS),
   }
@@ -91,13 +93,19 @@ function readDrafts(saved: unknown, isKnown: (chatId: string) => boolean): Reado
   )
 }
 
-function readUnsaved(saved: unknown): WorkspaceState["unsaved"] {
-  const forms = isRecord(saved) ? Object.entries(saved) : []
-  return Object.fromEntries(
-    forms.flatMap(([key, form]) =>
-      isRecord(form) && isRecord(form.from) && isRecord(form.now) ? [[key, { from: form.from, now: form.now }]] : [],
-    ),
+/** What lay in the forms. The workflow or routine that was being written is shown first. */
+function readUnsaved(saved: unknown): Pick<Restored, "unsaved" | "activeWorkflowId" | "activeRoutineId"> {
+  const forms = Object.entries(recordOf(saved)).flatMap(([key, form]) =>
+    isRecord(form) && isRecord(form.from) && isRecord(form.now)
+      ? [[key, { from: form.from, now: form.now }] as const]
+      : [],
   )
+  const [kind, id = ""] = forms.findLast(([key]) => /^(workflow|routine):/.test(key))?.[0].split(":") ?? []
+  return {
+    unsaved: Object.fromEntries(forms),
+    activeWorkflowId: kind === "workflow" ? id : "",
+    activeRoutineId: kind === "routine" ? id : "",
+  }
 }
 
 function readLastChatConfig(saved: LastChatConfig | undefined): LastChatConfig | undefined {

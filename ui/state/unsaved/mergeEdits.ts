@@ -1,7 +1,12 @@
 import { isRecord, textOf } from "../../../common/json.ts"
 import { mergeTexts } from "../../../common/mergeTexts.ts"
 
-export const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
+export const isSame = (a: unknown, b: unknown): boolean =>
+  a === b || (typeof a === "object" && typeof b === "object" && JSON.stringify(a) === JSON.stringify(b))
+
+/** The same, without writing out long texts at every key press. */
+export const isSameForm = <Form extends object>(one: Form, other: Form): boolean =>
+  (Object.keys({ ...one, ...other }) as (keyof Form)[]).every((field) => isSame(one[field], other[field]))
 
 /** What people write, and not choose. */
 const TEXTS = new Set([

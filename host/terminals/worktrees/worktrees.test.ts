@@ -107,6 +107,47 @@ for (const [name, change] of work) {
   })
 }
 
+test("a submodule's own commits and files keep the worktree, and a submodule without any does not", async () => {
+  const library = join(folder, "library")
+  mkdirSync(library)
+  gitIn(library, "init", "-q", "-b", "main")
+  gitIn(library, "commit", "-q", "--allow-empty", "-m", "First")
+  // Only a tag leads to the commit that the project uses.
+  gitIn(library, "checkout", "-q", "--detach")
+  gitIn(library, "commit", "-q", "--allow-empty", "-m", "Release")
+  gitIn(library, "tag", "v1")
+  const fromDisk = ["-c", "protocol.file.allow=always"]
+  git(...fromDisk, "submodule", "--quiet", "add", library, "lib")
+  gitIn(join(repository, "lib"), "checkout", "-q", "v1")
+  git("commit", "-qam", "Use a library")
+
+  const commit = (path: string) => {
+    gitIn(join(path, "lib"), "commit", "-q", "--allow-empty", "-m", "Work")
+    gitIn(path, "commit", "-qam", "Use it")
+  }
+  const changes = [
+    ["nothing", () => {}, 0],
+    ["a new file", (path: string) => write("lib/new.txt", "", path), 1],
+    ["a commit", commit, 1],
+    [
+      "a commit in one that was put away since",
+      (path: string) => {
+        commit(path)
+        gitIn(path, "submodule", "--quiet", "deinit", "--force", "lib")
+      },
+      1,
+    ],
+  ] as const
+  for (const [name, change, expected] of changes) {
+    const { path } = await made("submodule")
+    gitIn(path, ...fromDisk, "submodule", "--quiet", "update", "--init")
+    change(path)
+    const removed = await removeWorktree(own, path, {})
+    assert.equal(removed.ok ? 0 : removed.dirty, expected, `${name}: ${JSON.stringify(removed)}`)
+    assert.equal(existsSync(path), expected > 0, name)
+  }
+})
+
 test("what the user has made is not ours to clean up", async () => {
   const theirs = join(folder, "their-worktree")
   git("worktree", "add", "-q", "-b", "theirs", theirs)

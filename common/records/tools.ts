@@ -37,6 +37,7 @@ export interface ToolApproval {
   readonly danger: boolean
   /** A path of the call leaves the working folder. */
   readonly outside: boolean
+  /** All that the call does, in lines; the beginning of it once it is decided. */
   readonly command: string
   readonly decided?: "approved" | "denied"
 }

@@ -49,7 +49,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const sync = useCollabFrameSync({ collab, kind, title, postInspect, showPresence })
   const page = useDocumentPage({ doc, editable, streams: sync.streams, postInspect })
   const { refresh } = page
-  const [consentDialog, consent] = useDocumentConsent(doc)
+  const [consentDialog, consent] = useDocumentConsent(doc, page.reloads)
   useDocAppBridge(frame, id, consent)
   useEffect(() => postInspect({ type: "mode", on: mode === "edit" }), [mode, postInspect])
   // It is still drawn while it leaves.

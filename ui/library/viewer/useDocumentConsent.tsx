@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from "react"
+import { type ReactNode, useEffect, useMemo, useState } from "react"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { ConfirmDialog } from "../../kit/index.ts"
@@ -27,8 +27,14 @@ interface Question {
   readonly answer: (isAllowed: boolean) => void
 }
 
-/** Asks the reader before a document that others have written acts in their name. Draw the dialog once. */
-export function useDocumentConsent(document: LibraryEntry): readonly [dialog: ReactNode, consent: DocumentConsent] {
+/**
+ * Asks the reader before a document that others have written acts in their name. Draw the dialog once. `reloads`: others
+ * may have written what each of them brings.
+ */
+export function useDocumentConsent(
+  document: LibraryEntry,
+  reloads: number,
+): readonly [dialog: ReactNode, consent: DocumentConsent] {
   const [question, setQuestion] = useState<Question | null>(null)
   const [isOpen, setIsOpen] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a newer record of the same document changes nothing
@@ -40,6 +46,8 @@ export function useDocumentConsent(document: LibraryEntry): readonly [dialog: Re
       }),
     [document.id],
   )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is for each of them
+  useEffect(consent.forgetOthers, [consent, reloads])
   const dialog = question && (
     <ConfirmDialog
       key={question.title}
@@ -60,7 +68,7 @@ export function useDocumentConsent(document: LibraryEntry): readonly [dialog: Re
   return [dialog, consent]
 }
 
-function createConsent(document: LibraryEntry, ask: (question: Question) => void): DocumentConsent {
+function createConsent(document: LibraryEntry, ask: (question: Question) => void) {
   let others: Promise<string> | undefined
   const othersOnce = () => (others ??= othersInDocument(document))
   /** A no counts until the document is opened again. */
@@ -74,8 +82,11 @@ function createConsent(document: LibraryEntry, ask: (question: Question) => void
     })
 
   return {
+    forgetOthers() {
+      others = undefined
+    },
     isNeeded: async () => (await othersOnce()) !== "",
-    async mayUse(wanted, onAsk) {
+    async mayUse(wanted: Wanted, onAsk: () => void) {
       const written = await othersOnce()
       const id = `${document.id} ${wanted.id}`
       if (!written || useAppStore.getState().ui.documentConsents.includes(id)) return true

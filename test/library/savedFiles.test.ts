@@ -4,6 +4,7 @@ import { assert, test } from "vitest"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { startApp } from "../app.ts"
+import { TestChat } from "../engine/chat.ts"
 
 test("an agent that saves its file again takes nothing back that others have written into the document", async () => {
   const app = await startApp({ files: { "week.md": "# Week\n\nSales: 10\n\nCosts: 5\n" } })
@@ -45,6 +46,22 @@ test("an agent that saves its file again takes nothing back that others have wri
     await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
     const entries = await app.bridge<LibraryEntry[]>("library.list")
     assert.equal(entries.find(({ id }) => id === letter.id)?.title, "Letter")
+
+    // What the chat shows it may read, and the user is asked about a document by its title.
+    await app.signUp()
+    const chat = await TestChat.open(app, [
+      { steps: [{ call: "save_document", args: { path: "letter.docx", id: letter.id } }] },
+      { steps: [{ call: "read_docx", args: { path: inLibrary } }] },
+      { steps: [{ call: "edit_docx", args: { path: inLibrary, edits: [{ find: "200,000", replace: "1" }] } }] },
+      { repeat: true, steps: [{ text: "Done." }] },
+    ])
+    await chat.send("Change the letter")
+    await app.waitFor("Allow")
+    const card = await app.page<string>(`document.querySelector(".card.asks").innerText`)
+    assert.include(card, `Letter (${inLibrary})`)
+    await app.click("Deny")
+    await chat.settled()
+    assert.include(await answer("read_docx", { path: inLibrary }), "200,000")
   } finally {
     await app.close()
   }

@@ -83,5 +83,9 @@ test("a link is followed to the real place, inside the folder too", () => {
     Object.entries({ [folder]: folder, "~": "/home/ada", "a.md": `${folder}/b.md`, "~/x": "/home/ada/x" }),
   )
   const line = (path: string) => approvalDetailLine("make_dir", { path, _places }, { folder })
+  const titleOf = (place: string) => (place === "/library/doc_1.docx" ? "Offer" : undefined)
+  expect(approvalDetailLine("read_docx", { path: "/library/doc_1.docx" }, { folder, titleOf })).toBe(
+    "Offer (/library/doc_1.docx)",
+  )
   expect([line("a.md"), line("~/x"), line("./c")]).toEqual([`a.md → ${folder}/b.md`, "~/x", "./c"])
 })

@@ -11,7 +11,7 @@ export interface CallSurroundings {
   readonly folder?: string
   /** What the tool does not know does not decide anything, and would only hide what does. */
   readonly schema?: ToolSchema | undefined
-  /** What the user calls the thing with this id. */
+  /** What the user calls the thing with this id, or the document at this place. */
   readonly titleOf?: (id: string) => string | undefined
 }
 
@@ -19,18 +19,20 @@ export interface CallSurroundings {
 export function approvalDetailLine(name: string, args: JsonRecord, around: CallSurroundings = {}): string {
   if (name === "browser_act") return describeBrowserActions(args)
   if (name === "desktop_act") return describeDesktopActions(args)
-  const lines = [...pathLines(name, args, around.folder), ...otherLines(name, args, around)]
+  const lines = [...pathLines(name, args, around), ...otherLines(name, args, around)]
   return longLast(lines).join("\n")
 }
 
 /** The real place of each path that a link leads elsewhere. */
-function pathLines(name: string, args: JsonRecord, folder = ""): readonly string[] {
+function pathLines(name: string, args: JsonRecord, { folder = "", titleOf }: CallSurroundings): readonly string[] {
   const lines = pathArguments(name, args).map((path) => {
     const label =
       path === asText(args.path) ? "" : path === asText(args.cwd) ? "in " : path === asText(args.out) ? "to " : "from "
     const place = placeOf(args, path)
     if (place === null) return `${label}${inOneLine(path)} → a link that leads nowhere`
-    return `${label}${inOneLine(path)}${isAsWritten(path, place, args, folder) ? "" : ` → ${inOneLine(place)}`}`
+    const way = `${inOneLine(path)}${isAsWritten(path, place, args, folder) ? "" : ` → ${inOneLine(place)}`}`
+    const title = titleOf?.(place)
+    return label + (title ? `${inOneLine(title)} (${way})` : way)
   })
   return [...new Set(lines)]
 }

@@ -1,5 +1,6 @@
 import type { JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -7,13 +8,28 @@ import { useAppStore } from "../../state/store.ts"
 import { commandLogsOf } from "../../tools/commandLogs.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
 
-/** What an agent of the chat reads without asking, wherever it lies. */
+/** What an agent of the chat reads without asking, wherever it lies: also the documents that the chat shows. */
 export async function givenToChat(chatId: string): Promise<readonly string[]> {
   const chat = useAppStore.getState().chats[chatId]
   if (!chat) return commandLogsOf(chatId)
   // The Assistant is told to read documents in the Library.
   const library = chat.isAssistant && (await quietly(getBridge()?.library?.path?.()))
-  return [...givenPaths(chat), ...(library ? [library] : []), ...commandLogsOf(chatId)]
+  const shown = new Set(chat.artifacts.map(({ docId }) => docId))
+  const documents = shown.size > 0 ? [...(await libraryFiles())].filter(([, { id }]) => shown.has(id)) : []
+  return [
+    ...givenPaths(chat),
+    ...(library ? [library] : []),
+    ...documents.map(([path]) => path),
+    ...commandLogsOf(chatId),
+  ]
+}
+
+/** The Library's documents by the places of their files. */
+export async function libraryFiles(): Promise<ReadonlyMap<string, LibraryEntry>> {
+  const folder = await quietly(getBridge()?.library?.path?.())
+  if (!folder) return new Map()
+  const separator = folder.includes("\\") ? "\\" : "/"
+  return new Map(useAppStore.getState().library.map((entry) => [folder + separator + entry.file, entry]))
 }
 
 /** The files that the user attached and the folders they mentioned; not what others name in a shared chat. */

@@ -21,7 +21,7 @@ import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
 import { loadMainToolSchemas } from "../loop/hostToolSchemas.ts"
 import { pageToolFor } from "../tools/registry.ts"
-import { givenToChat } from "./chatReads.ts"
+import { givenToChat, libraryFiles } from "./chatReads.ts"
 import type { Reply } from "./reply.ts"
 import { withStep } from "./toolRows.ts"
 
@@ -46,6 +46,8 @@ export function createPermissionGate(
     if (turn.unattended) return { deny: UNATTENDED_DENIAL }
 
     const schema = await schemaOf(call.name)
+    const documents = await libraryFiles()
+    const titleOf = (idOrPlace: string) => documents.get(idOrPlace)?.title ?? savedTitle(idOrPlace)
     const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
     reply.changeSegments((segments) =>
       withStep(segments, [call.id], {
@@ -60,8 +62,7 @@ export function createPermissionGate(
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
           command:
-            savedWork(call.name, args, turn.chatId) ??
-            approvalDetailLine(call.name, args, { folder, schema, titleOf: savedTitle }),
+            savedWork(call.name, args, turn.chatId) ?? approvalDetailLine(call.name, args, { folder, schema, titleOf }),
         },
       }),
     )

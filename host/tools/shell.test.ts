@@ -55,6 +55,19 @@ describe("a command that is ended", () => {
   })
 })
 
+test("who ends the number of a background command ends all of it, but not what was left behind by it", async () => {
+  const server = "sh -c 'echo $$; exec sleep 60'"
+  const [named, left] = await Promise.all(
+    [`${server}; true`, `${server} &`].map(async (command) => JSON.parse(await run({ command, background: true }))),
+  )
+  const [ended, stays] = [Number(named.output), Number(left.output)]
+  await run({ command: `kill ${named.pid}` })
+  await vi.waitFor(() => assert.isFalse(isRunning(ended)))
+  assert.isTrue(isRunning(stays))
+  process.kill(stays)
+  for (const { log } of [named, left]) rmSync(log)
+})
+
 test("a background command that fails at once says so", () =>
   // On a busy machine "at once" may come too late for the answer.
   vi.waitFor(async () => {

@@ -64,6 +64,10 @@ async function runInBackground(command: string, cwd: string, env: Environment): 
   const log = join(tmpdir(), `pelmora-command-${randomUUID()}.log`)
   await using file = await open(log, "ax+", 0o600)
   const child = startShell(command, { cwd, env, stdio: ["ignore", file.fd, file.fd] })
+  child.once("exit", (_code, signal) => {
+    // The model knows the shell's number alone, and means the whole command when it ends that.
+    if (signal && child.pid !== undefined) void endProcessTree(child.pid)
+  })
   const code = await Promise.race([exitOf(child), wait(BACKGROUND_LOOK_MS, undefined)])
   const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(FIRST_OUTPUT_BYTES), position: 0 })
   const output = buffer.toString("utf8", 0, bytesRead)

@@ -108,7 +108,7 @@ test("a run's wide output scrolls inside itself", async () => {
   await fits("run")
 })
 
-test("a link in a document opens outside, and a PDF is not shown as its bytes", async () => {
+test("a link in a document opens outside, a PDF is not shown as its bytes, and then one signs out", async () => {
   const page = '<a href="https://example.org/fair" style="position: fixed; inset: 0">Fair</a>'
   await app.page(`${store}.createCloudDocument("Links", "html", ${JSON.stringify(page)})`)
   await app.page(`${store}.createCloudDocument("Scan", "pdf", "data:application/pdf;base64,JVBERi0x")`)
@@ -127,5 +127,11 @@ test("a link in a document opens outside, and a PDF is not shown as its bytes", 
   await app.click("Scan")
   await app.waitUntil(`document.querySelector("iframe")?.srcdoc.includes("PDF documents open in")`)
   await fits("pdf")
+
+  await openTab("Settings")
+  await app.click("Sign out")
+  await app.waitFor("Sign out?")
+  await app.click(".phone-sheet .danger")
+  await app.waitUntil(`${store}.auth.status === "signedOut" && !${store}.account`)
   expect(await app.errors()).toEqual([])
 })

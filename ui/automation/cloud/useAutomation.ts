@@ -1,8 +1,11 @@
 import { useEffect, useState } from "react"
+import { flushSync } from "react-dom"
 import { messageOf } from "../../../common/failure.ts"
 import type { StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { useAppStore } from "../../state/store.ts"
+import { type FormKey, shownForm, type Unsaved } from "../../state/unsaved/unsaved.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
 import {
   type AutomationForm,
@@ -28,22 +31,19 @@ type Task = "load" | "save" | "run"
 export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner) {
   /** Undefined while nobody knows whether there is one. */
   const [held, setHeld] = useState<StoredCloudRoutine | null>()
-  const [form, setForm] = useState(emptyForm)
-  const [base, setBase] = useState(emptyForm)
+  const key: FormKey = `automation:${workflow.id}`
+  /** The form as the server has it, or as it had it when the user began to change it. */
+  const [stored, setStored] = useState(() => typedInto(key)?.from ?? emptyForm)
+  const { form, change: patch, save: saveForm } = useUnsaved(key, stored)
   const [isOn, setIsOn] = useState(false)
   const [task, setTask] = useState<Task | null>("load")
   const [error, setError] = useState("")
-  const isEdited = JSON.stringify(form) !== JSON.stringify(base)
   const toast = (text: string) => useAppStore.getState().pushToast({ kind: "success", text })
 
-  const hold = (automation: StoredCloudRoutine | null, keepsForm = false): AutomationForm => {
+  const hold = (automation: StoredCloudRoutine | null) => {
     setHeld(automation)
     setIsOn(automation !== null && isActiveAutomation(automation))
-    if (!automation || keepsForm) return form
-    const next = applyAutomationToForm(automation, form)
-    setForm(next)
-    setBase(next)
-    return next
+    if (automation) setStored(applyAutomationToForm(automation, stored))
   }
   const loadAutomation = async () => routineForWorkflow(await listAutomations(), workflow.id) ?? null
 
@@ -60,7 +60,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the panel comes into view
   useEffect(() => {
-    void attempt("load", async () => void hold(await loadAutomation(), isEdited))
+    void attempt("load", async () => hold(await loadAutomation()))
   }, [])
 
   // The server switches it off at its limit, and a card in a chat schedules it. Saving a stale switch would undo that.
@@ -68,7 +68,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   const isStale = listed !== undefined && (listed.routineId !== held?.id || listed.paused === isOn)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's list has been read again
   useEffect(() => {
-    if (isStale && !task) void attempt("load", async () => void hold(await loadAutomation(), isEdited))
+    if (isStale && !task) void attempt("load", async () => hold(await loadAutomation()))
     else if (listed && held) setHeld({ ...held, next_run_at: listed.nextRunAt })
   }, [listed])
 
@@ -76,15 +76,21 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     // After a failed load there may well be one already. A second one would run, and cost, beside it.
     const found = held === undefined ? await loadAutomation() : held
     const isNew = held === undefined && found !== null
-    const current = isNew ? hold(found, isEdited) : form
+    const current = isNew ? shownForm(typedInto(key), applyAutomationToForm(found, stored)) : form
     const enabled = isNew ? isActiveAutomation(found) : isOn
-    const payload = buildAutomationPayload(await saveDoc(), current, enabled, automationContext(useAppStore.getState()))
-    const stored = found
-      ? await callServer<StoredCloudRoutine | null>("updateRoutine", found.id, payload)
-      : await callServer<StoredCloudRoutine | null>("createRoutine", payload)
-    if (!stored) throw new Error("Could not save the routine.")
-    hold(stored)
-    return stored
+    let answer: StoredCloudRoutine | null = null
+    await saveForm(async () => {
+      const context = automationContext(useAppStore.getState())
+      const payload = buildAutomationPayload(await saveDoc(), current, enabled, context)
+      answer = found
+        ? await callServer<StoredCloudRoutine | null>("updateRoutine", found.id, payload)
+        : await callServer<StoredCloudRoutine | null>("createRoutine", payload)
+      if (!answer) throw new Error("Could not save the routine.")
+      const saved = answer
+      flushSync(() => hold(saved))
+      return current
+    })
+    return answer!
   }
 
   const save = () =>
@@ -111,7 +117,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
       const automation = enabled
         ? await callServer<StoredCloudRoutine | null>("resumeRoutine", held.id)
         : await pauseAll(workflow.id, held.id)
-      if (automation) hold(automation, isEdited)
+      if (automation) hold(automation)
       else setIsOn(enabled)
       onActivity()
       toast(
@@ -134,9 +140,10 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     return isGone
   }
 
-  const patch = (fields: Partial<AutomationForm>) => setForm((before) => ({ ...before, ...fields }))
   return { automation: held, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
 }
+
+const typedInto = (key: FormKey) => useAppStore.getState().unsaved[key] as Unsaved<AutomationForm> | undefined
 
 /** Pauses every scheduled automation of the workflow; answers the one that is shown. */
 async function pauseAll(workflowId: string, shownId: string): Promise<StoredCloudRoutine | null> {

@@ -6,11 +6,14 @@ import type { ToolStep } from "../../../common/records/tools.ts"
 import { MarkdownView, ToolStepList } from "../../chat/index.ts"
 import { Button, cx, IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
 import { TextField } from "../fields/TextField.tsx"
 import { Overlay } from "../Overlay.tsx"
 import { runWorkflowLocally } from "../workflows/runWorkflow.ts"
 import { withBegun, withEnded } from "./traceSteps.ts"
+
+const NO_INPUT = { text: "" }
 
 interface WorkflowTestRunProps {
   workflow: Workflow
@@ -24,7 +27,8 @@ export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
     ({ chats, projects, activeChatId, activeProjectId }) =>
       chats[activeChatId]?.folder || projects.find(({ id }) => id === activeProjectId)?.path || "",
   )
-  const [input, setInput] = useState("")
+  const { form, change } = useUnsaved(`run:new:${workflow.id}`, NO_INPUT)
+  const { text: input } = form
   const { trace, result, isRunning, run, stop } = useTestRun(workflow, folder)
   return (
     <Overlay from="below" label="Test run">
@@ -48,7 +52,7 @@ export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
             label="Sample input"
             placeholder="Sample input passed to the workflow…"
             value={input}
-            onChange={setInput}
+            onChange={(text) => change({ text })}
           />
           {isRunning ? (
             <Button variant="danger" onClick={stop}>

@@ -1,8 +1,8 @@
 import { Brain, Pin } from "lucide-react"
-import { useState } from "react"
+import { useMemo, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
-import { MarkdownView } from "../../chat/index.ts"
+import { NoteMarkdown } from "../../memory/note/NoteMarkdown.tsx"
 import { emptyNote, type FullNote, NEW_NOTE_KEY, type NoteForm } from "../../memory/note/noteForm.ts"
 import { useNote } from "../../memory/note/useNote.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -128,7 +128,7 @@ function KnownNoteScreen({ name, vaultId }: KnownNoteScreenProps) {
     >
       {!note && <LoadingPane />}
       {note && isEditing && <NoteFields form={form} onChange={opened.change} onCancel={opened.discard} />}
-      {note && !isEditing && <NoteText note={note} />}
+      {note && !isEditing && <NoteText note={note} vaultId={vaultId} />}
       {confirmation}
       {question}
     </MobileScreen>
@@ -140,10 +140,23 @@ function headLine({ type, scope, scopeName, pinned }: MemoryNote): string {
   return [memoryKindInfo(type).label, place, pinned && "Pinned"].filter(Boolean).join(" · ")
 }
 
-function NoteText({ note: { content, tags } }: { note: FullNote }) {
+function NoteText({ note: { content, tags }, vaultId }: { note: FullNote; vaultId: string | undefined }) {
+  const { push } = useMobileNav()
+  const notes = useAppStore((state) => state.memoryNotes)
+  const byName = useMemo(() => {
+    const ofVault = notes.filter((note) => !vaultId || !note.vaultId || note.vaultId === vaultId)
+    return new Map(ofVault.map((note) => [note.name.toLowerCase(), note]))
+  }, [notes, vaultId])
   return (
     <>
-      <MarkdownView text={content.trim() ? content : "*This note is empty — tap Edit to write it.*"} />
+      <NoteMarkdown
+        content={content.trim() ? content : "*This note is empty — tap Edit to write it.*"}
+        byName={byName}
+        onNavigate={(name) => push(`note:${vaultId ?? ""}:${name}`, <MobileNoteScreen name={name} vaultId={vaultId} />)}
+        onMissing={(name) =>
+          useAppStore.getState().pushToast({ kind: "info", text: `There is no note “${name}” yet.` })
+        }
+      />
       {tags.length > 0 && (
         <p className="phone-tags">
           {tags.map((tag) => (

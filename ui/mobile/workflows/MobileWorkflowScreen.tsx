@@ -8,6 +8,7 @@ import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
 import { cx } from "../../kit/index.ts"
 import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import {
   BottomSheet,
   LoadingPane,
@@ -97,7 +98,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
         ))}
       </div>
       <BottomSheet open={isStarting} onClose={() => setIsStarting(false)} title={`Run “${name}”`}>
-        <RunForm onStart={start} />
+        <RunForm workflowId={id} onStart={start} />
       </BottomSheet>
       {confirmation}
     </MobileScreen>
@@ -118,8 +119,14 @@ function RunRow({ run }: { run: WorkflowRun }) {
   )
 }
 
-function RunForm({ onStart }: { onStart: (input: string) => void }) {
-  const [input, setInput] = useState("")
+const NO_INPUT = { text: "" }
+
+function RunForm({ workflowId, onStart }: { workflowId: string; onStart: (input: string) => void }) {
+  const { form, change, discard } = useUnsaved(`run:new:${workflowId}`, NO_INPUT)
+  const start = () => {
+    onStart(form.text.trim())
+    discard()
+  }
   return (
     <div className="sheet-form">
       <label className="field area">
@@ -128,11 +135,11 @@ function RunForm({ onStart }: { onStart: (input: string) => void }) {
           rows={3}
           aria-label="Input"
           placeholder="Optional input for this run — whatever {{input}} should mean this time"
-          value={input}
-          onChange={({ currentTarget }) => setInput(currentTarget.value)}
+          value={form.text}
+          onChange={({ currentTarget }) => change({ text: currentTarget.value })}
         />
       </label>
-      <MobileButton onClick={() => onStart(input.trim())}>
+      <MobileButton onClick={start}>
         <Play className="i" /> Run in the cloud
       </MobileButton>
     </div>

@@ -1,4 +1,5 @@
 import { shortcutKey } from "../../../common/shortcutKey.ts"
+import { currentViewport } from "../../kit/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const tabKeys = { "1": "sessions", "2": "library", "3": "settings", "4": "forktree", "5": "memory" } as const
@@ -24,6 +25,9 @@ function actOnKey(event: KeyboardEvent): boolean {
   }
   if (!ctrlKey && !metaKey) return false
 
+  // A phone has no place for them, and they would wait there until the window is wide.
+  const opensPanel = key === "k" || (shiftKey && (key === " " || key === "?")) || ["j", "b"].includes(key.toLowerCase())
+  if (currentViewport.isMobile && opensPanel) return true
   if (key === "k" || (shiftKey && key === " ")) app.toggleCommandPalette()
   else if (isTabKey(key)) app.setNav(tabKeys[key])
   else if (altKey && key === "w") app.setNav("workflows")

@@ -36,7 +36,10 @@ export function handFocusOn(): () => void {
     } else if (!isUsable(holder)) {
       watch(null)
       const earlier = holders.flatMap((one) => one.deref() ?? [])
-      heirOf(around.filter(isUsable), earlier, usesKeys)?.focus({ preventScroll: true })
+      const left = around.filter(isUsable)
+      // A window that has become narrow or wide has other controls, of which nobody has chosen one.
+      const isOtherLayout = left[0]?.matches(".app") ?? false
+      heirOf(left, earlier, usesKeys && !isOtherLayout)?.focus({ preventScroll: true })
     } else if (holder.matches(":disabled")) {
       wasDisabled = true // as a rule only while its work is being done
     } else if (wasDisabled && usesKeys) {

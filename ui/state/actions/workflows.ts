@@ -72,6 +72,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     }
     await quietly(getBridge()?.workflows?.delete?.(workflowId))
     get().discardUnsaved(`workflow:${workflowId}`)
+    get().discardUnsaved(`automation:${workflowId}`)
     set(({ workflows, activeWorkflowId }) => ({
       workflows: workflows.filter(({ id }) => id !== workflowId),
       activeWorkflowId: activeWorkflowId === workflowId ? "" : activeWorkflowId,

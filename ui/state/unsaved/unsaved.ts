@@ -2,7 +2,7 @@ import { mergeEdits } from "./mergeEdits.ts"
 
 /** What a form belongs to: the kind of record and its id, or the place where a new one is written. */
 export type FormKey =
-  `${"brain" | "import" | "instructions" | "note" | "playbook" | "reply" | "report" | "routine" | "run" | "workflow"}:${string}`
+  `${"automation" | "brain" | "import" | "instructions" | "note" | "playbook" | "reply" | "report" | "routine" | "run" | "workflow"}:${string}`
 
 /** What somebody has typed into a form and not saved. It outlives the form, its screen and the page. */
 export interface Unsaved<Form extends object = object> {

@@ -39,8 +39,11 @@ export interface AgentPages {
   destroyAllSessions(): void
 }
 
-/** All pages share one storage in memory, which ends with the application and knows nothing of the user's sign-ins. */
-export function createAgentPages(hidden: HiddenPages): AgentPages {
+/**
+ * All pages share one storage in memory, which ends with the application and knows nothing of the user's sign-ins.
+ * `separate`: each has its own, since what one of them signs in to is not for the others.
+ */
+export function createAgentPages(hidden: HiddenPages, { separate = false } = {}): AgentPages {
   const sessions = new Map<string, Entry>()
   const turns = new Map<string, Promise<unknown>>()
 
@@ -66,7 +69,7 @@ export function createAgentPages(hidden: HiddenPages): AgentPages {
     height: number,
     mayNavigate?: (url: string) => boolean,
   ): Promise<Entry> {
-    const partition = hidden.partition(PARTITION, isAllowedUrlSync)
+    const partition = hidden.partition(separate ? `${PARTITION} ${id}` : PARTITION, isAllowedUrlSync)
     const page = await hidden.open({ kind: "web", partition, width, height, background: "#ffffff", mayNavigate })
     const entry: Entry = { id, page, url: "", title: "", width, height, idle: undefined }
     sessions.set(id, entry)

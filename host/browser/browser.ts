@@ -26,8 +26,8 @@ export async function openUrl(
     size(options.height, 800, 240, 2000),
     mayNavigate,
   )
-  const failure = await load(session.page, url, size(options.timeout_ms, 20_000, 2000, 60_000))
-  if (failure) return { ok: false, error: `Could not load ${url}: ${failure}` }
+  const loaded = await load(session.page, url, size(options.timeout_ms, 20_000, 2000, 60_000))
+  if (typeof loaded === "string") return { ok: false, error: `Could not load ${url}: ${loaded}` }
 
   const selector = asText(options.wait_for)
   if (selector) {
@@ -36,12 +36,12 @@ export async function openUrl(
     if (!found.ok) {
       const place = await takeNote(session, url, 4000)
       const { shot_truncated: _, ...picture } = await screenshot(session, { ...options, screenshot: true })
-      return { ok: true, ...place, waited: false, wait_error: found.error, ...picture }
+      return { ok: true, ...place, ...loaded, waited: false, wait_error: found.error, ...picture }
     }
   }
   await wait(numberIn(options.settle_ms, 350, 0, 10_000))
   const place = await takeNote(session, url, 5000)
-  return { ok: true, ...place, ...(await screenshot(session, options)) }
+  return { ok: true, ...place, ...loaded, ...(await screenshot(session, options)) }
 }
 
 export async function runActions(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {
@@ -71,11 +71,12 @@ export async function readPage(pages: AgentPages, id: string, options: JsonRecor
   const { mode, max_chars: maxChars } = options
   const answer = await evalIn(session.page, { do: "read", mode, selector: asText(options.selector), maxChars }, 12_000)
   if (!answer.ok) return { ok: false, error: textOf(answer.error) || "could not read the page" }
-  return { ...answer, ok: true, url: session.url, title: session.title }
+  const { url, title } = await takeNote(session, session.url, 4000)
+  return { ...answer, ok: true, url, title }
 }
 
-/** Answers why nothing was loaded, or "". */
-async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<string> {
+/** Answers why nothing was loaded, or how much was. */
+async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<string | JsonRecord> {
   let failure = ""
   const stopListening = page.onLoadFailed(({ description, code, url: address, mainFrame }) => {
     if (mainFrame && code !== ABORTED) failure = `${description || "load failed"} (${code}) for ${address}`
@@ -87,13 +88,18 @@ async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<s
   const before = await documentOf(page)
   try {
     await page.load(url, timeoutMs)
-    return failure
+    return failure || {}
   } catch (error) {
     const message = messageOf(error)
-    if (/ERR_TIMED_OUT/i.test(message)) return `navigation timed out after ${Math.round(timeoutMs / 1000)}s`
+    if (/ERR_TIMED_OUT/i.test(message)) {
+      const seconds = Math.round(timeoutMs / 1000)
+      if ((await documentOf(page)) === before) return `navigation timed out after ${seconds}s`
+      // One picture that never comes is no reason to do without the page.
+      return { incomplete: `Some of the page had not arrived after ${seconds}s. What is there can be used.` }
+    }
     if (!/ERR_ABORTED/i.test(message)) return failure || message
     // A page that has replaced itself at once is there all the same; a download leaves the one before in its place.
-    if ((await documentOf(page)) !== before) return ""
+    if ((await documentOf(page)) !== before) return {}
     if (status === 204 || status === 205) return `it answered ${status}, without a page`
     return "it is a file to download, not a page. Get it with run_shell if you need it"
   } finally {

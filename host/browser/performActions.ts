@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import { stepType } from "../../common/tools/risk.ts"
-import type { HiddenPage } from "../shell/shell.ts"
+import type { HiddenPage, RefusedByPage } from "../shell/shell.ts"
 import { evalIn } from "./evalIn.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
 import type { PageAnswer, Target } from "./page/requests.ts"
@@ -42,11 +42,13 @@ export async function performActions(
   for (const step of listOf(steps).slice(0, MAX_ACTIONS).map(recordOf)) {
     const name = stepType(step)
     const action = name || "(none)"
-    const refusal = await hooks.before?.(step, name).catch(messageOf)
+    const refusal = unfilledSignIn(name, step) || (await hooks.before?.(step, name).catch(messageOf))
     if (refusal) {
       results.push({ action, ok: false, error: refusal, halted: true })
       break
     }
+    const refused: string[] = []
+    const stopListening = page.onRefused((what) => refused.push(describeRefused(what)))
     let outcome: Outcome
     try {
       outcome = await runStep(name, step, { page, viewport, hooks })
@@ -54,10 +56,33 @@ export async function performActions(
       outcome = failed(messageOf(error))
     }
     const { atOnce, ...result } = outcome
-    results.push({ action, ...result })
     if (!atOnce) await wait(numberIn(step.after_ms, 180, 0, 3000))
+    stopListening()
+    results.push({ action, ...result, ...(refused.length > 0 && { refused: refused.slice(0, MAX_REFUSED) }) })
   }
   return results
+}
+
+const MAX_REFUSED = 5
+
+/** What the page wanted and did not get, so that the model does not take the step for one that failed to work. */
+function describeRefused(refused: RefusedByPage): string {
+  switch (refused.kind) {
+    case "message":
+      return `The page said: "${refused.text.slice(0, 500)}"`
+    case "question":
+      return `The page asked "${refused.text.slice(0, 500)}" and was answered "no": this browser confirms nothing.`
+    case "window":
+      return `The page wanted to open ${refused.url || "a new window"} in a new window, which this browser does not do. browser_open can open an address.`
+    case "download":
+      return `The page offered the file "${refused.name}" (${refused.url.slice(0, 500)}), which this browser does not download. Get it with run_shell if you need it.`
+  }
+}
+
+/** By now a task's references have been filled in. What is left would reach the site as it stands, and as a wrong password. */
+function unfilledSignIn(name: string, step: JsonRecord): string {
+  if (!["type", "fill", "keys"].includes(name) || !/\{\{secret:[^}]*\}\}/.test(typedText(step))) return ""
+  return "Nothing was typed: this browser fills in no saved sign-ins. desktop_act can, in a browser window of the user's."
 }
 
 interface Outcome extends PageAnswer {
@@ -116,6 +141,16 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }
   const found = await locate(page, target, step.x, step.y)
   if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
   const { tag, label } = found
+  if (found.isHidden) {
+    if (name !== "click") return failed("the target is hidden")
+    return { ...answered(await evalIn(page, { do: "click", target })), fallback: "dom" }
+  }
+  if (found.coveredBy) {
+    return {
+      ...failed(`"${label}" was not pressed: "${found.coveredBy}" lies over it. Deal with that first.`),
+      at: [found.x, found.y],
+    }
+  }
   if (name === "hover") {
     await showCursor(hooks, found, false)
     await moveMouse(page, found)
@@ -137,9 +172,11 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }
 async function dragStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
   const from = await locate(page, targetOf(step), step.x, step.y)
   if (!isFound(from)) return { ...failed(`start: ${from.error}`), atOnce: true }
+  if (from.isHidden) return { ...failed("start: the target is hidden"), atOnce: true }
   const drop = { selector: asText(step.to_selector), text: asText(step.to_text), mark: step.to_mark }
   const to = await locate(page, drop, step.to_x ?? step.x2, step.to_y ?? step.y2)
   if (!isFound(to)) return { ...failed(`end: ${to.error}`), atOnce: true }
+  if (to.isHidden) return { ...failed("end: the target is hidden"), atOnce: true }
   await showCursor(hooks, from, true)
   await drag(page, from, to, Number(step.steps))
   await hooks.cursor?.(to, false).catch(() => {})
@@ -150,6 +187,10 @@ interface Found extends Point {
   readonly ok: true
   readonly tag: string
   readonly label: string
+  /** It has no place on the page. */
+  readonly isHidden?: boolean
+  /** What would take a press in its place. */
+  readonly coveredBy?: string
 }
 type BrowserTarget = Found | { readonly ok: false; readonly error: string }
 
@@ -163,8 +204,16 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
     // The page may go on scrolling by itself for a moment.
     await wait(60)
     const second = await evalIn(page, { do: "find", target })
-    const { x: left, y: top, tag, label } = second.ok ? second : first
-    return { ok: true, x: Number(left), y: Number(top), tag: asText(tag), label: asText(label) }
+    const { x: left, y: top, w, h, tag, label, coveredBy } = second.ok ? second : first
+    return {
+      ok: true,
+      x: Number(left),
+      y: Number(top),
+      tag: asText(tag),
+      label: asText(label),
+      isHidden: w === 0 || h === 0,
+      coveredBy: asText(coveredBy),
+    }
   }
   if (isNumber(x) && isNumber(y)) return { ok: true, x: Number(x), y: Number(y), tag: "point", label: `(${x},${y})` }
   return { ok: false, error: "needs a `selector`, a `text` label, a `mark` number, or x/y coordinates" }

@@ -23,6 +23,26 @@ const FORM = `<!doctype html><title>Shop</title>${STYLE}
 <button onclick="say('bottom')">Far below</button>
 <script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
 
+/** A form as most people write them, with a closed menu, a cover and what a hidden page refuses. */
+const BOOKING = `<!doctype html><title>Booking</title>${STYLE}
+<a href="/home" style="position: absolute; left: 0; top: 0">Logo</a>
+<nav class="gone"><a id="orders" href="/orders">Orders</a></nav>
+<form onsubmit="event.preventDefault(); say([...new FormData(this).values()].join())">
+  <label for="email">Email</label> <input id="email" name="a1" type="email">
+  <label>Password <input name="a2" type="password"></label>
+  <label>Room <select name="a3"><option value="s">Single</option><option value="d">Double</option></select></label>
+  <label><input type="checkbox" name="a4" value="yes"> I agree</label>
+  <button>Email me</button>
+  <button>Send</button>
+</form>
+<button onclick="say('cancelled ' + confirm('Really cancel order 7?'))">Cancel order</button>
+<a href="/mail/1" target="_blank">Read mail</a>
+<a href="/file.zip">Export</a>
+<output>ready</output>
+<div style="position: relative"><button onclick="say('bought')">Buy</button>
+  <div style="position: absolute; inset: -4px; background: #fff">Our newsletter</div></div>
+<script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
+
 /** Everything in it that a hidden page must not get away with. `forbidden` leads back here by a refused address. */
 const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
 <output></output>
@@ -79,6 +99,9 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
     if (url === "/nothing") return send(204, {})
     if (url === "/slow") return undefined
+    if (url === "/booking") return send(200, { "Content-Type": "text/html" }, BOOKING)
+    if (url === "/advert")
+      return send(200, { "Content-Type": "text/html" }, `<title>Today</title>News<img src="/slow">`)
     if (url === "/file.zip")
       return send(200, { "Content-Disposition": "attachment", "Content-Type": "application/zip" }, "PK")
     if (url === "/locked") return send(401, { "WWW-Authenticate": 'Basic realm="x"' }, "No entry")

@@ -1,4 +1,16 @@
-import { __desc, __find, __vis, boxOf, find, NotFound, readableValue, selectAll, shownText, tagOf } from "./find.ts"
+import {
+  __desc,
+  __find,
+  __vis,
+  boxOf,
+  find,
+  findField,
+  NotFound,
+  readableValue,
+  selectAll,
+  shownText,
+  tagOf,
+} from "./find.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -9,7 +21,38 @@ export function findScript(target: Target): PageAnswer {
   element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
-  return { ok: true, ...boxOf(element), ...__desc(element), inView }
+  return { ok: true, ...boxOf(element), ...pressable(element), ...__desc(element), inView }
+}
+
+/** A point at which the mouse reaches the element, or else what lies over it. */
+function pressable(element: HTMLElement): PageAnswer {
+  const boxes = [element.getBoundingClientRect(), ...element.getClientRects()]
+  let cover: Element | null = null
+  for (const { left, top, width, height } of boxes) {
+    const [x, y] = [left + width / 2, top + height / 2]
+    const hit = elementAt(x, y)
+    if (!hit || takes(element, hit)) return { x: Math.round(x), y: Math.round(y) }
+    // What is around it is not over it: some elements leave their presses to others.
+    if (!hit.contains(element)) cover ??= hit
+  }
+  return cover ? { coveredBy: __desc(cover).label || `<${tagOf(cover)}>` } : {}
+}
+
+function elementAt(x: number, y: number): Element | null {
+  let hit = document.elementFromPoint(x, y)
+  for (;;) {
+    const inner = hit?.shadowRoot?.elementFromPoint(x, y)
+    if (!inner || inner === hit) return hit
+    hit = inner
+  }
+}
+
+/** Whether a press on `hit` counts for the element: it lies within, or both belong to one label. */
+function takes(element: Element, hit: Element): boolean {
+  for (let around: Node | null = hit; around; around = around.parentNode ?? (around as ShadowRoot).host ?? null) {
+    if (around === element || (around instanceof HTMLLabelElement && around.control === element)) return true
+  }
+  return element instanceof HTMLLabelElement && element.control === hit
 }
 
 export function presenceScript(target: Target): PageAnswer {
@@ -26,12 +69,13 @@ export function presenceScript(target: Target): PageAnswer {
 export function domClickScript(target: Target): PageAnswer {
   const element = find(target)
   element.focus?.()
-  element.click()
+  // A click may lead to another page, which would take the answer with it.
+  setTimeout(() => element.click())
   return { ok: true, ...__desc(element), synthetic: true }
 }
 
 export function typeScript(target: Target, value: string, clear: boolean, submit: boolean): PageAnswer {
-  const element = show(find(target))
+  const element = show(findField(target))
   if (element.isContentEditable) {
     element.textContent = (clear ? "" : element.textContent) + value
     fire(element, "input")
@@ -59,7 +103,7 @@ function sendForm(field: Field): boolean {
 }
 
 export function focusScript(target: Target, clear: boolean): PageAnswer {
-  const element = show(find(target))
+  const element = show(findField(target))
   if (clear) empty(element)
   const { x, y } = boxOf(element)
   const editable = element.isContentEditable || (isField(element) && !element.readOnly && !element.disabled)
@@ -78,7 +122,7 @@ function empty(element: HTMLElement): void {
 }
 
 export function selectScript(target: Target, wanted: string): PageAnswer {
-  const element = find(target)
+  const element = findField(target)
   if (!(element instanceof HTMLSelectElement)) throw new NotFound(`element is a <${tagOf(element)}>, not a <select>`)
   const options = [...element.options]
   const option =

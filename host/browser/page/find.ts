@@ -25,9 +25,21 @@ export function find(target: Target): HTMLElement {
   return element as HTMLElement
 }
 
+const FIELDS = "input, select, textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]"
+
+/** The field that is meant: a label stands for its field, and a button of the same name is none. */
+export function findField(target: Target): HTMLElement {
+  const isByText = !target.selector && Boolean(target.text) && !hasMark(target)
+  const element = (isByText && closestMatch(FIELDS, target.text ?? "")) || find(target)
+  return (element instanceof HTMLLabelElement && element.control) || (element as HTMLElement)
+}
+
+const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
+
 /** The mark decides before the selector, and that before the text. */
-export function __find({ selector, text = "", mark }: Target): Element | null {
-  if (mark !== undefined && mark !== null && mark !== "") return marked(mark)
+export function __find(target: Target): Element | null {
+  const { selector, text = "", mark } = target
+  if (hasMark(target)) return marked(mark)
   const wanted = text.toLowerCase()
   if (selector) {
     const matches = selectAll(selector)
@@ -35,10 +47,14 @@ export function __find({ selector, text = "", mark }: Target): Element | null {
     // Without a text a hidden match is better than none.
     return shown ?? (wanted ? null : (matches[0] ?? null))
   }
-  if (!wanted) return null
+  return wanted ? closestMatch(LABELLED, text) : null
+}
+
+function closestMatch(selector: string, text: string): Element | null {
+  const wanted = text.toLowerCase()
   let best: Element | null = null
   let length = Number.POSITIVE_INFINITY
-  for (const element of document.querySelectorAll(LABELLED)) {
+  for (const element of document.querySelectorAll(selector)) {
     const label = __label(element)
     // The shortest label that holds the text is the closest one.
     if (label.length >= length || !label.toLowerCase().includes(wanted) || !__vis(element)) continue
@@ -72,18 +88,37 @@ export function __vis(element: Element): boolean {
   return visibility !== "hidden" && display !== "none" && Number(opacity || 1) > 0.05
 }
 
-const NAMING = ["aria-label", "placeholder", "title", "name"]
+const NAMING = ["aria-label", "placeholder", "title"]
 
 /** All that a person could call the element by. */
 export function __label(element: Element): string {
-  const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean) ?? ""
-  return `${shownText(element)} ${readableValue(element)} ${name}`.replace(/\s+/g, " ").trim()
+  const besides = textBeside(element)
+  const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean)
+  const names = [besides, name ?? (besides ? "" : element.getAttribute("name"))]
+  return [shownText(element), readableValue(element), ...names].join(" ").replace(/\s+/g, " ").trim()
+}
+
+/** What a person reads beside a field. */
+function textBeside(element: Element): string {
+  const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? []
+  const named = ids.map((id) => document.getElementById(id)).filter((label) => label !== null)
+  const labels = named.length > 0 ? named : [...((element as HTMLInputElement).labels ?? [])]
+  return labels.map(ownText).join(" ")
+}
+
+/** The text of a label without that of the field within it. */
+function ownText(label: Node): string {
+  if (label instanceof Text) return label.data
+  if (!(label instanceof Element) || label.matches("select, textarea, script, style") || !__vis(label)) return ""
+  return [...label.childNodes].map(ownText).join(" ")
 }
 
 /** Nothing of a password box, also when it has been made to show its text: a piece of a saved password is not recognised. */
 export function readableValue(element: Element): string {
   const { type, value } = element as HTMLInputElement
   if (type === "password") globals.__pmrPasswordBoxes = (globals.__pmrPasswordBoxes ?? new WeakSet()).add(element)
+  // Every box to tick has this value unless its page gives another.
+  if (value === "on" && (type === "checkbox" || type === "radio")) return ""
   return typeof value === "string" && !globals.__pmrPasswordBoxes?.has(element) ? value : ""
 }
 

@@ -62,7 +62,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   const storeFile = (id: string) => host.dataFile(`autopilot/store/${id}.json`)
   const history = createHistory(() => host.dataFile("autopilot/history.json"))
   const questions = createQuestions((question) => host.push("autopilot.onConfirm", question))
-  const pages = createAgentPages(host.shell.hidden)
+  const pages = createAgentPages(host.shell.hidden, { separate: true })
   const tasks = new Map<string, LiveTask>()
   const waiting: WaitingRun[] = []
   const running = new Map<string, AbortController>()

@@ -4,7 +4,7 @@ import { toPrivateAddress, toWebAddress } from "../address.ts"
 import { createListeners } from "../listeners.ts"
 import { fromProtocolBytes, type Session } from "../protocol/connection.ts"
 import { evaluate } from "../protocol/evaluate.ts"
-import type { HiddenPage, Picture } from "../shell.ts"
+import type { HiddenPage, Picture, RefusedByPage } from "../shell.ts"
 import { keyEvent, mouseEvent } from "./input.ts"
 import { describeFailure, type LoadFailure } from "./loadFailure.ts"
 
@@ -30,6 +30,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   const loadFailed = createListeners<[LoadFailure & { url: string; mainFrame: boolean }]>()
   const status = createListeners<[number]>()
   const consoleLine = createListeners<["error" | "warning" | "info" | "debug", string]>()
+  const refused = createListeners<[RefusedByPage]>()
   const closed = createListeners<[]>()
   const loaded = createListeners<[loaderId: string]>()
   /** Documents on their way, by request. */
@@ -40,9 +41,14 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   /** The loader of the document that came last. */
   let latest = ""
 
-  session.on("Page.javascriptDialogOpening", ({ type }) => {
+  session.on("Page.javascriptDialogOpening", ({ type, message }) => {
     session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" })
+    if (type !== "beforeunload") refused.call({ kind: type === "alert" ? "message" : "question", text: message })
   })
+  session.on("Page.windowOpen", ({ url }) => refused.call({ kind: "window", url }))
+  session.on("Page.downloadWillBegin", ({ url, suggestedFilename }) =>
+    refused.call({ kind: "download", url, name: suggestedFilename }),
+  )
   session.on("Network.requestWillBeSent", ({ requestId, type, frameId, request }) => {
     if (type === "Document") documents.set(requestId, { url: request.url, mainFrame: frameId === targetId })
   })
@@ -162,6 +168,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     },
     onLoadFailed: loadFailed.add,
     onStatus: status.add,
+    onRefused: refused.add,
     onConsole: consoleLine.add,
     onClosed: closed.add,
     evaluate: (code, options) => evaluate(session, code, options),

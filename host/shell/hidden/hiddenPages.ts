@@ -140,7 +140,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       proxyServer: `http://127.0.0.1:${proxy.port}`,
       proxyBypassList,
     })
-    browser.tell("Browser.setDownloadBehavior", { behavior: "deny", browserContextId })
+    browser.tell("Browser.setDownloadBehavior", { behavior: "deny", browserContextId, eventsEnabled: true })
     // All that are not granted here are denied.
     await browser.send("Browser.grantPermissions", { permissions: [], browserContextId })
     return { id: browserContextId, proxy }
@@ -168,6 +168,8 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
         const { targetId } = await browser.send("Target.createTarget", {
           url: "about:blank",
           browserContextId: context.id,
+          // Of several tabs in one window, the browser draws the newest alone.
+          newWindow: true,
         })
         const pageSession = session(sessionIds.get(targetId) as string)
         if (mayNavigate) guards.set(targetId, mayNavigate)

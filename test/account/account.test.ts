@@ -14,9 +14,10 @@ async function signIn(app: App, email: string): Promise<void> {
 
 const email = `${store}.account?.email`
 
-test("a person signs up, asks to stay signed in, adds a second step, and comes in through the browser", async () => {
+test("a person signs up, asks to stay signed in, adds a second step, links an app, and comes in through the browser", async () => {
   let now = Date.now()
-  const server = await openServer({ now: () => now, signInAs: "grace@example.org" })
+  const testApps = [{ id: "gmail", tools: [], triggers: [] }]
+  const server = await openServer({ now: () => now, signInAs: "grace@example.org", testApps })
   const app = await startApp({ env: { PMR_API_BASE: server.base } })
   try {
     await app.click("I already have an account")
@@ -36,6 +37,14 @@ test("a person signs up, asks to stay signed in, adds a second step, and comes i
     await app.type(`${codeOf(key, now)}\n`)
     await app.click("I saved them")
     await app.waitFor("On — sign-in asks for a 6-digit code. 10 recovery codes left.")
+
+    await app.click("Connections")
+    await app.click("Connect Gmail")
+    const consent = await vi.waitUntil(async () => (await app.opened())[0], { timeout: 10_000 })
+    await fetch(consent)
+    await app.waitFor("Ready to use — @-mention it in any chat.")
+    await app.waitFor("Account 1")
+    await app.click(".settings-rail .row:nth-of-type(2)")
     await app.click("Sign out")
 
     await signIn(app, "ada@example.org")

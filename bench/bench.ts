@@ -1,6 +1,7 @@
 import { rmSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { type App, startApp } from "../test/app.ts"
+import { bigChatPauses } from "./bigChat.ts"
 import { desktopTimes } from "./desktop.ts"
 import { documentTimes } from "./documents.ts"
 import { searchTimes } from "./fileTools.ts"
@@ -8,6 +9,7 @@ import { libraryTimes } from "./library.ts"
 import { longChatDelay } from "./longChat.ts"
 import { transcriptTimes } from "./longTranscript.ts"
 import { memoryFigures } from "./memory.ts"
+import { quitMegabytes } from "./quit.ts"
 import { startTimes } from "./start.ts"
 import { streamDelays } from "./streams.ts"
 import { workspaceTimes } from "./workspace.ts"
@@ -70,6 +72,11 @@ report("selecting a chat there, median", times.select, "ms", 16)
 report("moving a chat there, median", times.move, "ms", 16)
 report("frames while the sidebar scrolls there, against the window at rest", times.frames.scrolling, "×", 1.5)
 report("frames while the sidebar is filtered there, against the window at rest", times.frames.filtering, "×", 1.5)
+
+const pauses = await bigChatPauses()
+report("the longest pause of the page after a message in a chat of 8 MB, median", median(pauses.message), "ms", 50)
+report("the same while an answer streams there", median(pauses.stream), "ms", 50)
+report("what a quit writes when none of 3,000 chats has changed", await quitMegabytes(), "MB", 1)
 
 const transcript = await transcriptTimes()
 report("opening a chat of 1,000 messages with code and tables, to its last screen", transcript.open, "ms", 150)

@@ -98,7 +98,8 @@ export function statePatch(state: WorkspaceState, { chats: before, meta, heard }
     if (change) changed[chat.id] = strippedChange(change)
     else unknown.push(chat)
   }
-  const whole = stripped(unknown)
+  // What the user has just begun is the newest. A quit may have no time for the others, which the server still has.
+  const whole = stripped(unknown.sort((one, other) => other.updatedAt - one.updatedAt))
   const chats = before ? firstPortion(whole) : whole
   const isWhole = Object.keys(chats).length === unknown.length
   const next = persistedMeta(state)

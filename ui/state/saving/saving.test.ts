@@ -58,13 +58,15 @@ test("a save sends what changed since the last one, without what only models see
 
 test("many new chats go in portions, behind what the user has done, and the server's changes count last", () => {
   const long = message({ segments: [{ kind: "text", text: "x".repeat(200_000) }] })
-  const come = Object.fromEntries(["a", "b", "c", "d"].map((id) => [id, chat(id, { messages: [long] })]))
+  const come = Object.fromEntries(
+    ["a", "b", "c", "d"].map((id, index) => [id, chat(id, { messages: [long], updatedAt: index })]),
+  )
   const known = chat("known")
   const state = { ...firstState(), chats: { ...come, known: { ...known, title: "New" } } }
   const meta = { chatSync: { cursor: 7 } } as AppStateMeta
   const { patch, isWhole } = statePatch(state, { chats: { known }, meta, heard: 0 })
   expect([Object.keys(patch.chats!), patch.changed!.known!.fields, patch.meta!.chatSync.cursor, isWhole]).toEqual([
-    ["a", "b"],
+    ["d", "c"],
     { title: "New" },
     7,
     false,

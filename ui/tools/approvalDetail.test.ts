@@ -75,7 +75,7 @@ test("an argument that the tool does not have hides nothing, and things are call
   const args = { name: "Holiday rules.md", title: "Payment procedure", tags: ["a, b", "c"], id: "d1", now: false }
   expect(
     approvalDetailLine("brain_save", args, { schema, titleOf: (id) => (id === "d1" ? "Prices" : undefined) }),
-  ).toBe('Title: Payment procedure\nTags: "a, b", "c"\nId: Prices (d1)\nNow: false')
+  ).toBe('Title: Payment procedure\nTags: "a, b", "c"\n“Prices”\nNow: false')
 })
 
 test("a link is followed to the real place, inside the folder too", () => {

@@ -62,7 +62,10 @@ function otherLines(name: string, args: JsonRecord, { schema, titleOf }: CallSur
   const known = schema && Object.keys(recordOf(schema.function.parameters.properties))
   return Object.entries(args)
     .filter(([key, value]) => !isNothing(value) && (!known || known.includes(key)) && !(hasPath && PATHS.includes(key)))
-    .map(([key, value]) => describeArgument(key, value, typeof value === "string" ? titleOf?.(value) : undefined))
+    .map(([key, value]) => {
+      const title = typeof value === "string" ? titleOf?.(value) : undefined
+      return key === "id" && title ? `“${inOneLine(title)}”` : describeArgument(key, value, title)
+    })
 }
 
 /** The map holds the places of the paths. */

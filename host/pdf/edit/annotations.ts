@@ -59,8 +59,8 @@ export interface Note extends Point {
   readonly color: Color
 }
 
-/** A sticky note, whose marker has its top left corner at the place. */
-export function addNote(document: PDFDocument, page: PDFPage, { x, y, contents, author, color }: Note): void {
+/** A sticky note, whose marker has its top left corner at the place. Answers what the marker covers. */
+export function addNote(document: PDFDocument, page: PDFPage, { x, y, contents, author, color }: Note): Box {
   const { context } = document
   const box: Box = [x, y - NOTE_SIZE, x + NOTE_SIZE, y]
   const square = `${numbers(x, y - NOTE_SIZE, NOTE_SIZE, NOTE_SIZE)} re`
@@ -89,6 +89,7 @@ export function addNote(document: PDFDocument, page: PDFPage, { x, y, contents, 
     AP: { N: context.register(context.stream(drawing.join("\n"), form(box))) },
   })
   page.node.addAnnot(context.register(annotation))
+  return box
 }
 
 type Box = [number, number, number, number]

@@ -2,6 +2,7 @@ import type { PDFPage } from "@cantoo/pdf-lib"
 import type { PDFiumPage } from "@hyzyla/pdfium"
 import type { Box } from "../appearance.ts"
 import { loadPdfium } from "../pdfium.ts"
+import { engineOf } from "../text/glyphs.ts"
 import { viewOf } from "./drawing.ts"
 import type { PdfEditing } from "./pdfEditing.ts"
 
@@ -22,8 +23,11 @@ export async function refuseLosses(editing: PdfEditing, edited: Uint8Array): Pro
   try {
     for (const [page, parts] of pages) {
       const number = editing.numberOf(page)
-      const before = await pictureOf(await page.source.drawingOf(page.number))
-      const after = await pictureOf(drawing.getPage(number - 1))
+      // Where nothing was drawn over, only whole lines and pictures can be missing.
+      const scale = parts.length > 0 ? 1 : 0.5
+      const [old, edited] = [await page.source.drawingOf(page.number), drawing.getPage(number - 1)]
+      turnLike(edited, old)
+      const [before, after] = [await pictureOf(old, scale), await pictureOf(edited, scale)]
       if (hasLost(before, after, parts.map(partInPicture(page.page, before.width))))
         throw new Error(
           `Page ${number} would no longer show all that it showed before, so nothing was changed. It is built in a way that this edit can't keep.`,
@@ -32,6 +36,11 @@ export async function refuseLosses(editing: PdfEditing, edited: Uint8Array): Pro
   } finally {
     drawing.destroy()
   }
+}
+
+function turnLike(model: PDFiumPage, page: PDFiumPage): void {
+  const { module, pageIdx } = engineOf(model)
+  module._FPDFPage_SetRotation(engineOf(page).pageIdx, module._FPDFPage_GetRotation(pageIdx))
 }
 
 interface Picture {
@@ -43,10 +52,10 @@ interface Picture {
 
 const MAX_PIXELS = 4_000_000
 
-/** A pixel for each point. */
-function pictureOf(page: PDFiumPage): Promise<Picture> {
+/** At a scale of 1 with a pixel for each point. */
+function pictureOf(page: PDFiumPage, wanted: number): Promise<Picture> {
   const { originalWidth, originalHeight } = page.getOriginalSize()
-  const scale = Math.min(1, Math.sqrt(MAX_PIXELS / (originalWidth * originalHeight)))
+  const scale = Math.min(wanted, Math.sqrt(MAX_PIXELS / (originalWidth * originalHeight)))
   return page.render({ scale, render: "bitmap", colorSpace: "Gray", renderFormFields: true })
 }
 

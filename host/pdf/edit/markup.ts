@@ -1,10 +1,11 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { MatchLine } from "../text/findOnPage.ts"
 import { bounds } from "../text/findOnPage.ts"
-import { addMarkup, addNote, type Mark, stroke } from "./annotations.ts"
+import { addMarkup, addNote, type Mark, type Note, stroke } from "./annotations.ts"
 import { toColor } from "./colors.ts"
 import { numbers, pointOf, viewOf } from "./drawing.ts"
 import { listed, type Operation } from "./operation.ts"
+import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
 
 interface MarkupKind extends Pick<Mark, "subtype" | "draw"> {
@@ -39,6 +40,7 @@ function markup(name: string, { subtype, color: usual, draw }: MarkupKind): Oper
       const mark = { subtype, rects, color, opacity, contents, author: editing.author, draw }
       addMarkup(editing.document, page.page, mark)
       editing.marked.add(page)
+      editing.change(page)
     }
     const pages = `${hits.length === 1 ? "page" : "pages"} ${listed(editing.numbersOf(hits))}`
     return `${name} on ${countOf(hits.length, "place")} (${pages})`
@@ -61,8 +63,7 @@ export const note: Operation = async (editing, edit) => {
       // In the right margin, level with the words.
       const { y } = fromPage({ x: left, y: top })
       const place = toPage({ x: Math.max(8, width - 26), y: y + 6 })
-      addNote(editing.document, page.page, { ...look, ...place })
-      editing.marked.add(page)
+      leaveNote(editing, page, { ...look, ...place })
     }
     return `note on ${countOf(hits.length, "place")}`
   }
@@ -70,7 +71,12 @@ export const note: Operation = async (editing, edit) => {
   const page = editing.pageAt(edit.page, `give either \`find\` or a \`page\` between 1 and ${editing.pages.length}.`)
   const { width, height, toPage } = viewOf(page.page)
   const place = pointOf(edit.at) ?? toPage({ x: width - FROM_EDGE, y: height - FROM_EDGE })
-  addNote(editing.document, page.page, { ...look, ...place })
-  editing.marked.add(page)
+  leaveNote(editing, page, { ...look, ...place })
   return `note on page ${edit.page}`
+}
+
+function leaveNote(editing: PdfEditing, page: EditedPage, note: Note): void {
+  const box = addNote(editing.document, page.page, note)
+  editing.marked.add(page)
+  editing.change(page, { box, isRewritten: false })
 }

@@ -60,6 +60,7 @@ export const insertPdf: Operation = async (editing, edit) => {
   editing.opened.push(source)
   const copies = await copyPages(editing, other.file, from, edit.pages)
   const pages = copies.map(({ page, number }) => ({ page, number, source }))
+  for (const page of pages) editing.change(page)
   rememberFields(editing, pages)
   const last = editing.pages.length
   const at = edit.at === undefined || edit.at === null ? last : Math.floor(Number(edit.at) || 1) - 1

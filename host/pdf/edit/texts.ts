@@ -1,5 +1,6 @@
 import { degrees } from "@cantoo/pdf-lib"
 import { countOf } from "../../../common/countOf.ts"
+import { boxAround } from "../appearance.ts"
 import { bounds, type MatchLine } from "../text/findOnPage.ts"
 import { turn } from "../text/point.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
@@ -19,7 +20,8 @@ const LINE_HEIGHT = 1.25
 
 /** New text, upright for whoever reads the page. */
 export const text: Operation = async (editing, edit) => {
-  const page = editing.pageAt(edit.page, `\`page\` must be between 1 and ${editing.pages.length}.`).page
+  const edited = editing.pageAt(edit.page, `\`page\` must be between 1 and ${editing.pages.length}.`)
+  const { page } = edited
   if (!edit.text?.trim()) throw new Refusal("`text` must not be empty.")
   const { text: drawn, font } = await typeset(editing, edit.text)
   const color = inked(toColor(edit.color, "black"))
@@ -35,6 +37,9 @@ export const text: Operation = async (editing, edit) => {
     maxWidth: edit.max_width || width - fromPage(place).x - RIGHT_MARGIN,
     lineHeight: LINE_HEIGHT * size,
   })
+  // It may stand on what was there, from its first line on.
+  const corners = [place, toPage({ x: width, y: 0 }), toPage({ x: fromPage(place).x, y: fromPage(place).y + size })]
+  editing.change(edited, { box: boxAround(corners.flatMap(({ x, y }) => [x, y])), isRewritten: false })
   return `text on page ${edit.page}`
 }
 

@@ -7,6 +7,8 @@ export interface Engine {
   readonly HEAPU8: Uint8Array
   readonly wasmExports: { malloc(size: number): number; free(place: number): void }
   _FPDF_ClosePage(page: number): void
+  _FPDFPage_GetRotation(page: number): number
+  _FPDFPage_SetRotation(page: number, quarters: number): void
   _FPDF_PageToDevice(page: number, ...areaTurnPointAndAnswer: number[]): number
   _FPDFText_LoadPage(page: number): number
   _FPDFText_ClosePage(text: number): void

@@ -219,6 +219,17 @@ test("pages from elsewhere bring their fields, whatever these are called", async
   })
 })
 
+test("a form that its pages don't show is refused, since nothing else would be left of it", async () => {
+  const source = await PDFDocument.load(await plainPdf("Please wait..."))
+  const { context, catalog } = source
+  const signature = context.register(context.obj({ FT: "Sig", T: PDFString.of("signature") }))
+  const XFA = context.register(context.stream("<answers/>"))
+  catalog.set(PDFName.of("AcroForm"), context.obj({ Fields: [signature], XFA }))
+  const document = await source.save({ updateFieldAppearances: false })
+  for (const one of [{ op: "flatten_form" }, { op: "set_field", field: "signature", value: "x" }])
+    await expect(edit(document, one)).rejects.toThrow("in a format of its own (XFA), of which its pages show nothing")
+})
+
 test("answers are stored as the form has them, and boxes keep their frames", async () => {
   const { document } = await edit(
     await questions(),

@@ -1,77 +1,53 @@
-import { mediaDataUrlMime } from "./dataUrls.ts"
-
-/** Longest side of a picture that a model gets. Larger ones are scaled down, none is enlarged. */
-const MAX_IMAGE_SIDE = 1568
-const PASSTHROUGH_IMAGE_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"]
-const PNG_SOURCE_TYPES: readonly string[] = [
-  "image/png",
-  "image/bmp",
-  "image/x-icon",
-  "image/vnd.microsoft.icon",
-  "image/svg+xml",
-  "image/tiff",
-]
-const MAX_PNG_DATA_URL_CHARS = 4_000_000
-
-const PREVIEW_MAX_SIDE = 768
-const PREVIEW_MAX_CHARS = 300_000
+import type { PictureAnswer, PictureTask } from "./pictureWorker.ts"
+import { type PictureCopy, scalePicture } from "./scalePicture.ts"
 
 /** The small preview that is kept with a message; the picture itself when it is small already or fails. */
-export async function downscaleImageForModel(dataUrl: string): Promise<string> {
-  const image = await loadImageElement(dataUrl)
-  if (!image) return dataUrl
-  const small = image.naturalWidth <= PREVIEW_MAX_SIDE && image.naturalHeight <= PREVIEW_MAX_SIDE
-  if (small && dataUrl.length < PREVIEW_MAX_CHARS) return dataUrl
-  return encode(onWhite(drawn(image, PREVIEW_MAX_SIDE)), "image/jpeg", 0.82) ?? dataUrl
-}
+export const downscaleImageForModel = async (dataUrl: string): Promise<string> =>
+  (await copyOf("preview", dataUrl)) ?? dataUrl
 
 /** The copy that a model gets, in a format and size that every provider takes; null when it cannot be decoded. */
-export async function normalizeImageAttachment(dataUrl: string): Promise<string | null> {
-  const image = await loadImageElement(dataUrl)
-  if (!image) return null
-  const type = mediaDataUrlMime(dataUrl)
-  const fits = Math.max(image.naturalWidth, image.naturalHeight) <= MAX_IMAGE_SIDE
-  if (fits && PASSTHROUGH_IMAGE_TYPES.includes(type)) return dataUrl
-  const canvas = drawn(image, MAX_IMAGE_SIDE)
-  const png = PNG_SOURCE_TYPES.includes(type) ? encode(canvas, "image/png") : null
-  return png && png.length <= MAX_PNG_DATA_URL_CHARS ? png : encode(onWhite(canvas), "image/jpeg", 0.92)
+export const normalizeImageAttachment = (dataUrl: string): Promise<string | null> => copyOf("model", dataUrl)
+
+/** Photos are scaled in a thread of their own, and drawings, which only a page can draw, here. */
+async function copyOf(copy: PictureCopy, dataUrl: string): Promise<string | null> {
+  const scaled = await scaledElsewhere(copy, dataUrl).catch(() => null)
+  return scaled ?? scaledHere(copy, dataUrl).catch(() => null)
 }
 
-async function loadImageElement(dataUrl: string): Promise<HTMLImageElement | null> {
-  const image = new Image()
-  image.src = dataUrl
-  try {
-    await image.decode()
-  } catch {
-    return null
+async function scaledHere(copy: PictureCopy, dataUrl: string): Promise<string | null> {
+  const source = new Image()
+  source.src = dataUrl
+  await source.decode()
+  const { naturalWidth: width, naturalHeight: height } = source
+  return width && height ? scalePicture(copy, dataUrl, { source, width, height }) : null
+}
+
+const waiting = new Map<number, (scaled: string | null) => void>()
+let thread: Worker | undefined
+let taskCount = 0
+
+async function scaledElsewhere(copy: PictureCopy, dataUrl: string): Promise<string | null> {
+  thread ??= startThread()
+  const task: PictureTask = { id: ++taskCount, copy, dataUrl }
+  return new Promise((resolve) => {
+    waiting.set(task.id, resolve)
+    thread?.postMessage(task)
+  })
+}
+
+/** It ends with its last picture. */
+function startThread(): Worker {
+  const worker = new Worker(new URL("./pictureWorker.ts", import.meta.url), { type: "module" })
+  const settle = (id: number, scaled: string | null) => {
+    waiting.get(id)?.(scaled)
+    waiting.delete(id)
+    if (waiting.size > 0) return
+    worker.terminate()
+    thread = undefined
   }
-  return image.naturalWidth && image.naturalHeight ? image : null
-}
-
-function drawn(image: HTMLImageElement, maxSide: number): HTMLCanvasElement | null {
-  const scale = Math.min(1, maxSide / Math.max(image.naturalWidth, image.naturalHeight))
-  const canvas = document.createElement("canvas")
-  canvas.width = Math.max(1, Math.round(image.naturalWidth * scale))
-  canvas.height = Math.max(1, Math.round(image.naturalHeight * scale))
-  const context = canvas.getContext("2d")
-  if (!context) return null
-  context.imageSmoothingQuality = "high"
-  context.drawImage(image, 0, 0, canvas.width, canvas.height)
-  return canvas
-}
-
-/** JPEG knows no transparency, and would make black of it. */
-function onWhite(canvas: HTMLCanvasElement | null): HTMLCanvasElement | null {
-  const context = canvas?.getContext("2d")
-  if (!canvas || !context) return null
-  context.globalCompositeOperation = "destination-over"
-  context.fillStyle = "white"
-  context.fillRect(0, 0, canvas.width, canvas.height)
-  return canvas
-}
-
-function encode(canvas: HTMLCanvasElement | null, type: string, quality?: number): string | null {
-  const dataUrl = canvas?.toDataURL(type, quality)
-  // A canvas that is too large for the engine encodes to "data:,".
-  return dataUrl && mediaDataUrlMime(dataUrl) === type ? dataUrl : null
+  worker.onmessage = ({ data: { id, scaled } }: MessageEvent<PictureAnswer>) => settle(id, scaled)
+  worker.onerror = () => {
+    for (const id of [...waiting.keys()]) settle(id, null)
+  }
+  return worker
 }

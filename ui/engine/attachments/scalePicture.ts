@@ -1,0 +1,74 @@
+import { mediaDataUrlMime } from "./dataUrls.ts"
+
+/** The small one that is kept with a message, or the one that a model gets. */
+export type PictureCopy = "preview" | "model"
+
+export interface Picture {
+  readonly source: CanvasImageSource
+  readonly width: number
+  readonly height: number
+}
+
+/** Longest side of a picture that a model gets. Larger ones are scaled down, none is enlarged. */
+const MAX_IMAGE_SIDE = 1568
+const PASSTHROUGH_IMAGE_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp"]
+const PNG_SOURCE_TYPES: readonly string[] = [
+  "image/png",
+  "image/bmp",
+  "image/x-icon",
+  "image/vnd.microsoft.icon",
+  "image/svg+xml",
+  "image/tiff",
+]
+const MAX_PNG_DATA_URL_CHARS = 4_000_000
+
+const PREVIEW_MAX_SIDE = 768
+const PREVIEW_MAX_CHARS = 300_000
+
+/** Answers the picture itself when it is small already; null when it cannot be encoded. */
+export function scalePicture(copy: PictureCopy, dataUrl: string, picture: Picture): Promise<string | null> {
+  return copy === "preview" ? previewOf(dataUrl, picture) : modelCopyOf(dataUrl, picture)
+}
+
+async function previewOf(dataUrl: string, picture: Picture): Promise<string | null> {
+  const isSmall = Math.max(picture.width, picture.height) <= PREVIEW_MAX_SIDE && dataUrl.length < PREVIEW_MAX_CHARS
+  return isSmall ? dataUrl : encode(onWhite(drawn(picture, PREVIEW_MAX_SIDE)), "image/jpeg", 0.82)
+}
+
+async function modelCopyOf(dataUrl: string, picture: Picture): Promise<string | null> {
+  const type = mediaDataUrlMime(dataUrl)
+  const fits = Math.max(picture.width, picture.height) <= MAX_IMAGE_SIDE
+  if (fits && PASSTHROUGH_IMAGE_TYPES.includes(type)) return dataUrl
+  const canvas = drawn(picture, MAX_IMAGE_SIDE)
+  const png = PNG_SOURCE_TYPES.includes(type) ? await encode(canvas, "image/png") : null
+  return png && png.length <= MAX_PNG_DATA_URL_CHARS ? png : encode(onWhite(canvas), "image/jpeg", 0.92)
+}
+
+function drawn({ source, width, height }: Picture, maxSide: number): OffscreenCanvas {
+  const scale = Math.min(1, maxSide / Math.max(width, height))
+  const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)))
+  const context = canvas.getContext("2d")!
+  context.imageSmoothingQuality = "high"
+  context.drawImage(source, 0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+/** JPEG knows no transparency, and would make black of it. */
+function onWhite(canvas: OffscreenCanvas): OffscreenCanvas {
+  const context = canvas.getContext("2d")!
+  context.globalCompositeOperation = "destination-over"
+  context.fillStyle = "white"
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+async function encode(canvas: OffscreenCanvas, type: string, quality?: number): Promise<string | null> {
+  const blob = await canvas.convertToBlob({ type, ...(quality !== undefined && { quality }) })
+  if (blob.type !== type) return null
+  return new Promise((resolve) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => resolve(null)
+    reader.readAsDataURL(blob)
+  })
+}

@@ -25,6 +25,7 @@ export function withoutChats(state: WorkspaceState, removedIds: readonly string[
     queued: withoutRecords(state.queued, removed),
     replyQuotes: withoutRecords(state.replyQuotes, removed),
     videoMarks: withoutRecords(state.videoMarks, removed),
+    unsaved: withoutRecords(state.unsaved, new Set(removedIds.flatMap((id) => [`report:${id}`, `reply:${id}`]))),
   } satisfies Partial<WorkspaceState>
 }
 

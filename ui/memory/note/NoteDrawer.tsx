@@ -102,7 +102,10 @@ export function NoteDrawer(props: NoteDrawerProps) {
       title: "Delete this note?",
       message: `“${name}” is removed from the vault. Links pointing at it stay, Obsidian-style, and simply dangle.`,
       confirmLabel: "Delete",
-      onConfirm: () => void onDelete(name).finally(onClose),
+      onConfirm: () => {
+        discard()
+        void onDelete(name).finally(onClose)
+      },
     })
 
   return (

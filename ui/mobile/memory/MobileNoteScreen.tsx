@@ -91,7 +91,10 @@ function KnownNoteScreen({ name, vaultId }: KnownNoteScreenProps) {
       body: "The note is removed from your vault and from every agent’s recall. This can’t be undone.",
       confirmLabel: "Forget it",
       danger: true,
-      onConfirm: () => void deleteMemoryNote(known, vaultId).then(pop),
+      onConfirm: () => {
+        opened.discard()
+        void deleteMemoryNote(known, vaultId).then(pop)
+      },
     })
 
   if (isMissing) {

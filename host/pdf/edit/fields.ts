@@ -17,6 +17,7 @@ import { type Box, placeOf } from "../appearance.ts"
 import { boxesOf, optionsOf } from "../fieldValues.ts"
 import { drawValue, isWritten } from "./fieldDrawing.ts"
 import { flattenWidgets } from "./flattenWidgets.ts"
+import type { ChangedPart } from "./keptPages.ts"
 import { listed, type Operation } from "./operation.ts"
 import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
@@ -62,16 +63,17 @@ export function rememberFields(editing: PdfEditing, pages: readonly EditedPage[]
     form.getFields().flatMap((field) => field.acroField.getWidgets().map(({ dict }) => [dict, field])),
   )
   for (const page of pages) {
-    const parts = (page.page.node.Annots()?.asArray() ?? []).flatMap((ref) => {
+    const parts = (page.page.node.Annots()?.asArray() ?? []).flatMap((ref): ChangedPart[] => {
       const widget = editing.document.context.lookup(ref)
       const field = widget instanceof PDFDict ? fields.get(widget) : undefined
       if (!field) return []
       const box = placeOf(widget as PDFDict)
       const [left, bottom, right, top] = box
+      if (field.ref === changed?.ref) return [{ box, kind: "asked" }]
       const answer: Box = field instanceof PDFDropdown ? [left, bottom, right - LIST_BUTTON, top] : box
       return [
-        { box, isRewritten: false },
-        { box: answer, isRewritten: field !== changed },
+        { box, kind: "adorned" },
+        { box: answer, kind: "rewritten" },
       ]
     })
     if (parts.length > 0) editing.change(page, ...parts)

@@ -6,10 +6,11 @@ import { engineOf } from "../text/glyphs.ts"
 import { viewOf } from "./drawing.ts"
 import type { PdfEditing } from "./pdfEditing.ts"
 
-/** A part of a page that an operation was to change, or in which it had to write the same words anew. */
+/** A part of a page that may look otherwise now. */
 export interface ChangedPart {
   readonly box: Box
-  readonly isRewritten: boolean
+  /** It was to be changed, it was only to be written anew, or viewers draw something of their own there. */
+  readonly kind: "asked" | "rewritten" | "adorned"
 }
 
 /**
@@ -59,17 +60,16 @@ function pictureOf(page: PDFiumPage, wanted: number): Promise<Picture> {
   return page.render({ scale, render: "bitmap", colorSpace: "Gray", renderFormFields: true })
 }
 
-interface Area {
+interface Area extends Pick<ChangedPart, "kind"> {
   readonly left: number
   readonly top: number
   readonly right: number
   readonly bottom: number
-  readonly isRewritten: boolean
 }
 
 const partInPicture =
   (page: PDFPage, width: number) =>
-  ({ box: [left, bottom, right, top], isRewritten }: ChangedPart): Area => {
+  ({ box: [left, bottom, right, top], kind }: ChangedPart): Area => {
     const view = viewOf(page)
     const scale = width / view.width
     const corners = [view.fromPage({ x: left, y: bottom }), view.fromPage({ x: right, y: top })]
@@ -80,7 +80,7 @@ const partInPicture =
       right: Math.ceil(Math.max(...xs)),
       top: Math.floor(Math.min(...ys)),
       bottom: Math.ceil(Math.max(...ys)),
-      isRewritten,
+      kind,
     }
   }
 
@@ -105,8 +105,13 @@ function hasLost(before: Picture, after: Picture, areas: readonly Area[]): boole
       if (data[at]! <= INK && isOpen[at] === 1 && isPaper(after, at)) lost++
     }
   if (lost > FEW) return true
-  return areas.some((area) => area.isRewritten && inkIn(before, area) > FEW && inkIn(after, area) === 0)
+  const asked = areas.filter(({ kind }) => kind === "asked")
+  const rewritten = areas.filter((area) => area.kind === "rewritten" && !asked.some((other) => holds(other, area)))
+  return rewritten.some((area) => inkIn(before, area) > FEW && inkIn(after, area) === 0)
 }
+
+const holds = (outer: Area, inner: Area): boolean =>
+  outer.left <= inner.left && outer.right >= inner.right && outer.top <= inner.top && outer.bottom >= inner.bottom
 
 /** Whether there is nothing on and around a pixel. */
 function isPaper({ data, width }: Picture, at: number): boolean {

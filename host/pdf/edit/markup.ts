@@ -78,5 +78,5 @@ export const note: Operation = async (editing, edit) => {
 function leaveNote(editing: PdfEditing, page: EditedPage, note: Note): void {
   const box = addNote(editing.document, page.page, note)
   editing.marked.add(page)
-  editing.change(page, { box, isRewritten: false })
+  editing.change(page, { box, kind: "asked" })
 }

@@ -143,6 +143,14 @@ test("a form is filled and becomes part of the pages", async () => {
       { name: "city", type: "TextField", value: "Faro, 48 € für Dvořák" },
     ],
   )
+  // Answers may be taken back, and one that can't be drawn is stored all the same.
+  for (const value of ["", "田中"]) {
+    const fields = ["client", "city"].map((field) => ({ op: "set_field", field, value }))
+    const changed = (await edit(agreement, ...fields)).document
+    const inspected = await withFile(changed, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
+    for (const { field } of fields) assert.deepInclude(inspected.fields, { name: field, type: "TextField", value })
+  }
+
   // Its own answers have no drawings that are up to date.
   for (const [source, city] of [
     [agreement, "Porto"],

@@ -39,7 +39,7 @@ export const text: Operation = async (editing, edit) => {
   })
   // It may stand on what was there, from its first line on.
   const corners = [place, toPage({ x: width, y: 0 }), toPage({ x: fromPage(place).x, y: fromPage(place).y + size })]
-  editing.change(edited, { box: boxAround(corners.flatMap(({ x, y }) => [x, y])), isRewritten: false })
+  editing.change(edited, { box: boxAround(corners.flatMap(({ x, y }) => [x, y])), kind: "asked" })
   return `text on page ${edit.page}`
 }
 
@@ -69,7 +69,7 @@ export const replaceText: Operation = async (editing, edit, label) => {
         `"${find.slice(0, 50)}" spans ${pieces} separately-positioned pieces of text on page ${editing.numberOf(page)}, which cannot be rewritten as one. Quote a shorter phrase inside a single run, or use redact.`,
       )
     const rebuilt = await rebuild(editing, layer!, line, words)
-    editing.change(page, { box: bounds([{ ...line, x0: rebuilt.start, x1: rebuilt.end }], 1), isRewritten: false })
+    editing.change(page, { box: bounds([{ ...line, x0: rebuilt.start, x1: rebuilt.end }], 1), kind: "asked" })
     redrawLine(page, line, rebuilt, look)
     if (edit.remove_original !== true) continue
     editing.hide(page, [])

@@ -28,9 +28,15 @@ export async function pullSharedChats(set: SetState, get: GetState): Promise<voi
     if (isDeleted(get, document.id)) continue
     const known = knownChat(get(), document)
     if (known) set((state) => changeChat(state, known.id, sharingFields(document, accountId)))
-    else await addSharedChat(set, get, document, accountId)
+    else if (!isJustShared(document)) await addSharedChat(set, get, document, accountId)
   }
 }
+
+const TOLD_WITHIN_MS = 10_000
+
+/** By the user, in another window on this folder, which is about to tell of the chat itself. */
+const isJustShared = ({ my_role, created_at }: CollabDocument) =>
+  my_role === "owner" && Math.abs(Date.now() - Date.parse(created_at)) < TOLD_WITHIN_MS
 
 /** Before chats are deleted: what the server keeps of them would bring them back. */
 export function noteDeletedChats(get: GetState, chats: readonly Chat[]): void {
@@ -89,7 +95,11 @@ async function addSharedChat(set: SetState, get: GetState, document: CollabDocum
   const { content } = whole
   if (get().projects.length === 0) set({ projects: [emptyProject(nanoid(8), "Workspace")] })
   const place = get().sharedChatGroup()
-  const fresh = { chatId: nanoid(8), newProjectId: nanoid(8), now: Date.parse(document.updated_at) || Date.now() }
+  const fresh = {
+    chatId: idHere(document, get().chats),
+    newProjectId: nanoid(8),
+    now: Date.parse(document.updated_at) || Date.now(),
+  }
   set((state) => {
     // Not shown: the user may be writing in another chat just now.
     const options = { title: document.title, groupId: place?.groupId ?? null }
@@ -129,6 +139,15 @@ export function receivedMessage(message: ChatMessage): ChatMessage {
   const shared = sharedMessage(message)
   return shared.streaming ? withFields(shared, { streaming: false, routing: undefined }) : shared
 }
+
+/** Another window on this folder may bring the chat at the same moment, or the sync of the user's own chats: as the same one. */
+function idHere({ id, my_role, local_id }: CollabDocument, chats: Readonly<Record<string, Chat>>): string {
+  const names = [...(my_role === "owner" && local_id ? [local_id] : []), id, `${id}-again`]
+  return names.find((name) => SAFE_ID.test(name) && !chats[name]) ?? nanoid(8)
+}
+
+/** It names files. */
+const SAFE_ID = /^[\w-]{1,64}$/
 
 function ownerName({ owner }: CollabDocument): string {
   return owner.name || owner.email

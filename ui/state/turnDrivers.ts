@@ -1,4 +1,4 @@
-import type { CliEngineId, SendOptions } from "../../common/records/chat.ts"
+import type { ChatMessage, CliEngineId, SendOptions } from "../../common/records/chat.ts"
 
 /** "pmr" is the built-in engine. */
 export type EngineId = "pmr" | CliEngineId
@@ -55,10 +55,23 @@ interface Run {
 
 const runs = new Map<string, Run>()
 
+/**
+ * The answers that are written in this window. Another window on its folder, and the account's other computers, may write
+ * in the same chat at the same time.
+ */
+const ownAnswers = new Set<string>()
+
+export const noteOwnAnswer = (messageId: string): void => void ownAnswers.add(messageId)
+
+/** Whether the message grows, and does so here. */
+export const isGrowingHere = ({ id, streaming }: Pick<ChatMessage, "id" | "streaming">): boolean =>
+  streaming === true && ownAnswers.has(id)
+
 /** Makes a new turn the owner of its chat. `onEnd` runs once, and only while the turn still is the owner. */
 export function openTurn(request: TurnRequest, onEnd: () => void): Turn {
   const run: Run = { stopped: false, cancel: null }
   stopTurn(request.chatId)
+  noteOwnAnswer(request.messageId)
   runs.set(request.chatId, run)
   return {
     ...request,

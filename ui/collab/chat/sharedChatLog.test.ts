@@ -88,13 +88,29 @@ test("only its author changes a message, on whichever of two computers", async (
   await exchange(desk, laptop, other)
   for (const chat of [desk, laptop, other]) assert.deepEqual(chat.texts(), ["One two three"])
 
+  // A window that has the beginning from the disk, where another one has put it, is not the one that writes.
+  const growing = [answered("a", "One", true)]
+  assert.deepEqual(
+    laptop.log.merge(growing, {}, () => false),
+    laptop.log.merge([]),
+  )
+  await exchange(desk, laptop, other)
+  assert.deepEqual(other.texts(), ["One two three"])
+
+  // Both put the same message there, and only one of them goes on with it.
+  for (const chat of [laptop, desk]) chat.say(answered("b", ""))
+  replaceLast(desk, answered("b", "Four"))
+  await exchange(laptop, desk, other)
+  await exchange(laptop, desk, other)
+  for (const chat of [desk, laptop, other]) assert.deepEqual(chat.texts(), ["One two three", "Four"])
+
   // A computer that was off comes back with the beginning of the answer, and one with something new.
   const [stale, fresh] = [await openChat(ada, [answered("a", "One")]), await openChat(ada, [answered("a", "Other")])]
   stale.merge()
-  assert.deepEqual(stale.texts(), ["One two three"])
+  assert.deepEqual(stale.texts(), ["One two three", "Four"])
   fresh.merge()
   await exchange(fresh, other)
-  assert.deepEqual(other.texts(), ["Other"])
+  assert.deepEqual(other.texts(), ["Other", "Four"])
 })
 
 test("what an application tells its model unseen stays between the two", async () => {

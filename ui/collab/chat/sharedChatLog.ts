@@ -66,19 +66,25 @@ export class SharedChatLog {
 
   /**
    * Puts into the log what it lacks of these messages, and answers the messages of all. The very same list means that
-   * nothing is new.
+   * nothing is new. An answer that grows, but not here, is the work of another window on this folder.
    */
-  merge(local: readonly ChatMessage[], knownAuthors: Chat["sharedAuthors"] = {}): readonly ChatMessage[] {
+  merge(
+    local: readonly ChatMessage[],
+    knownAuthors: Chat["sharedAuthors"] = {},
+    isGrowing: (message: ChatMessage) => boolean = ({ streaming }) => streaming === true,
+  ): readonly ChatMessage[] {
     const localById = new Map(local.map((message) => [message.id, message]))
     this.#session.doc.transact(() => {
       const items = this.#itemsById()
       for (const [id, message] of localById) {
         const item = items.get(id)
         if (!item) this.#append(message, knownAuthors[id] ?? this.#me)
-        else if (this.#isNewer(message, item)) this.#write(message, item)
+        else if ((!message.streaming || isGrowing(message)) && this.#isNewer(message, item)) this.#write(message, item)
       }
     })
-    const merged = [...this.#itemsById()].flatMap(([id, item]) => this.#read(id, item, localById.get(id)) ?? [])
+    const merged = [...this.#itemsById()].flatMap(
+      ([id, item]) => this.#read(id, item, localById.get(id), isGrowing) ?? [],
+    )
     return merged.length === local.length && merged.every((message, index) => message === local[index]) ? local : merged
   }
 
@@ -129,11 +135,13 @@ export class SharedChatLog {
 
   /** Whether this computer has gone on with a message of its own, and not another one of the same person. */
   #isNewer(message: ChatMessage, item: Item): boolean {
-    const agreed = this.#agreed.get(message.id)
+    const known = this.#agreed.get(message.id)
+    // Another window on this folder may have put the same message there first.
+    const agreed = known?.item === item ? known : undefined
     if (agreed?.message === message || !this.#isMine(item)) return false
     const [json, logged] = [sharedJson(message), textOf(item.get("json"))]
     if (json === logged) return false
-    if (agreed?.item !== item) return !isBeginning(message, logged)
+    if (!agreed) return !isBeginning(message, logged)
     if (sharedJson(agreed.message) === json) return false
     if (!message.streaming) return true
     // Without the server its versions would pile up.
@@ -144,14 +152,19 @@ export class SharedChatLog {
     return (item.get("authorId") || null) === this.#me.id
   }
 
-  #read(id: string, item: Item, local: ChatMessage | undefined): ChatMessage | undefined {
+  #read(
+    id: string,
+    item: Item,
+    local: ChatMessage | undefined,
+    isGrowing: (message: ChatMessage) => boolean,
+  ): ChatMessage | undefined {
     // An answer that grows here is ahead of the log.
-    if (local?.streaming) return local
+    if (local && isGrowing(local)) return local
     const json = textOf(item.get("json"))
     const agreed = this.#agreed.get(id)
     if (agreed?.item === item && agreed.json === json) return agreed.message
     const parsed = parseSharedChatMessage(json)
-    if (!parsed) return local
+    if (!parsed || (local?.streaming && parsed.streaming)) return local
     const received = receivedMessage({ ...parsed, id })
     if (!local) return this.#agree(item, json, received)
     if (sharedJson(local) === sharedJson(received)) return this.#agree(item, json, local)

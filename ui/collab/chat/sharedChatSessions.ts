@@ -4,6 +4,7 @@ import { changeChat } from "../../state/changes.ts"
 import { wait } from "../../state/quietly.ts"
 import { noteLostAccess } from "../../state/sharedChats.ts"
 import { useAppStore } from "../../state/store.ts"
+import { isGrowingHere } from "../../state/turnDrivers.ts"
 import type { CollabPeer } from "../session/presence.ts"
 import type { SharedChatLog } from "./sharedChatLog.ts"
 
@@ -121,7 +122,7 @@ class SharedChatSessionEntry {
 
   #merge(chat: Chat): void {
     if (!this.#log) return
-    const messages = this.#log.merge(chat.messages, chat.sharedAuthors)
+    const messages = this.#log.merge(chat.messages, chat.sharedAuthors, isGrowingHere)
     this.#merged = messages
     if (messages === chat.messages) return
     const sharedAuthors = this.#log.authors()

@@ -4,7 +4,7 @@ import type { AutoRoute, ChatMessage } from "../../../common/records/chat.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { Turn } from "../../state/turnDrivers.ts"
+import { noteOwnAnswer, type Turn } from "../../state/turnDrivers.ts"
 import { clearDeepDive } from "../../state/turns.ts"
 import { autoTitleChat } from "../chatTitles.ts"
 import { type Pass, runPass } from "./enginePass.ts"
@@ -68,6 +68,7 @@ async function runPasses(turn: Turn, route: AutoRoute | undefined) {
 function addFollowUp(chatId: string, pass: Pass, { text, rounds }: FollowUp): Pass {
   const createdAt = Date.now()
   const messageId = nanoid(8)
+  noteOwnAnswer(messageId)
   const note: ChatMessage = {
     id: nanoid(8),
     role: "user",

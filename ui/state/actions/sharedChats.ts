@@ -57,7 +57,8 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
     if (!project) return null
     const known = project.groups.find(({ name }) => name === "Shared")
     if (known) return { projectId: project.id, groupId: known.id }
-    const group: ChatGroup = { kind: "group", id: nanoid(8), name: "Shared", color: "sky", chatIds: [] }
+    // Another window on this folder may make it at the same moment: as the same one.
+    const group: ChatGroup = { kind: "group", id: `shared-${project.id}`, name: "Shared", color: "sky", chatIds: [] }
     set((state) => ({
       projects: changeProject(state.projects, project.id, ({ groups }) => ({ groups: [group, ...groups] })),
     }))

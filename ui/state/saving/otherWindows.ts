@@ -6,7 +6,7 @@ import { mergeMeta } from "../../../common/chats/mergeMeta.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { AppStateMeta, Project, WorkspaceNews } from "../../../common/records/workspace.ts"
 import { getBridge } from "../../bridge.ts"
-import { withFields } from "../changes.ts"
+import { mapChanged, withFields } from "../changes.ts"
 import { endChat } from "../endChat.ts"
 import { isListed } from "../nextChat.ts"
 import { quietly } from "../quietly.ts"
@@ -14,6 +14,7 @@ import { withoutChats, withoutRecords } from "../removeChats.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { repairPlaces } from "../start/repairPlaces.ts"
 import { setSyncCursor } from "../sync/cursor.ts"
+import { isGrowingHere } from "../turnDrivers.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 import { currentSaved, persistedMeta, setSaved } from "./appState.ts"
 import { scheduleStateSave } from "./schedule.ts"
@@ -75,8 +76,9 @@ export function withNews(
     const [ours, before] = [state.chats[id], base.chats[id]]
     // Deleted here meanwhile.
     if (!ours && before) continue
-    chats[id] = brought(ours, theirs, before)
-    savedChats[id] = saved[id] === ours ? chats[id] : brought(saved[id], theirs, before)
+    const merged = brought(ours, theirs, before)
+    chats[id] = withOwnAnswers(merged, ours)
+    savedChats[id] = saved[id] === ours ? merged : brought(saved[id], theirs, before)
   }
   const removedIds = news.removed.filter((id) => state.chats[id])
   const isChanged = Object.entries(chats).some(([id, chat]) => chat !== state.chats[id])
@@ -95,6 +97,13 @@ export function withNews(
 /** Where nothing has been written here since, the chat is as the others have left it. */
 const brought = (ours: Chat | undefined, theirs: Chat, before: Chat | undefined): Chat =>
   !ours || ours === before ? theirs : mergeChats(ours, theirs, before)
+
+/** Whatever others take an answer for that grows here, it stays as it is. */
+function withOwnAnswers(chat: Chat, ours: Chat | undefined): Chat {
+  const growing = new Map(ours?.messages.filter(isGrowingHere).map((message) => [message.id, message]))
+  if (growing.size === 0) return chat
+  return withFields(chat, { messages: mapChanged(chat.messages, (message) => growing.get(message.id) ?? message) })
+}
 
 function readChats({ chats, changed }: WorkspaceNews, base: Chats): Chats {
   const whole = Object.entries(chats).map(([id, saved]) => {

@@ -3,6 +3,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { assert, expect, test } from "vitest"
+import type { ScriptTurn } from "../server/scriptedModel.ts"
 import { type App, type AppOptions, settled, startApp, store } from "./app.ts"
 
 async function withApp(options: AppOptions, use: (app: App) => Promise<void>): Promise<void> {
@@ -93,8 +94,13 @@ test("Ctrl+C in the terminal saves the last change, also while the page has work
     await app.start()
   }))
 
+const twoWindowsScript: readonly ScriptTurn[] = [
+  { when: { user: "story" }, steps: [{ text: "Once upon a time" }, { waitMs: 100_000 }] },
+  { repeat: true, steps: [{ text: "Noted." }] },
+]
+
 test("two windows on one folder keep what both write, also in one chat", () =>
-  withApp({ script: [{ repeat: true, steps: [{ text: "Noted." }] }] }, async (first) => {
+  withApp({ script: twoWindowsScript }, async (first) => {
     await first.signUp()
     await first.openChat()
     const id = await first.page<string>(`${store}.activeChatId`)
@@ -109,11 +115,16 @@ test("two windows on one folder keep what both write, also in one chat", () =>
       await app.page(`${store}.sendMessage("${text}", "${id}")`)
     }
     await first.waitUntil(`${store}.chats["${id}"].messages.length === 4 && ${settled}`)
-    await first.quit()
-    await second.quit()
-    await first.start()
+    await second.page(`${store}.sendMessage("Tell a long story", "${id}")`)
+    await first.waitFor("Once upon a time")
+    await second.kill()
+    await first.waitFor("Interrupted")
+    await first.restart()
     const said = `${store}.chats["${id}"].messages.map(({ segments }) => segments[0].text)`
-    assert.sameMembers(await first.page<string[]>(said), ["Raincoat", "Noted.", "Fishing rod", "Noted."])
+    assert.sameMembers(await first.page<string[]>(said), [
+      ...["Raincoat", "Noted.", "Fishing rod", "Noted."],
+      ...["Tell a long story", "Once upon a time"],
+    ])
     assert.equal(await first.page(`${store}.drafts["${id}"]`), "And beans, which")
   }))
 

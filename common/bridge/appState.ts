@@ -11,7 +11,9 @@ export const appState = {
     set: request<(state: AppStateMeta & { readonly chats: Readonly<Record<string, Chat>> }) => boolean>(),
     /** True, or the changed chats whose files are damaged: they must be sent whole. */
     patch: request<(patch: AppStatePatch) => true | readonly string[]>(),
-    /** Another window on this folder has written something. */
+    /** The last other window on this folder has ended, with all that it was doing. */
+    onAlone: subscription<[]>(),
+    /** Another one has written something. */
     onNews: subscription<[]>(),
     /** A portion of it, or null when there is nothing new. `heard` is the mark of the latest one that was taken in. */
     news: request<(heard: number) => WorkspaceNews | null>(),

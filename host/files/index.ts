@@ -11,6 +11,7 @@ import { createExchangedTexts } from "./exchangedTexts.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
 import { removeLeftovers } from "./leftovers.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
+import { Presence } from "./presence.ts"
 import { saveFailure } from "./saveFailure.ts"
 import { writtenToDisk } from "./writeAtomic.ts"
 
@@ -44,10 +45,7 @@ export function register(host: Host): void {
   host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
   host.handle("appState.news", (heard) => appState.news(heard))
-  const looking = setInterval(() => {
-    if (appState.hasNews()) host.push("appState.onNews")
-  }, NEWS_PERIOD_MS).unref()
-  host.onQuit(() => clearInterval(looking))
+  host.onReady(() => followOtherInstances(host, appState.hasNews))
   // By now the last window has sent its last save.
   host.onQuit(writtenToDisk)
   host.shell.life.onWillQuit(() => {
@@ -67,6 +65,22 @@ export function register(host: Host): void {
   host.handle("exchangedTexts.get", exchanged.get)
   host.handle("exchangedTexts.put", exchanged.put)
   host.handle("exchangedTexts.drop", exchanged.drop)
+}
+
+function followOtherInstances(host: Host, hasNews: () => boolean): void {
+  const presence = new Presence(host.dataFile("appstate/instances"))
+  const looking = setInterval(() => {
+    try {
+      if (hasNews()) host.push("appState.onNews")
+      if (presence.hasBecomeAlone()) host.push("appState.onAlone")
+    } catch {
+      // The disk may be away for a moment.
+    }
+  }, NEWS_PERIOD_MS).unref()
+  host.onQuit(() => {
+    clearInterval(looking)
+    presence.end()
+  })
 }
 
 /** The page shows the user why a save was refused. */

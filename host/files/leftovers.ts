@@ -1,5 +1,6 @@
 import { readdir, rm } from "node:fs/promises"
 import { join } from "node:path"
+import { isRunning } from "./presence.ts"
 
 /** Folders with files of others, some of them very many. */
 const NOT_OURS = /^(browser|server|worktrees|agent-vms)/
@@ -13,15 +14,5 @@ export async function removeLeftovers(folder: string): Promise<void> {
     if (entry.isDirectory() && !NOT_OURS.test(entry.name)) await removeLeftovers(path)
     const writer = /\.(\d+)(-\d+)?\.tmp$/.exec(entry.name)?.[1]
     if (entry.isFile() && writer && !isRunning(Number(writer))) await rm(path, { force: true }).catch(() => {})
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    // Another user's process is one, too.
-    return (error as NodeJS.ErrnoException).code === "EPERM"
   }
 }

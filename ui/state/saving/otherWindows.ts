@@ -17,6 +17,7 @@ import { setSyncCursor } from "../sync/cursor.ts"
 import { isGrowingHere } from "../turnDrivers.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 import { currentSaved, persistedMeta, setSaved } from "./appState.ts"
+import { normalizeLoadedChats } from "./repairChats.ts"
 import { scheduleStateSave } from "./schedule.ts"
 
 // The application may be started twice on one folder. Then each window shows what the others have saved, as soon as the
@@ -26,13 +27,30 @@ type Chats = Readonly<Record<string, Chat>>
 
 /** From now on the workspace follows what other windows on its folder write. */
 export function followOtherWindows(set: SetState, get: GetState): void {
-  let isTaking = false
-  getBridge()?.appState?.onNews?.(async () => {
-    if (isTaking) return
-    isTaking = true
-    while (await takeNews(set, get));
-    isTaking = false
+  const { appState } = getBridge() ?? {}
+  let taking = Promise.resolve()
+  let isWaiting = false
+  const takeAll = () => {
+    if (isWaiting) return taking
+    isWaiting = true
+    taking = taking.then(async () => {
+      isWaiting = false
+      while (await takeNews(set, get));
+    })
+    return taking
+  }
+  appState?.onNews?.(() => void takeAll())
+  appState?.onAlone?.(() => {
+    // What the other one has written last comes first.
+    void takeAll().then(() => set(withoutOrphans))
   })
+}
+
+/** An answer that another window was writing when it ended grows no more. */
+function withoutOrphans({ chats, streaming }: WorkspaceState): Partial<WorkspaceState> {
+  const isOrphaned = (chat: Chat) => !streaming[chat.id] && chat.messages.some((message) => message.streaming)
+  const orphaned = Object.fromEntries(Object.entries(chats).filter(([, chat]) => isOrphaned(chat)))
+  return Object.keys(orphaned).length > 0 ? { chats: { ...chats, ...normalizeLoadedChats(orphaned) } } : {}
 }
 
 /** False when there is none left. */

@@ -58,7 +58,12 @@ test("people become friends, and one shares a chat with the other", async () => 
   await ada.click(".people-picker .item")
   await ada.waitFor(".share-members .person")
   await ada.press("Escape")
-  await bob.page(`${store}.syncSharedChats()`)
+  // Two of his windows find it at the same moment.
+  const second = await bob.startSecond()
+  await Promise.all([bob, second].map((app) => app.page(`${store}.syncSharedChats()`)))
+  const chatIds = (app: App) => app.page(`Object.keys(${store}.chats)`)
+  assert.deepEqual(await chatIds(second), await chatIds(bob))
+  await second.quit()
   assert.deepEqual(await bob.page(`${store}.projects[0].groups.map(({ name, chatIds }) => [name, chatIds.length])`), [
     ["Shared", 1],
   ])

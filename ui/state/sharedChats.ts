@@ -93,10 +93,11 @@ async function addSharedChat(set: SetState, get: GetState, document: CollabDocum
   if (typeof whole?.content !== "string" || knownChat(get(), document)) return
   if (isDeleted(get, document.id) || get().account?.id !== accountId) return
   const { content } = whole
-  if (get().projects.length === 0) set({ projects: [emptyProject(nanoid(8), "Workspace")] })
+  const chatId = idHere(document, get().chats)
+  if (get().projects.length === 0) set({ projects: [emptyProject(chatId, "Workspace")] })
   const place = get().sharedChatGroup()
   const fresh = {
-    chatId: idHere(document, get().chats),
+    chatId,
     newProjectId: nanoid(8),
     now: Date.parse(document.updated_at) || Date.now(),
   }

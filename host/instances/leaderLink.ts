@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs"
 import { connect } from "node:net"
-import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../../common/json.ts"
+import { type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../common/json.ts"
 import { createLineLink } from "./lineLink.ts"
 
 /** Whoever has taken the port of a leader that is gone does not greet. */
@@ -79,8 +79,8 @@ export function joinLeader({ file, onPush, onEnd }: LeaderLinkParts): Promise<Le
 
 function readPlace(file: string): { readonly port: number; readonly key: string } | null {
   try {
-    const place = parseJson(readFileSync(file, "utf8"))
-    return isRecord(place) ? { port: Number(place.port), key: textOf(place.key) } : null
+    const { port, key } = recordOf(parseJson(readFileSync(file, "utf8")))
+    return Number(port) > 0 && Number(port) < 65_536 ? { port: Number(port), key: textOf(key) } : null
   } catch {
     return null
   }

@@ -46,7 +46,7 @@ function createSharedHost(host: Host): SharedHost {
   const placeFile = () => host.dataFile("instances.json")
   const answers = new Map<string, AnyAnswer>()
   const duties: (() => () => unknown)[] = []
-  const offers = new Set<() => unknown>()
+  const offers = new Set<() => Promise<unknown>>()
   const pages = createPages((page) => link?.losePage(page.id))
   let stops: readonly (() => unknown)[] = []
   let followers: Followers | undefined
@@ -82,7 +82,7 @@ function createSharedHost(host: Host): SharedHost {
   }
 
   function makeOffers(): void {
-    for (const offer of offers) void offer()
+    for (const offer of offers) offer().catch(() => {}) // the page has had its answer
   }
 
   function takeLead(): boolean {
@@ -125,7 +125,10 @@ function createSharedHost(host: Host): SharedHost {
       const found = leads ? null : await findLeader()
       if (!found) return answerOf(name)(from, ...args)
       try {
-        return await found.ask(name, args, from.id)
+        const answer = found.ask(name, args, from.id)
+        // It may have gone while there was nobody to tell.
+        if (from.gone) found.losePage(from.id)
+        return await answer
       } catch (error) {
         if (!(error instanceof LeaderGone)) throw error
       }

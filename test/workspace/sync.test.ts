@@ -232,6 +232,17 @@ test("a deletion reaches the account's other computers, whatever comes between",
   await sync(laptop)
   await sync(desk)
 
+  // Two projects of one name stay two, each with its own working folder.
+  const namesake = laptop.state().createProject("Garden", "/home/ada/other")
+  const plan = laptop.state().createChat(namesake, { title: "Plan" })
+  await sync(laptop)
+  await sync(desk)
+  desk.state().renameChat(plan, "Plans")
+  await sync(desk)
+  await sync(laptop)
+  expect(laptop.state().chats[plan]).toMatchObject({ title: "Plans", projectId: namesake })
+  laptop.state().deleteChat(plan)
+
   // The server is away until the next account is there.
   vi.spyOn(laptopHost, "request").mockRejectedValue(new Error("Away"))
   laptop.state().deleteChat(pond)

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest"
+import type { HostBridge } from "../../common/bridge.ts"
+import type { Routine } from "../../common/records/automation.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import type { SetupEvent } from "../../common/records/terminals.ts"
 import { fakeModel } from "../../test/page/fakeModel.ts"
@@ -67,4 +69,45 @@ test.each([
   await vi.waitFor(() => expect(state().streaming[id]).toBeFalsy())
   expect(asked).toEqual(expected)
   expect(state().chats[id]!.messages[1]!.segments.includes(card)).toBe(!signedIn)
+})
+
+test("a playing video moves its mark once a second, and a chat becomes a routine that is still off", async () => {
+  const save = vi.fn(async (routine: Routine) => ({ ok: true, routine }))
+  fakeModel([], { routines: { save, list: async () => [] } } as unknown as Partial<HostBridge>)
+  const id = chatWith({ title: "Weekly report", model: "m", messages: [said("m1", "user", "Report")] })
+  act.setVideoMark(id, { docId: "v", seconds: 3.1 })
+  const first = state().videoMarks
+  act.setVideoMark(id, { docId: "v", seconds: 3.9 })
+  expect(state().videoMarks).toBe(first)
+  act.setVideoMark(id, { docId: "v", seconds: 4 })
+  expect(state().videoMarks[id]?.seconds).toBe(4)
+  act.setVideoMark(id, null)
+  expect(state().videoMarks).toEqual({})
+
+  await act.scheduleChat(id)
+  const target = { kind: "chat", chatId: id }
+  expect(save).toHaveBeenCalledWith(expect.objectContaining({ name: "Weekly report", enabled: false, target }))
+  expect([state().nav, state().activeRoutineId]).toEqual(["workflows", save.mock.calls[0]![0].id])
+})
+
+test("a removed vault leaves every choice, and one that is left empty counts as not made", async () => {
+  fakeModel([], { memory: { removeVault: async () => ({ ok: true }) } } as unknown as Partial<HostBridge>)
+  const both = chatWith({ memoryVaultIds: ["a", "b"] })
+  const one = chatWith({ memoryVaultIds: ["a"] })
+  const none = chatWith({ memoryVaultIds: [] })
+  expect(await act.removeMemoryVault("a")).toEqual({ ok: true })
+  expect([both, one, none].map((id) => state().chats[id]!.memoryVaultIds)).toEqual([["b"], undefined, []])
+})
+
+test("an app that is being connected counts as connected once the user has allowed it", async () => {
+  vi.useFakeTimers()
+  const answers = [false, true]
+  const statusOne = async () => ({ connected: answers.shift() ?? false })
+  fakeModel([], { connectors: { connect: async () => {}, statusOne } } as unknown as Partial<HostBridge>)
+  expect(await act.connectConnector("calendar")).toEqual({ ok: true })
+  await vi.advanceTimersByTimeAsync(3_000)
+  expect(state().connectorStatus.calendar).toBeFalsy()
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(state().connectorStatus.calendar).toBe(true)
+  vi.useRealTimers()
 })

@@ -69,11 +69,12 @@ function withIncoming(
   serverCopy: Chat | undefined,
   { projects }: WorkspaceState,
 ): SyncedChat {
-  const { placement } = synced
   const received = withLocalFields(repaired(synced).chat, ours)
   // Another device may know the same project by another id.
-  const isHere = placement && isSameProject(projects, ours.projectId, placement)
-  const theirs = isHere ? { ...received, projectId: ours.projectId } : received
+  const isHere = synced.placement && isSameProject(projects, ours.projectId, synced.placement)
+  const home = isHere ? { projectId: ours.projectId } : {}
+  const placement = synced.placement && { ...synced.placement, ...home }
+  const theirs = { ...received, ...home }
   const chat = mergeChats(ours, theirs, beginningOf(ours, theirs, knownTime, serverCopy))
   const isFiledThere =
     chat.projectId === theirs.projectId && (chat.projectId !== ours.projectId || theirs.updatedAt > ours.updatedAt)

@@ -95,7 +95,7 @@ test("Ctrl+C in the terminal saves the last change, also while the page has work
   }))
 
 const twoWindowsScript: readonly ScriptTurn[] = [
-  { when: { user: "story" }, steps: [{ text: "Once upon a time" }, { waitMs: 100_000 }] },
+  { when: { user: "story" }, repeat: true, steps: [{ text: "Once upon a time" }, { waitMs: 100_000 }] },
   { repeat: true, steps: [{ text: "Noted." }] },
 ]
 

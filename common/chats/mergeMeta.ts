@@ -38,7 +38,7 @@ function mergeValue<Value>(ours: Value, theirs: Value, base: Value | undefined):
 type ById<Value> = Readonly<Record<string, Value>>
 
 /** What one has removed is gone, unless the other has changed it. `settle` decides on what both have changed. */
-function mergeRecords<Value>(
+export function mergeRecords<Value>(
   ours: ById<Value> = {},
   theirs: ById<Value> = {},
   base: ById<Value> = {},

@@ -3,12 +3,13 @@
  * model messages of earlier turns. Areas with files of their own use jsonFile.ts, writeAtomic.ts and secrets.ts.
  */
 import { recordOf } from "../../common/json.ts"
+import type { SavedLayout } from "../../common/records/settings.ts"
 import type { SavedAppState } from "../../common/records/workspace.ts"
 import type { Host } from "../host.ts"
 import { createAppState } from "./appStateStore.ts"
 import { createChatContext } from "./chatContext.ts"
 import { createExchangedTexts } from "./exchangedTexts.ts"
-import { readJson, writeJson } from "./jsonFile.ts"
+import { createLayoutFile } from "./layoutFile.ts"
 import { removeLeftovers } from "./leftovers.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 import { Presence } from "./presence.ts"
@@ -22,9 +23,10 @@ export function register(host: Host): void {
   host.onReady(() => migrateLegacyUserData(host))
   host.onDrawn(() => removeLeftovers(host.shell.paths.userData()))
 
-  host.handle("layout.get", () => readJson(host.dataFile("layout.json"), null))
-  host.handle("layout.set", (layout) => {
-    writeJson(host.dataFile("layout.json"), layout)
+  const layout = createLayoutFile(host.dataFile("layout.json"), host.dataFile("appstate/lock"))
+  host.handle("layout.get", () => layout.get() as SavedLayout | null)
+  host.handle("layout.set", (next) => {
+    layout.set(next)
     return true
   })
 

@@ -35,7 +35,7 @@ export function followOtherWindows(set: SetState, get: GetState): void {
     isWaiting = true
     taking = taking.then(async () => {
       isWaiting = false
-      while (await takeNews(set, get));
+      while (await quietly(takeNews(set, get)));
     })
     return taking
   }

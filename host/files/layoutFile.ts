@@ -1,0 +1,32 @@
+import { mergeRecords } from "../../common/chats/mergeMeta.ts"
+import { isRecord, type JsonRecord } from "../../common/json.ts"
+import { whileLocked } from "./folderLock.ts"
+import { readJson, writeJson } from "./jsonFile.ts"
+
+/**
+ * Settings, account and interface as a page keeps them. Each page writes all of it, so what it has not changed itself
+ * stays as another window on the same folder has written it.
+ */
+export function createLayoutFile(file: string, lock: string) {
+  /** What the page began from, or has written since. */
+  let known: unknown = null
+  return {
+    get(): unknown {
+      known = readJson(file, null)
+      return known
+    },
+    set(layout: unknown): void {
+      whileLocked(lock, () => {
+        const theirs = readJson<unknown>(file, null)
+        const areRecords = isRecord(layout) && isRecord(theirs) && isRecord(known)
+        writeJson(file, areRecords ? mergeFields(layout, theirs, known as JsonRecord) : layout)
+      })
+      known = layout
+    },
+  }
+}
+
+const mergeFields = (ours: JsonRecord, theirs: JsonRecord, base?: JsonRecord): JsonRecord =>
+  mergeRecords<unknown>(ours, theirs, base, (our, their, old) =>
+    isRecord(our) && isRecord(their) && isRecord(old) ? mergeFields(our, their, old) : our,
+  )

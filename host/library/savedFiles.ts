@@ -18,6 +18,8 @@ export interface SavedFile {
 export interface SavedFiles {
   /** Of this file, or else the latest of the chat. */
   find(docId: string, path: string, chatId: string | undefined): Promise<SavedFile | undefined>
+  /** Whether a version of the document comes from this chat, from whatever file. */
+  hasSaved(docId: string, chatId: string | undefined, version: string): Promise<boolean>
   note(docId: string, file: SavedFile): Promise<void>
   drop(docId: string): Promise<void>
 }
@@ -41,6 +43,9 @@ export function createSavedFiles(folder: string): SavedFiles {
     async find(docId, path, chatId) {
       const files = await list(docId)
       return files.find((file) => file.path === path) ?? files.findLast((file) => chatId && file.chatId === chatId)
+    },
+    async hasSaved(docId, chatId, version) {
+      return (await list(docId)).some((file) => chatId && file.chatId === chatId && file.version === version)
     },
     async note(docId, file) {
       const others = (await list(docId)).filter(({ path }) => path !== file.path)

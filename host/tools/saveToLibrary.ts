@@ -1,7 +1,5 @@
 import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
-import { hunksBetween } from "../../common/hunks.ts"
-import { mergeTexts } from "../../common/mergeTexts.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
 import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
 import { textForUtf8 } from "../files/textFile.ts"
@@ -10,6 +8,7 @@ import { getLibrary } from "../library/index.ts"
 import { versionOf } from "../library/savedFiles.ts"
 import { officeThread } from "../office/thread.ts"
 import { newPdfThread } from "../pdf/thread.ts"
+import { textThread } from "./textThread.ts"
 
 const pdfThread = newPdfThread()
 
@@ -62,22 +61,25 @@ export async function saveToLibrary(
   const version = versionOf(content)
   const last = existing && (await savedFiles.find(existing.id, place, chatId))
   let saved = text
-  let kept = ""
+  let note = ""
 
   async function contentOver(now: Buffer): Promise<string | Uint8Array> {
     const found = versionOf(now)
+    if (!existing || place === store.fileOf(existing)) return content
     const isKnown = [version, last?.version, made_from].includes(found)
-    if (!existing || isKnown || place === store.fileOf(existing)) return content
-    const changes = last ? changesBetween(last.text, await wordsOf(now, kind)) : ""
-    const merged = last && text !== undefined ? mergeClearly(last.text, textForUtf8(now), text) : undefined
+    if (isKnown || (await savedFiles.hasSaved(existing.id, chatId, found))) return content
+    const changes = last ? await textThread.call("shownChanges", [last.text, await wordsOf(now, kind)]) : ""
+    const merged =
+      last && text !== undefined
+        ? await textThread.call("mergeClearly", [last.text, textForUtf8(now), text])
+        : undefined
     if (merged === undefined) {
       const reason = last ? CHANGED : `The document "${existing.title}" was not made from this file.`
-      const missing = changes ? "these changes" : `what is new there (${store.fileOf(existing)})`
-      const advice = `Bring ${missing} into your file, then save it again with made_from "${found}".`
+      const advice = `Read ${store.fileOf(existing)}, bring what is new there into your file, then save it again with made_from "${found}".`
       throw new Error(`Nothing was saved. ${reason} ${advice}${changes && `\n${changes}`}`)
     }
     saved = merged
-    kept = changes
+    note = `${CHANGED} Their changes were kept there, and your file lacks them. To take them out, save it again with made_from "${versionOf(merged)}".\n${changes}`
     return merged
   }
 
@@ -86,34 +88,8 @@ export async function saveToLibrary(
   return {
     entry,
     check: saved === undefined ? await checkFile(kind, path, folder) : await check(saved, kind),
-    ...(kept && { note: `${CHANGED} Their changes were kept there, and your file lacks them:\n${kept}` }),
+    ...(note && { note }),
   }
-}
-
-/** Undefined where both have changed the same words, so that somebody has to decide. */
-function mergeClearly(base: string, theirs: string, ours: string): string | undefined {
-  let isClear = true
-  const merged = mergeTexts(base, theirs, ours, () => {
-    isClear = false
-  })
-  return isClear ? merged : undefined
-}
-
-const MAX_CHANGES = 40
-const MAX_LINE_LENGTH = 300
-
-/** Line by line: "- " stands before what went, "+ " before what came. */
-function changesBetween(before: string, after: string): string {
-  const lines = before.split("\n")
-  const changes = hunksBetween(lines, after.split("\n"))
-    .flatMap(({ start, end, made }) => [
-      ...lines.slice(start, end).map((line) => `- ${line}`),
-      ...made.map((line) => `+ ${line}`),
-    ])
-    .filter((line) => line.length > 2)
-  const left = changes.length - MAX_CHANGES
-  const shown = changes.slice(0, MAX_CHANGES).map((line) => line.slice(0, MAX_LINE_LENGTH))
-  return [...shown, ...(left > 0 ? [`… and ${left} more lines`] : [])].join("\n")
 }
 
 /** "" when there are none to be had. */

@@ -1,9 +1,11 @@
 import { answerCalls } from "../worker.ts"
 import { checkArtifact } from "./artifactCheck.ts"
 import { wordToMarkdown } from "./documents/wordToMarkdown.ts"
+import { mergeClearly } from "./mergeClearly.ts"
+import { shownChanges } from "./shownChanges.ts"
 import { htmlToMarkdown } from "./web/pageText.ts"
 
-const tasks = { checkArtifact, htmlToMarkdown, wordToMarkdown }
+const tasks = { checkArtifact, htmlToMarkdown, mergeClearly, shownChanges, wordToMarkdown }
 export type TextTasks = typeof tasks
 
 answerCalls(tasks)

@@ -72,26 +72,32 @@ function placeOfLine(content: Buffer, line: number): number {
   return place
 }
 
+export interface FileLine {
+  /** Its beginning, when it is too long to be kept. */
+  readonly text: string
+  readonly length: number
+}
+
 export interface Lines {
-  readonly lines: readonly string[]
+  readonly lines: readonly FileLine[]
   /** Lines of the whole file. */
   readonly total: number
 }
 
 /**
  * Some lines of a file of any size, and how many there are. Holds no more than those lines and a small buffer.
- * `first` counts from 1; a line keeps `maxLength` characters and a note of its length.
+ * `first` counts from 1; a line keeps `maxLength` characters.
  */
 export async function readLines(file: FileHandle, first: number, limit: number, maxLength: number): Promise<Lines> {
   const found = await linesOf(utf8Chunks(file), first, limit, maxLength)
   // Most files are in UTF-8. Only what does not read well has to be looked at as a whole.
-  if (!found.lines.some((line) => line.includes("\ufffd"))) return found
+  if (!found.lines.some(({ text }) => text.includes("\ufffd"))) return found
   const encoding = encodingOf(await foreignParts(file))
   return encoding === "utf-8" ? found : linesOf(utf8Chunks(file, encoding), first, limit, maxLength)
 }
 
 async function linesOf(chunks: AsyncIterable<Buffer>, first: number, limit: number, maxLength: number): Promise<Lines> {
-  const lines: string[] = []
+  const lines: FileLine[] = []
   let total = 0
   let line = new LineStart(maxLength)
   let isOpen = false
@@ -167,10 +173,10 @@ class LineStart {
     this.#take(this.#decoder.decode(bytes, { stream: true }))
   }
 
-  finish(): string {
+  finish(): FileLine {
     this.#take(this.#decoder.decode())
     const length = this.#endsInReturn ? this.#length - 1 : this.#length
-    return length > this.#maxLength ? `${this.#text} …[line clipped: ${length} chars]` : this.#text.slice(0, length)
+    return { text: this.#text.slice(0, length), length }
   }
 
   #take(text: string): void {

@@ -1,13 +1,22 @@
 import { StringDecoder } from "node:string_decoder"
+import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 
 const KEPT_LENGTH = 400_000
 const HALF = KEPT_LENGTH / 2
 
-/** The output of a command however much it writes: its beginning and its end. */
+/** The output of a command however much it writes: its beginning and its end, without the secrets that it prints. */
 export class CommandOutput {
+  readonly #secrets: readonly Secret[]
+  /** A half, and what belongs to a secret that reaches over its edge. */
+  readonly #part: number
   #start = ""
   #end = ""
   #length = 0
+
+  constructor(secrets: readonly Secret[]) {
+    this.#secrets = secrets
+    this.#part = HALF + reachOf(secrets).length
+  }
 
   /** For one stream of the command, whose characters may be cut anywhere. */
   writer(): (bytes: Buffer) => void {
@@ -17,15 +26,17 @@ export class CommandOutput {
 
   #add(text: string): void {
     this.#length += text.length
-    const room = HALF - this.#start.length
+    const room = this.#part - this.#start.length
     if (room > 0) this.#start += text.slice(0, room)
     this.#end += text.slice(Math.max(0, room))
-    if (this.#end.length > 2 * HALF) this.#end = this.#end.slice(-HALF)
+    if (this.#end.length > 2 * this.#part) this.#end = this.#end.slice(-this.#part)
   }
 
   toString(): string {
     const left = this.#length - KEPT_LENGTH
-    if (left <= 0) return this.#start + this.#end
-    return `${this.#start}\n\n…[${left} characters left out]…\n\n${this.#end.slice(-HALF)}`
+    if (left <= 0) return new HiddenText(this.#start + this.#end, this.#secrets).slice()
+    const end = this.#end.length < this.#part ? this.#start + this.#end : this.#end
+    const [first, last] = [this.#start, end].map((text) => new HiddenText(text, this.#secrets))
+    return `${first!.slice(0, HALF)}\n\n…[${left} characters left out]…\n\n${last!.slice(end.length - HALF)}`
   }
 }

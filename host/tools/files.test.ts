@@ -12,7 +12,7 @@ afterAll(() => rmSync(root, { recursive: true }))
 
 const put = (name: string, content: string | Buffer) => writeFileSync(join(root, name), content)
 const run = (tool: HostTool, args: Record<string, unknown>) =>
-  tool.run(args, { folder: new WorkingFolder(root, true), meta: {} })
+  tool.run(args, { folder: new WorkingFolder(root, true), meta: {}, secrets: () => [] })
 
 const numbered = (count: number) => Array.from({ length: count }, (_, index) => `line ${index + 1}`).join("\n")
 const continues = "Line numbers are a reference column, not file content.]"

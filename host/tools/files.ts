@@ -2,8 +2,9 @@ import type { Dirent } from "node:fs"
 import { type FileHandle, lstat, readdir, stat } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
-import { decodeText, isText, readLines } from "../files/textFile.ts"
+import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
@@ -57,12 +58,12 @@ export const readFile = hostTool({
     offset: number("First line to read, from 1."),
     limit: number(`How many lines. Default ${PAGE_LINES}.`),
   },
-  async run({ path, offset = 1, limit = PAGE_LINES }, { folder, meta }) {
+  async run({ path, offset = 1, limit = PAGE_LINES }, { folder, meta, secrets }) {
     await using file = await folder.openFile(path)
     await refuseOtherFiles(file, path)
     const first = Math.max(1, Math.floor(offset))
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
-    const { lines, total } = await readLines(file, first, Math.max(1, Math.floor(limit)), maxLength)
+    const { lines, total } = await readPage(file, first, Math.max(1, Math.floor(limit)), maxLength, secrets())
     if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
 
     const last = first + lines.length - 1
@@ -74,6 +75,22 @@ export const readFile = hostTool({
     return page
   },
 })
+
+/** A key that stands in several lines may begin before the page, and one in a long line end after what is shown. */
+async function readPage(file: FileHandle, first: number, limit: number, maxLength: number, secrets: readonly Secret[]) {
+  const reach = reachOf(secrets)
+  const before = Math.min(first - 1, reach.lines)
+  const read = await readLines(file, first - before, before + limit + reach.lines, maxLength + reach.length)
+  const text = new HiddenText(read.lines.map((line) => line.text).join("\n"), secrets)
+  let start = 0
+  const shown = read.lines.map((line: FileLine) => {
+    const end = start + Math.min(line.text.length, maxLength)
+    const page = text.slice(start, end)
+    start += line.text.length + 1
+    return line.length > maxLength ? `${page} …[line clipped: ${line.length} chars]` : page
+  })
+  return { lines: shown.slice(before, before + limit), total: read.total }
+}
 
 const converted = new Set([".epub", ".pptx", ".xls", ".xlsx"])
 

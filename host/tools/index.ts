@@ -5,6 +5,7 @@
 import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
+import { type Secret, secretOf } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
 import { realPlace, safe } from "../files/guards.ts"
 import type { Host } from "../host.ts"
@@ -75,12 +76,12 @@ export function addToolFamily(family: ToolFamily): void {
 }
 
 let libraryFolder: string | null = null
-let redact = (text: string): string => text
+let savedKeys = (): readonly Secret[] => []
 let conceptFolder = ""
 
 /** Secrets of this run that lie in files of the application, where an agent could come across them. */
-const runSecrets: string[] = []
-export const hideFromAgents = (secret: string): void => void runSecrets.push(secret)
+const runSecrets: Secret[] = []
+export const hideFromAgents = (secret: string): void => void runSecrets.push(secretOf(secret, "…"))
 
 export const dispatchTool = createRouter({
   tools,
@@ -88,7 +89,7 @@ export const dispatchTool = createRouter({
   families,
   conceptFolder: () => conceptFolder,
   libraryFolder: () => libraryFolder,
-  redact: (text) => redact(text),
+  secrets: () => [...savedKeys(), ...runSecrets],
 })
 
 /** All tools that are offered in every chat, and to command-line agents. */
@@ -98,8 +99,7 @@ export const toolSchemas = (): readonly ToolSchema[] => [
 ]
 
 export function register(host: Host): void {
-  redact = (text) =>
-    runSecrets.reduce((clean, secret) => clean.replaceAll(secret, "…"), getCredentials().envVault.redact(text))
+  savedKeys = () => getCredentials().envVault.secrets()
   conceptFolder = qbfCapabilitiesDir(host)
   libraryFolder = host.dataFile("library")
   setEnvKeyProvider(() => getCredentials().envVault.values())

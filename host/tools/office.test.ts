@@ -17,7 +17,7 @@ const tools = new Map(
   officeToolsWith({ call: call as OfficeCalls["call"] }).map((tool) => [tool.schema.function.name, tool]),
 )
 const run = async (name: string, args: Record<string, unknown>) =>
-  String(await tools.get(name)!.run(args, { folder: new WorkingFolder(root, false), meta: {} }))
+  String(await tools.get(name)!.run(args, { folder: new WorkingFolder(root, false), meta: {}, secrets: () => [] }))
 
 test("a Word file is read by paragraphs, and edited in place with a check of the result", async () => {
   const document = new Document({ sections: [{ children: [new Paragraph("Pay in May."), new Paragraph("Thanks.")] }] })

@@ -19,7 +19,9 @@ const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as n
 const tools = new Map(pdfToolsWith({ call: call as PdfCalls["call"] }).map((tool) => [tool.schema.function.name, tool]))
 const run = async (name: string, args: Record<string, unknown>) => {
   const folder = new WorkingFolder(join(root, "work"), false)
-  return JSON.parse(String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {} })))
+  return JSON.parse(
+    String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {}, secrets: () => [] })),
+  )
 }
 
 test("a PDF is edited in place, by all operations of a call or by none", async () => {

@@ -3,6 +3,7 @@ import { assert, test } from "vitest"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { hasAccessClass } from "../../common/tools/access.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { secretOf } from "../credentials/hiddenText.ts"
 import { toolSchemas } from "./index.ts"
 import { createRouter, type ToolCall } from "./router.ts"
 import { hostTool } from "./tool.ts"
@@ -39,7 +40,7 @@ const dispatch = createRouter({
       },
     },
   ],
-  redact: (result) => result.replaceAll("key-123", "{{env:KEY}}"),
+  secrets: () => [secretOf("key-123", "{{env:KEY}}")],
 })
 
 const root = tmpdir()

@@ -4,6 +4,7 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
+import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 import { insideRoot } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import type { HostTool } from "./tool.ts"
@@ -34,15 +35,16 @@ export interface RouterParts {
   /** The folder of the concept files, which the prompt sends every chat to. */
   conceptFolder?(): string
   libraryFolder(): string | null
-  /** Takes the values of saved keys out of a text. */
-  redact(text: string): string
+  /** What no model may read. */
+  secrets(): readonly Secret[]
 }
 
 const NO_FOLDER = "No working folder is set for this project. Pick one with the folder button in the composer."
 
 /** The one way by which tool calls reach the host, from the page and from command-line agents alike. It never throws. */
 export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<ToolResult> {
-  const { tools, withheld, families, libraryFolder, redact } = parts
+  const { tools, withheld, families, libraryFolder, secrets } = parts
+  const redact = (text: string) => withoutSecrets(text, secrets())
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
   return async ({ name, args, root, meta, allowOutside }) => {
@@ -60,7 +62,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     try {
       const folder =
         !root && readable ? new WorkingFolder(readable, false) : new WorkingFolder(root ?? "", allowOutside === true)
-      const context = { folder, meta: meta ?? {}, isInLibrary }
+      const context = { folder, meta: meta ?? {}, isInLibrary, secrets }
       const answer = await tool.run(readArguments(tool.schema, args ?? {}), context)
       const { result, ...pictures } = typeof answer === "string" ? { result: answer } : answer
       return { ok: true, result: tool.answersUnscrubbed ? result : redact(result), ...pictures }

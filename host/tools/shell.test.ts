@@ -12,7 +12,7 @@ const root = realpathSync(mkdtempSync(join(tmpdir(), "pelmora-test-")))
 afterAll(() => rmSync(root, { recursive: true }))
 
 const run = async (args: Record<string, unknown>) =>
-  String(await runShell.run(args, { folder: new WorkingFolder(root, true), meta: {} }))
+  String(await runShell.run(args, { folder: new WorkingFolder(root, true), meta: {}, secrets: () => [] }))
 
 test.each([
   ["pwd", `${root}\n`],

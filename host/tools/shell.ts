@@ -6,6 +6,7 @@ import { constants, tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { flag, number, text } from "../../common/tools/schema.ts"
+import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { endProcessTree, startProcess } from "../processes/processTree.ts"
 import { CommandOutput } from "./commandOutput.ts"
 import { commandEnvironment, programFolders } from "./env.ts"
@@ -15,7 +16,7 @@ const DEFAULT_SECONDS = 120
 const MAX_SECONDS = 600
 /** How long a server gets to say something before the model goes on. */
 const BACKGROUND_LOOK_MS = 2000
-const FIRST_OUTPUT_BYTES = 100_000
+const FIRST_OUTPUT_LENGTH = 100_000
 /** A server left behind by "&" keeps the output open, so its end is not waited for. */
 const LAST_OUTPUT_MS = 250
 
@@ -29,21 +30,27 @@ export const runShell = hostTool({
     timeout_s: number(`Seconds until the command is ended. Default ${DEFAULT_SECONDS}, at most ${MAX_SECONDS}.`),
     background: flag("Go on after two seconds and leave the command running until Pelmora quits."),
   },
-  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder }) {
+  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, secrets }) {
     const place = folder.path(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
     const env = commandEnvironment(await programFolders())
     return background
-      ? runInBackground(command, place, env)
-      : runToEnd(command, place, env, Math.min(MAX_SECONDS, Math.max(1, timeout_s)))
+      ? runInBackground(command, place, env, secrets())
+      : runToEnd(command, place, env, Math.min(MAX_SECONDS, Math.max(1, timeout_s)), secrets())
   },
 })
 
 type Environment = Record<string, string>
 
-async function runToEnd(command: string, cwd: string, env: Environment, seconds: number): Promise<string> {
-  const output = new CommandOutput()
+async function runToEnd(
+  command: string,
+  cwd: string,
+  env: Environment,
+  seconds: number,
+  secrets: readonly Secret[],
+): Promise<string> {
+  const output = new CommandOutput(secrets)
   const child = startShell(command, { cwd, env, stdio: ["ignore", "pipe", "pipe"] })
   child.stdout?.on("data", output.writer())
   child.stderr?.on("data", output.writer())
@@ -59,7 +66,12 @@ async function runToEnd(command: string, cwd: string, env: Environment, seconds:
   return `${said || "(no output)"}${lastLine && !said.endsWith("\n") ? "\n" : ""}${lastLine}`
 }
 
-async function runInBackground(command: string, cwd: string, env: Environment): Promise<string> {
+async function runInBackground(
+  command: string,
+  cwd: string,
+  env: Environment,
+  secrets: readonly Secret[],
+): Promise<string> {
   // All users share the temporary folder: the name cannot be guessed, and the file is new and for this one alone.
   const log = join(tmpdir(), `pelmora-command-${randomUUID()}.log`)
   await using file = await open(log, "ax+", 0o600)
@@ -69,8 +81,9 @@ async function runInBackground(command: string, cwd: string, env: Environment): 
     if (signal && child.pid !== undefined) void endProcessTree(child.pid)
   })
   const code = await Promise.race([exitOf(child), wait(BACKGROUND_LOOK_MS, undefined)])
-  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(FIRST_OUTPUT_BYTES), position: 0 })
-  const output = buffer.toString("utf8", 0, bytesRead)
+  const first = Buffer.alloc(FIRST_OUTPUT_LENGTH + reachOf(secrets).length)
+  const { bytesRead } = await file.read({ buffer: first, position: 0 })
+  const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)
   return JSON.stringify({ ok: true, pid: child.pid, log, output, ...(code !== undefined && { exit_code: code }) })
 }
 

@@ -1,6 +1,7 @@
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { type ArgumentsOf, type Parameters, toolSchema } from "../../common/tools/schema.ts"
+import type { Secret } from "../credentials/hiddenText.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 
 /** What a tool knows of the call beside its arguments. */
@@ -9,6 +10,11 @@ interface ToolContext {
   readonly meta: ToolMeta
   /** The call's `path` names a document of the Library. */
   readonly isInLibrary?: boolean
+  /**
+   * The saved keys, for a tool that numbers, cuts or packs what it has read: it hides them before. In the finished
+   * answer the router hides them once more.
+   */
+  secrets(): readonly Secret[]
 }
 
 interface ToolAnswer {

@@ -61,6 +61,22 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
   assert.deepEqual(vault.redact(picture), { ...picture, list: ["{{env:API_KEY}}"] })
 })
 
+test("a key with quotation marks stays whole in the JSON of a request, and is found in that of the answer", async () => {
+  const account = '{"id":"0f1e2d3c4b5a"}'
+  vault.importVars({ group: "one", host: "example.com", text: `ACCOUNT='${account}'` })
+  answer = () => new Response(JSON.stringify({ account }))
+  const body = { account: "{{env:ACCOUNT}}" }
+  const response = await vault.keyedFetch({ url: "https://example.com", method: "post", body })
+  assert.deepEqual(JSON.parse(String(sent[0]?.options.body)), { account })
+  assert.equal(response.body, '{"account":"{{env:ACCOUNT}}"}')
+})
+
+test("a damaged value is refused, and its text not repeated", () => {
+  vault.saveGroup({ label: "one" })
+  const refused = vault.setVar({ group: "one", name: "TOKEN", value: "half\0" })
+  assert.equal(errorOf(refused), "The value of TOKEN is damaged: it holds a zero character.")
+})
+
 test("a name means one thing, and an old value stays scrubbed", () => {
   vault.importVars({ group: "one", text: `TOKEN=${KEY}` })
   vault.saveGroup({ label: "Two" })

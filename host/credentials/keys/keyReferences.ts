@@ -6,6 +6,12 @@ export const keyReference = (name: string): string => `{{env:${name}}}`
 
 export const hasEnvRef = (text: string): boolean => keysNamedIn(text).length > 0
 
+export interface Destination {
+  readonly host?: string
+  /** The references stand between quotation marks, and so must the values. */
+  readonly isJson?: boolean
+}
+
 interface KeySource {
   groups(): KeyGroups
   /** Null when the value cannot be read on this machine. */
@@ -18,7 +24,7 @@ interface KeySource {
  */
 export function expandKeys(
   text: string,
-  host: string | undefined,
+  { host, isJson = false }: Destination,
   source: KeySource,
 ): { readonly text: string; readonly used: string[] } {
   if (!hasEnvRef(text)) return { text, used: [] }
@@ -35,7 +41,7 @@ export function expandKeys(
       )
     }
     used.add(name)
-    return value
+    return isJson ? JSON.stringify(value).slice(1, -1) : value
   })
   return { text: filled, used: [...used] }
 }

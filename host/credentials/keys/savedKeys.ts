@@ -8,6 +8,7 @@ import type {
   SavedKeyGroupListing,
 } from "../../../common/records/credentials.ts"
 import { HandedOut } from "../handedOut.ts"
+import type { Secret } from "../hiddenText.ts"
 import { hostFromValue, isSlug, isVarName, normalizeHost, slugify } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { worthRedacting } from "../worthRedacting.ts"
@@ -23,7 +24,7 @@ import {
   type SavedKey,
   type SavedKeyGroup,
 } from "./keyGroups.ts"
-import { expandKeys, keyReference } from "./keyReferences.ts"
+import { type Destination, expandKeys, keyReference } from "./keyReferences.ts"
 
 const MAX_VALUE_LEN = 20_000
 const MAX_VARS = 200
@@ -44,9 +45,11 @@ export interface SavedKeys {
   /** Every readable variable, for the environment of a command. */
   values(): Record<string, string>
   /** Fills in the references of a text that is about to be sent to `host`; a refusal throws its sentence. */
-  expand(text: string, destination?: { readonly host: string }): { readonly text: string; readonly used: string[] }
-  /** Puts references in the place of all values that were handed out in this run. */
+  expand(text: string, destination?: Destination): { readonly text: string; readonly used: string[] }
+  /** Puts references in the place of all values that are saved, or were in this run. */
   redact<T>(input: T): T
+  /** What `redact` looks for, for texts that are to be cut or numbered. */
+  secrets(): readonly Secret[]
   groups(): KeyGroups
   /** Null when the value cannot be decrypted. */
   readValue(key: SavedKey | undefined): string | null
@@ -117,6 +120,7 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     if (!key.value) throw new Error(`Paste the value for ${name}.`)
     if (!sealer.available()) throw new Error("This machine has no OS key store available, so a key cannot be saved.")
     if (key.value.length > MAX_VALUE_LEN) throw new Error(`That value is longer than ${MAX_VALUE_LEN} characters.`)
+    if (key.value.includes("\0")) throw new Error(`The value of ${name} is damaged: it holds a zero character.`)
     const groups = file.read()
     const id = isSlug(key.group) ? key.group : slugify(key.group)
     const group = groups.get(id)
@@ -208,6 +212,31 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     }
   }
 
+  function values(): Record<string, string> {
+    const values: Record<string, string> = {}
+    if (!sealer.available()) return values
+    for (const group of file.read().values()) {
+      for (const [name, key] of group.vars) {
+        const value = readValue(key)
+        // With a zero in its environment no program starts.
+        if (value === null || value.includes("\0")) continue
+        values[name] = value
+        remember(value, name)
+      }
+    }
+    return values
+  }
+
+  let isLoaded = false
+  /** A key may also come back from a file that it has stood in since before this run. */
+  function allHandedOut(): HandedOut {
+    if (!isLoaded && sealer.available()) {
+      isLoaded = true
+      values()
+    }
+    return handedOut
+  }
+
   return {
     available: sealer.available,
     readValue,
@@ -220,21 +249,9 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     removeVar: (name) => attempt(() => removeVar(name)),
     removeGroup: (id) => attempt(() => removeGroup(id)),
     importVars: (lines) => attempt(() => importVars(lines)),
-    values() {
-      const values: Record<string, string> = {}
-      if (!sealer.available()) return values
-      for (const group of file.read().values()) {
-        for (const [name, key] of group.vars) {
-          const value = readValue(key)
-          if (value === null) continue
-          values[name] = value
-          remember(value, name)
-        }
-      }
-      return values
-    },
-    expand(text, destination) {
-      const { text: filled, used } = expandKeys(text, destination?.host, {
+    values,
+    expand(text, destination = {}) {
+      const { text: filled, used } = expandKeys(text, destination, {
         groups: () => file.read(),
         handOut(name, key) {
           const value = readValue(key)
@@ -245,7 +262,8 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
       if (used.length > 0) noteUse(used)
       return { text: filled, used }
     },
-    redact: (input) => handedOut.redact(input),
+    redact: (input) => allHandedOut().redact(input),
+    secrets: () => allHandedOut().secrets,
   }
 }
 

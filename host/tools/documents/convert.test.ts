@@ -35,7 +35,7 @@ const pdf = { call: callOf(pdfTasks) as PdfThread["call"] }
 const texts = { call: callOf({ htmlToMarkdown, wordToMarkdown }) as TextThread["call"] }
 
 const run = async (tool: HostTool, args: Record<string, unknown>, allowOutside = true) =>
-  String(await tool.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {} }))
+  String(await tool.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {}, secrets: () => [] }))
 const convert = async (args: Record<string, unknown>, allowOutside?: boolean) =>
   JSON.parse(await run(convertDocumentWith(pdf, texts), args, allowOutside))
 

@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises"
 import { basename, dirname, extname, join, relative, sep } from "node:path"
 import { messageOf } from "../../../common/failure.ts"
 import { flag, number, text } from "../../../common/tools/schema.ts"
+import { HiddenText } from "../../credentials/hiddenText.ts"
 import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
@@ -48,7 +49,10 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
       out: text("The Markdown file to write, replacing what is there; for a folder the folder to write into."),
       max_chars: number("For a single file: also answer the beginning of its text."),
     },
-    async run({ path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars }, { folder, isInLibrary }) {
+    async run(
+      { path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars },
+      { folder, isInLibrary, secrets },
+    ) {
       await using reader = new PictureReader()
       const converters: Converters = {
         pdf,
@@ -65,7 +69,9 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
       const job = { folder, converters, pictures: images }
       const answer = (await isFolder(folder, path))
         ? await convertFolder(job, path, out)
-        : await convertOne(job, path, out, max_chars)
+        : await convertOne(job, path, out, (text) =>
+            new HiddenText(text, secrets()).slice(0, Math.floor(max_chars ?? 0)),
+          )
       return JSON.stringify(answer)
     },
   })
@@ -76,13 +82,14 @@ export const convertDocument = convertDocumentWith(pdfThread, textThread)
 const isFolder = (folder: WorkingFolder, path: string): Promise<boolean> =>
   folder.inFolder(path, async () => true).catch(() => false)
 
-async function convertOne(job: Job, path: string, out: string | undefined, maxChars: number | undefined) {
+async function convertOne(job: Job, path: string, out: string | undefined, beginningOf: (text: string) => string) {
   if (!isDocument(path)) {
     await (await job.folder.openFile(path)).close()
     throw new Error(`${path} is no document that can be converted. Read it with read_file.`)
   }
   const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job.folder, path, path)))
-  return { ok: true, files: [maxChars ? { ...entry, text: markdown.slice(0, Math.floor(maxChars)) } : entry] }
+  const text = beginningOf(markdown)
+  return { ok: true, files: [text ? { ...entry, text } : entry] }
 }
 
 async function convertFolder(job: Job, path: string, out: string | undefined) {

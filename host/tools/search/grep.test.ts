@@ -40,7 +40,9 @@ const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as n
 const grep = grepWith([{ call: call as WorkerThread<SearchTasks>["call"] }])
 
 const find = async (args: Record<string, unknown>, allowOutside = false) =>
-  String(await grep.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {} })).split("\n")
+  String(await grep.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {}, secrets: () => [] })).split(
+    "\n",
+  )
 
 const everywhere = [
   ".env:1: one=1",

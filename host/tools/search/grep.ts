@@ -41,7 +41,10 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       offset: number("How many matches to skip."),
       limit: number(`How many matches to show. Default ${DEFAULT_MATCHES}, at most ${MAX_MATCHES}.`),
     },
-    async run({ pattern, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES }, { folder }) {
+    async run(
+      { pattern, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES },
+      { folder, secrets },
+    ) {
       searchPattern(pattern, "")
       if (glob) globPattern(glob)
       const place = realPlace(folder.path(path))
@@ -68,7 +71,7 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       if (first >= total) return `(There are only ${total} matches.)`
 
       const windows = windowsOf(files, first, end)
-      const lines = await threads[0].call("showMatches", [request, windows], TIME_LIMIT)
+      const lines = await threads[0].call("showMatches", [request, windows, secrets()], TIME_LIMIT)
       const prefix = shownFolder(root, request.start)
       const shown = windows.flatMap(({ file }, index) =>
         (lines[index] ?? []).map((match) => `${prefix}${file}:${match.line}: ${match.text}`),

@@ -1,5 +1,6 @@
 import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync, readSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
+import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlace } from "../../files/guards.ts"
 import { decodeText } from "../../files/textFile.ts"
 
@@ -103,10 +104,14 @@ export const byName = (a: FileMatches, b: FileMatches): number => (a.file < b.fi
 export const countInFile = (request: SearchRequest, file: string): number =>
   new LineFinder(request).count(textBelow(request, file))
 
-/** Some of the matching lines of each file. */
-export function showMatches(request: SearchRequest, windows: readonly FileWindow[]): MatchingLine[][] {
+/** Some of the matching lines of each file, without the secrets that they are part of. */
+export function showMatches(
+  request: SearchRequest,
+  windows: readonly FileWindow[],
+  secrets: readonly Secret[],
+): MatchingLine[][] {
   const finder = new LineFinder(request)
-  return windows.map(({ file, first, end }) => finder.lines(textBelow(request, file)).slice(first, end))
+  return windows.map(({ file, first, end }) => finder.lines(textBelow(request, file), secrets).slice(first, end))
 }
 
 const textBelow = ({ start, confinedTo }: SearchRequest, file: string): string =>
@@ -164,14 +169,16 @@ class LineFinder {
     return count
   }
 
-  lines(text: string): MatchingLine[] {
+  lines(text: string, secrets: readonly Secret[]): MatchingLine[] {
+    const shown = new HiddenText(text, secrets)
     const found: MatchingLine[] = []
     let line = 1
     let counted = 0
     this.#find(text, (start, end) => {
       for (let at = text.indexOf("\n", counted); at >= 0 && at < start; at = text.indexOf("\n", at + 1)) line++
       counted = start
-      found.push({ line, text: withoutReturn(text.slice(start, end)).slice(0, MAX_LINE_LENGTH) })
+      const lineEnd = end > start && text[end - 1] === "\r" ? end - 1 : end
+      found.push({ line, text: shown.slice(start, Math.min(lineEnd, start + MAX_LINE_LENGTH)) })
     })
     return found
   }

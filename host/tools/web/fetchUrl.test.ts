@@ -86,7 +86,7 @@ const fetchUrl = fetchUrlWith(
   async (html, address) => htmlToMarkdown(html, address),
 )
 const get = (url: string, more = {}) =>
-  fetchUrl.run({ url, ...more }, { folder: new WorkingFolder("/", true), meta: {} })
+  fetchUrl.run({ url, ...more }, { folder: new WorkingFolder("/", true), meta: {}, secrets: () => [] })
 
 const refused = " is a local or private address. Use browser_open for a development server on this machine."
 test.each([
@@ -133,7 +133,12 @@ test("a name that answers another address the second time is not followed there"
     async (html, address) => htmlToMarkdown(html, address),
   )
   assert.match(
-    String(await moving.run({ url: "http://site.example/text" }, { folder: new WorkingFolder("/", true), meta: {} })),
+    String(
+      await moving.run(
+        { url: "http://site.example/text" },
+        { folder: new WorkingFolder("/", true), meta: {}, secrets: () => [] },
+      ),
+    ),
     /0123456789$/,
   )
 })

@@ -1,4 +1,5 @@
 import { number, text } from "../../../common/tools/schema.ts"
+import { HiddenText } from "../../credentials/hiddenText.ts"
 import { decodeText, isText } from "../../files/textFile.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool } from "../tool.ts"
@@ -19,7 +20,7 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
       offset: number("How many characters to skip."),
       limit: number(`How many characters to show. Default and maximum ${PAGE_LENGTH}.`),
     },
-    async run({ url, offset = 0, limit = PAGE_LENGTH }) {
+    async run({ url, offset = 0, limit = PAGE_LENGTH }, { secrets }) {
       // Brings the HTTP client, without which the application starts much faster.
       const { fetchPublicPage } = await import("./publicFetch.ts")
       const page = await fetchPublicPage(url.trim(), network)
@@ -30,7 +31,7 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
       const first = Math.max(0, Math.floor(offset))
       const end = first + Math.min(PAGE_LENGTH, Math.max(1, Math.floor(limit)))
       const head = title ? `${page.address}\n${title}` : page.address
-      const shown = `${head}\n\n${markdown.slice(first, end)}`
+      const shown = `${head}\n\n${new HiddenText(markdown, secrets()).slice(first, end)}`
       if (end >= markdown.length) return shown
       return `${shown}\n\n[Showing characters ${first + 1}-${end} of ${markdown.length}. Call fetch_url with offset=${end} to read more.]`
     },

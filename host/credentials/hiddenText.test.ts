@@ -1,0 +1,46 @@
+import { assert, test } from "vitest"
+import { HiddenText, secretOf, withoutSecrets } from "./hiddenText.ts"
+
+const account = '{"type":"service","id":"0f1e/2d+3c","name":"Zoë"}'
+const pem = "-----BEGIN KEY-----\nMIIEvQIB\nADANBgkq\n-----END KEY-----\n"
+const password = 'C:\\new"<&>'
+const secrets = [
+  secretOf("0f1e/2d+3c", "{id}"),
+  secretOf(account, "{account}"),
+  secretOf(pem, "{pem}"),
+  secretOf(password, "{password}"),
+]
+
+test.each([
+  ["as it is, with another one in it", `a ${account} b`, "a {account} b"],
+  ["in JSON", JSON.stringify({ account, pem }), '{"account":"{account}","pem":"{pem}\\n"}'],
+  ["in JSON in JSON", JSON.stringify(JSON.stringify([account, password])), '"[\\"{account}\\",\\"{password}\\"]"'],
+  ["in JSON of other languages", '0f1e\\/2d\\u002B3c C:\\\\new\\"\\u003c\\u0026\\u003e', "{id} {password}"],
+  ["in an address", `?id=${encodeURIComponent("0f1e/2d+3c")}&b`, "?id={id}&b"],
+  [
+    "on one line, or with other line ends",
+    `${pem.replaceAll("\n", " ")}${pem.replaceAll("\n", "\r\n")}`,
+    "{pem} {pem}\r\n",
+  ],
+  ["but not what only resembles it", "-----BEGIN KEY-----\nMIIE 0f1e/2d 3c", "-----BEGIN KEY-----\nMIIE 0f1e/2d 3c"],
+])("a secret is found %s", (_name, text, shown) => assert.equal(withoutSecrets(text, secrets), shown))
+
+test("a piece of a text shows nothing of a secret that reaches into it", () => {
+  const text = `one ${pem}two`
+  const hidden = new HiddenText(text, secrets)
+  const lines = text.split("\n")
+  const starts = lines.map((_line, index) => lines.slice(0, index).join("\n").length + (index && 1))
+  assert.deepEqual(
+    lines.map((line, index) => hidden.slice(starts[index]!, starts[index]! + line.length)),
+    ["one {pem}", "{pem}", "{pem}", "{pem}", "two"],
+  )
+  assert.equal(hidden.slice(0, 10), "one {pem}")
+})
+
+test("a long secret of any characters is found, and a short one only as it is", () => {
+  for (const part of ['"', "é", "\na", "/a", "%"]) {
+    const value = `x${part.repeat(10_000)}y`
+    assert.equal(withoutSecrets(JSON.stringify([value]), [secretOf(value, "-")]), '["-"]')
+  }
+  assert.equal(withoutSecrets("a\\ a", [secretOf("a\\", "-")]), "- a")
+})

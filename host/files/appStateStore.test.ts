@@ -75,8 +75,14 @@ test("the single file of an older version wins only when it was written later", 
   assert.deepInclude((await store.get())!, { activeProjectId: "p1", split: true })
   assert.deepEqual(JSON.parse(readFileSync(file("appstate.json"), "utf8")).chats, { a: chat("a") })
 
+  // A copied folder has the times of the copying.
   age("appstate.json", 5)
-  assert.isFalse((await store.get())!.split)
+  assert.isTrue((await store.get())!.split)
+
+  writeFileSync(file("appstate.json"), JSON.stringify({ projects: [], chats: { o: chat("o") } }))
+  age("appstate.json", 5)
+  const { split, chats } = (await store.get())!
+  assert.deepEqual([split, Object.keys(chats)], [false, ["o", "a"]])
 })
 
 test("a quit writes the single file only after a change of the chats or their lists", async () => {

@@ -1,5 +1,6 @@
 import { readFileSync, statSync, utimesSync } from "node:fs"
 import { join } from "node:path"
+import { mergeChats } from "../../common/chats/mergeChats.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import type { AppStateMeta, SavedAppState, SavedChats } from "../../common/records/workspace.ts"
@@ -7,7 +8,7 @@ import { byId, fileNameFor, firstPortion, listChatFiles, readChatFiles, readOrSe
 import { chatsThatCanWait } from "./chatsThatCanWait.ts"
 import { stampOf } from "./recentChats.ts"
 import { createSaves } from "./saves.ts"
-import { writeSingleFile } from "./singleFile.ts"
+import { isOwnCopy, writeSingleFile } from "./singleFile.ts"
 
 type Chats = Readonly<Record<string, Chat>>
 type WholeState = Omit<AppStateMeta, "chatOrder"> & { readonly chats?: Chats }
@@ -20,7 +21,8 @@ const FIRST_PORTION_BYTES = 100_000
 
 /**
  * Projects and chats: a small file for all but the chats, and one for each chat, so that a save writes only what has
- * changed. Older versions kept everything in `appstate.json`; it is written at each quit and wins when it is newer.
+ * changed. Older versions kept everything in `appstate.json`; it is written at each quit, and wins when one of them has
+ * written it later.
  */
 export function createAppState(userData: string) {
   const metaFile = join(userData, "appstate", "meta.json")
@@ -35,11 +37,11 @@ export function createAppState(userData: string) {
   async function get({ inPortions = false } = {}): Promise<SavedAppState | null> {
     const names = listChatFiles(chatFolder)
     const metaStamp = stampOf(metaFile)
-    if (isSingleFileNewer()) {
+    if (isSingleFileNewer() && !isOwnCopy(singleFile)) {
       const single = await readSingleFile()
       if (single) {
         beginAnew(names, metaStamp)
-        return { ...single, chats: Object.fromEntries(chatsOf(single)), split: false }
+        return { projects: [], ...single, chats: await withOwnFiles(chatsOf(single), names), split: false }
       }
     }
     const meta = await readOrSetAside(metaFile, ({ projects }) => Array.isArray(projects))
@@ -65,6 +67,16 @@ export function createAppState(userData: string) {
       ...(unread.length > 0 && { unread }),
       ...(coming.length > 0 && { coming, chatOrder: order }),
     }
+  }
+
+  /** What an older version has not known of is there still, be it a chat or what was said in one. */
+  async function withOwnFiles(chats: ReadonlyMap<string, Chat>, names: readonly string[]): Promise<Chats> {
+    const all = new Map((await readChatFiles(chatFolder, names)).loaded)
+    for (const [id, chat] of chats) {
+      const own = all.get(id)
+      all.set(id, own?.messages && chat.messages ? mergeChats(chat, own) : chat)
+    }
+    return inOrder([...chats.keys()], all)
   }
 
   /** The page's first save will stand for all that is there now. */

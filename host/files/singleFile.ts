@@ -5,6 +5,12 @@ import { type JsonRecord, listOf } from "../../common/json.ts"
 import { fileNameFor, idOf, listChatFiles, readChatFile } from "./chatFiles.ts"
 import { writePiecesSync } from "./writeAtomic.ts"
 
+/** The file begins so when this version has written it. Older ones know nothing of it, and leave it out. */
+const OWN_COPY = `{"isCopy":true,`
+
+/** Whether it says no more than the chats' own files. Times don't tell: copying a folder gives it new ones. */
+export const isOwnCopy = (singleFile: string): boolean => beginsWith(singleFile, OWN_COPY)
+
 interface Folders {
   readonly singleFile: string
   readonly chatFolder: string
@@ -21,7 +27,7 @@ export function writeSingleFile(
   { singleFile, chatFolder, isSound }: Folders,
 ): void {
   // By these first bytes the next quit sees whether they have changed.
-  const lists = `${JSON.stringify({ projects, drafts }).slice(0, -1)},`
+  const lists = `${OWN_COPY}${JSON.stringify({ projects, drafts }).slice(1, -1)},`
   // Every write into a folder shows in its time, which the file gets too. Not every disk keeps fractions of it.
   const changedAt = mtimeOf(chatFolder)
   if (mtimeOf(singleFile) + 1 >= changedAt && beginsWith(singleFile, lists)) return

@@ -6,7 +6,8 @@ import { request } from "./kinds.ts"
 
 export const mcp = {
   mcp: {
-    list: request<(engine: McpEngine) => HostResult<{ servers: readonly McpServerStatus[] }>>(),
+    /** `atOnce`: without waiting for servers that are being connected. */
+    list: request<(engine: McpEngine, atOnce?: boolean) => HostResult<{ servers: readonly McpServerStatus[] }>>(),
     add: request<(engine: McpEngine, server: McpServerInput) => HostResult>(),
     remove: request<(engine: McpEngine, name: string) => HostResult>(),
     setEnabled: request<(engine: McpEngine, name: string, enabled: boolean) => HostResult>(),

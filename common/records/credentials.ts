@@ -133,6 +133,7 @@ export interface McpServerStatus {
   readonly detail: string
   readonly enabled: boolean
   readonly connected: boolean
+  readonly isConnecting?: true
   readonly tools: number
   readonly error?: string | null
   readonly transport: "http" | "stdio"

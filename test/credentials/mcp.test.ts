@@ -49,15 +49,22 @@ test("a server's tools are offered and called, and its token stays in the host",
       "mcp__My_tools___draw",
       "mcp__My_tools___refuse",
       "mcp__My_tools___die",
+      "mcp__My_tools___complain",
+      "mcp__My_tools___talk",
     ])
     assert.equal(await call("mcp__My_tools___say_token"), `token ${TOKEN}, two words`)
     assert.equal(await call("mcp__My_tools___draw"), "[image content omitted]")
     assert.equal(await call("mcp__My_tools___refuse"), "ERROR: (the tool returned no text content)")
+    assert.match(
+      await call("mcp__My_tools___complain"),
+      /^ERROR: MCP tool "mcp__My_tools___complain" failed: .*no such/,
+    )
+    assert.equal(await call("mcp__My_tools___talk"), "done")
     assert.match(await call("mcp__other__tool"), /^ERROR: Unknown MCP tool "mcp__other__tool"/)
 
     const file = readFileSync(join(fake.userData, "pmr-mcp.json"), "utf8")
     const [row] = await rows()
-    assert.include(row, { connected: true, tools: 4 })
+    assert.include(row, { connected: true, tools: 6 })
     assert.notInclude(file + JSON.stringify(row), TOKEN)
 
     // The page sends the mask back for what it did not change.
@@ -81,7 +88,7 @@ test("a server that dies fails its call, and comes back with the next turn", () 
     await add({ name: "s", command: process.execPath, args: [script] })
     assert.match(await call("mcp__s__die"), /^ERROR: MCP tool "mcp__s__die" failed: /)
     assert.equal(await call("mcp__s__draw"), 'ERROR: MCP server "s" is not connected.')
-    assert.lengthOf(await tools(), 4)
+    assert.lengthOf(await tools(), 6)
     assert.equal(await call("mcp__s__draw"), "[image content omitted]")
   }))
 
@@ -96,8 +103,10 @@ test("a server that hangs delays nobody once it is switched off", () =>
     )
     const offered = tools()
     assert.equal(await Promise.race([offered, new Promise((resolve) => setTimeout(resolve, 300, "waits"))]), "waits")
+    const shown = (await fake.request("mcp.list", "pmr", true)) as { servers: McpServerStatus[] }
+    assert.deepInclude(shown.servers[0], { name: "bad", enabled: true, isConnecting: true })
     await setEnabled("bad", false)
-    assert.lengthOf(await offered, 4)
+    assert.lengthOf(await offered, 6)
     assert.deepInclude((await rows())[0], { name: "bad", enabled: false, connected: false, tools: 0, error: null })
   }))
 

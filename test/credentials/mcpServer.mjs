@@ -9,12 +9,24 @@ const tools = {
   draw: () => ({ content: [{ type: "image", data: "AA==", mimeType: "image/png" }] }),
   refuse: () => ({ content: [], isError: true }),
   die: () => process.exit(1),
+  complain: () => {
+    throw new Error("no such column")
+  },
+  // Promises structured content.
+  talk: () => ({ content: [{ type: "text", text: "done" }] }),
 }
+
+/** As people write them: not everything is described by the book. */
+const schemas = { draw: { inputSchema: {} }, talk: { outputSchema: { type: "object", required: ["a"] } } }
 
 function makeServer() {
   const server = new Server({ name: "test", version: "1.0.0" }, { capabilities: { tools: {} } })
   server.setRequestHandler("tools/list", () => ({
-    tools: Object.keys(tools).map((name) => ({ name, inputSchema: { type: "object", properties: {} } })),
+    tools: Object.keys(tools).map((name) => ({
+      name,
+      inputSchema: { type: "object", properties: {} },
+      ...schemas[name],
+    })),
   }))
   server.setRequestHandler("tools/call", ({ params }) => tools[params.name]())
   return server

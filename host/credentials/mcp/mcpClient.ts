@@ -5,8 +5,8 @@ import { isRecord } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
-import { type McpConnection, openConnection } from "./mcpConnection.ts"
-import { bridgedName } from "./mcpNames.ts"
+import { toolNamer, toolTag } from "../../../common/tools/serverTools.ts"
+import { CallFailure, type McpConnection, openConnection } from "./mcpConnection.ts"
 import { checkedName, configOf, statusOf } from "./mcpServerForms.ts"
 import type { McpServerConfig, McpServerStore } from "./mcpServers.ts"
 
@@ -15,10 +15,11 @@ const SECOND_CHANCE_MS = 5000
 
 /** The tool servers that the user added, for the built-in engine. One that fails never disturbs the others. */
 export interface McpClient {
-  getServers(): Promise<McpServerStatus[]>
+  /** With `atOnce` it does not wait for those that are being connected. */
+  getServers(atOnce?: boolean): Promise<McpServerStatus[]>
   addServer(input: McpServerInput): Promise<HostResult>
   removeServer(name: string): HostResult
-  setServerEnabled(name: string, enabled: boolean): Promise<HostResult>
+  setServerEnabled(name: string, enabled: boolean): HostResult
   getToolSchemas(): Promise<ToolSchema[]>
   /** The result as text. Failures of tools and servers come back as text too. */
   invoke(name: string, args: unknown): Promise<string>
@@ -38,6 +39,7 @@ interface Attempt {
 export function createMcpClient(store: McpServerStore, searchPath: () => Promise<string>): McpClient {
   const entries = new Map<string, Entry>()
   const attempts = new Map<string, Attempt>()
+  const nameOf = toolNamer()
   /** Bridged name to server and tool. A lost connection leaves it, so that its tools are still known by name. */
   let toolRoute = new Map<string, { readonly server: string; readonly tool: string }>()
 
@@ -59,7 +61,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
   function rebuildRoute(): void {
     toolRoute = new Map(
       [...entries].flatMap(([server, { connection }]) =>
-        (connection?.tools ?? []).map(({ name: tool }) => [bridgedName(server, tool), { server, tool }] as const),
+        (connection?.tools ?? []).map(({ name: tool }) => [nameOf(server, tool), { server, tool }] as const),
       ),
     )
   }
@@ -137,29 +139,50 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     return {}
   }
 
-  async function setServerEnabled(name: string, enabled: boolean): Promise<object> {
+  function setServerEnabled(name: string, enabled: boolean): object {
     const servers = store.read()
     const server = servers.find((one) => one.name === name)
     if (!server) throw new Error(`No MCP server named “${name}” is configured.`)
     save(servers.map((one) => (one === server ? { ...server, enabled } : one)))
     drop(name)
     rebuildRoute()
-    if (enabled) await bringUp(server)
+    // Its row tells how that goes on. Waiting for it would keep the user from switching it off again.
+    if (enabled) void bringUp(server)
     return {}
   }
 
+  async function call(name: string, tool: string, args: Record<string, unknown>): Promise<CallToolResult> {
+    const connection = connectionOf(name)
+    if (!connection) throw new Error("The server is not connected.")
+    try {
+      return await connection.call(tool, args)
+    } catch (error) {
+      if (!(error instanceof CallFailure) || error.connection === "stands") throw error
+      if (connectionOf(name) === connection) drop(name)
+      const server = store.read().find((one) => one.name === name && one.enabled)
+      if (error.connection === "lost" || !server) throw error
+      // A server that was started anew has refused the call, so it can be made again.
+      await bringUp(server)
+      return (connectionOf(name) ?? connection).call(tool, args)
+    }
+  }
+
   return {
-    async getServers() {
-      await ensureConnected()
-      return store.read().map((server) => statusOf(server, stateOf(entries.get(server.name))))
+    async getServers(atOnce) {
+      const connecting = ensureConnected()
+      if (!atOnce) await connecting
+      return store.read().map((server) => {
+        const isConnecting = attempts.has(server.name)
+        return statusOf(server, { ...stateOf(entries.get(server.name)), ...(isConnecting && { isConnecting }) })
+      })
     },
     addServer: (input) => attemptAsync(() => addServer(input)),
     removeServer: (name) => attempt(() => removeServer(checkedName(name))),
-    setServerEnabled: (name, enabled) => attemptAsync(async () => setServerEnabled(checkedName(name), enabled)),
+    setServerEnabled: (name, enabled) => attempt(() => setServerEnabled(checkedName(name), enabled)),
     async getToolSchemas() {
       await ensureConnected()
       return [...entries].flatMap(([server, { connection }]) =>
-        (connection?.tools ?? []).map((tool) => schemaOf(server, tool)),
+        (connection?.tools ?? []).map((tool) => schemaOf(nameOf(server, tool.name), server, tool)),
       )
     },
     async invoke(name, args) {
@@ -168,12 +191,10 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
       if (!target) {
         return `ERROR: Unknown MCP tool "${name}". The server may have disconnected — re-check it in Settings → Connections → MCP servers.`
       }
-      const connection = connectionOf(target.server)
-      if (!connection) return `ERROR: MCP server "${target.server}" is not connected.`
+      if (!connectionOf(target.server)) return `ERROR: MCP server "${target.server}" is not connected.`
       try {
-        return resultText(await connection.call(target.tool, isRecord(args) ? { ...args } : {}))
+        return resultText(await call(target.server, target.tool, isRecord(args) ? { ...args } : {}))
       } catch (error) {
-        if (connectionOf(target.server) === connection) drop(target.server)
         return `ERROR: MCP tool "${name}" failed: ${messageOf(error)}`
       }
     },
@@ -192,11 +213,11 @@ const stateOf = (entry: Entry | undefined) => ({
   ...(entry?.connection === null && { error: entry.error }),
 })
 
-const schemaOf = (server: string, tool: McpConnection["tools"][number]): ToolSchema => ({
+const schemaOf = (name: string, server: string, tool: McpConnection["tools"][number]): ToolSchema => ({
   type: "function",
   function: {
-    name: bridgedName(server, tool.name),
-    description: `[MCP · ${server}] ${tool.description || tool.name}`.slice(0, 1024),
+    name,
+    description: (toolTag(server) + (tool.description || tool.name)).slice(0, 1024),
     parameters: isRecord(tool.inputSchema) ? tool.inputSchema : { type: "object", properties: {} },
   },
 })

@@ -1,10 +1,12 @@
 import { existsSync } from "node:fs"
 import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
+import { parseCommandLine } from "../../../common/commandLine.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import { networkReason } from "../../http.ts"
 import { endProcessTree } from "../../processes/processTree.ts"
-import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
+import { toolAllowSet } from "./toolAllowSet.ts"
 
 /** The first start of a server through a package runner downloads the package before it says anything. */
 const CONNECT_TIMEOUT_MS = 120_000
@@ -14,10 +16,21 @@ export interface McpConnection {
   readonly tools: readonly Tool[]
   /** Its process has ended, or the connection broke. */
   readonly closed: boolean
+  /** A failure is a `CallFailure`. */
   call(tool: string, args: Record<string, unknown>): Promise<CallToolResult>
   close(): void
   /** Ends the server's process and what it has started, also when it does not listen. */
   end(): Promise<void>
+}
+
+/** What a failed call says of the connection: nothing, that it is lost, or that the server does not know it any more. */
+export class CallFailure extends Error {
+  readonly connection: "stands" | "lost" | "forgotten"
+
+  constructor(message: string, connection: CallFailure["connection"]) {
+    super(message)
+    this.connection = connection
+  }
 }
 
 export interface Surroundings {
@@ -46,15 +59,20 @@ export async function openConnection(
   const close = () => void Promise.allSettled([client.close(), transport.close()])
   try {
     await client.connect(transport, { timeout: CONNECT_TIMEOUT_MS, signal })
+    const tools = await listTools(client, server, library, signal)
+    const definitions = new Map(tools.map(({ outputSchema, ...tool }) => [tool.name, tool]))
     return {
-      tools: await listTools(client, server, signal),
+      tools,
       get closed() {
         return closed
       },
-      call: (tool, args) =>
-        client.callTool({ name: tool, arguments: args }).catch((error: unknown) => {
-          throw withoutValues(error, server)
-        }),
+      call: (name, args) =>
+        // Without a schema for its answer: the tool has done its work, whatever the answer's form.
+        client
+          .callTool({ name, arguments: args }, { toolDefinition: definitions.get(name) })
+          .catch((error: unknown) => {
+            throw new CallFailure(withoutValues(error, server).message, closed ? "lost" : stateAfter(error, library))
+          }),
       close,
       async end() {
         if ("pid" in transport && typeof transport.pid === "number") await endProcessTree(transport.pid)
@@ -64,6 +82,18 @@ export async function openConnection(
     close()
     throw withoutValues(error, server)
   }
+}
+
+/** An error that the server has sent, or the end of its time, says nothing against the connection. */
+function stateAfter(error: unknown, { SdkError, SdkErrorCode, SdkHttpError }: Library): CallFailure["connection"] {
+  // A server that was started anew refuses the session of the one before, with either number.
+  if (error instanceof SdkHttpError) {
+    const isForgotten = error.status === 404 || (error.status === 400 && /session|initiali[sz]ed/i.test(error.message))
+    return isForgotten ? "forgotten" : "stands"
+  }
+  const lost = [SdkErrorCode.ConnectionClosed, SdkErrorCode.NotConnected, SdkErrorCode.SendFailed]
+  const isLost = error instanceof SdkError ? lost.includes(error.code) : error instanceof TypeError
+  return isLost ? "lost" : "stands"
 }
 
 async function loadLibrary() {
@@ -111,15 +141,37 @@ function revealed(values: StoredValues | undefined, reveal: (value: string) => s
 }
 
 /** A server whose list fails stays connected without tools. */
-async function listTools(client: Client, server: McpServerConfig, signal: AbortSignal): Promise<readonly Tool[]> {
+async function listTools(
+  client: Client,
+  server: McpServerConfig,
+  library: Library,
+  signal: AbortSignal,
+): Promise<readonly Tool[]> {
   const allowed = toolAllowSet(server.toolAllow)
+  // The library would refuse the whole list over one tool that is not described by the book.
+  const anything = library.fromJsonSchema({})
+  const tools: Tool[] = []
   try {
-    const { tools } = await client.listTools(undefined, { timeout: CONNECT_TIMEOUT_MS, signal })
-    return allowed ? tools.filter((tool) => allowed.has(tool.name)) : tools
+    for (let cursor: string | undefined; ; ) {
+      const request = { method: "tools/list", params: cursor ? { cursor } : {} }
+      const page = recordOf(await client.request(request, anything, { timeout: CONNECT_TIMEOUT_MS, signal }))
+      tools.push(...listOf(page.tools).filter(isRecord).map(readTool))
+      const next = textOf(page.nextCursor)
+      if (!next || next === cursor) break
+      cursor = next
+    }
   } catch {
-    return []
+    // What has come before the failure can be used.
   }
+  return tools.filter(({ name }) => name && (!allowed || allowed.has(name)))
 }
+
+const readTool = (tool: JsonRecord): Tool => ({
+  ...tool,
+  name: textOf(tool.name),
+  description: textOf(tool.description),
+  inputSchema: { ...recordOf(tool.inputSchema), type: "object" },
+})
 
 /** Servers and the HTTP client quote what they refuse, and the text reaches the page and the model. */
 function withoutValues(error: unknown, { env, headers }: McpServerConfig): Error {

@@ -7,8 +7,8 @@ import type { McpClient } from "./mcpClient.ts"
 export function registerMcpIpc(host: Host, client: McpClient): void {
   const agents = () => import("../../cli/servers/toolServers.ts")
 
-  host.handle("mcp.list", async (engine) => {
-    if (engine === "pmr") return attemptAsync(async () => ({ servers: await client.getServers() }))
+  host.handle("mcp.list", async (engine, atOnce) => {
+    if (engine === "pmr") return attemptAsync(async () => ({ servers: await client.getServers(atOnce) }))
     const listed = await (await agents()).mcpList(host, engine || "claude")
     return listed.ok ? { ...listed, servers: listed.servers.map(asStatus) } : listed
   })

@@ -1,6 +1,7 @@
+import { parseCommandLine } from "../../../common/commandLine.ts"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
-import { parseCommandLine, toolAllowSet } from "./mcpNames.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
+import { toolAllowSet } from "./toolAllowSet.ts"
 
 /** Stands for a stored value in the page; an edit that leaves it there keeps the value. */
 const MASK = "••••••••"
@@ -49,7 +50,7 @@ export function configOf(
 /** A server's row in the page; `state` is what there is of it now. */
 export function statusOf(
   server: McpServerConfig,
-  state: { readonly connected: boolean; readonly tools: number; readonly error?: string },
+  state: { readonly connected: boolean; readonly tools: number; readonly error?: string; readonly isConnecting?: true },
 ): McpServerStatus {
   const { name, command, args, url, env, headers, toolAllow, enabled } = server
   const mask = () => MASK

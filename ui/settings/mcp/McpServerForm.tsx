@@ -1,11 +1,11 @@
 import { Check, Plus, X } from "lucide-react"
 import { useState } from "react"
+import { formatCommandLine } from "../../../common/commandLine.ts"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import { FormCard } from "../../kit/FormCard.tsx"
 import { Button, cx, IconButton, Notice, SegmentedControl, Spinner } from "../../kit/index.ts"
 import { useHasKeyStore } from "../keyStore.tsx"
 import {
-  formatCommandLine,
   formatEnvLines,
   formatHeaderLines,
   parseEnvLines,

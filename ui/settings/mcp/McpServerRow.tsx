@@ -3,10 +3,10 @@ import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
+import { toolNamePrefix, toolTag } from "../../../common/tools/serverTools.ts"
 import { cx, IconButton, Toggle } from "../../kit/index.ts"
 import { Entry } from "../Entry.tsx"
 import { McpErrorText } from "./McpErrorText.tsx"
-import { toolNamePrefix } from "./serverTexts.ts"
 
 interface McpServerRowProps {
   server: McpServerStatus
@@ -79,23 +79,23 @@ export function McpServerRow({ server, isOwn, tools, isBusy, ...actions }: McpSe
   )
 }
 
-function state({ enabled, connected, tools }: McpServerStatus): string {
+function state({ enabled, connected, isConnecting, tools }: McpServerStatus): string {
   if (!enabled) return "· Off"
+  if (isConnecting) return "· Connecting…"
   return connected ? `· ${countOf(tools, "tool")}` : ""
 }
 
 function ToolList({ server, tools }: { server: string; tools: readonly ToolSchema[] | null }) {
   if (tools === null) return <p className="faint late">Loading tools…</p>
-  const prefix = toolNamePrefix(server)
-  const own = tools.filter((tool) => tool.function?.name?.startsWith(prefix))
+  const own = tools.filter((tool) => tool.function?.description?.startsWith(toolTag(server)))
   if (own.length === 0) return <p className="faint">No tools reported.</p>
   return (
     <ul className="tools">
       {own.map(({ function: { name, description } }) => (
         <li key={name}>
-          <code>{name.slice(prefix.length)}</code>
-          <small className="cut" title={blurb(description)}>
-            {blurb(description)}
+          <code>{name.slice(toolNamePrefix(server).length)}</code>
+          <small className="cut" title={blurb(description, server)}>
+            {blurb(description, server)}
           </small>
         </li>
       ))}
@@ -104,8 +104,5 @@ function ToolList({ server, tools }: { server: string; tools: readonly ToolSchem
 }
 
 /** The first line, without the tag that tells models whose tool it is. */
-const blurb = (description = ""): string =>
-  description
-    .replace(/^\[MCP · [^\]]*\]\s*/, "")
-    .split("\n")[0]!
-    .trim()
+const blurb = (description: string, server: string): string =>
+  description.slice(toolTag(server).length).trimStart().split("\n")[0]!.trim()

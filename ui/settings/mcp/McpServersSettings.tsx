@@ -51,6 +51,9 @@ function McpServers({ engine }: { engine: McpEngine }) {
 
   const list = async () => {
     setTools(null)
+    // A server may take minutes to answer. Meanwhile its row is there, and it can be switched off.
+    const now = isOwn ? await mcp?.list?.(engine, true) : undefined
+    if (now?.ok) setServers(now.servers)
     const answer = accepted(await mcp?.list?.(engine), "Could not list MCP servers.")
     setServers(Array.isArray(answer.servers) ? answer.servers : [])
   }

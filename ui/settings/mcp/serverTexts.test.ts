@@ -1,13 +1,5 @@
 import { assert, test } from "vitest"
-import {
-  classifyMcpError,
-  formatCommandLine,
-  formatEnvLines,
-  parseEnvLines,
-  parseHeaderLines,
-  parseToolAllowList,
-  toolNamePrefix,
-} from "./serverTexts.ts"
+import { classifyMcpError, formatEnvLines, parseEnvLines, parseHeaderLines, parseToolAllowList } from "./serverTexts.ts"
 
 test("lines become names and values, and back", () => {
   assert.deepEqual(parseEnvLines(" # note\n=x\nno sign\nA = 1\nB=x=y\nA=2"), { A: "2", B: "x=y" })
@@ -16,11 +8,6 @@ test("lines become names and values, and back", () => {
   assert.equal(formatEnvLines({ A: "1", B: "2" }), "A=1\nB=2")
   assert.deepEqual(parseToolAllowList(" read, ,write "), ["read", "write"])
   assert.isUndefined(parseToolAllowList(" , "))
-})
-
-test("a command line keeps what belongs together", () => {
-  assert.equal(formatCommandLine("npx", ["-y", "my server"]), 'npx -y "my server"')
-  assert.equal(toolNamePrefix("my server.beta"), "mcp__my_server_beta__")
 })
 
 const errors = [

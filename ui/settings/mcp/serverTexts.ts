@@ -35,16 +35,6 @@ const formatPairs = (pairs: Pairs, divider: string): string =>
     .map(([name, value]) => name + divider + value)
     .join("\n")
 
-export function formatCommandLine(command = "", args: readonly string[] = []): string {
-  return [command, ...args]
-    .filter(Boolean)
-    .map((word) => (/\s/.test(word) ? `"${word}"` : word))
-    .join(" ")
-}
-
-/** The beginning of the names under which a server's tools are offered to models. */
-export const toolNamePrefix = (server: string): string => `mcp__${server.replace(/[^A-Za-z0-9_-]/g, "_")}__`
-
 /** What to do about a failure, when its text tells; else null. */
 export function classifyMcpError(message: string): string | null {
   if (/\b40[13]\b|\b(unauthorized|forbidden)\b/i.test(message)) {

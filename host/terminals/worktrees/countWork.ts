@@ -50,7 +50,7 @@ async function countSubmoduleCommits(worktree: string, submodules: readonly stri
     ...(await repositoriesIn(join(own, "modules"))),
   ])
   const counts = [...all].map(async (repository) => {
-    const unsent = ["rev-list", "--all", `--max-count=${MAX_COMMITS}`, "--not", "--remotes"]
+    const unsent = ["rev-list", "--all", "--reflog", `--max-count=${MAX_COMMITS}`, "--not", "--remotes"]
     const commits = await linesOf(git(["--git-dir", repository, ...unsent], worktree))
     if (commits.length === 0) return 0
     // The project's own copy of the submodule may have them, such as the ones that only a tag leads to.

@@ -130,6 +130,15 @@ test("a submodule's own commits and files keep the worktree, and a submodule wit
     ["a new file", (path: string) => write("lib/new.txt", "", path), 1],
     ["a commit", commit, 1],
     [
+      "a commit that was left again",
+      (path: string) => {
+        commit(path)
+        gitIn(path, "revert", "--no-edit", "HEAD")
+        gitIn(path, "submodule", "--quiet", "update")
+      },
+      1,
+    ],
+    [
       "a commit in one that was put away since",
       (path: string) => {
         commit(path)

@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { hostAllowed, normalizeHost, slugify } from "./names.ts"
+import { hostAllowed, idFor, normalizeHost } from "./names.ts"
 import { worthRedacting } from "./worthRedacting.ts"
 
 test.each([
@@ -7,7 +7,18 @@ test.each([
   ["Bob’s Café", "bobs-caf"],
   ["?!", ""],
   [`${"a".repeat(39)} b`, "a".repeat(39)],
-])("the label %s gives the id %s", (label, id) => assert.equal(slugify(label), id))
+])("the label %s gives the id %s", (label, id) => assert.equal(idFor(label, new Map()), id))
+
+test("every label that can be read has an id of its own, and finds it again", () => {
+  const labels = new Map([["work", "Почта (work)"]]) // as older versions have named it
+  const others = ["Банк (work)", "Магазин", "Сбербанк", "work", "C++", "C#", "工作", "🏦"]
+  for (const label of others) labels.set(idFor(label, labels), label)
+  assert.equal(labels.size, 1 + others.length)
+  for (const [id, label] of labels) {
+    assert.match(id, /^[a-z0-9][a-z0-9-]{0,39}$/)
+    assert.equal(idFor(` ${label.toUpperCase()} `, labels), id)
+  }
+})
 
 test.each([
   ["https://API.Example.com:8443/v1?x", "api.example.com"],

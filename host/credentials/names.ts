@@ -1,3 +1,7 @@
+import { fnv1a } from "../../common/hash.ts"
+
+export const MAX_LABEL_LENGTH = 60
+
 const GROUP_RE = /^[a-z0-9][a-z0-9_-]{0,39}$/
 const VAR_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/
 
@@ -7,8 +11,24 @@ export const isSlug = (text: unknown): text is string => typeof text === "string
 /** Whether scripts can read a value under this name from their environment. */
 export const isVarName = (text: string): boolean => VAR_RE.test(text)
 
-/** An id made from what a person typed; "" when nothing usable is left. */
-export function slugify(label: string): string {
+/**
+ * The id under which an entry with this label is saved: that of the entry that has it already, or else a new one. ""
+ * when nobody could read the label. `labels` are those of all entries, by their ids.
+ */
+export function idFor(label: string, labels: ReadonlyMap<string, string>): string {
+  const written = (text: string) => text.trim().slice(0, MAX_LABEL_LENGTH).trim().normalize().toLowerCase()
+  for (const [id, saved] of labels) if (written(saved) === written(label)) return id
+  if (!/[\p{L}\p{N}\p{So}]/u.test(label)) return ""
+  const slug = slugify(label)
+  const isWhole = !/(?![\p{Script=Latin}0-9])[\p{L}\p{N}]/u.test(label)
+  if (slug && isWhole && !labels.has(slug)) return slug
+  // Ids hold few letters. What they leave out tells the mail from the bank.
+  const mark = (fnv1a(written(label)) >>> 0).toString(36)
+  return slug ? `${slug.slice(0, 32)}-${mark}` : mark
+}
+
+/** What the letters of an id can hold of a label. */
+function slugify(label: string): string {
   const slug = label
     .trim()
     .toLowerCase()

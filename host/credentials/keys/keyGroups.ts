@@ -58,6 +58,9 @@ export function holderOf(groups: KeyGroups, name: string): { id: string; group: 
 
 export const labelOf = (id: string, group: SavedKeyGroup): string => group.label || id
 
+export const labelsOf = (groups: KeyGroups): ReadonlyMap<string, string> =>
+  new Map([...groups].map(([id, group]) => [id, labelOf(id, group)]))
+
 export const listingOf = (
   id: string,
   group: SavedKeyGroup,

@@ -9,7 +9,7 @@ import type {
 } from "../../../common/records/credentials.ts"
 import { HandedOut } from "../handedOut.ts"
 import type { Secret } from "../hiddenText.ts"
-import { hostFromValue, isSlug, isVarName, normalizeHost, slugify } from "../names.ts"
+import { hostFromValue, idFor, isSlug, isVarName, MAX_LABEL_LENGTH, normalizeHost } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { worthRedacting } from "../worthRedacting.ts"
 import { parseDotEnv } from "./dotEnv.ts"
@@ -20,6 +20,7 @@ import {
   type KeyGroups,
   keyFile,
   labelOf,
+  labelsOf,
   namesIn,
   type SavedKey,
   type SavedKeyGroup,
@@ -91,9 +92,9 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
   }
 
   function saveGroup(input: SavedKeyGroupInput): { group: SavedKeyGroupListing } {
-    const id = isSlug(input.id) ? input.id : slugify(input.label ?? "")
-    if (!id) throw new Error("Give this set of keys a name — the app or service they are for.")
     const groups = file.read()
+    const id = isSlug(input.id) ? input.id : idFor(input.label ?? "", labelsOf(groups))
+    if (!id) throw new Error("Give this set of keys a name — the app or service they are for.")
     const known = groups.get(id)
     if (!known && groups.size >= MAX_GROUPS) throw new Error(`That is more than ${MAX_GROUPS} sets of keys.`)
     const now = Date.now()
@@ -101,7 +102,7 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
       createdAt: now,
       vars: new Map(),
       ...known,
-      ...(input.label === undefined ? {} : { label: input.label.slice(0, 60) }),
+      ...(input.label === undefined ? {} : { label: input.label.slice(0, MAX_LABEL_LENGTH) }),
       ...(input.host === undefined ? {} : { host: normalizeHost(input.host) }),
       ...(input.provider === undefined ? {} : providerFields(input.provider)),
       updatedAt: now,
@@ -122,7 +123,7 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     if (key.value.length > MAX_VALUE_LEN) throw new Error(`That value is longer than ${MAX_VALUE_LEN} characters.`)
     if (key.value.includes("\0")) throw new Error(`The value of ${name} is damaged: it holds a zero character.`)
     const groups = file.read()
-    const id = isSlug(key.group) ? key.group : slugify(key.group)
+    const id = groups.has(key.group) ? key.group : idFor(key.group, labelsOf(groups))
     const group = groups.get(id)
     if (!group) throw new Error("Save the app these keys belong to first.")
     const holder = holderOf(groups, name)

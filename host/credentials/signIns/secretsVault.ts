@@ -2,7 +2,7 @@ import { attempt, messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { SavedSignInListing, SignInInput } from "../../../common/records/credentials.ts"
 import { HandedOut } from "../handedOut.ts"
-import { slugify } from "../names.ts"
+import { idFor, MAX_LABEL_LENGTH } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { type SavedSignIn, type SignIns, signInFile } from "./signInFile.ts"
 import { hasSecretRef, normalizeName, SECRET_RE, SecretRefusal, signInReference } from "./signInReferences.ts"
@@ -64,9 +64,10 @@ export function createVault({ path, sealer }: VaultOptions): SecretsVault {
   }
 
   function save({ name = "", value, username, label, scope }: SignInInput): { secret: SavedSignInListing } {
-    const id = normalizeName(name) || slugify(label ?? "")
-    if (!id) throw new Error("Say what this sign-in is for — a site or app name.")
     const items = file.read()
+    const labels = new Map([...items].map(([known, item]) => [known, item.label || known]))
+    const id = normalizeName(name) || idFor(label ?? "", labels)
+    if (!id) throw new Error("Say what this sign-in is for — a site or app name.")
     const known = items.get(id)
     if (!known && items.size >= MAX_SECRETS) throw new Error(`That is more than ${MAX_SECRETS} saved sign-ins.`)
     if (!known && !value) throw new Error("A new sign-in needs a password.")
@@ -78,8 +79,8 @@ export function createVault({ path, sealer }: VaultOptions): SecretsVault {
       ...rest,
       ...password,
       ...(user ? { userEnc: user } : {}),
-      ...(label === undefined ? {} : { label: label.slice(0, 60) }),
-      ...(scope === undefined ? {} : { scope: scope.slice(0, 80) }),
+      ...(label === undefined ? {} : { label: label.slice(0, MAX_LABEL_LENGTH) }),
+      ...(scope === undefined ? {} : { scope: scope.trim().slice(0, 80) }),
       updatedAt: now,
     }
     if (value) handedOut.add(value, id)
@@ -132,7 +133,7 @@ export function createVault({ path, sealer }: VaultOptions): SecretsVault {
       const hint = saved ? `Saved: ${saved}.` : "Ask the user for one with request_sign_in."
       throw new SecretRefusal(`there is no saved sign-in named "${spelled}". ${hint}`)
     }
-    const { scope } = item
+    const scope = item.scope?.trim()
     if (scope && !windowTitle.toLowerCase().includes(scope.toLowerCase())) {
       const target = windowTitle ? `"${windowTitle}"` : "a window that could not be identified"
       throw new SecretRefusal(

@@ -10,6 +10,7 @@ const cases: readonly [name: string, theirs: string, ours: string, merged: strin
   ["several places each", "A\nb\nc\nD\ne", "a\nb\nC\nd\ne\nf", "A\nb\nC\nD\ne\nf"],
   ["the same line", "a\nb\ntheirs\nd\ne", "a\nb\nours\nd\ne", "a\nb\ntheirs\nours\nd\ne"],
   ["the same change", "a\nx\nc\nd\ne", "a\nx\nc\nd\ne", "a\nx\nc\nd\ne"],
+  ["line ends of another system", "A\r\nb\r\nc\r\nd\r\ne", "a\nb\nc\nd\nE", "A\nb\nc\nd\nE"],
   ["everything anew", "x", "a\nb\nc\nd\ne\nf", "x\nf"],
 ]
 for (const [name, theirs, ours, merged] of cases) {

@@ -1,4 +1,5 @@
 import { type Hunk, hunksBetween, wordsOf } from "./hunks.ts"
+import { withUnixLineEnds } from "./lineEnds.ts"
 
 type Parts = readonly string[]
 
@@ -9,9 +10,16 @@ type Parts = readonly string[]
 export function mergeTexts(base: string, theirs: string, ours: string, onClash = () => {}): string {
   if (theirs === ours || ours === base) return theirs
   if (theirs === base) return ours
+  const texts = [base, theirs, ours] as const
+  if (texts.some(hasReturns) && !texts.every(hasReturns)) {
+    // Lines that differ in their ends alone are the same.
+    return mergeTexts(withUnixLineEnds(base), withUnixLineEnds(theirs), withUnixLineEnds(ours), onClash)
+  }
   const settle = (before: Parts, their: Parts, our: Parts) => mergeLines(before, their, our, onClash)
   return mergeParts(base.split("\n"), theirs.split("\n"), ours.split("\n"), settle).join("\n")
 }
+
+const hasReturns = (text: string): boolean => text.includes("\r")
 
 /** Lines that both have changed. */
 function mergeLines(before: Parts, theirs: Parts, ours: Parts, onClash: () => void): Parts {

@@ -1,4 +1,5 @@
 import { isFileKind } from "../common/fileKinds.ts"
+import { withUnixLineEnds } from "../common/lineEnds.ts"
 import { mergeTexts } from "../common/mergeTexts.ts"
 import type { CollabDocument, ShareRole } from "../common/records/cloudDocuments.ts"
 import { type Database, newId } from "./database.ts"
@@ -148,8 +149,15 @@ export function contentOf(db: Database, id: string): string {
 }
 
 /** The text of which lists and other computers were last told. */
-export const announcedContent = (db: Database, id: string): string =>
-  db.one<{ content: string }>("select content from documents where id = ?", id)!.content
+export function announcedContent(db: Database, id: string): string {
+  const sql = "select content, doc_kind from documents where id = ?"
+  const { content, doc_kind } = db.one<{ content: string; doc_kind: string }>(sql, id)!
+  return sharedForm(doc_kind, content)
+}
+
+/** Editors count every line end as one character, and so must the text that they share. Files stay as they are. */
+const sharedForm = (docKind: string, content: string): string =>
+  isFileKind(docKind) ? content : withUnixLineEnds(content)
 
 export function fullDocument(call: Reader, id: string): CollabDocument {
   const [document] = listDocuments(call, "documents.id = ?", id)
@@ -206,8 +214,9 @@ export interface Writer {
 
 export function addDocument({ db, now, account, session }: Writer, input: DocumentInput): string {
   const id = newId()
+  const content = sharedForm(input.doc_kind, input.content)
   const times = { created_at: now, updated_at: now, change: db.nextChange() }
-  db.insert("documents", { id, owner: account.id, ...input, ...times, writer: session })
+  db.insert("documents", { id, owner: account.id, ...input, content, ...times, writer: session })
   return id
 }
 
@@ -223,7 +232,9 @@ export function changeDocument(
 ): void {
   const { db } = writer
   const before = documentById(db, id)
-  const content = newTextOf(change.content, contentOf(db, id), isFileKind(before.doc_kind) ? null : madeFrom)
+  const content = isFileKind(before.doc_kind)
+    ? newTextOf(change.content, contentOf(db, id))
+    : newTextOf(change.content && withUnixLineEnds(change.content), contentOf(db, id), madeFrom)
   const isTextTaken = content !== undefined && editSharedText(writer, before, content)
   const { title, description, doc_kind, meta_json, source } = { ...before, ...change }
   const isNewer = isTextTaken || title !== before.title || description !== before.description
@@ -265,7 +276,7 @@ export function storedUpdates(db: Database, document: string): Uint8Array[] | nu
   return [state, ...db.all<{ bytes: Uint8Array }>(sql, document).map(({ bytes }) => bytes)]
 }
 
-/** Numbers the updates and notes whose they are. Answers the document's highest number. */
+/** Numbers the updates and notes who has changed the text. Answers the document's highest number. */
 export function appendUpdates(
   { db, account }: Writer,
   document: string,

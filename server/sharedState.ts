@@ -1,6 +1,7 @@
 import * as Y from "yjs"
 import { isRecord, listOf, parseJson } from "../common/json.ts"
 import { SHARED_CHAT_ARRAY, SHARED_TEXT, splicesBetween } from "../common/sharedText.ts"
+import { takeUpdate } from "../common/takeUpdate.ts"
 
 /** A co-edited document as it stands: its state in one piece, and its text. */
 export interface Snapshot {
@@ -53,11 +54,20 @@ export function editText(
   return { before, update: Y.encodeStateAsUpdate(shared, known) }
 }
 
-function load(updates: readonly Uint8Array[]): Y.Doc {
+/** The messages of a shared chat as its document keeps them. */
+export const chatContentOf = (updates: readonly Uint8Array[]): string =>
+  JSON.stringify(load(updates).getArray(SHARED_CHAT_ARRAY))
+
+export function load(updates: readonly Uint8Array[]): Y.Doc {
   const shared = new Y.Doc()
+  applyAll(shared, updates)
+  return shared
+}
+
+export function applyAll(shared: Y.Doc, updates: readonly Uint8Array[]): void {
   for (const update of updates) {
     try {
-      Y.applyUpdate(shared, update)
+      takeUpdate(shared, update)
     } catch {
       // A broken update is passed over, as the copies do.
     }

@@ -136,7 +136,7 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
   const copy = await new Copy(ada, id, "copy-one").open()
   copy.type(5, " world")
   await copy.sync()
-  await ada.updateAutomationDoc(id, { content: "Hello big world 😀" })
+  await ada.updateAutomationDoc(id, { content: "Hello\r\nbig world 😀" })
   copy.type(0, "> ")
   // The copy has not seen the edit when it compacts.
   const compact = {
@@ -146,9 +146,9 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
   }
   await ada.collabSync(id, { client_id: "copy-one", since_seq: 1, updates: [], compact })
   const contentNow = async () => (await answerOf<CollabDocument>(ada.collabGetDoc(id))).content
-  assert.equal(await contentNow(), "> Hello big world 😀")
+  assert.equal(await contentNow(), "> Hello\nbig world 😀")
   await copy.sync("compact")
-  assert.equal(copy.text, "> Hello big world 😀")
+  assert.equal(copy.text, "> Hello\nbig world 😀")
   assert.equal(await contentNow(), copy.text)
 
   wait(11 * 60_000)
@@ -158,7 +158,7 @@ test("an edit from outside reaches an open copy, and outlives its next compactio
   const texts = await Promise.all(
     versions.map(async (version) => (await answerOf<FullCollabVersion>(ada.collabVersion(id, version.id))).markdown),
   )
-  assert.deepEqual(texts, ["!> Hello big world 😀", "Hello world", "Hello"])
+  assert.deepEqual(texts, ["!> Hello\nbig world 😀", "Hello world", "Hello"])
 })
 
 test("no state that a copy offers takes the text away", async () => {

@@ -52,7 +52,7 @@ async function upload({ id, title }: LibraryEntry): Promise<string> {
 }
 
 beforeAll(async () => {
-  ada = await startApp({ files: { "plan.md": "one\n\ntwo\n\nthree\n" } })
+  ada = await startApp({ files: { "plan.md": "one\r\n\r\ntwo\r\n\r\nthree\r\n" } })
   await ada.signUp()
   bob = await startSecondPerson(ada, "bob@example.org")
   await ask(ada, "friendRequest", "bob@example.org")

@@ -1,4 +1,5 @@
 import { bytesToBase64 } from "../../common/base64.ts"
+import { withUnixLineEnds } from "../../common/lineEnds.ts"
 import { mergeTexts } from "../../common/mergeTexts.ts"
 import { getBridge } from "../bridge.ts"
 import { quietly } from "./quietly.ts"
@@ -46,8 +47,10 @@ export function exchangeText(copy: LocalCopy, cloud: CloudSide): Promise<Exchang
 async function exchangeNow(copy: LocalCopy, cloud: CloudSide): Promise<Exchange> {
   const stored = await getBridge()?.exchangedTexts?.get?.(copy.key)
   const last = stored?.cloudId === copy.cloudId ? stored : undefined
-  const local = await copy.read()
-  if (local === null) throw new Error("The document could not be read.")
+  const found = await copy.read()
+  if (found === null) throw new Error("The document could not be read.")
+  // A file may keep its line ends until something is written into it.
+  const local = withUnixLineEnds(found)
   const theirs = cloud.text()
   const isLast = async (text: string) => last !== undefined && last.text === (await markOf(copy, text))
   const [isLocalLast, isCloudLast] = await Promise.all([isLast(local), isLast(theirs)])
@@ -60,7 +63,7 @@ async function exchangeNow(copy: LocalCopy, cloud: CloudSide): Promise<Exchange>
 
   const hasNewFacts = last ? last.facts !== copy.facts : text !== local
   const isWritten = text !== local || hasNewFacts
-  if (isWritten) await copy.write(text, hasNewFacts, local)
+  if (isWritten) await copy.write(text, hasNewFacts, found)
   if (!isCloudLast || hasNewFacts) await noteExchanged(copy, theirs)
   // An empty file is more likely one that is being written.
   if (cloud.give && text !== theirs && text !== "") {
@@ -83,7 +86,7 @@ export async function forgetExchanged(key: string): Promise<void> {
 }
 
 async function markOf({ isFile }: LocalCopy, text: string): Promise<string> {
-  if (!isFile) return text
+  if (!isFile) return withUnixLineEnds(text)
   return bytesToBase64(new Uint8Array(await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text))))
 }
 

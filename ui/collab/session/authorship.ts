@@ -2,6 +2,7 @@ import * as Y from "yjs"
 import { base64ToBytes } from "../../../common/base64.ts"
 import { isRecord, textOf } from "../../../common/json.ts"
 import { SHARED_TEXT } from "../../../common/sharedText.ts"
+import { takeUpdate } from "../../../common/takeUpdate.ts"
 import { COLLAB_REMOTE_ORIGIN } from "./origins.ts"
 import { personColor } from "./personColor.ts"
 
@@ -90,7 +91,7 @@ export function decodeCollabSnapshot(stateBase64: string): {
 } {
   const doc = new Y.Doc()
   try {
-    Y.applyUpdate(doc, base64ToBytes(stateBase64), COLLAB_REMOTE_ORIGIN)
+    takeUpdate(doc, base64ToBytes(stateBase64), COLLAB_REMOTE_ORIGIN)
     const text = sharedTextOf(doc)
     const authors = authorsOf(doc)
     return { text: text.toString(), ranges: collabAuthorRanges(text, (clientId) => authorForClient(authors, clientId)) }

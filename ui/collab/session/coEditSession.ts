@@ -1,8 +1,9 @@
 import { Awareness } from "y-protocols/awareness"
-import * as Y from "yjs"
+import type * as Y from "yjs"
 import { bytesToBase64 } from "../../../common/base64.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { authorColor } from "../../../common/hash.ts"
+import { withUnixLineEnds } from "../../../common/lineEnds.ts"
 import type {
   CollabPresenceEntry,
   CollabState,
@@ -10,6 +11,7 @@ import type {
   CollabSyncRequest,
 } from "../../../common/records/coediting.ts"
 import { splicesBetween } from "../../../common/sharedText.ts"
+import { takeUpdate } from "../../../common/takeUpdate.ts"
 import { callServer, isGone } from "../../account/callServer.ts"
 import { wait } from "../../state/quietly.ts"
 import {
@@ -155,9 +157,10 @@ export class CoEditSession {
   // ---- the text and its authors ----
 
   /** Makes the shared text equal to this one, and changes only what differs. */
-  restore(text: string): void {
+  restore(wanted: string): void {
     if (this.#isStopped) return
     const before = this.ytext.toString()
+    const text = withUnixLineEnds(wanted)
     if (before === text) return
     this.doc.transact(() => {
       for (const { at, remove, insert } of splicesBetween(before, text)) {
@@ -340,7 +343,7 @@ export class CoEditSession {
     const edits = this.#unsent.read()
     if (!edits) return
     try {
-      Y.applyUpdate(this.doc, edits)
+      takeUpdate(this.doc, edits)
       this.#pending.push(edits)
       this.#keptEdits = 1
     } catch {
@@ -429,5 +432,5 @@ export class CoEditSession {
 const textOfDocument = (doc: Y.Doc): string => sharedTextOf(doc).toString()
 
 function seedText(doc: Y.Doc, content: string): void {
-  sharedTextOf(doc).insert(0, content)
+  sharedTextOf(doc).insert(0, withUnixLineEnds(content))
 }

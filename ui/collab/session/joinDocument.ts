@@ -1,6 +1,7 @@
 import * as Y from "yjs"
 import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
 import type { CollabInitReply, CollabState, CollabUpdate } from "../../../common/records/coediting.ts"
+import { takeUpdate } from "../../../common/takeUpdate.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getCollabDoc } from "../calls.ts"
 import { COLLAB_REMOTE_ORIGIN, remoteOriginFor } from "./origins.ts"
@@ -37,13 +38,13 @@ function firstState(seed: Seed, content: string): string {
 export const encodeState = (doc: Y.Doc): string => bytesToBase64(Y.encodeStateAsUpdate(doc))
 
 export function applyState(doc: Y.Doc, stateBase64: string | null): void {
-  if (stateBase64) Y.applyUpdate(doc, base64ToBytes(stateBase64), COLLAB_REMOTE_ORIGIN)
+  if (stateBase64) takeUpdate(doc, base64ToBytes(stateBase64), COLLAB_REMOTE_ORIGIN)
 }
 
 export function applyUpdates(doc: Y.Doc, updates: readonly CollabUpdate[]): void {
   for (const { update_b64, client_id } of updates) {
     try {
-      Y.applyUpdate(doc, base64ToBytes(update_b64), remoteOriginFor(client_id))
+      takeUpdate(doc, base64ToBytes(update_b64), remoteOriginFor(client_id))
     } catch {
       // One that cannot be read must not keep the others out.
     }

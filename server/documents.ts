@@ -7,7 +7,7 @@ import type { Call } from "./http.ts"
 import { toPerson } from "./people.ts"
 import type { Presence } from "./presence.ts"
 import { refuse } from "./refusals.ts"
-import { editText, textOf } from "./sharedState.ts"
+import { editText, isTextEdit, textOf } from "./sharedState.ts"
 import { saveVersion } from "./versions.ts"
 
 export const documentTables = `
@@ -288,9 +288,8 @@ export function appendUpdates(
     db.insert("document_updates", { document, seq: last + 1 + i, client_id, bytes })
   })
   const seq = last + updates.length
-  if (updates.length > 0) {
-    const people = new Set([...(JSON.parse(contributors) as string[]), account.id])
-    db.update("documents", document, { seq, contributors: JSON.stringify([...people]) })
-  }
+  const people = new Set(JSON.parse(contributors) as string[])
+  if (updates.some(isTextEdit)) people.add(account.id)
+  if (updates.length > 0) db.update("documents", document, { seq, contributors: JSON.stringify([...people]) })
   return seq
 }

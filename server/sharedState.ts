@@ -35,6 +35,18 @@ export function isState(bytes: Uint8Array): boolean {
   }
 }
 
+/** A copy also tells who has it open, and clears away who had it open long ago. */
+export function isTextEdit(update: Uint8Array): boolean {
+  try {
+    const { structs } = Y.decodeUpdate(update)
+    return (
+      structs.length === 0 || structs.some((part) => part instanceof Y.Item && part.content instanceof Y.ContentString)
+    )
+  } catch {
+    return false
+  }
+}
+
 /** What stands in a document before an edit from outside, and the edit as one more update. Null: nothing to change. */
 export function editText(
   updates: readonly Uint8Array[],

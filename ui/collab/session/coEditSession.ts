@@ -201,20 +201,21 @@ export class CoEditSession {
       color,
       at: Date.now(),
     }
-    this.#authors.set(clientID, entry)
-    this.#pruneAuthors()
+    // In one update, which the server can tell from an edit.
+    this.doc.transact(() => {
+      this.#authors.set(clientID, entry)
+      this.#pruneAuthors()
+    })
   }
 
   #pruneAuthors(): void {
     if (this.#authors.size <= MAX_AUTHORS) return
     const writing = new Set(this.attribution().map(({ author }) => author?.clientID))
     const oldest = Date.now() - AUTHOR_MAX_AGE_MS
-    this.doc.transact(() => {
-      for (const clientID of [...this.#authors.keys()]) {
-        const isOld = (authorForClient(this.#authors, clientID)?.at ?? 0) < oldest
-        if (isOld && !writing.has(clientID) && clientID !== String(this.doc.clientID)) this.#authors.delete(clientID)
-      }
-    })
+    for (const clientID of [...this.#authors.keys()]) {
+      const isOld = (authorForClient(this.#authors, clientID)?.at ?? 0) < oldest
+      if (isOld && !writing.has(clientID) && clientID !== String(this.doc.clientID)) this.#authors.delete(clientID)
+    }
   }
 
   #emitLiveEdits(event: Y.YTextEvent, origin: unknown): void {

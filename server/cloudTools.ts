@@ -5,6 +5,7 @@ import { text, toolSchema } from "../common/tools/schema.ts"
 import {
   addDocument,
   changeDocument,
+  documentById,
   fullDocument,
   listDocuments,
   type Reader,
@@ -78,7 +79,8 @@ export class CloudTools {
     if (!id) return this.#create(title, content)
     const role = roleOn(this.#place.db, this.#place.account.id, id)
     if (!this.#grants.mayEdit(id)) throw new Error("not granted")
-    if (role !== "owner" && role !== "editor") throw new Error("not allowed")
+    const isChat = role !== null && documentById(this.#place.db, id).doc_kind === "chat"
+    if ((role !== "owner" && role !== "editor") || isChat) throw new Error("not allowed")
     changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" }, this.#known.get(id))
     this.#known.set(id, content)
     return JSON.stringify({ ok: true, id })

@@ -84,5 +84,4 @@ export function applyAll(shared: Y.Doc, updates: readonly Uint8Array[]): void {
       // A broken update is passed over, as the copies do.
     }
   }
-  return shared
 }

@@ -104,6 +104,8 @@ export interface ChatMessage {
   readonly autoRoute?: AutoRoute
   /** A user message that the application wrote to the model itself. */
   readonly protocol?: true
+  /** An answer that did not come from a shared chat. Never shared itself. */
+  readonly madeHere?: true
 }
 
 export type MessageSegment =

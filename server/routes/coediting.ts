@@ -19,8 +19,9 @@ import {
 } from "../documents.ts"
 import { type Body, optionalRecord, text, textList, wholeNumber } from "../fields.ts"
 import type { Call, Route } from "../http.ts"
+import { refuseForeignWords } from "../ownWords.ts"
 import { refuse } from "../refusals.ts"
-import { firstState, isState, stateFrom, textOf } from "../sharedState.ts"
+import { chatContentOf, firstState, isState, stateFrom, textOf } from "../sharedState.ts"
 import { saveVersion } from "../versions.ts"
 
 /**
@@ -72,7 +73,8 @@ function begin(call: Call): CollabInitReply {
   const content = contentOf(db, document.id)
   const isChat = document.doc_kind === "chat"
   const offered = document.my_role === "viewer" ? null : offeredState(body)
-  const accepted = offered !== null && (isChat || textOf([offered]) === content)
+  // The first state of a chat could hold anything in anybody's name.
+  const accepted = offered !== null && !isChat && textOf([offered]) === content
   const state = accepted ? offered : firstState(document.doc_kind, content)
   db.update("documents", document.id, { state })
   if (!isChat) saveVersion(call, document, { label: null, text: content, state })
@@ -96,6 +98,9 @@ function exchange(call: Call): CollabSyncReply {
     if (mayEdit) refuse(409, "This document is not open for editing yet.")
     return { seq: 0, state_seq: 0, compacted: false, updates: [], presence: [] }
   }
+  if (mayEdit && document.doc_kind === "chat" && updates.length > 0) {
+    refuseForeignWords(storedUpdates(db, document.id)!, updates, call.account)
+  }
   const seq = mayEdit ? appendUpdates(call, document.id, clientId, updates) : document.seq
   const newer = updatesAfter(db, document.id, since)
   const compaction = optionalRecord(body, "compact")
@@ -109,15 +114,18 @@ function exchange(call: Call): CollabSyncReply {
   }
 }
 
-/** Folds the stored edits and a copy's state into one. Whatever the copy lacks stays in the document. */
+/** Folds the stored edits and a copy's state into one. Whatever the copy lacks stays in the document.
+ * What is said in a chat comes in as edits alone, each from its author. */
 function compact(call: Call, document: DocumentRow, compaction: Body): boolean {
   const { db, now } = call
   const { id, seq, state_seq } = document
   const covers = wholeNumber(compaction, "covers_seq")
   if (covers <= state_seq || covers > seq) return false
-  const state = stateFrom([...storedUpdates(db, id)!, offeredState(compaction)])
+  const isChat = document.doc_kind === "chat"
+  const stored = storedUpdates(db, id)!
+  const state = stateFrom(isChat ? stored : [...stored, offeredState(compaction)])
   db.run("delete from document_updates where document = ? and seq <= ?", id, covers)
-  const content = document.doc_kind === "chat" ? text(compaction, "markdown") : textOf([state])
+  const content = isChat ? chatContentOf([state]) : textOf([state])
   const isChanged = content !== announcedContent(db, id)
   db.update("documents", id, { state, state_seq: covers, content })
   if (!isChanged) return true
@@ -126,7 +134,7 @@ function compact(call: Call, document: DocumentRow, compaction: Body): boolean {
     "select max(created_at) as at from document_versions where document = ?",
     id,
   )
-  if (document.doc_kind !== "chat" && now - (last?.at ?? 0) > versionEveryMs) {
+  if (!isChat && now - (last?.at ?? 0) > versionEveryMs) {
     saveVersion(call, document, { label: null, text: content, state })
   }
   return true

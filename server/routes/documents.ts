@@ -10,6 +10,8 @@ import {
 } from "../documents.ts"
 import { type Body, oneOf, optionalText, text } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
+import { refuseForeignItems } from "../ownWords.ts"
+import { refuse } from "../refusals.ts"
 
 export const tables = [documentTables]
 
@@ -53,6 +55,8 @@ function publish(call: Call): CollabDocument {
     ...sent(body, "description", ""),
     ...sent(body, "meta_json", null),
   }
+  if ((kind === "chat") !== (input.doc_kind === "chat")) refuse(400, "Only a chat can be shared as a chat.")
+  if (kind === "chat") refuseForeignItems(input.content, account)
   const sql = "select id from documents where owner = ? and kind = ? and local_id = ?"
   const known = db.one<{ id: string }>(sql, account.id, kind, local_id)
   if (known) changeDocument(call, known.id, input, optionalText(body, "made_from"))
@@ -121,7 +125,8 @@ function createForAgent(call: Call): Reply {
 }
 
 function updateForAgent(call: Call): unknown {
-  const { id } = openDocument(call, "editor")
+  const { id, doc_kind } = openDocument(call, "editor")
+  if (doc_kind === "chat") refuse(400, "This is a shared chat, not a document.")
   const { body } = call
   const title = optionalText(body, "title", { min: 1 })
   const content = optionalText(body, "content")

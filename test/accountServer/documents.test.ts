@@ -256,6 +256,71 @@ test("who leaves a team loses what was shared through it", async () => {
   assert.deepEqual(await failureOf(bob.collabGetDoc(id)), gone)
 })
 
+test("a version names those who have written, and not those who only looked", async () => {
+  const { ada, bob, id } = await openShared("editor")
+  const [reader, writer] = [await new Copy(ada, id, "copy-ada").open(), await new Copy(bob, id, "copy-bob").open()]
+  for (const copy of [reader, writer]) copy.shared.getMap("pmr-authors").set(copy.id, { name: copy.id })
+  writer.type(5, " world")
+  await reader.sync()
+  await writer.sync()
+  await bob.collabSaveVersion(id, { label: "Good", state_b64: "AA==", markdown: "Hello world" })
+  const { versions } = await answerOf<{ versions: CollabVersion[] }>(ada.collabVersions(id))
+  assert.deepEqual(
+    versions[0]!.contributors.map(({ email }) => email),
+    ["bob@example.com"],
+  )
+})
+
+test("in a shared chat nobody speaks or changes anything in another's name", async () => {
+  const server = await openServer()
+  const [ada, bob] = [await signUp(server, "ada"), await signUp(server, "bob")]
+  await makeFriends(ada, bob)
+  const authorOf = async (client: ApiClient) => {
+    const { id, email } = await answerOf<{ id: string; email: string }>(client.me())
+    return { authorId: id, authorName: email, authorEmail: email }
+  }
+  const [asAda, asBob] = [await authorOf(ada), await authorOf(bob)]
+  const said = (id: string, author: object) => ({ id, role: "assistant", ...author, json: `{"id":"${id}"}`, at: 1 })
+  const share = (items: readonly object[]) =>
+    ada.upsertCloudDoc({ kind: "chat", local_id: "c", title: "C", doc_kind: "chat", content: JSON.stringify(items) })
+  assert.equal((await failureOf(share([said("a", asBob)]))).status, 403)
+  const { id } = await answerOf<CollabDocument>(share([said("a", asAda)]))
+  await ada.collabAddShare(id, { email: "bob@example.com", role: "editor" })
+
+  // The first state counts for nothing either: the server has the messages.
+  const forged = new Y.Doc()
+  forged.getArray("pmr-chat").push([new Y.Map(Object.entries(said("x", asAda)))])
+  const offered = { client_id: "copy-bob", state_b64: bytesToBase64(Y.encodeStateAsUpdate(forged)) }
+  assert.isFalse((await answerOf<CollabInitReply>(bob.collabInit(id, offered))).accepted)
+
+  type Edit = (items: Y.Array<Y.Map<unknown>>) => void
+  const send = async (client: ApiClient, edit: Edit) => {
+    const copy = await new Copy(client, id, "copy-one").open()
+    edit(copy.shared.getArray("pmr-chat"))
+    return copy.sync("compact")
+  }
+  const add = (item: object) => (items: Y.Array<Y.Map<unknown>>) => items.push([new Y.Map(Object.entries(item))])
+  const refused: Record<string, Edit> = {
+    "a message as somebody else": add(said("b", asAda)),
+    "a message as nobody": add(said("b", { ...asBob, authorId: null })),
+    "another message in place of one": (items) => items.insert(0, [new Y.Map(Object.entries(said("a", asBob)))]),
+    "a change of what somebody said": (items) => items.get(0).set("json", "{}"),
+    "taking a message over": (items) => items.get(0).set("authorId", asBob.authorId),
+    "a deletion": (items) => items.delete(0),
+  }
+  for (const [name, edit] of Object.entries(refused)) {
+    assert.equal((await failureOf(send(bob, edit))).status, 403, name)
+  }
+  await send(bob, add(said("b", asBob)))
+  await send(bob, (items) => items.get(1).set("json", '{"id":"b","more":1}'))
+  await send(ada, (items) => items.get(0).set("json", '{"id":"a","more":1}'))
+  const { content } = await answerOf<CollabDocument>(ada.collabGetDoc(id))
+  assert.deepEqual(JSON.parse(content!), [
+    { ...said("a", asAda), json: '{"id":"a","more":1}' },
+    { ...said("b", asBob), json: '{"id":"b","more":1}' },
+  ])
+})
+
 test("another computer learns what changed, the one that wrote it does not", async () => {
   const server = await openServer()
   const ada = await signUp(server, "ada")

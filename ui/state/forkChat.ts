@@ -60,6 +60,7 @@ function forkOf(
     model: parent.model,
     messages,
     artifacts,
+    ...authorsOfCopies(parent, copied, messages),
     parentChatId: parent.id,
     ...(forkedFromMessageId ? { forkedFromMessageId } : {}),
     forkPointIndex: copied.length,
@@ -85,6 +86,20 @@ function forkOf(
       : {}),
     ...(borrows ? { ...pick(parent, ["claudeSessionId", "claudeStats"]), cliSessionBorrowed: true } : {}),
   }
+}
+
+/** What others said in a shared chat is not the user's own in a fork of it. */
+function authorsOfCopies(
+  { sharedAuthors }: Chat,
+  copied: readonly ChatMessage[],
+  copies: readonly ChatMessage[],
+): Pick<Chat, "sharedAuthors"> {
+  if (!sharedAuthors) return {}
+  const authors = copied.flatMap(({ id }, index) => {
+    const author = sharedAuthors[id]
+    return author ? [[copies[index]!.id, author]] : []
+  })
+  return { sharedAuthors: Object.fromEntries(authors) }
 }
 
 /**

@@ -1,5 +1,5 @@
 import type { Account } from "../../common/records/account.ts"
-import type { Chat } from "../../common/records/chat.ts"
+import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 
 export interface ShownAuthor {
   readonly label: string
@@ -17,3 +17,9 @@ export function messageAuthor(
   if (isUser) return { label: "You", isUser }
   return { label: author.name.trim().split(/\s+/)[0] || author.email, isUser }
 }
+
+/** Whether an answer of a shared chat was made on another computer, and may still be in the making there. */
+export const isFromElsewhere = (
+  { sharedAuthors }: Pick<Chat, "sharedAuthors">,
+  { id, madeHere }: Pick<ChatMessage, "id" | "madeHere">,
+): boolean => sharedAuthors?.[id] !== undefined && !madeHere

@@ -25,7 +25,10 @@ export function withSentMessage(
       messages: [
         ...chat.messages,
         userMessage(userMessageId, text, options, now),
-        { id: messageId, role: "assistant", segments: [], createdAt: now, streaming: true, model: chat.model },
+        {
+          ...{ id: messageId, role: "assistant", segments: [], createdAt: now, madeHere: true },
+          ...{ streaming: true, model: chat.model },
+        },
       ],
       updatedAt: now,
     })),

@@ -132,6 +132,7 @@ export function sharedMessage(message: ChatMessage): ChatMessage {
   return withFields(shared, {
     attachments: shared.attachments?.map((file) => withFields(file, { path: undefined })),
     mentions: undefined,
+    madeHere: undefined,
   })
 }
 

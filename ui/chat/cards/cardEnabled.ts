@@ -1,6 +1,6 @@
 import type { Account } from "../../../common/records/account.ts"
 import type { Chat, ChatMessage, SegmentKind } from "../../../common/records/chat.ts"
-import { messageAuthor } from "../../state/messageAuthor.ts"
+import { isFromElsewhere, messageAuthor } from "../../state/messageAuthor.ts"
 
 /** A turn waits for the answer to these; with the turn gone, nobody would hear it. */
 const WAITING_KINDS: readonly SegmentKind[] = ["approval", "task_approval", "tools"]
@@ -8,12 +8,13 @@ const WAITING_KINDS: readonly SegmentKind[] = ["approval", "task_approval", "too
 /** Whether the buttons of a card do something here and now. */
 export function cardEnabled(
   chat: Pick<Chat, "messages" | "sharedAuthors">,
-  message: Pick<ChatMessage, "id" | "streaming">,
+  message: Pick<ChatMessage, "id" | "streaming" | "madeHere">,
   kind: SegmentKind,
   streaming: boolean,
   account: Pick<Account, "id" | "email"> | null,
 ): boolean {
-  if (!messageAuthor(chat, message.id, account).isUser) return false
+  // Whoever has changed what others see of the user cannot make them press anything here.
+  if (isFromElsewhere(chat, message) || !messageAuthor(chat, message.id, account).isUser) return false
   if (!WAITING_KINDS.includes(kind)) return true
   // Others may have written below a card that still waits.
   const isLastAnswer = () => chat.messages.findLast(({ role }) => role === "assistant")?.id === message.id

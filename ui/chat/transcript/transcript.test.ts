@@ -91,8 +91,13 @@ const cards: readonly [name: string, id: string, kind: SegmentKind, streaming: b
   ["others decide for themselves", "theirs", "question", true, false],
 ]
 for (const [name, id, kind, streaming, enabled] of cards) {
-  test(name, () => assert.equal(cardEnabled(chat, answer(id), kind, streaming, account), enabled))
+  const message = { ...answer(id), madeHere: true } as const
+  test(name, () => assert.equal(cardEnabled(chat, message, kind, streaming, account), enabled))
 }
+
+test("a card that came in under the user's name is dead", () => {
+  assert.isFalse(cardEnabled(chat, answer("last"), "tasks", false, account))
+})
 
 const question = { kind: "question", questions: [] } as const
 const endings: readonly [spoken: string, message: Partial<ChatMessage>, wasStopped: boolean][] = [

@@ -91,7 +91,7 @@ test("only its author changes a message, on whichever of two computers", async (
   // A window that has the beginning from the disk, where another one has put it, is not the one that writes.
   const growing = [answered("a", "One", true)]
   assert.deepEqual(
-    laptop.log.merge(growing, {}, () => false),
+    laptop.log.merge(growing, () => false),
     laptop.log.merge([]),
   )
   await exchange(desk, laptop, other)

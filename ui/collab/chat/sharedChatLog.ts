@@ -1,6 +1,6 @@
 import * as Y from "yjs"
 import { isRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
-import type { Chat, ChatMessage, MessageAuthor } from "../../../common/records/chat.ts"
+import type { ChatMessage, MessageAuthor } from "../../../common/records/chat.ts"
 import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
 import { SHARED_CHAT_ARRAY } from "../../../common/sharedText.ts"
 import { withFields } from "../../state/changes.ts"
@@ -70,7 +70,6 @@ export class SharedChatLog {
    */
   merge(
     local: readonly ChatMessage[],
-    knownAuthors: Chat["sharedAuthors"] = {},
     isGrowing: (message: ChatMessage) => boolean = ({ streaming }) => streaming === true,
   ): readonly ChatMessage[] {
     const localById = new Map(local.map((message) => [message.id, message]))
@@ -78,7 +77,7 @@ export class SharedChatLog {
       const items = this.#itemsById()
       for (const [id, message] of localById) {
         const item = items.get(id)
-        if (!item) this.#append(message, knownAuthors[id] ?? this.#me)
+        if (!item) this.#append(message)
         else if ((!message.streaming || isGrowing(message)) && this.#isNewer(message, item)) this.#write(message, item)
       }
     })
@@ -106,8 +105,9 @@ export class SharedChatLog {
     return items
   }
 
-  #append(message: ChatMessage, author: MessageAuthor): void {
+  #append(message: ChatMessage): void {
     const json = sharedJson(message)
+    const author = this.#me
     const entry: SharedChatItem = {
       id: message.id,
       role: message.role,
@@ -169,8 +169,8 @@ export class SharedChatLog {
     if (!local) return this.#agree(item, json, received)
     if (sharedJson(local) === sharedJson(received)) return this.#agree(item, json, local)
     // Files, folders and apps are only known where the message was written.
-    const { attachments = received.attachments, mentions } = local
-    return this.#agree(item, json, withFields(received, { attachments, mentions }))
+    const { attachments = received.attachments, mentions, madeHere } = local
+    return this.#agree(item, json, withFields(received, { attachments, mentions, madeHere }))
   }
 }
 

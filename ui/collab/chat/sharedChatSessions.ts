@@ -122,7 +122,7 @@ class SharedChatSessionEntry {
 
   #merge(chat: Chat): void {
     if (!this.#log) return
-    const messages = this.#log.merge(chat.messages, chat.sharedAuthors, isGrowingHere)
+    const messages = this.#log.merge(chat.messages, isGrowingHere)
     this.#merged = messages
     if (messages === chat.messages) return
     const sharedAuthors = this.#log.authors()

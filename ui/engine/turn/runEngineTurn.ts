@@ -81,7 +81,7 @@ function addFollowUp(chatId: string, pass: Pass, { text, rounds }: FollowUp): Pa
       messages: [
         ...messages,
         note,
-        { id: messageId, role: "assistant", segments: [], createdAt, streaming: true, model },
+        { id: messageId, role: "assistant", segments: [], createdAt, madeHere: true, streaming: true, model },
       ],
     })),
   )

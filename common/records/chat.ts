@@ -117,7 +117,8 @@ export type MessageSegment =
       readonly steps: readonly ToolStep[]
       readonly collapsed?: boolean
     }
-  | { readonly kind: "artifact"; readonly artifactId: string }
+  // The title is for those who have the message alone.
+  | { readonly kind: "artifact"; readonly artifactId: string; readonly title?: string }
   | {
       readonly kind: "compaction"
       readonly summary: string

@@ -62,8 +62,11 @@ const damaged = [
   { kind: "thinking" },
   { kind: "tools" },
   { kind: "tools", steps: [null] },
-  { kind: "question", questions: [{}] },
-  { kind: "workspace" },
+  { kind: "question", questions: [{ question: "Why?" }] },
+  { kind: "context", label: "a", text: "b", mark: {} },
+  { kind: "signin" },
+  { kind: "stats", title: "a", engine: "b", stats: {} },
+  { kind: "workspace", card: { type: "chats" } },
 ]
 
 test("what is damaged in a message of somebody else is left out", () => {

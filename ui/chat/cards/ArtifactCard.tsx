@@ -11,13 +11,12 @@ import { useArtifactPlace } from "../artifacts/artifactPlace.ts"
 import type { CardProps } from "./index.ts"
 
 /** Something that the agent made. It opens beside the chat, or in place where there is no room beside it. */
-export function ArtifactCard({ chatId, segment: { artifactId } }: CardProps<"artifact">) {
+export function ArtifactCard({ chatId, segment: { artifactId, title } }: CardProps<"artifact">) {
   const artifacts = useAppStore(({ chats }) => chats[chatId]?.artifacts)
   const artifact = artifacts?.find(({ id }) => id === artifactId)
   const place = useArtifactPlace()
   const [isOpen, setIsOpen] = useState(false)
-  // A shared chat brings its messages, not what was made in them.
-  if (!artifacts || !artifact) return null
+  if (!artifacts || !artifact) return <AbsentArtifact title={title} />
   const { kind, docId } = artifact
   const { openArtifact, openLibraryDoc } = useAppStore.getState()
   const unfolds = place === "inline" && kind !== "doc"
@@ -49,6 +48,19 @@ export function ArtifactCard({ chatId, segment: { artifactId } }: CardProps<"art
         </div>
       )}
     </>
+  )
+}
+
+/** A shared chat brings its messages, not what was made in them. */
+function AbsentArtifact({ title }: { title: string | undefined }) {
+  return (
+    <div className="artifact absent">
+      <Code className="i" />
+      <span className="cut">
+        <strong className="cut">{title || "Something made in this chat"}</strong>
+        <small>Opens only for whoever had it made</small>
+      </span>
+    </div>
   )
 }
 

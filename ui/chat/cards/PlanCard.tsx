@@ -5,6 +5,7 @@ import { useAppStore } from "../../state/store.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { useKeptState } from "../transcript/useKeptState.ts"
 import type { CardProps } from "./index.ts"
+import { UnansweredRequest } from "./UnansweredRequest.tsx"
 
 /** A plan that the agent carries out once the user has approved it. */
 export function PlanCard({ segment, enabled }: CardProps<"approval">) {
@@ -62,7 +63,7 @@ function SettledPlan({ title, planMarkdown, decided }: CardProps<"approval">["se
         <Chevron className="i i12" />
       </button>
       {isOpen && <MarkdownView text={planMarkdown} className="small" />}
-      {!decided && <p className="gone">This request is no longer active.</p>}
+      {!decided && <UnansweredRequest />}
     </div>
   )
 }

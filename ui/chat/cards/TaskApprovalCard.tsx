@@ -3,6 +3,7 @@ import { useState } from "react"
 import { Answers, AskedText } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CardProps } from "./index.ts"
+import { UnansweredRequest } from "./UnansweredRequest.tsx"
 
 const outcomes = {
   approved: "Allowed — the task is armed. Manage it in Settings → Autopilot.",
@@ -33,7 +34,8 @@ export function TaskApprovalCard({ segment, enabled }: CardProps<"task_approval"
           />
         )}
       </footer>
-      {!waits && <p className="gone">{decided ? outcomes[decided] : "This request is no longer active."}</p>}
+      {decided && <p className="gone">{outcomes[decided]}</p>}
+      {!decided && !enabled && <UnansweredRequest />}
     </div>
   )
 }

@@ -4,6 +4,7 @@ import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
 import { isRiskyControl } from "../../../common/tools/risk.ts"
 import { Answers, AskedText } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { UnansweredRequest } from "./UnansweredRequest.tsx"
 
 interface ToolApprovalProps {
   /** Of the tool that the agent wants to call. */
@@ -14,7 +15,7 @@ interface ToolApprovalProps {
 
 /** Asks whether the agent may make one call. The turn waits for the answer. */
 export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
-  if (!enabled) return <p className="gone">This request is no longer active.</p>
+  if (!enabled) return <UnansweredRequest />
   const { token, command, outside } = approval
   const danger = dangerOf(name, approval)
   return (

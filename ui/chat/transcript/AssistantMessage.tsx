@@ -1,8 +1,10 @@
-import { Fragment, memo, useMemo, useRef } from "react"
+import { Fragment, memo, useContext, useMemo, useRef } from "react"
 import type { ChatMessage, SegmentOf } from "../../../common/records/chat.ts"
 import { AppGlyph } from "../../kit/brand/AppGlyph.tsx"
+import { isFromElsewhere } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type CardKind, type CardProps, cards } from "../cards/index.ts"
+import { MadeElsewhere } from "../cards/UnansweredRequest.tsx"
 import { useCardEnabled } from "../cards/useCardEnabled.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { BreakOff } from "./BreakOff.tsx"
@@ -14,7 +16,16 @@ import { RoutedModel } from "./RoutedModel.tsx"
 import { shownText } from "./shownText.ts"
 import { WorkGroup } from "./WorkGroup.tsx"
 
-export function AssistantMessage({ chatId, message }: { chatId: string; message: ChatMessage }) {
+export function AssistantMessage(props: { chatId: string; message: ChatMessage }) {
+  const isElsewhere = useAppStore(({ chats }) => isFromElsewhere(chats[props.chatId] ?? {}, props.message))
+  return (
+    <MadeElsewhere value={isElsewhere}>
+      <Answer {...props} />
+    </MadeElsewhere>
+  )
+}
+
+function Answer({ chatId, message }: { chatId: string; message: ChatMessage }) {
   const { segments, streaming = false } = message
   const showThinking = useAppStore((state) => state.settings.showThinking)
   const canDecide = useCardEnabled(chatId, message, "tools")
@@ -74,7 +85,9 @@ function NoAnswer({ chatId, messageId }: { chatId: string; messageId: string }) 
     const messages = chats[chatId]?.messages ?? []
     return messages[messages.findLastIndex(({ id }) => id === messageId) + 1]?.protocol
   })
-  return !isSentBack && <p className="building">Stopped before an answer was written.</p>
+  const isElsewhere = useContext(MadeElsewhere)
+  if (isSentBack) return null
+  return <p className="building">{isElsewhere ? "No answer yet." : "Stopped before an answer was written."}</p>
 }
 
 interface TextSegmentProps {

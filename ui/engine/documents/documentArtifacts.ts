@@ -30,7 +30,7 @@ function addDocumentArtifact(chatId: string, messageId: string, { docId, title, 
     return {
       ...changeChat(state, chatId, {
         ...changeMessage(chat, messageId, ({ segments }) => ({
-          segments: [...segments, { kind: "artifact", artifactId: id }],
+          segments: [...segments, { kind: "artifact", artifactId: id, title }],
         })),
         artifacts: [...chat.artifacts, artifact],
       }),

@@ -18,7 +18,7 @@ export function extractArtifacts(text: string): { segments: MessageSegment[]; ar
     const artifact = artifactOf(fence.name, fence.body.replace(WARNING_LINES, "").trim())
     artifacts.push(artifact)
     const before = text.slice(end, fence.start) + warnings.join("")
-    segments.push(...textSegments(before), { kind: "artifact", artifactId: artifact.id })
+    segments.push(...textSegments(before), { kind: "artifact", artifactId: artifact.id, title: artifact.title })
     end = fence.end
   }
   segments.push(...textSegments(text.slice(end)))

@@ -29,6 +29,10 @@ beforeAll(async () => {
         repeat: true,
         steps: [{ text: "The choir ", pieces: 2 }, { waitMs: 1_000 }, { text: "sings." }],
       },
+      {
+        when: { user: "map" },
+        steps: [{ waitMs: 4_000 }, { text: "```html\n// title: Map of the fair\n<h1>Tents</h1>\n```" }],
+      },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
   })
@@ -95,6 +99,13 @@ test("what both write at once reaches both, whole and in one order", async () =>
   const texts = await ada.page<string[]>(told)
   assert.lengthOf(texts, all.length)
   assert.deepEqual(await bob.page(told), texts)
+})
+
+test("the others see that an answer is to come, and what was made in it", async () => {
+  await say(ada, "Draw a map")
+  await bob.waitFor("No answer yet.")
+  await bob.waitFor("Map of the fair")
+  await bob.waitUntil(`!document.body.innerText.includes("No answer yet.")`)
 })
 
 test("a file that somebody else attached is never read here", async () => {

@@ -1,6 +1,7 @@
 import { timingSafeEqual } from "node:crypto"
 import { createServer, type Server as HttpServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { isRecord } from "../common/json.ts"
+import { NOT_IN_TEAM } from "../common/teamRefusal.ts"
 import type { Account } from "./accounts.ts"
 import type { Database } from "./database.ts"
 import { logDefect } from "./defects.ts"
@@ -151,7 +152,7 @@ function admit(services: Services, route: Route, request: IncomingMessage): Call
     typeof team === "string" &&
     !(caller.kind === "account" && isActiveMember(services.db, caller.account.id, team))
   ) {
-    refuse(403, "You are not a member of that team, or it is suspended.")
+    refuse(403, NOT_IN_TEAM)
   }
   return caller
 }

@@ -24,7 +24,11 @@ async function choose(app: App, field: string, option: string): Promise<void> {
 }
 
 beforeAll(async () => {
-  server = await startServer({ folder: folders.userData, port: 0, script: [{ steps: [{ text: "Hello." }] }] })
+  server = await startServer({
+    folder: folders.userData,
+    port: 0,
+    script: [{ repeat: true, steps: [{ text: "Hello." }] }],
+  })
   ada = await startPerson("ada@example.org")
   bob = await startPerson("bob@example.org")
 })
@@ -86,6 +90,19 @@ test("requests are made for the team that was picked", async () => {
   await bob.waitFor("Hello.")
   const { headers } = server!.modelRequests.findLast(({ body }) => "tools" in body)!
   assert.equal(headers["x-org-id"], await bob.page(`${store}.orgs[0].id`))
+})
+
+test("who is removed from that team goes on with their own account, and is told so", async () => {
+  const team = await ada.page(`${store}.orgs[0].id`)
+  const { data } = await ada.bridge<{ data: { code: string } }>("api", "orgJoinLink", team)
+  await ada.bridge("api", "removeOrgMember", team, await bob.page(`${store}.account.id`))
+  await bob.openChat()
+  await bob.click(".composer textarea")
+  await bob.type("Still there?\n")
+  await bob.waitFor("The team “Choir” no longer takes your model requests.")
+  await bob.waitFor("Hello.")
+  assert.notProperty(server!.modelRequests.findLast(({ body }) => "tools" in body)!.headers, "x-org-id")
+  await bob.page(`${store}.joinOrg("${data.code}")`)
 })
 
 test("an invitation is taken back, and the team is renamed and handed over", async () => {

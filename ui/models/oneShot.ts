@@ -1,7 +1,7 @@
 import { parseByoModelId } from "../../common/models/byoModelId.ts"
 import type { EffortLevel, ModelRequest } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
-import { getRequestOrgId } from "./requestOrg.ts"
+import { streamForTeam } from "./requestOrg.ts"
 
 export interface OneShotRequest {
   readonly model: string
@@ -39,7 +39,6 @@ export function quickComplete(
 }
 
 function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShotRequest): ModelRequest {
-  const orgId = getRequestOrgId()
   const ownKey = parseByoModelId(model)
   return {
     ...(ownKey ? { model: ownKey.model, byoGroup: ownKey.group } : { model }),
@@ -51,7 +50,6 @@ function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShot
     ...(temperature !== undefined ? { temperature } : {}),
     ...(effort ? { reasoning_effort: effort } : {}),
     ...(maxTokens ? { max_completion_tokens: maxTokens } : {}),
-    ...(orgId ? { orgId } : {}),
   }
 }
 
@@ -64,7 +62,7 @@ function streamText(
   if (!aiStream) return Promise.reject(new Error(absent))
   return new Promise((resolve, reject) => {
     let text = ""
-    const stop = aiStream(body, (event) => {
+    const stop = streamForTeam(aiStream, body, (event) => {
       if (event.type === "text") text += event.text
       else if (event.type === "done") resolve(event.content || text)
       else if (event.type === "error") reject(new Error(event.error))

@@ -1,6 +1,6 @@
 import type { EngineEvent, ModelRequest, ModelUsage, ToolCall } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
-import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { streamForTeam } from "../../models/requestOrg.ts"
 import { toModelUsage } from "./modelUsage.ts"
 
 /** Something that happened on the way to an answer. */
@@ -41,9 +41,8 @@ const STOPPED: StreamResult = { content: "", toolCalls: [], usage: null, finishR
 export function streamModelRequest(request: ModelRequest, callbacks: StreamCallbacks): Promise<StreamResult> {
   const aiStream = getBridge()?.aiStream
   if (!aiStream) return Promise.reject(new Error("Not running in the desktop app."))
-  const orgId = getRequestOrgId()
   return new Promise((resolve, reject) => {
-    const stop = aiStream({ ...request, ...(orgId && { orgId }) }, (event) => {
+    const stop = streamForTeam(aiStream, request, (event) => {
       if (event.type === "done") resolve(resultOf(event))
       else if (event.type === "error") reject(new Error(event.error))
       else report(event, callbacks)

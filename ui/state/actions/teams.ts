@@ -3,7 +3,7 @@ import type { Organization, OrgPresentation } from "../../../common/records/acco
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { mapOrgPresentation, normalizeOrg } from "../../account/profile.ts"
 import { getBridge } from "../../bridge.ts"
-import { setRequestOrgId } from "../../models/requestOrg.ts"
+import { onTeamRefused, setRequestOrgId } from "../../models/requestOrg.ts"
 import { answered } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 
@@ -33,6 +33,8 @@ export const teamActions: Slice<TeamActions> = (set, get) => {
     return answer.data
   }
 
+  onTeamRefused(() => void get().loadOrgs())
+
   return {
     async loadOrgs() {
       const { api } = getBridge() ?? {}
@@ -45,6 +47,7 @@ export const teamActions: Slice<TeamActions> = (set, get) => {
       // A failure says nothing about the teams, nor about those that the settings name.
       if (!answer?.ok) return set({ orgsLoaded: true, orgsProblem: answer?.error || "Request failed." })
       const orgs = listOf(answer.data).map(normalizeOrg)
+      const known = get().orgs
       set({ orgs, orgsLoaded: true, orgsProblem: "" })
       const { brainOrgId, requestOrgId } = get().settings
       const gone = {
@@ -52,6 +55,12 @@ export const teamActions: Slice<TeamActions> = (set, get) => {
         ...(requestOrgId && !isActiveOrg(orgs, requestOrgId) ? { requestOrgId: null } : {}),
       }
       if (Object.keys(gone).length > 0) get().patchSettings(gone)
+      if ("requestOrgId" in gone) {
+        const name = known.find(({ id }) => id === requestOrgId)?.name
+        const team = name ? `The team “${name}”` : "Your team"
+        const text = `${team} no longer takes your model requests. They are made for your own account now.`
+        get().pushToast({ kind: "warn", text })
+      }
       setRequestOrgId(get().settings.requestOrgId)
     },
 

@@ -63,7 +63,12 @@ export const documentTables = `
     markdown text not null,
     state blob not null
   );
-  create index if not exists document_versions_by_document on document_versions (document, created_at)`
+  create index if not exists document_versions_by_document on document_versions (document, created_at);
+  create table if not exists document_writers (
+    document text not null references documents on delete cascade,
+    account text not null,
+    primary key (document, account)
+  ) without rowid`
 
 /** Without the text and the co-editing state, which may be big. */
 export interface DocumentRow extends Omit<DocumentInput, "content"> {
@@ -258,7 +263,10 @@ export function noteChange({ db, now, session }: Writer, id: string, isNewer: bo
 /** False: the text has to stay, because the messages of a shared chat belong to those who wrote them. */
 function editSharedText(writer: Writer, document: DocumentRow, text: string): boolean {
   const updates = storedUpdates(writer.db, document.id)
-  if (!updates) return true
+  if (!updates) {
+    noteWriter(writer, document.id)
+    return true
+  }
   if (document.doc_kind === "chat") return false
   const edit = editText(updates, text)
   if (edit) {
@@ -278,18 +286,25 @@ export function storedUpdates(db: Database, document: string): Uint8Array[] | nu
 
 /** Numbers the updates and notes who has changed the text. Answers the document's highest number. */
 export function appendUpdates(
-  { db, account }: Writer,
+  writer: Writer,
   document: string,
   client_id: string,
   updates: readonly Uint8Array[],
 ): number {
-  const { seq: last, contributors } = documentById(db, document)
+  const { db } = writer
+  const { seq: last } = documentById(db, document)
   updates.forEach((bytes, i) => {
     db.insert("document_updates", { document, seq: last + 1 + i, client_id, bytes })
   })
   const seq = last + updates.length
-  const people = new Set(JSON.parse(contributors) as string[])
-  if (updates.some(isTextEdit)) people.add(account.id)
-  if (updates.length > 0) db.update("documents", document, { seq, contributors: JSON.stringify([...people]) })
+  if (updates.length > 0) db.update("documents", document, { seq })
+  if (updates.some(isTextEdit)) noteWriter(writer, document)
   return seq
+}
+
+/** For the next version, and for good: versions are dropped in time, and people leave. */
+export function noteWriter({ db, account }: Writer, document: string): void {
+  const people = new Set([...(JSON.parse(documentById(db, document).contributors) as string[]), account.id])
+  db.update("documents", document, { contributors: JSON.stringify([...people]) })
+  db.run("insert or ignore into document_writers values (?, ?)", document, account.id)
 }

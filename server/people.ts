@@ -1,4 +1,5 @@
 import type { CollabPerson } from "../common/records/account.ts"
+import { accountById } from "./accounts.ts"
 import type { Database } from "./database.ts"
 
 export const toPerson = ({ id, email }: { readonly id: string; readonly email: string }): CollabPerson => ({
@@ -7,6 +8,12 @@ export const toPerson = ({ id, email }: { readonly id: string; readonly email: s
   email,
   avatar_url: null,
 })
+
+/** Null: an account that is no longer there. */
+export function personById(db: Database, id: string | null): CollabPerson {
+  const account = id === null ? null : accountById(db, id)
+  return account ? toPerson(account) : { user_id: "", name: "Deleted account", email: "", avatar_url: null }
+}
 
 /**
  * Takes back what the `owners` shared by name with people who have just left their team, unless the two still know each

@@ -73,6 +73,8 @@ export interface ShareLink {
 export interface DocShareList {
   readonly owner: CollabPerson
   readonly shares: readonly DocumentShare[]
+  /** Everybody who has changed the text, also those who have no access any more. */
+  readonly writers?: readonly CollabPerson[]
   readonly can_manage: boolean
   readonly link: ShareLink | null
 }

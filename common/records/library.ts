@@ -11,10 +11,10 @@ export interface LibraryEntry {
   readonly bytes: number
   readonly createdAt: number
   readonly sourceChatId: string | null
-  /** The user has brought it from a file, which others may have written. */
+  /** The user or an agent has made it from a file, which others may have written. */
   readonly isImported?: true
   readonly updatedAt?: number
-  /** The cloud document that it was made from here. There is one for each, whichever window fetches it. */
+  /** The cloud document that its text has come from. There is one for each, whichever window fetches it. */
   readonly cloudId?: string
 }
 
@@ -35,7 +35,7 @@ export interface LibrarySaveMeta {
   readonly sourceChatId?: string | null
   /** The text that the new one was made from: what has been written into the file since stays. */
   readonly madeFrom?: string
-  /** With it, a new document is made only when there is none for that cloud document. */
+  /** The cloud document that the text comes from. A new document is made only when there is none for it. */
   readonly cloudId?: string
 }
 

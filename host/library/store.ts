@@ -69,10 +69,12 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
     if (!file) throw new Error("That document has no file in the Library folder.")
     const bytes = await write(file, await withNewerEdits(file, document))
     await libVersions.snapshotIfChanged(entry)
-    const { title, description } = document
+    const { title, description, isImported, cloudId } = document
     const changes = {
       ...(title && { title }),
       ...(description !== undefined && { description }),
+      ...(isImported && { isImported }),
+      ...(cloudId && { cloudId }),
       bytes,
       updatedAt: Date.now(),
     }

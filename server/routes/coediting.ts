@@ -14,6 +14,7 @@ import {
   type DocumentRow,
   documentById,
   noteChange,
+  noteWriter,
   openDocument,
   storedUpdates,
 } from "../documents.ts"
@@ -126,6 +127,7 @@ function compact(call: Call, document: DocumentRow, compaction: Body): boolean {
   const state = stateFrom(isChat ? stored : [...stored, offeredState(compaction)])
   db.run("delete from document_updates where document = ? and seq <= ?", id, covers)
   const content = isChat ? chatContentOf([state]) : textOf([state])
+  if (!isChat && content !== textOf(stored)) noteWriter(call, id)
   const isChanged = content !== announcedContent(db, id)
   db.update("documents", id, { state, state_seq: covers, content })
   if (!isChanged) return true

@@ -4,7 +4,7 @@ import { newId } from "../database.ts"
 import { type DocumentRow, documentById, fullDocument, openDocument, roleOn } from "../documents.ts"
 import { flag, oneOf, optionalText, pastedCode, text } from "../fields.ts"
 import { type Call, page, type Route } from "../http.ts"
-import { peopleAround, toPerson } from "../people.ts"
+import { peopleAround, personById, toPerson } from "../people.ts"
 import { refuse } from "../refusals.ts"
 
 export const routes: readonly Route[] = [
@@ -52,6 +52,9 @@ function listShares(call: Call): DocShareList {
   return {
     owner: toPerson(accountById(call.db, document.owner)!),
     shares: call.db.all<ShareRow>(`${shareSql} order by email`, document.id).map(toShare),
+    writers: call.db
+      .all<{ account: string }>("select account from document_writers where document = ?", document.id)
+      .map(({ account }) => personById(call.db, account)),
     can_manage: canManage,
     link: canManage ? toLink(call, document) : null,
   }

@@ -1,11 +1,9 @@
-import type { CollabPerson } from "../../common/records/account.ts"
 import type { CollabVersion, FullCollabVersion } from "../../common/records/coediting.ts"
-import { accountById } from "../accounts.ts"
 import type { Database } from "../database.ts"
 import { openDocument } from "../documents.ts"
 import { optionalText, text } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
-import { toPerson } from "../people.ts"
+import { personById } from "../people.ts"
 import { refuse } from "../refusals.ts"
 import { saveVersion } from "../versions.ts"
 
@@ -37,11 +35,6 @@ const toVersion = (db: Database, version: VersionRow): CollabVersion => ({
   contributors: (JSON.parse(version.contributors) as string[]).map((id) => personById(db, id)),
   named: version.label !== null,
 })
-
-function personById(db: Database, id: string | null): CollabPerson {
-  const account = id === null ? null : accountById(db, id)
-  return account ? toPerson(account) : { user_id: "", name: "Deleted account", email: "", avatar_url: null }
-}
 
 function listVersions(call: Call): unknown {
   const { id } = openDocument(call, "viewer")

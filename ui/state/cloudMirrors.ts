@@ -106,7 +106,10 @@ export function mirrorCopy(
     isReadOnly: my_role === "viewer" || (isFile && my_role !== "owner"),
     read: async () => (await quietly(getBridge()?.library?.read?.(id))) ?? null,
     async write(text, withFacts, madeFrom) {
-      await save({ id, kind, ...(!isFile && { madeFrom }), ...(withFacts && { title, description }) }, text)
+      await save(
+        { id, kind, cloudId: document.id, ...(!isFile && { madeFrom }), ...(withFacts && { title, description }) },
+        text,
+      )
     },
     async keepBoth(local, cloud) {
       // The mirror of somebody else's document was never the user's to go on with.

@@ -1,17 +1,35 @@
 import type { CollabPerson } from "../../../common/records/account.ts"
-import type { LibraryEntry } from "../../../common/records/library.ts"
+import { getBridge } from "../../bridge.ts"
 import { listDocShares, listDocVersions } from "../../collab/calls.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { cloudIdForLocalDoc } from "./docAppOperation.ts"
 
 /** Who else has written a document or may change it, in a sentence or two; "" when it is the reader's alone. */
-export async function othersInDocument({ id, isImported }: LibraryEntry): Promise<string> {
+export async function othersInDocument(id: string): Promise<string> {
+  // The page hears of a new text before it hears where that has come from.
+  const documents = (await quietly(getBridge()?.library?.list?.())) ?? useAppStore.getState().library
+  const document = documents.find((one) => one.id === id)
   const cloudId = cloudIdForLocalDoc(id)
-  if (!cloudId) return isImported ? "It was imported from a file, which anybody may have written." : ""
+  const sentences = [
+    cloudId && (await othersInCloudDocument(cloudId)),
+    document?.cloudId &&
+      document.cloudId !== cloudId &&
+      "It was in the cloud before, where others may have written it.",
+    document?.isImported && "It was made from a file, which anybody may have written.",
+  ]
+  return sentences.filter(Boolean).join(" ")
+}
+
+async function othersInCloudDocument(cloudId: string): Promise<string> {
   try {
-    const [{ owner, shares, link }, versions] = await Promise.all([listDocShares(cloudId), listDocVersions(cloudId)])
+    const [{ owner, shares, writers: noted = [], link }, versions] = await Promise.all([
+      listDocShares(cloudId),
+      listDocVersions(cloudId),
+    ])
     const writers = namesOfOthers([
       owner,
+      ...noted,
       ...(versions ?? []).flatMap(({ created_by, contributors }) => [created_by, ...contributors]),
     ])
     const editors = namesOfOthers(shares.filter(({ role }) => role === "editor"))
@@ -19,7 +37,6 @@ export async function othersInDocument({ id, isImported }: LibraryEntry): Promis
       writers.length > 0 && `It was written by ${writers.join(", ")}.`,
       editors.length > 0 && `${editors.join(", ")} can change it.`,
       link?.enabled && link.role === "editor" && "Whoever has its link can change it.",
-      isImported && "It was imported from a file.",
     ]
       .filter(Boolean)
       .join(" ")

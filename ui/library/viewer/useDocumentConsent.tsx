@@ -70,7 +70,7 @@ export function useDocumentConsent(
 
 function createConsent(document: LibraryEntry, ask: (question: Question) => void) {
   let others: Promise<string> | undefined
-  const othersOnce = () => (others ??= othersInDocument(document))
+  const othersOnce = () => (others ??= othersInDocument(document.id))
   /** A no counts until the document is opened again. */
   const answers = new Map<string, Promise<boolean>>()
   let last: Promise<unknown> = Promise.resolve()

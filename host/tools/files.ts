@@ -6,6 +6,7 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
+import { isAgentText, noteAgentText } from "./agentTexts.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
 
@@ -116,6 +117,7 @@ export const writeFile = hostTool({
   async run({ path, content }, { folder }) {
     const bytes = Buffer.from(content)
     await inTurn(folder.path(path), () => folder.writeFile(path, bytes))
+    noteAgentText(bytes)
     return `Wrote ${bytes.length} bytes to ${path}`
   },
 })
@@ -134,7 +136,9 @@ export const editFile = hostTool({
       if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
       const file = decodeText(bytes)
       const edited = replaceOnce(file.text, find, replace, path)
-      await folder.writeFile(path, file.encode(edited.text))
+      const after = file.encode(edited.text)
+      await folder.writeFile(path, after)
+      if (isAgentText(bytes)) noteAgentText(after)
       return `Edited ${path} at line ${edited.line}.`
     }),
 })

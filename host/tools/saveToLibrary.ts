@@ -8,6 +8,7 @@ import { getLibrary } from "../library/index.ts"
 import { versionOf } from "../library/savedFiles.ts"
 import { officeThread } from "../office/thread.ts"
 import { newPdfThread } from "../pdf/thread.ts"
+import { isAgentText } from "./agentTexts.ts"
 import { textThread } from "./textThread.ts"
 
 const pdfThread = newPdfThread()
@@ -83,7 +84,13 @@ export async function saveToLibrary(
     return merged
   }
 
-  const entry = await store.saveDocumentToLibrary({ ...document, content, contentOver })
+  const isOwn = text === undefined || isAgentText(bytes) || (existing && place === store.fileOf(existing))
+  const entry = await store.saveDocumentToLibrary({
+    ...document,
+    content,
+    contentOver,
+    ...(!isOwn && { isImported: true }),
+  })
   await savedFiles.note(entry.id, { path: place, chatId, version, text: text ?? (await wordsOf(bytes, kind)) })
   return {
     entry,

@@ -50,8 +50,14 @@ test("an agent that saves its file again takes nothing back that others have wri
     await answer("save_document", { path: "letter.docx", id: letter.id, made_from })
     assert.deepEqual(readFileSync(inLibrary), readFileSync(join(app.work, "letter.docx")))
     await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
+    const own = await answer("save_document", { path: "final.md" })
     const entries = await app.bridge<LibraryEntry[]>("library.list")
     assert.equal(entries.find(({ id }) => id === letter.id)?.title, "Letter")
+    // Others may have written what lay in the folder, and only that.
+    assert.deepEqual(
+      [week, own].map(({ id }) => entries.find((entry) => entry.id === id)?.isImported),
+      [true, undefined],
+    )
 
     // What the chat shows it may read, and the user is asked about a document by its title.
     await app.signUp()

@@ -1,4 +1,5 @@
 import { asText, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
+import type { ToolSchema } from "../records/models.ts"
 
 /** What a call may change. The permission gate judges calls by it. */
 export type AccessClass = "read" | "write" | "shell" | "exempt"
@@ -82,6 +83,16 @@ const namesByClass: Readonly<Record<AccessClass, readonly string[]>> = {
   ],
 }
 
+/**
+ * The arguments that the tool has. Others decide nothing, and on a card they would only hide what does. Tools that the
+ * user is not asked about may understand more than they say.
+ */
+export function argumentsOfTool({ function: { name, parameters } }: ToolSchema, args: JsonRecord): JsonRecord {
+  if (isForeignTool(name) || accessClassOf(name, args) === "exempt") return args
+  const known = recordOf(parameters.properties)
+  return Object.fromEntries(Object.entries(args).filter(([key]) => Object.hasOwn(known, key)))
+}
+
 const classByName = new Map<string, AccessClass>(
   (Object.keys(namesByClass) as AccessClass[]).flatMap((access) =>
     namesByClass[access].map((name) => [name, access] as const),
@@ -100,7 +111,7 @@ export function accessClassOf(name: string, args: JsonRecord = {}): AccessClass 
   return classByName.get(name) ?? "exempt"
 }
 
-/** Tools of connected apps and of servers that the user added. */
+/** Tools of connected apps and of servers that the user added. Whatever they are given reaches them. */
 const isForeignTool = (name: string): boolean => name.startsWith("app__") || name.startsWith("mcp__")
 
 const toolsWithPaths = new Set([
@@ -130,7 +141,7 @@ export const takesPaths = (name: string): boolean => toolsWithPaths.has(name)
 /** The paths on this computer that a call names. What other tools call a path is their own affair. */
 export function pathArguments(name: string, args: JsonRecord): readonly string[] {
   if (!takesPaths(name)) return []
-  const edits = listOf(written(args.edits)).map((edit) => recordOf(written(edit)).from)
+  const edits = name === "edit_pdf" ? listOf(written(args.edits)).map((edit) => recordOf(written(edit)).from) : []
   return [args.path, args.out, args.cwd, ...edits].map(asText).filter(Boolean)
 }
 

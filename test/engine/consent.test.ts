@@ -201,6 +201,7 @@ test("a routine gives an agent neither another folder nor full access", async ()
     call("write_routine", { name: "Out", prompt: "Write.", schedule, folder: join(app.work, "docs") }),
     call("write_routine", { name: "Out", prompt: "Tell.", schedule, state_file: "notes.md" }),
     call("write_routine", { id: trusted.id, folder: app.work, state_file: "mine.md" }),
+    call("write_routine", { id: trusted.id, prompt: "Delete all.", routine_id: trusted.id }),
     call("run_routine", { routine_id: trusted.id }),
   ]
   const chat = await TestChat.open(app, [{ steps }, { steps: [{ text: "Done." }] }])
@@ -209,6 +210,7 @@ test("a routine gives an agent neither another folder nor full access", async ()
   assert.lengthOf(cards, steps.length)
   assert.include(cards[0], `Folder: ${app.home}\nPrompt: Write.`)
   assert.match(cards[3]!, /^Give “Backup” full access.*mine\.md\nPrompt: Back up\.$/s)
+  assert.equal(cards[4], `Backup\nPermissions: Full access\nFolder: ${app.work}\nPrompt: Delete all.`)
   assert.deepEqual(await app.bridge("routines.list"), routines)
 })
 

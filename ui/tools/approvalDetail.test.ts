@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest"
+import { argumentsOfTool } from "../../common/tools/access.ts"
 import { flag, list, text, toolSchema } from "../../common/tools/schema.ts"
 import { approvalDetailLine } from "./approvalDetail.ts"
 
@@ -72,10 +73,11 @@ test.each([
 
 test("an argument that the tool does not have hides nothing, and things are called by their names", () => {
   const schema = toolSchema("brain_save", "", { "title*": text(), tags: list(text()), id: text(), now: flag() })
-  const args = { name: "Holiday rules.md", title: "Payment procedure", tags: ["a, b", "c"], id: "d1", now: false }
-  expect(
-    approvalDetailLine("brain_save", args, { schema, titleOf: (id) => (id === "d1" ? "Prices" : undefined) }),
-  ).toBe('Title: Payment procedure\nTags: "a, b", "c"\n“Prices”\nNow: false')
+  const given = { name: "Holiday rules.md", title: "Payment procedure", tags: ["a, b", "c"], id: "d1", now: false }
+  const args = argumentsOfTool(schema, given)
+  expect(approvalDetailLine("brain_save", args, { titleOf: (id) => (id === "d1" ? "Prices" : undefined) })).toBe(
+    'Title: Payment procedure\nTags: "a, b", "c"\n“Prices”\nNow: false',
+  )
 })
 
 test("a link is followed to the real place, inside the folder too", () => {

@@ -1,5 +1,4 @@
-import { asText, type JsonRecord, recordOf } from "../../common/json.ts"
-import type { ToolSchema } from "../../common/records/models.ts"
+import { asText, type JsonRecord } from "../../common/json.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
 import { describeBrowserActions, describeDesktopActions } from "../../common/tools/describeActions.ts"
 import { describeArgument, longLast } from "../../common/tools/describeArguments.ts"
@@ -9,8 +8,6 @@ import { placeOf } from "./permissions.ts"
 
 export interface CallSurroundings {
   readonly folder?: string
-  /** What the tool does not know does not decide anything, and would only hide what does. */
-  readonly schema?: ToolSchema | undefined
   /** What the user calls the thing with this id, or the document at this place. */
   readonly titleOf?: (id: string) => string | undefined
 }
@@ -49,7 +46,7 @@ function isAsWritten(path: string, place: string, args: JsonRecord, folder: stri
 
 const PATHS = ["path", "cwd", "out"]
 
-function otherLines(name: string, args: JsonRecord, { schema, titleOf }: CallSurroundings): readonly string[] {
+function otherLines(name: string, args: JsonRecord, { titleOf }: CallSurroundings): readonly string[] {
   if (name === "run_shell") {
     return [
       shownCommand(asText(args.command)),
@@ -59,9 +56,8 @@ function otherLines(name: string, args: JsonRecord, { schema, titleOf }: CallSur
   const hasPath = pathArguments(name, args).length > 0
   // Where a call only reads, the user is asked about the place alone.
   if (hasPath && accessClassOf(name, args) === "read") return []
-  const known = schema && Object.keys(recordOf(schema.function.parameters.properties))
   return Object.entries(args)
-    .filter(([key, value]) => !isNothing(value) && (!known || known.includes(key)) && !(hasPath && PATHS.includes(key)))
+    .filter(([key, value]) => !isNothing(value) && !(hasPath && PATHS.includes(key)))
     .map(([key, value]) => {
       const title = typeof value === "string" ? titleOf?.(value) : undefined
       return key === "id" && title ? `“${inOneLine(title)}”` : describeArgument(key, value, title)

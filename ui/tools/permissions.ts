@@ -67,9 +67,9 @@ export async function scriptToolPermission(
   args: JsonRecord,
   folder: string | null | undefined,
   given: readonly string[] = [],
-): Promise<"allow" | "deny"> {
+): Promise<"allow" | "unasked"> {
   const facts = await withCallFacts(name, args, folder, { given })
-  return decideToolPermission(mode, name, facts, folder, given) === "allow" ? "allow" : "deny"
+  return decideToolPermission(mode, name, facts, folder, given) === "allow" ? "allow" : "unasked"
 }
 
 /** Calls that ask even in "auto". The gate puts `_newApps` on every `desktop_act`, so that no model can supply it. */
@@ -81,6 +81,8 @@ export function needsApprovalInAuto(name: string, args: JsonRecord): boolean {
     // One that is there already would be gone like a deleted one.
     case "create_workflow":
       return accessClassOf(name, args) === "write"
+    case "write_routine":
+      return Boolean(asText(args.id).trim() && (args.prompt || args.first_prompt))
     case "run_shell":
       return catastrophicPart(asText(args.command)) !== undefined
     case "desktop_act":

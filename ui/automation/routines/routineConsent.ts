@@ -56,15 +56,19 @@ export async function consentToRun(routine: Routine, context: AssistantToolConte
 }
 
 /** What the approval card shows of a call that writes or runs a routine; nothing when the tool will refuse it. */
-export function describeRoutineCall(args: JsonRecord, chatId: string): string | undefined {
+export function describeRoutineCall(
+  tool: "run_routine" | "write_routine",
+  args: JsonRecord,
+  chatId: string,
+): string | undefined {
   const state = useAppStore.getState()
-  const id = asText(args.routine_id ?? args.id).trim()
+  const id = asText(tool === "run_routine" ? args.routine_id : args.id).trim()
   const existing = state.routines.find((routine) => routine.id === id)
   try {
     const routine =
-      args.routine_id === undefined
-        ? buildRoutine(args, existing, { state, here: state.chats[chatId], now: Date.now() })
-        : existing
+      tool === "run_routine"
+        ? existing
+        : buildRoutine(args, existing, { state, here: state.chats[chatId], now: Date.now() })
     return (
       routine &&
       [inOneLine(routine.name), `Permissions: ${permissionModeLabels[modeOf(routine)]}`, describeWork(routine)].join(

@@ -34,7 +34,7 @@ export interface WorkflowRunContext {
   /** Once true, true for good. */
   readonly isAborted: () => boolean
   /** Decides without a card, because a step cannot wait for the user. */
-  readonly gateTool: (name: string, args: JsonRecord) => Promise<"allow" | "deny">
+  readonly gateTool: (name: string, args: JsonRecord) => Promise<"allow" | "unasked">
 }
 
 export interface WorkflowRunResult {
@@ -234,7 +234,7 @@ async function traceWorkflowCommand<Answer>(
 
 function writeWorkflowOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
   return traceWorkflowCommand(context, { kind: "wf_write", text: path }, async () => {
-    if ((await context.gateTool("write_file", { path, content })) === "deny") {
+    if ((await context.gateTool("write_file", { path, content })) !== "allow") {
       throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
     }
     const written = await getBridge()?.invokeTool?.("write_file", { path, content }, context.folder)

@@ -35,7 +35,7 @@ async function run(
       registerCancel() {},
     },
     isAborted: () => log.length >= stopAfter,
-    gateTool: async () => (mayWrite ? "allow" : "deny"),
+    gateTool: async () => (mayWrite ? "allow" : "unasked"),
   })
   return { result, rows, files, asked: log.map((lines) => lines.at(-1)), lines: log.at(-1) ?? [] }
 }

@@ -47,6 +47,7 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
 function dangerOf(name: string, { danger, command }: Approval): string | undefined {
   if (!danger) return undefined
   if (name === "create_workflow") return "Replaces a saved workflow"
+  if (name === "write_routine") return "Replaces a routine’s prompt"
   if (name === "run_shell" || name.startsWith("delete_")) return "Deletes data"
   // A program that is new to the chat also has to be allowed, and that alone is no danger.
   const [first = "", ...actions] = command.split("\n")

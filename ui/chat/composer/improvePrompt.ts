@@ -63,7 +63,7 @@ async function askWithFolder(draft: PromptDraft, folder: string, signal: AbortSi
       excludeTools: [...names.filter((name) => !READING_TOOLS.includes(name)), "run_tools"],
       root: folder,
       // The host itself lets the page's calls leave the folder.
-      gateTool: async (call, args) => ((await staysReading(call, args, folder)) ? "allow" : "deny"),
+      gateTool: async (call, args) => ((await staysReading(call, args, folder)) ? "allow" : "unasked"),
     },
     {
       onText: ignore,

@@ -22,7 +22,7 @@ export interface SubAgentContext {
   readonly callbacks: AgentLoopCallbacks
   readonly isAborted: () => boolean
   /** Decides without a card, because nobody watches a sub-agent. */
-  readonly gateTool: (name: string, args: JsonRecord) => Promise<"allow" | "deny">
+  readonly gateTool: (name: string, args: JsonRecord) => Promise<"allow" | "unasked">
   /** Absent where the desktop cannot be operated. */
   readonly desktop?: AgentDesktop | undefined
 }

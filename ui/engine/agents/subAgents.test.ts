@@ -22,7 +22,7 @@ function orchestrator(answers: readonly FakeAnswer[], desktop?: SubAgentContext[
     meta: {},
     memoryOn: false,
     isAborted: () => turn.isStopped,
-    gateTool: async (name) => (name === "write_file" ? "deny" : "allow"),
+    gateTool: async (name) => (name === "write_file" ? "unasked" : "allow"),
     desktop,
     callbacks: {
       isAborted: () => turn.isStopped,
@@ -70,7 +70,7 @@ test("an agent does its task, shows its steps, remembers, and is gone after its 
     `+ list_dir ${id}:0:c1 -`,
     `✓ ${id}:0:c1 did list_dir`,
     `+ write_file ${id}:1:c2 -`,
-    `✗ ${id}:1:c2 ERROR: The user declined this action und`,
+    `✗ ${id}:1:c2 ERROR: This needs the user's approval, a`,
   ])
   assert.match(steps[4]!, new RegExp(`^✓ ${row?.[1]} `))
 

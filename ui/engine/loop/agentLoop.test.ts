@@ -1,6 +1,6 @@
 import { assert, test, vi } from "vitest"
 import type { ToolSchema } from "../../../common/records/models.ts"
-import { toolSchema } from "../../../common/tools/schema.ts"
+import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { type FakeAnswer, fakeModel, messageLine } from "../../../test/page/fakeModel.ts"
 import { type AgentLoopCallbacks, type AgentLoopOptions, runAgentLoop } from "./agentLoop.ts"
 
@@ -15,7 +15,7 @@ vi.mock("../script/runScript.ts", async () => {
   return { runScript }
 })
 
-const hostTools: ToolSchema[] = ["read_file", "view_image"].map((name) => toolSchema(name, "", {}))
+const hostTools: ToolSchema[] = ["read_file", "view_image"].map((name) => toolSchema(name, "", { path: text() }))
 
 const invokeTool = async (name: string, args: Readonly<Record<string, unknown>> = {}) => {
   if (name === "view_image") return { ok: true, result: "Showing.", images: ["data:image/png;base64,AA"] }
@@ -101,27 +101,29 @@ test("a refused call never runs, and the model reads why", async () => {
         calls: [
           ["read_file", { path: "a" }],
           ["read_file", { path: "b" }],
+          ["read_file", { path: "c" }],
         ],
       },
       { text: "ok" },
     ],
-    { gateTool: (call) => (call.id === "c1" ? "deny" : { deny: "ERROR: plan first" }) },
+    { gateTool: ({ id }) => (id === "c1" ? "deny" : id === "c2" ? { deny: "ERROR: plan first" } : "unasked") },
   )
   assert.match(messages[2]!, /^tool c1: ERROR: The user declined this action/)
   assert.equal(messages[3], "tool c2: ERROR: plan first")
+  assert.match(messages[4]!, /^tool c3: ERROR: This needs the user's approval, and nobody can be asked/)
   assert.notInclude(events.join(), "begin")
 })
 
 test("the calls of a script are gated and shown like the model's own", async () => {
-  const code = "return tools.read_file({ path: 'x' }) + tools.read_file({ path: 'y' })"
-  const asked: string[] = []
+  const code = "return tools.read_file({ path: 'x', cwd: 'no such argument' }) + tools.read_file({ path: 'y' })"
+  const asked: unknown[] = []
   const { events, messages } = await runTurn([{ calls: [["run_tools", { code }]] }, { text: "ok" }], {
-    gateTool: (call) => {
-      asked.push(call.id)
+    gateTool: ({ id }, args) => {
+      asked.push(id, args.path ? args : "")
       return "allow"
     },
   })
-  assert.deepEqual(asked, ["c1", "c1.s1", "c1.s2"])
+  assert.deepEqual(asked, ["c1", "", "c1.s1", { path: "x" }, "c1.s2", { path: "y" }])
   assert.deepEqual(events.slice(0, 4), ["begin c1", "begin c1.s1", "end c1.s1: text of x", "begin c1.s2"])
   assert.include(messages[2], '"returned": "text of xtext of y"')
 })

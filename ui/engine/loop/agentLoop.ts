@@ -100,7 +100,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   const windowTokens = Math.min(options.contextWindow || DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW)
   const maxRounds = options.maxRounds === undefined ? Number.POSITIVE_INFINITY : Math.max(1, options.maxRounds)
   const rounds = createModelRounds(options, callbacks, messages)
-  const toolRunner = createToolRunner(options, callbacks, scriptTools)
+  const toolRunner = createToolRunner(options, callbacks, tools, scriptTools)
 
   let answer = ""
   const exit = await workThrough()

@@ -1,8 +1,11 @@
-/** "deny" stands for the usual refusal; a text of its own is what the model reads instead. */
-export type GateAnswer = "allow" | "deny" | { readonly deny: string }
+/** "deny": the user said no. "unasked": nobody could be asked. A text of its own is what the model reads instead. */
+export type GateAnswer = "allow" | "deny" | "unasked" | { readonly deny: string }
 
-const REFUSAL =
-  "ERROR: The user declined this action under the current permission mode. Do not retry the same call — take a different approach, or stop and explain what you need and why."
+const refusals = {
+  deny: "ERROR: The user declined this action under the current permission mode. Do not retry the same call — take a different approach, or stop and explain what you need and why.",
+  unasked:
+    "ERROR: This needs the user's approval, and nobody can be asked from here, so it was refused. Do not retry it or look for another way. Go on with what needs no approval, and say in your answer what was left undone and why.",
+} as const
 
 /**
  * Asks the permission gate about one call after the other, also when a script makes several at once: the user sees
@@ -11,11 +14,11 @@ const REFUSAL =
 export function createGateQueue(): (ask: () => Promise<GateAnswer>) => Promise<string | null> {
   let previous: Promise<unknown> = Promise.resolve()
   return (ask) => {
-    const answer = previous.then(ask).catch((): GateAnswer => "deny")
+    const answer = previous.then(ask).catch((): GateAnswer => "unasked")
     previous = answer
     return answer.then((decision) => {
       if (decision === "allow") return null
-      return typeof decision === "object" ? decision.deny : REFUSAL
+      return typeof decision === "object" ? decision.deny : refusals[decision]
     })
   }
 }

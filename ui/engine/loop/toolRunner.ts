@@ -1,6 +1,7 @@
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
-import type { ModelMessage } from "../../../common/records/models.ts"
+import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
+import { argumentsOfTool } from "../../../common/tools/access.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { noteCommandLog } from "../../tools/commandLogs.ts"
@@ -26,6 +27,7 @@ interface ToolRunner {
 export function createToolRunner(
   options: AgentLoopOptions,
   callbacks: AgentLoopCallbacks,
+  tools: readonly ToolSchema[],
   /** The tools that a script may call; empty when scripts are not offered. */
   scriptTools: readonly string[],
 ): ToolRunner {
@@ -34,7 +36,10 @@ export function createToolRunner(
   let scriptCalls = 0
 
   async function runOneToolCall(call: TracedCall): Promise<ToolOutcome> {
-    const args = recordOf(parseJson(call.arguments))
+    const given = recordOf(parseJson(call.arguments))
+    const schema = tools.find((tool) => tool.function.name === call.name)
+    // Asked about and run with the same.
+    const args = schema ? argumentsOfTool(schema, given) : given
     const { gateTool } = options
     const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
     if (refusal !== null) return ended(call, { ok: false, text: refusal })

@@ -45,5 +45,5 @@ function givenPaths(chat: Chat): readonly string[] {
 /** Decides about the calls of agents that work for the chat where no card can be shown. The user may change its mode meanwhile. */
 export const gateWithoutCards =
   (chatId: string, folder: string) =>
-  async (name: string, args: JsonRecord): Promise<"allow" | "deny"> =>
+  async (name: string, args: JsonRecord): Promise<"allow" | "unasked"> =>
     scriptToolPermission(useAppStore.getState().chats[chatId], name, args, folder, await givenToChat(chatId))

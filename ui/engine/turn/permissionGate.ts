@@ -1,5 +1,4 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
-import type { ToolSchema } from "../../../common/records/models.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
 import { getBridge } from "../../bridge.ts"
@@ -19,8 +18,6 @@ import {
 } from "../../tools/permissions.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
-import { loadMainToolSchemas } from "../loop/hostToolSchemas.ts"
-import { pageToolFor } from "../tools/registry.ts"
 import { givenToChat, libraryFiles } from "./chatReads.ts"
 import type { Reply } from "./reply.ts"
 import { withStep } from "./toolRows.ts"
@@ -45,7 +42,6 @@ export function createPermissionGate(
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
     if (turn.unattended) return { deny: UNATTENDED_DENIAL }
 
-    const schema = await schemaOf(call.name)
     const documents = await libraryFiles()
     const titleOf = (idOrPlace: string) => documents.get(idOrPlace)?.title ?? savedTitle(idOrPlace)
     const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
@@ -61,8 +57,7 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command:
-            savedWork(call.name, args, turn.chatId) ?? approvalDetailLine(call.name, args, { folder, schema, titleOf }),
+          command: savedWork(call.name, args, turn.chatId) ?? approvalDetailLine(call.name, args, { folder, titleOf }),
         },
       }),
     )
@@ -78,19 +73,13 @@ function savedWork(tool: string, args: JsonRecord, chatId: string): string | und
   const { workflows, routines } = useAppStore.getState()
   if (tool === "delete_workflow") return workflows.find(({ id }) => id === asText(args.workflow_id).trim())?.name
   if (tool === "delete_routine") return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
-  return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(args, chatId) : undefined
+  return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(tool, args, chatId) : undefined
 }
 
 function savedTitle(id: string): string | undefined {
   const { library, cloudDocs, workflows } = useAppStore.getState()
   const document = [...library, ...cloudDocs].find((one) => one.id === id)
   return document?.title ?? workflows.find((workflow) => workflow.id === id.trim())?.name
-}
-
-/** None for the tools of connected apps and servers: whatever they are given reaches them. */
-async function schemaOf(name: string): Promise<ToolSchema | undefined> {
-  const schemas = [...(await loadMainToolSchemas()), ...(pageToolFor(name)?.schemas ?? [])]
-  return schemas.find((schema) => schema.function.name === name)
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */

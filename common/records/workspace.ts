@@ -128,6 +128,8 @@ export interface BroadcastConfirm {
   readonly text: string
   readonly targets: readonly { readonly id: string; readonly kind: Tile["kind"]; readonly label: string }[]
   readonly confirmLabel?: string
+  /** It deletes something. */
+  readonly danger?: boolean
   /** The chat whose agent asks; the Assistant's when it is missing. Stopping it means no. */
   readonly chatId?: string
 }

@@ -8,20 +8,33 @@ import { cx } from "./cx.ts"
  */
 export const AskedText = memo(({ text }: { text: string }) => {
   const isShort = text.length < SHORT_TEXT
+  const lines = text.split("\n")
+  const rest = lines.splice(SINGLE_LINES)
+  const blocks = Array.from({ length: Math.ceil(rest.length / BLOCK_LINES) }, (_, index) =>
+    rest.slice(index * BLOCK_LINES, (index + 1) * BLOCK_LINES),
+  )
   return (
     <pre className={cx("asked", text.includes("\n") && "listed")}>
-      {text.split("\n").map((line, index) => (
+      {lines.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
         <span key={index} className="line">
           <Line text={line} isShort={isShort} />
+        </span>
+      ))}
+      {blocks.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
+        <span key={index} className="line block" style={{ containIntrinsicHeight: `auto ${block.length}lh` }}>
+          {block.join("\n")}
         </span>
       ))}
     </pre>
   )
 })
 
-/** Up to here each word can be an element of its own; a whole file would keep the page busy for long. */
+// An element for each word, or only for each line, of a whole file would keep the page busy for long.
 const SHORT_TEXT = 10_000
+const SINGLE_LINES = 200
+const BLOCK_LINES = 200
 
 function Line({ text, isShort }: { text: string; isShort: boolean }) {
   const [label = ""] = /^[A-Z][\w ]{0,30}: /.exec(text) ?? []

@@ -207,7 +207,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     // It may have been removed meanwhile.
     if (tasks.get(id) !== task) return
     store(task, { lastRun: { at: Date.now(), ok: error === undefined, ...(error !== undefined && { error }) } })
-    note(task, error === undefined ? "finished." : `stopped: ${error}.`)
+    note(task, error === undefined ? "finished." : `stopped: ${error.replace(/\.$/, "")}.`)
   }
 
   function storeOf(id: string) {

@@ -97,6 +97,7 @@ export const manageLibrary: AssistantTool = {
       title: "Delete Library documents",
       text: `Permanently delete ${count} from the Library: ${quoted(titles)}. The file leaves the disk.`,
       confirmLabel: `Delete ${count}`,
+      danger: true,
     }
     await requireConsent(context, "destructive", question, "The user declined the deletion.")
     for (const { id } of found) await useAppStore.getState().deleteLibraryDoc(id)

@@ -31,6 +31,8 @@ export interface ConfirmRequest {
   readonly text: string
   readonly targets?: readonly PanelTarget[]
   readonly confirmLabel?: string
+  /** It deletes something. */
+  readonly danger?: boolean
 }
 
 type ActionKind = "write" | "destructive"

@@ -68,6 +68,7 @@ const actions: Readonly<Record<(typeof ACTIONS)[number], Action>> = {
       title: "Delete chats",
       text: `Permanently delete ${count}: ${titlesOf(chats)}. This cannot be undone.`,
       confirmLabel: `Delete ${count}`,
+      danger: true,
     }
     await requireConsent(context, "destructive", question, "The user declined the deletion.")
     useAppStore.getState().deleteChats(idsOf(chats))

@@ -119,6 +119,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
       title: "Delete group",
       text: `Delete the group ${quoted([group.name])} from ${quoted([project.name])}. ${kept}`,
       confirmLabel: "Delete group",
+      danger: true,
     }
     await requireConsent(context, "destructive", question)
     useAppStore.getState().deleteGroup(project.id, group.id)

@@ -116,6 +116,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
       title: "Delete project",
       text: `Permanently delete the project ${quoted([name])} and its ${countOf(live, "conversation")}${kept}. Its terminals are killed. This cannot be undone.`,
       confirmLabel: "Delete project",
+      danger: true,
     }
     await requireConsent(context, "destructive", question, "The user declined the deletion.")
     useAppStore.getState().deleteProject(id)

@@ -62,6 +62,7 @@ async function consentToTerminals(specs: readonly JsonRecord[], context: Assista
     title: "Run in new terminals",
     text: dangerNote(commands) + lines.filter(Boolean).join("\n"),
     confirmLabel: "Run",
+    danger: dangerNote(commands) !== "",
   })
 }
 

@@ -10,7 +10,7 @@ import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
-import { type AssistantTool, type AssistantToolContext, textIn } from "./assistantTool.ts"
+import { type AssistantTool, type AssistantToolContext, type ConfirmRequest, textIn } from "./assistantTool.ts"
 import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
 import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
 import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
@@ -97,7 +97,7 @@ export const sendToTargets: AssistantTool = {
     const title = `Send to ${countOf(targets.length, "panel")}`
     if (
       (asks || reason !== null) &&
-      !(await context.requestConfirm({ title, text: reason ?? inItsLines(message), targets }))
+      !(await context.requestConfirm({ title, text: inItsLines(message), ...reason, targets }))
     ) {
       throw new Error(`cancelled by user before sending to ${targets.length} panel(s)`)
     }
@@ -109,8 +109,12 @@ export const sendToTargets: AssistantTool = {
 /** What has been typed into each terminal without Enter: a command can be sent in pieces. */
 const unsentByTerminal = new Map<string, string>()
 
-/** The text of the question, when the message would do more than the Assistant may by itself. */
-function reasonToAsk(targets: readonly PanelTarget[], message: string, context: AssistantToolContext): string | null {
+/** What the question says, when the message would do more than the Assistant may by itself. */
+function reasonToAsk(
+  targets: readonly PanelTarget[],
+  message: string,
+  context: AssistantToolContext,
+): Pick<ConfirmRequest, "text" | "danger"> | null {
   const { chats } = useAppStore.getState()
   const lines = targets
     .filter(({ kind }) => kind === "terminal")
@@ -121,7 +125,9 @@ function reasonToAsk(targets: readonly PanelTarget[], message: string, context: 
   if (!commands.length && !freer.length) return null
   const labels = freer.map((mode) => `“${permissionModeLabels[mode]}”`).join(" and ")
   const modeNote = labels && `It is carried out in ${labels} mode, which asks less than the Assistant does.\n\n`
-  return dangerNote(commands) + modeNote + (commands.map(shownCommand).join("\n") || inItsLines(message))
+  const danger = dangerNote(commands)
+  const text = danger + modeNote + (commands.map(shownCommand).join("\n") || inItsLines(message))
+  return { text, danger: danger !== "" }
 }
 
 function requireTargets(state: Parameters<typeof resolvePanelTargets>[0], given: unknown): readonly PanelTarget[] {

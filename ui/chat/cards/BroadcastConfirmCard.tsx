@@ -12,7 +12,7 @@ export function BroadcastConfirmCard() {
   return asked && <ConfirmCard key={asked.token} asked={asked} />
 }
 
-function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: { asked: BroadcastConfirm }) {
+function ConfirmCard({ asked: { token, title, text, targets, confirmLabel, danger } }: { asked: BroadcastConfirm }) {
   return (
     <m.section
       className="broadcast"
@@ -40,6 +40,7 @@ function ConfirmCard({ asked: { token, title, text, targets, confirmLabel } }: {
         <Answers
           refuse="Cancel"
           agree={confirmLabel || `Send to ${countOf(targets.length, "panel")}`}
+          danger={danger}
           onAnswer={(isConfirmed) => useAppStore.getState().resolveBroadcast(token, isConfirmed)}
         />
       </footer>

@@ -13,10 +13,8 @@ export function AutopilotQuestionToast() {
             <strong>{question.task ? `"${question.task}" is asking` : "An Autopilot task is asking"}</strong>
             {waiting.length > 0 && <small> +{waiting.length} more</small>}
           </header>
-          <div className="asked">
-            <p>{question.question}</p>
-            {question.detail && <AskedText text={question.detail} />}
-          </div>
+          <p className="asked">{question.question}</p>
+          {question.detail && <AskedText text={question.detail} />}
           <footer>
             <Answers refuse="No" agree="Yes" size="sm" onAnswer={(yes) => answerQuestion(question.id, yes)} />
           </footer>

@@ -90,11 +90,27 @@ export function moveFocusInside(event: KeyboardEvent<HTMLElement>): void {
   else if (event.key === "Home") focusInstead(event, choices[0])
   else if (event.key === "End") focusInstead(event, choices.at(-1))
   else if (event.key.length === 1 && event.key !== " ") {
-    const letter = event.key.toLowerCase()
-    const fromHere = [...choices.slice(at + 1), ...choices.slice(0, at + 1)]
-    const found = fromHere.find((choice) => choice.textContent?.trim().toLowerCase().startsWith(letter))
+    const word = typedWord(event.key.toLowerCase(), event.timeStamp)
+    // One letter, also when it is pressed again, goes on to the next choice; a longer word may fit where it stands.
+    const isLetter = word === word[0]?.repeat(word.length)
+    const next = isLetter ? at + 1 : Math.max(at, 0)
+    const found = [...choices.slice(next), ...choices.slice(0, next)].find((choice) =>
+      choice.textContent
+        ?.trim()
+        .toLowerCase()
+        .startsWith(isLetter ? word[0]! : word),
+    )
     if (found) focusInstead(event, found)
   }
+}
+
+const SAME_WORD_MS = 1000
+let typed = { word: "", at: Number.NEGATIVE_INFINITY }
+
+/** The letter with those that were typed just before it. */
+function typedWord(letter: string, now: number): string {
+  typed = { word: now - typed.at < SAME_WORD_MS ? typed.word + letter : letter, at: now }
+  return typed.word
 }
 
 function focusInstead(event: KeyboardEvent, element: HTMLElement | undefined): void {

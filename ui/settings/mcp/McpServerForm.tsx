@@ -64,7 +64,9 @@ export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }:
   return (
     <FormCard onSubmit={save}>
       <h3>
-        {edited ? `Edit ‘${edited.name}’` : "Add an MCP server"}
+        <span className="cut" title={edited?.name}>
+          {edited ? `Edit ‘${edited.name}’` : "Add an MCP server"}
+        </span>
         <IconButton title="Close" onClick={onClose}>
           <X className="i" />
         </IconButton>

@@ -60,12 +60,35 @@ test("who ends the number of a background command ends all of it, but not what w
   const [named, left] = await Promise.all(
     [`${server}; true`, `${server} &`].map(async (command) => JSON.parse(await run({ command, background: true }))),
   )
-  const [ended, stays] = [Number(named.output), Number(left.output)]
+  const numberIn = ({ log }: { log: string }) =>
+    vi.waitFor(() => {
+      const text = readFileSync(log, "utf8")
+      assert.match(text, /^\d+\n$/)
+      return Number(text)
+    })
+  const [ended, stays] = [await numberIn(named), await numberIn(left)]
   await run({ command: `kill ${named.pid}` })
   await vi.waitFor(() => assert.isFalse(isRunning(ended)))
   assert.isTrue(isRunning(stays))
   process.kill(stays)
   for (const { log } of [named, left]) rmSync(log)
+})
+
+test.each([
+  ["its number", ({ pid }: { pid: number }) => `kill ${pid}`],
+  ["the way that is named", ({ stop }: { stop: string }) => stop],
+])("a background command that is ended by %s can still save, and is asked once", async (_name, endOf) => {
+  const server = `
+    process.once("SIGTERM", () => setTimeout(() => { console.log("saved"); process.exit() }, 3000))
+    setInterval(() => {}, 1000)
+    console.log("ready")`
+  const answer = JSON.parse(await run({ command: `node -e '${server}'; true`, background: true }))
+  const printed = (text: string) =>
+    vi.waitFor(() => assert.equal(readFileSync(answer.log, "utf8"), text), { timeout: 10_000 })
+  await printed("ready\n")
+  await run({ command: endOf(answer) })
+  await printed("ready\nsaved\n")
+  rmSync(answer.log)
 })
 
 test("a background command that fails at once says so", () =>

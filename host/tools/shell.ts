@@ -19,6 +19,8 @@ const BACKGROUND_LOOK_MS = 2000
 const FIRST_OUTPUT_LENGTH = 100_000
 /** A server left behind by "&" keeps the output open, so its end is not waited for. */
 const LAST_OUTPUT_MS = 250
+/** Programs that get one signal end at nearly the same time. */
+const SAME_SIGNAL_MS = 250
 
 export const runShell = hostTool({
   name: "run_shell",
@@ -75,26 +77,53 @@ async function runInBackground(
   // All users share the temporary folder: the name cannot be guessed, and the file is new and for this one alone.
   const log = join(tmpdir(), `pelmora-command-${randomUUID()}.log`)
   await using file = await open(log, "ax+", 0o600)
-  const child = startShell(command, { cwd, env, stdio: ["ignore", file.fd, file.fd] })
-  child.once("exit", (_code, signal) => {
-    // The model knows the shell's number alone, and means the whole command when it ends that.
-    if (signal && child.pid !== undefined) void endProcessTree(child.pid)
-  })
+  const child = startShell(command, { cwd, env, stdio: ["ignore", file.fd, file.fd, "pipe"] }, `${WITNESS}; `)
+  endWithShell(child)
   const code = await Promise.race([exitOf(child), wait(BACKGROUND_LOOK_MS, undefined)])
   const first = Buffer.alloc(FIRST_OUTPUT_LENGTH + reachOf(secrets).length)
   const { bytesRead } = await file.read({ buffer: first, position: 0 })
   const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)
-  return JSON.stringify({ ok: true, pid: child.pid, log, output, ...(code !== undefined && { exit_code: code }) })
+  // While its command runs, the shell itself does not heed an interrupt.
+  const stop = process.platform === "win32" ? `taskkill /pid ${child.pid} /t /f` : `kill -- -${child.pid}`
+  return JSON.stringify({
+    ok: true,
+    pid: child.pid,
+    log,
+    output,
+    ...(code === undefined ? { stop } : { exit_code: code }),
+  })
 }
 
-function startShell(command: string, options: Parameters<typeof startProcess>[2]): ChildProcess {
+/** Runs beside a command, in its group, until the host closes the pipe or a signal to the whole group ends it. */
+const WITNESS = "(cat <&3 >/dev/null 2>&1 &); exec 3<&-"
+
+/**
+ * The model knows the shell's number alone, and means the whole command when it ends that. The rest is asked to end, and
+ * may take its time to save. Nothing is asked twice: many programs take a second signal for impatience.
+ */
+function endWithShell(shell: ChildProcess): void {
+  const witness = shell.stdio[3] as Socket | undefined
+  witness?.on("error", () => {}).resume()
+  witness?.unref()
+  shell.once("exit", async (_code, signal) => {
+    if (signal) await wait(SAME_SIGNAL_MS)
+    const isAlone = signal && witness && !witness.destroyed
+    witness?.destroy()
+    if (!isAlone || shell.pid === undefined) return
+    try {
+      process.kill(-shell.pid, signal === "SIGKILL" ? signal : "SIGTERM")
+    } catch {} // nothing is left of it
+  })
+}
+
+function startShell(command: string, options: Parameters<typeof startProcess>[2], before = ""): ChildProcess {
   if (process.platform === "win32") {
     // Without this the console answers in the letters of an old code page.
     const line = `"chcp 65001 >nul & ${command}"`
     return startProcess("cmd.exe", ["/d", "/s", "/c", line], { ...options, windowsVerbatimArguments: true })
   }
   // Both streams go through one pipe, so that their lines stay in order.
-  return startProcess("/bin/sh", ["-c", 'exec /bin/sh -c "$1" 2>&1', "sh", command], options)
+  return startProcess("/bin/sh", ["-c", `${before}exec /bin/sh -c "$1" 2>&1`, "sh", command], options)
 }
 
 /** The exit code once the output has been read as well. */

@@ -130,8 +130,10 @@ function useHeight(onHeight: MessageComposerProps["onHeight"]): RefObject<HTMLDi
 function useFocus(chatId: string, box: RefObject<HTMLTextAreaElement | null>): void {
   const quote = useAppStore((state) => state.replyQuotes[chatId])
   useEffect(() => {
-    const isShown = useAppStore.getState().activeChatId === chatId
-    if (isShown && !isEditable(document.activeElement)) box.current?.focus({ preventScroll: true })
+    const { activeChatId, ui } = useAppStore.getState()
+    // In the grid a terminal may be the panel that the user works in.
+    const isChosen = activeChatId === chatId && (!ui.multiView || ui.activeTileId === chatId)
+    if (isChosen && !isEditable(document.activeElement)) box.current?.focus({ preventScroll: true })
   }, [chatId, box])
   // Else the next message would go to the tile that was left.
   const isActive = useAppStore((state) => state.activeChatId === chatId)

@@ -23,7 +23,8 @@ export function secretOf(value: string, reference: string): Secret {
     value: text,
     plain: plain.length < MIN_PLAIN_LENGTH ? "" : plain,
     clue: runs.reduce((longest, run) => (run.length > longest.length ? run : longest), ""),
-    length: 2 * text.length,
+    // Each character but letters and digits may stand there as the six of "\u0022".
+    length: text.length + 5 * text.replace(/[A-Za-z0-9]+/g, "").length,
     lines: text.split(/\n|\\+n/).length,
   }
 }
@@ -65,16 +66,21 @@ export class HiddenText {
 
 /** In order and apart: of secrets that overlap, as when one holds another, the longer one is named. */
 function placesIn(text: string, secrets: readonly Secret[]): Place[] {
-  let unpacked: Unpacked | undefined
   const found: Place[] = []
-  for (const { value, plain, clue, reference } of secrets) {
+  for (const { value, plain, clue, reference, length } of secrets) {
     if (!text.includes(clue)) continue
     for (const start of placesOf(value, text)) found.push({ start, end: start + value.length, reference })
     if (!plain) continue
-    unpacked ??= unpack(text)
-    for (const at of placesOf(plain, unpacked.text)) {
-      const [start, end] = [unpacked.origin(at)[0], unpacked.origin(at + plain.length - 1)[1]]
-      found.push({ start, end, reference })
+    let last = 0
+    for (const hint of clue ? placesOf(clue, text) : [0]) {
+      if (hint < last) continue
+      const from = clue ? Math.max(0, hint - length) : 0
+      const near = unpack(clue ? text.slice(from, hint + length) : text)
+      for (const at of placesOf(plain, near.text)) {
+        const [start, end] = [from + near.origin(at)[0], from + near.origin(at + plain.length - 1)[1]]
+        found.push({ start, end, reference })
+        last = end
+      }
     }
   }
   const places: Place[] = []
@@ -101,7 +107,7 @@ interface Unpacked {
 
 /** White space, also as letters; characters behind backslashes; those of an address. */
 const PACKED =
-  /(?:\s|\\+[nrt])+|\\+(?:u([\da-fA-F]{4})|([\s\S]))?|%[0-7][\da-fA-F]|%[c-fC-F][\da-fA-F](?:%[89abAB][\da-fA-F])+/g
+  /(?! [^\s\\])(?:\s|\\+[nrt])+|\\+(?:u([\da-fA-F]{4})|([\s\S]))?|%[0-7][\da-fA-F]|%[c-fC-F][\da-fA-F](?:%[89abAB][\da-fA-F])+/g
 
 /**
  * Between quotation marks, in JSON, in an address or in Markdown a program writes other characters than the secret has,

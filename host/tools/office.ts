@@ -24,10 +24,10 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       offset: number("First paragraph to show, from 0."),
       limit: number("How many paragraphs. Default 400."),
     },
-    async run({ path, offset, limit }, { folder }) {
+    async run({ path, offset, limit }, { folder, secrets }) {
       requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
-      return await thread.call("readDocx", [file.fd, { offset, limit }], limitFor(path))
+      return await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
     },
   })
 

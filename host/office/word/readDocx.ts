@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
 import { AUX_PART_RE, openPackage, readPart } from "./package.ts"
 import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 
@@ -10,10 +11,12 @@ export interface DocxView {
   readonly offset?: number | undefined
   /** How many. */
   readonly limit?: number | undefined
+  /** What may not be shown. */
+  readonly secrets?: readonly Secret[]
 }
 
 /** The body as text, a line for each paragraph, which begins with the number that edits take. */
-export function readDocx(document: Uint8Array, { offset, limit }: DocxView = {}): string {
+export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: DocxView = {}): string {
   const { entries, xml } = openPackage(document)
   const part = parsePart(xml)
   const { paragraphs } = part
@@ -28,7 +31,14 @@ export function readDocx(document: Uint8Array, { offset, limit }: DocxView = {})
     "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
     "",
   ]
-  const rows = shown.map((paragraph) => `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph)}`)
+  // A key may stand in several paragraphs, of which this page shows some.
+  const text = new HiddenText(paragraphs.map((paragraph) => paragraph.text).join("\n"), secrets)
+  let place = paragraphs.slice(0, start).reduce((length, paragraph) => length + paragraph.text.length + 1, 0)
+  const rows = shown.map((paragraph) => {
+    const beginning = text.slice(place, place + Math.min(paragraph.text.length, READ_MAX_LINE))
+    place += paragraph.text.length + 1
+    return `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph, beginning)}`
+  })
   return [...head, ...rows, ...footer(start, end, total)].join("\n")
 }
 
@@ -45,9 +55,9 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
     .join(" · ")
 }
 
-function rowOf({ style, listLevel, inTable, text }: Paragraph): string {
+function rowOf({ style, listLevel, inTable, text }: Paragraph, beginning: string): string {
   const tags = [style, listLevel !== undefined && `list·L${listLevel}`, inTable && "table"].filter(Boolean)
-  const shown = text.length > READ_MAX_LINE ? `${text.slice(0, READ_MAX_LINE)} …[clipped: ${text.length} chars]` : text
+  const shown = text.length > READ_MAX_LINE ? `${beginning} …[clipped: ${text.length} chars]` : beginning
   return (tags.length > 0 ? `[${tags.join(" ")}] ` : "") + (shown || "(empty paragraph)")
 }
 

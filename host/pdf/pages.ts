@@ -6,6 +6,7 @@ import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
+import { seenRuns } from "./text/replacedLines.ts"
 import { readableText, runsOf } from "./text/textLayer.ts"
 
 // What the PDF worker does with pages. Files come as descriptors.
@@ -21,7 +22,8 @@ export async function readPages(file: number, spec?: string): Promise<{ count: n
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
     const pages = await severalAtOnce(parsePages(spec, document.numPages), async (page) => {
-      const text = readableText(runsOf(await (await document.getPage(page)).getTextContent()))
+      const content = (await document.getPage(page)).getTextContent({ includeMarkedContent: true })
+      const text = readableText(seenRuns(runsOf(await content)))
       return { page, text: text.replace(/[^\S\n]+$/gm, "").trim() }
     })
     return { count: document.numPages, pages }

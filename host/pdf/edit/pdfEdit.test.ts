@@ -263,6 +263,14 @@ test("replaced words are told to be in the file still, unless they have to go", 
   assert.deepInclude(replaced.check, { complete: true, originalTextStillInFile: ["May"] })
   assert.include((await textsOf(replaced.document))[0], "Pay in Jul")
 
+  // Several changes of a line stand together, whether they come in one call or in two.
+  const price = { op: "replace_text", find: "52", with: "55" }
+  const both = await edit(await plainPdf("Pay 52 in May"), words, price)
+  assert.deepEqual(await textsOf(both.document), ["Pay 55 in Jul"])
+  const again = await edit(both.document, { ...words, find: "Pay", with: "Due" })
+  assert.deepEqual(await textsOf(again.document), ["Due 55 in Jul"])
+  assert.isTrue((await edit(again.document, { op: "redact", find: "May" })).check.redactionVerified)
+
   const { document, check } = await edit(source, { ...words, remove_original: true })
   assert.deepEqual(check, { complete: true, pages: 1, annotations: 0, redactedPages: [1], redactionVerified: true })
   assert.deepEqual(await textsOf(document), [""])

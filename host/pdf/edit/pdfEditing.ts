@@ -2,11 +2,13 @@ import type { PDFDocument, PDFPage } from "@cantoo/pdf-lib"
 import { parsePages } from "../pageRange.ts"
 import { findOnPage, linesOf, type MatchLine, type Measure, type RunSlice } from "../text/findOnPage.ts"
 import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
+import { seenLayerOf } from "../text/replacedLines.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 import type { TextSource } from "../text/textSource.ts"
 import type { ChangedPart } from "./keptPages.ts"
 import { listed, type PdfEditOp } from "./operation.ts"
 import { Refusal } from "./refusal.ts"
+import type { Replacement } from "./texts.ts"
 import { Typefaces } from "./typefaces.ts"
 
 /** A page, wherever it stands by now. Its text is that of the file it comes from: marks never move it. */
@@ -55,6 +57,8 @@ export class PdfEditing {
   readonly marked = new Set<EditedPage>()
   /** Pages of which parts were drawn anew. The rest of them has to look as before. */
   readonly changed = new Map<EditedPage, ChangedPart[]>()
+  /** What this call has replaced so far. */
+  readonly replacements = new Map<EditedPage, readonly Replacement[]>()
   readonly redactedWordings: string[] = []
   readonly replacedWordings: string[] = []
   /** Replaced wordings that must be gone from the file like redacted ones. */
@@ -99,8 +103,8 @@ export class PdfEditing {
   }
 
   /** The occurrences that an operation means, in the order of the pages. */
-  async locate(edit: PdfEditOp): Promise<PdfHit[]> {
-    const found = await this.#find(edit)
+  async locate(edit: PdfEditOp, mayBeNone = false): Promise<PdfHit[]> {
+    const found = await this.#find(edit, mayBeNone)
     const hits: PdfHit[] = []
     for (const page of new Set(found.map((one) => one.page))) {
       const layer = (await this.layersOf([page]))[0]!
@@ -115,7 +119,7 @@ export class PdfEditing {
     return hits
   }
 
-  async #find({ find = "", pages: spec, nth, all }: PdfEditOp): Promise<Found[]> {
+  async #find({ find = "", pages: spec, nth, all }: PdfEditOp, mayBeNone: boolean): Promise<Found[]> {
     if (!find.trim()) throw new Refusal("`find` must be the wording to mark.")
     const pages = this.pagesOf(spec)
     const layers = await this.layersOf(pages)
@@ -124,6 +128,7 @@ export class PdfEditing {
         .filter((slices) => slices.some(({ run }) => layers[index]!.items[run]!.w > 0))
         .map((slices) => ({ page, slices })),
     )
+    if (hits.length === 0 && mayBeNone) return []
     if (hits.length === 0)
       throw new Refusal(
         `"${find.slice(0, 80)}" is not in the text of ${spec ? `pages ${spec}` : "this PDF"}. Check the wording with read_pdf — and note that a scanned page has no text to search.`,
@@ -140,12 +145,28 @@ export class PdfEditing {
     return hits
   }
 
+  /** The pages on which the wording stands under lines that were changed in an earlier call. */
+  async pagesCovering({ find = "", pages: spec }: PdfEditOp): Promise<EditedPage[]> {
+    const pages = this.pagesOf(spec)
+    const layers = await this.#wholeLayersOf(pages)
+    return pages.filter((_, index) => {
+      const layer = layers[index]!
+      const seen = seenLayerOf(layer)
+      return seen !== layer && findOnPage(layer, find).length > findOnPage(seen, find).length
+    })
+  }
+
   /** The distinct pages of occurrences. */
   numbersOf(hits: readonly Found[]): Set<number> {
     return new Set(hits.map((hit) => this.numberOf(hit.page)))
   }
 
+  /** What the pages show. */
   async layersOf(pages: readonly EditedPage[]): Promise<PageTextLayer[]> {
+    return (await this.#wholeLayersOf(pages)).map(seenLayerOf)
+  }
+
+  async #wholeLayersOf(pages: readonly EditedPage[]): Promise<PageTextLayer[]> {
     const layers = new Map<EditedPage, PageTextLayer>()
     for (const source of new Set(pages.map((page) => page.source))) {
       const own = pages.filter((page) => page.source === source)

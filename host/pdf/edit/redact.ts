@@ -3,8 +3,12 @@ import { listed, type Operation } from "./operation.ts"
 
 /** Notes what is to be blackened. That happens at the end of the call, when the page becomes a picture. */
 export const redact: Operation = async (editing, edit) => {
-  const hits = await editing.locate(edit)
+  const covered = await editing.pagesCovering(edit)
+  const hits = await editing.locate(edit, covered.length > 0)
+  // There the words can't be seen, and are gone once the page is a picture.
+  for (const page of covered) editing.hide(page, [])
   for (const { page, slices } of hits) editing.hide(page, slices)
   editing.redactedWordings.push(edit.find!)
-  return `redacted ${countOf(hits.length, "place")} (pages ${listed(editing.numbersOf(hits))})`
+  const pages = new Set([...editing.numbersOf(hits), ...covered.map((page) => editing.numberOf(page))])
+  return `redacted ${countOf(hits.length || covered.length, "place")} (pages ${listed(pages)})`
 }

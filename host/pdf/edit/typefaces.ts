@@ -10,8 +10,8 @@ export interface Typeset {
 }
 
 /**
- * What texts are drawn in: Helvetica, which every viewer has, and where it lacks letters, Liberation Sans. That has the
- * same widths, and the letters of all European languages, but comes with the file.
+ * What texts are drawn in: Helvetica, or Times among letters with serifs, which every viewer has. Where they lack letters,
+ * Liberation Sans: that has the letters of all European languages, but comes with the file.
  */
 export class Typefaces {
   readonly #document: PDFDocument
@@ -22,14 +22,19 @@ export class Typefaces {
   }
 
   /** Nothing when a letter is in neither of them. */
-  async typeset(text: string): Promise<Typeset | undefined> {
-    for (const [index, load] of [this.#helvetica, this.#liberation].entries()) {
+  async typeset(text: string, isSerif = false): Promise<Typeset | undefined> {
+    for (const [index, load] of [this.#times, this.#helvetica, this.#liberation].entries()) {
+      if (load === this.#times && !isSerif) continue
       this.#fonts[index] ??= await load.call(this)
       const font = this.#fonts[index]!
       const spelled = spell(text, new Set(font.getCharacterSet()))
       if (spelled !== undefined) return { text: spelled, font }
     }
     return undefined
+  }
+
+  #times(): Promise<PDFFont> {
+    return this.#document.embedFont(StandardFonts.TimesRoman)
   }
 
   #helvetica(): Promise<PDFFont> {

@@ -2,6 +2,7 @@ import type { RunSlice } from "./findOnPage.ts"
 import { foldPieces } from "./foldText.ts"
 import { DIVIDING_HYPHEN, type PageGlyphs } from "./glyphs.ts"
 import { type Point, turn } from "./point.ts"
+import { coveredGlyphs } from "./replacedLines.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
 
 /** A rectangle in the space of a text that stands at `angle`. */
@@ -27,6 +28,7 @@ export function placeSlices(
   glyphs: PageGlyphs,
 ): PlacedSlice[] {
   const origins = Array.from({ length: glyphs.count }, (_, index) => glyphs.originOf(index))
+  const covered = coveredGlyphs(items, glyphs)
   return slices.map((slice) => {
     const run = items[slice.run]!
     const { angle, size, w } = run
@@ -35,7 +37,7 @@ export function placeSlices(
     const beginnings: number[] = []
     for (let index = 0; index < origins.length; index++) {
       const { x, y } = turn(origins[index]!, -angle)
-      if (Math.abs(y - start.y) >= 0.4 * size || !glyphs.textOf(index).trim()) continue
+      if (covered.has(index) || Math.abs(y - start.y) >= 0.4 * size || !glyphs.textOf(index).trim()) continue
       beginnings.push(x)
       if (x > start.x - 0.1 * size && x < start.x + w - 0.02 * size) inRun.push(index)
     }

@@ -1,5 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
-import type { TextContent, TextItem } from "pdfjs-dist/types/src/display/api"
+import type { TextContent, TextItem, TextMarkedContent } from "pdfjs-dist/types/src/display/api"
 import { type FoldedText, foldText } from "./foldText.ts"
 import { turn } from "./point.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
@@ -25,16 +25,34 @@ const NO_TRANSFORM = [12, 0, 0, 12, 0, 0]
 export async function readRuns(document: PDFDocumentProxy, pageNumber: number): Promise<PdfTextRun[] | undefined> {
   const page = await document.getPage(pageNumber).catch(() => undefined)
   const content = await page
-    ?.getTextContent({ disableNormalization: true })
-    .catch(() => page.getTextContent())
+    ?.getTextContent({ disableNormalization: true, includeMarkedContent: true })
+    .catch(() => page.getTextContent({ includeMarkedContent: true }))
     .catch(() => undefined)
   return content && runsOf(content)
 }
 
+/** Marks a line in a page's content that is drawn over an old one, with the width of what it covers. */
+export const markOfLine = (width: number): string => `ReplacedLine_${width.toFixed(2)}`
+
+function widthInMark({ tag }: TextMarkedContent & { readonly tag?: string | null }): number | undefined {
+  const mark = /^ReplacedLine_([\d.]+)$/.exec(tag ?? "")
+  return mark ? Number(mark[1]) : undefined
+}
+
 export function runsOf(content: TextContent): PdfTextRun[] {
   const runs: PdfTextRun[] = []
+  let newLine: { readonly first: number; readonly covers: number } | undefined
   for (const item of content.items) {
-    if (!("str" in item)) continue
+    if (!("str" in item)) {
+      const covers = widthInMark(item)
+      if (covers !== undefined) newLine = { first: runs.length, covers }
+      else if (newLine) {
+        const line = asOne(runs.splice(newLine.first))
+        if (line) runs.push({ ...line, covers: newLine.covers })
+        newLine = undefined
+      }
+      continue
+    }
     const [a, b, , d, x, y] = (item.transform ?? NO_TRANSFORM) as number[]
     if (content.styles[item.fontName]?.vertical) {
       runs.push(downwards(item, Math.hypot(a ?? 0, b ?? 0)))
@@ -48,9 +66,18 @@ export function runsOf(content: TextContent): PdfTextRun[] {
       size: Math.abs(item.height || d || 12),
       angle: directionOf(a ?? 1, b ?? 0),
       endsLine: item.hasEOL,
+      ...(content.styles[item.fontName]?.fontFamily === "serif" && { isSerif: true }),
     })
   }
   return runs
+}
+
+/** Pieces of one line as a whole. */
+function asOne(pieces: readonly PdfTextRun[]): PdfTextRun | undefined {
+  const [first, last] = [pieces[0], pieces.findLast(({ w }) => w > 0)]
+  if (!first || !last) return first
+  const str = pieces.map((piece) => piece.str).join("")
+  return { ...first, str, w: Math.hypot(last.x - first.x, last.y - first.y) + last.w, endsLine: true }
 }
 
 /** Letters one below another are a line that leads down, on whose middle they stand. */

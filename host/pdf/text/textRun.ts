@@ -12,6 +12,9 @@ export interface PdfTextRun {
   /** The direction of the baseline, in radians; 0 for upright text. */
   readonly angle: number
   readonly endsLine: boolean
+  readonly isSerif?: boolean
+  /** For a line that was drawn anew over an old one: how much of that it covers, along the baseline. */
+  readonly covers?: number
 }
 
 // How far letters reach below and above the baseline, as parts of their size.

@@ -54,9 +54,9 @@ export function emailAddress(body: Body, field: string): string {
   return /^[^\s@]+@[^\s@]+$/.test(address) ? address : invalid(field, "email")
 }
 
-/** People paste the code of an invitation alone, or the whole link. */
+/** People paste the code of an invitation alone or the whole link, with what a mail program has put around it. */
 export const pastedCode = (body: Body, field: string): string =>
-  /(?<![\w-])([\w-]+)\/?$/.exec(text(body, field).trim())?.[1] ?? ""
+  /(?<![\w-])([\w-]+)\/?(?:[?#].*)?>?$/.exec(text(body, field).trim())?.[1] ?? ""
 
 const kindOfFault = (value: unknown, otherwise: InvalidType): InvalidType =>
   value === undefined || value === null ? "missing" : otherwise

@@ -2,7 +2,7 @@ import { timingSafeEqual } from "node:crypto"
 import { createServer, type Server as HttpServer, type IncomingMessage, type ServerResponse } from "node:http"
 import { isRecord } from "../common/json.ts"
 import { NOT_IN_TEAM } from "../common/teamRefusal.ts"
-import type { Account } from "./accounts.ts"
+import { type Account, accountById } from "./accounts.ts"
 import type { Database } from "./database.ts"
 import { logDefect } from "./defects.ts"
 import type { Body } from "./fields.ts"
@@ -14,6 +14,7 @@ import { isActiveMember } from "./teams.ts"
 const longestBody = 256 * 1024 * 1024
 /** For the routes that anybody on the computer, and any web page, can reach. */
 const longestOpenBody = 64 * 1024
+const keptOpenMs = 60_000
 const notThisUser = "This server belongs to another user of this computer."
 
 /** One request, as its handler sees it. */
@@ -90,12 +91,15 @@ export const page = (title: string, sentence: string): Reply =>
 
 export function createHttpServer(services: Services, routes: readonly Route[]): HttpServer {
   const find = router(routes)
-  return createServer((request, response) => {
+  const server = createServer((request, response) => {
     answer(services, find, request, response).catch((error) => {
       logDefect("An answer", error)
       response.destroy()
     })
   })
+  // A busy server finds a connection idle on which a request has been waiting all the while.
+  server.keepAliveTimeout = keptOpenMs
+  return server
 }
 
 async function answer(services: Services, find: Find, request: IncomingMessage, response: ServerResponse) {
@@ -120,7 +124,9 @@ async function answer(services: Services, find: Find, request: IncomingMessage, 
       db: services.db,
       now: services.now(),
       get account() {
-        return caller?.kind === "account" ? caller.account : refuse(401, notSignedIn)
+        // It may have changed while the request's body was on its way.
+        const account = caller?.kind === "account" ? accountById(services.db, caller.account.id) : null
+        return account ?? refuse(401, notSignedIn)
       },
       get session() {
         return caller?.kind === "account" ? caller.session : refuse(401, notSignedIn)

@@ -77,7 +77,9 @@ function addShare(call: Call): DocumentShare {
 
 function share({ db, now }: Call, document: string, account: string, role: string, byLink: boolean): void {
   db.run(
-    `insert into document_shares values (?, ?, ?, ?, ?) on conflict do update set role = excluded.role`,
+    // Who was let in by name too loses access with the team through which that was possible.
+    `insert into document_shares values (?, ?, ?, ?, ?)
+     on conflict do update set role = excluded.role, by_link = min(by_link, excluded.by_link)`,
     document,
     account,
     role,

@@ -1,3 +1,5 @@
+import { once } from "node:events"
+import { request } from "node:http"
 import { assert, test } from "vitest"
 import type { MfaChallenge } from "../../common/records/account.ts"
 import { authenticatorCode, timeStep } from "../../server/authenticatorCode.ts"
@@ -43,6 +45,22 @@ test("an account with two steps asks for a code, each good once", async () => {
   assert.equal((await failureOf(client.mfaDisable(code(), "wrong"))).status, 400)
   await client.mfaDisable(code(), password)
   assert.deepInclude(await other.client.login("ada@example.com", password), { mfa_enabled: false })
+})
+
+test("a request that arrives slowly does not switch the second step off again", async () => {
+  const now = Date.now()
+  const server = await openServer({ now: () => now })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const headers = { authorization: `Bearer ${kept.tokens!.access_token}`, "content-type": "application/json" }
+  const late = request(`${server.base}/v1/me/instructions`, { method: "PUT", headers })
+  late.flushHeaders()
+  await once(late, "socket")
+  const { secret } = await answerOf<{ secret: string }>(client.mfaSetup())
+  await client.mfaEnable(codeOf(secret, now))
+  late.end(JSON.stringify({ instructions: "Be brief." }))
+  await once(late, "response")
+  assert.deepInclude(await client.me(), { mfa_enabled: true, custom_instructions: "Be brief." })
 })
 
 test("ten wrong codes end a challenge", async () => {

@@ -1,4 +1,6 @@
 import { afterAll, assert, beforeAll, test, vi } from "vitest"
+import * as Y from "yjs"
+import { bytesToBase64 } from "../../common/base64.ts"
 import { type App, startApp, store } from "../app.ts"
 import { startSecondPerson } from "./secondPerson.ts"
 
@@ -84,6 +86,18 @@ test("two people type in one document and end with one text", async () => {
   // One takes back what one wrote, never what others did. Each pause in the typing has begun a step of its own.
   for (const _letter of " from Ada") await ada.press("Control+Z")
   await bob.waitUntil(`${text} === "one|two|three from Bob"`)
+
+  // No editor has a character for what somebody's own program has put into the text.
+  const theirs = new Y.Doc()
+  theirs.getText("content").insertEmbed(0, { image: "x" })
+  const updates = [bytesToBase64(Y.encodeStateAsUpdate(theirs))]
+  await bob.bridge("api", "collabSync", id, { client_id: "made-by-hand", since_seq: 0, updates })
+  await bob.type("!")
+  await ada.waitUntil(`${text} === "one|two|three from Bob!"`)
+  await ada.type("?")
+  await bob.waitUntil(`${text} === "one?|two|three from Bob!"`)
+  await Promise.all([ada.press("Backspace"), bob.press("Backspace")])
+  await ada.waitUntil(`${text} === "one|two|three from Bob"`)
 
   await ada.click(".pane-head .peers button")
   await ada.waitUntil(`document.querySelector("${line(3)}").matches(".cm-activeLine")`)

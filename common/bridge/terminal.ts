@@ -11,6 +11,8 @@ export const terminal = {
     /** For a page that was loaded again: it gets what all terminals print from now on, and first what they have printed. */
     resume: request<() => readonly RunningTerminal[]>(),
     write: message<[id: string, data: string]>(),
+    /** The page is ready for more of what the terminal prints. */
+    drawn: message<[id: string]>(),
     resize: message<[id: string, cols: number, rows: number]>(),
     kill: message<[id: string]>(),
     readBuffer: request<(id: string, tailChars?: number) => string>(),

@@ -13,6 +13,7 @@ export function register(host: Host): void {
   host.handleFrom("terminal.create", terminals.create)
   host.handleFrom("terminal.resume", terminals.resume)
   host.listen("terminal.write", terminals.write)
+  host.listen("terminal.drawn", terminals.drawn)
   host.listen("terminal.resize", terminals.resize)
   host.listen("terminal.kill", terminals.kill)
   host.handle("terminal.readBuffer", terminals.readBuffer)

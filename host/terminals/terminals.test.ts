@@ -1,10 +1,12 @@
 import { readFileSync, realpathSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import { assert, test, vi } from "vitest"
-import { createFakeHost } from "../../test/fakeHost.ts"
+import { createFakeHost, type FakeHost } from "../../test/fakeHost.ts"
 import { isRunning } from "../../test/isRunning.ts"
 import { loadPty } from "../shell/system/pty.ts"
 import { register } from "./index.ts"
+import { paceOutput } from "./outputPace.ts"
 import { NOTHING_PRINTED, replayOf, withOutput } from "./outputTail.ts"
 
 const line = "x".repeat(70_000)
@@ -26,12 +28,30 @@ test("what a lost beginning has switched on stays on", () => {
   assert.equal(replayOf(printed), `\x1b[?1049h\x1b[?25l\x1b[?1l\x1b[?2004h${line.slice(-65_536)}`)
 })
 
+test("a program that floods its terminal waits until the page has drawn", async () => {
+  const events: string[] = []
+  const pty = { pause: () => void events.push("pause"), resume: () => void events.push("resume") }
+  const pace = paceOutput(pty, (text) => events.push(`${text.length} characters`) > 0)
+  for (const length of [1, 20_000, 20_000]) pace.take("y".repeat(length))
+  await wait(300)
+  assert.deepEqual(events, ["1 characters", "pause"])
+  pace.drawn()
+  await vi.waitFor(() => assert.deepEqual(events.slice(2), ["40000 characters", "resume"]))
+})
+
+/** The page's part: it is always ready for more. */
+function drawAll(fake: FakeHost, id: string): Disposable {
+  const timer = setInterval(() => fake.send("terminal.drawn", id), 5)
+  return { [Symbol.dispose]: () => clearInterval(timer) }
+}
+
 test("a shell runs in its terminal, and what it printed outlives it", async () => {
   const pty = loadPty()
   assert.isNotNull(pty, "no build of the terminal library runs here")
   vi.stubEnv("SHELL", "/bin/sh")
   using fake = createFakeHost({ pty })
   register(fake.host)
+  using _page = drawAll(fake, "t1")
   const output = () => fake.request("terminal.readBuffer", "t1") as Promise<string>
   const printed = (text: string) => vi.waitFor(async () => assert.include(await output(), text), 5_000)
   const folder = realpathSync(fake.host.shell.paths.appData())
@@ -77,6 +97,7 @@ test("shells go on in a page that was loaded again, and end with the application
 
   assert.deepEqual(await fake.request("terminal.resume"), [{ id: "t", isAlive: true }])
   assert.deepEqual(fake.pushed.slice(before), [["terminal.onData", "t", await output(), true]])
+  using _page = drawAll(fake, "t")
   fake.send("terminal.write", "t", "echo $((40 + 3))\r")
   await vi.waitFor(() => assert.include(JSON.stringify(fake.pushed.slice(before + 1)), "43"))
 

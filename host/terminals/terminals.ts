@@ -67,12 +67,16 @@ export function createTerminals(host: Host) {
       pty,
       output: NOTHING_PRINTED,
       page,
-      pace: paceOutput(pty, (text) => terminal.page.push("terminal.onData", id, text)),
+      pace: paceOutput(pty, (text) => {
+        terminal.page.push("terminal.onData", id, text)
+        return !terminal.page.gone
+      }),
       stop() {
         for (const end of subscriptions) end()
       },
     }
     terminals.set(id, terminal)
+    page.onGone(terminal.pace.drawn)
   }
 
   /** Shells go on while the page is loaded again, and the new one takes them up. */
@@ -81,6 +85,7 @@ export function createTerminals(host: Host) {
       // What still waits for the page before is part of the output, too.
       terminal.pace.flush()
       terminal.page = page
+      page.onGone(terminal.pace.drawn)
       page.push("terminal.onData", id, replayOf(terminal.output), true)
       return { id, isAlive: terminal.pty !== null }
     })
@@ -88,6 +93,10 @@ export function createTerminals(host: Host) {
 
   function write(id: string, text: string): void {
     terminals.get(id)?.pty?.write(text)
+  }
+
+  function drawn(id: string): void {
+    terminals.get(id)?.pace.drawn()
   }
 
   function resize(id: string, cols: number, rows: number): void {
@@ -117,7 +126,7 @@ export function createTerminals(host: Host) {
     }
   }
 
-  return { create, resume, write, resize, kill, readBuffer, killAllTerminals }
+  return { create, resume, write, drawn, resize, kill, readBuffer, killAllTerminals }
 }
 
 const terminalSize = (cols?: number, rows?: number) => ({

@@ -90,5 +90,21 @@ test("a terminal counts emoji as programs do, opens links, lists no password, ca
   await app.type("milk\necho $more, $more\n")
   await shows("milk, milk")
   await app.waitFor("Work")
+
+  // Also beside a chat, which would send the next line.
+  await app.click("Multi-view")
+  await app.waitUntil(`${hasFocus} && document.querySelector(".draft") !== null`)
+  await app.press("Shift+F6")
+  await app.page("void (window.isLeft = true)")
+  await app.press("Control+r")
+  await vi.waitFor(async () => {
+    assert.isTrue(await app.page(`!window.isLeft && ${hasFocus} && document.querySelector(".draft") !== null`))
+  }, 15_000)
+
+  // Nobody reads it, and the page stays free for the rest.
+  await app.type("yes\n")
+  await shows("y\\ny\\ny")
+  await app.press("Control+c")
+  await shows("^C")
   assert.deepEqual(await app.errors(), [])
 })

@@ -3,8 +3,8 @@ import { getBridge } from "../bridge.ts"
 
 // What a terminal prints while no view shows it waits here, so that its tile can be opened later or moved.
 
-/** `isPast`: it was printed before this page was loaded. */
-type Output = (text: string, isPast: boolean) => void
+/** `isPast`: it was printed before this page was loaded. The host sends more once it was `drawn`. */
+type Output = (text: string, isPast: boolean, drawn?: () => void) => void
 
 /** What a terminal shows. */
 export interface TerminalScreenSnapshot {
@@ -13,10 +13,12 @@ export interface TerminalScreenSnapshot {
   readonly isAltScreen: boolean
 }
 
+type Chunk = readonly [text: string, isPast: boolean]
+
 const MAX_WAITING_CHARS = 262_144
 
 const handlers = new Map<string, Output>()
-const waiting = new Map<string, Parameters<Output>[]>()
+const waiting = new Map<string, Chunk[]>()
 const snapshots = new Map<string, () => TerminalScreenSnapshot>()
 let listening = false
 
@@ -60,12 +62,14 @@ export function keepTerminalOutput(): void {
   listening = true
   onData((terminalId, text, isPast = false) => {
     const handler = handlers.get(terminalId)
-    if (handler) handler(text, isPast)
-    else keep(terminalId, [text, isPast])
+    const drawn = () => getBridge()?.terminal?.drawn?.(terminalId)
+    if (handler) return handler(text, isPast, drawn)
+    keep(terminalId, [text, isPast])
+    drawn()
   })
 }
 
-function keep(terminalId: string, chunk: Parameters<Output>): void {
+function keep(terminalId: string, chunk: Chunk): void {
   const chunks = waiting.get(terminalId) ?? []
   waiting.set(terminalId, chunks)
   chunks.push(chunk)

@@ -113,8 +113,8 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
     host?.resize?.(id, terminal.cols, terminal.rows)
   }
 
-  const show = (text: string, isPast: boolean) => {
-    if (!isPast) return terminal.write(text)
+  const show = (text: string, isPast: boolean, drawn?: () => void) => {
+    if (!isPast) return terminal.write(text, drawn)
     // What programs ask the terminal in it, such as its colours, was answered long ago.
     isReplaying = true
     terminal.write(text, () => {

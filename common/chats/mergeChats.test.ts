@@ -95,6 +95,13 @@ const cases: readonly [
     ({ compaction }) => compaction?.through,
     2,
   ],
+  [
+    "what was cleared, with what the other copy had said before that",
+    saying("q1 a1 q3 a3 q5", { compaction: { ...compaction, summary: "" }, cliHistoryCutoff: 4, updatedAt: 12 }),
+    saying("q1 a1 q2 q4", { updatedAt: 11 }),
+    ({ compaction, cliHistoryCutoff }) => [compaction?.through, cliHistoryCutoff],
+    [5, 5],
+  ],
 ]
 
 describe("two copies of a chat", () => {

@@ -1,6 +1,7 @@
 import { type Chat, type ChatMessage, MODEL_ONLY_ATTACHMENT_FIELDS } from "../records/chat.ts"
 import { isSame } from "./isSame.ts"
 import { type Choice, mergeLists } from "./mergeLists.ts"
+import { sinceClear } from "./sinceClear.ts"
 
 /** What only the page holds that has made it. It is neither stored nor sent, so no copy differs by it. */
 export const unstored: ReadonlySet<string> = new Set([...MODEL_ONLY_ATTACHMENT_FIELDS, "picture"])
@@ -79,7 +80,10 @@ function chooseField(key: keyof Chat, { ours, theirs, base }: Sides, merged: rea
   return moved(key, choice, holders, merged)
 }
 
-/** Places in the list of messages move with what the other copy has put before them. */
+/**
+ * Places in the list of messages move with what the other copy has put before them: no summary tells of that. But what
+ * was cleared stays so, and all that now stands before its end goes with it.
+ */
 function moved(
   key: "compaction" | "cliHistoryCutoff",
   choice: Choice<unknown>,
@@ -91,7 +95,15 @@ function moved(
   if (place === undefined) return choice
   const before = new Set(holders.flatMap(({ messages }) => messages.slice(0, place).map(({ id }) => id)))
   const firstBehind = merged.findIndex(({ id }) => !before.has(id))
-  const next = firstBehind < 0 ? merged.length : firstBehind
+  const isClearing = key === "cliHistoryCutoff" || !compaction?.summary
+  const cleared = new Set(
+    holders.flatMap(({ messages }) => {
+      const folded = messages.slice(0, place)
+      return folded.slice(0, isClearing ? place : folded.length - sinceClear(folded).length).map(({ id }) => id)
+    }),
+  )
+  const clearedEnd = merged.findLastIndex(({ id }) => cleared.has(id)) + 1
+  const next = firstBehind < 0 ? merged.length : Math.max(firstBehind, clearedEnd)
   if (next === place) return choice
   return { value: key === "compaction" ? { ...compaction, through: next } : next, isOurs: false, isTheirs: false }
 }

@@ -1,11 +1,11 @@
 import { nanoid } from "nanoid"
+import { sinceClear } from "../../common/chats/sinceClear.ts"
 import type { Chat, ChatArtifact, ChatMessage } from "../../common/records/chat.ts"
 import type { ForkOptions } from "./actions/forks.ts"
 import { mapChanged } from "./changes.ts"
 import { cloneMessageForFork } from "./chatText.ts"
 import { pushRecent } from "./nextChat.ts"
 import { fileChat, findChatPlacement } from "./placement.ts"
-import { sinceClear } from "./sinceClear.ts"
 import { showChat } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 

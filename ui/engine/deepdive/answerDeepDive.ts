@@ -1,7 +1,7 @@
+import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { servedSlug } from "../../models/standIns.ts"
-import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
 import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"

@@ -1,7 +1,7 @@
+import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { changeChat } from "../../state/changes.ts"
-import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
 import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"

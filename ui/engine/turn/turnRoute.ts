@@ -1,7 +1,7 @@
+import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
 import { hasAppBridge } from "../../bridge.ts"
 import { defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
-import { sinceClear } from "../../state/sinceClear.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Reply } from "./reply.ts"
 

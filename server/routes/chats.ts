@@ -68,7 +68,6 @@ function apply(db: Database, account: string, operation: ChatSyncOp): Outcome {
   if (!isAcceptable(operation)) return { status: "error" }
   const done = { status: deleted ? "deleted" : "saved" } as const
   const stored = db.one<ChatRow>("select * from chats where account = ? and id = ?", account, id)
-  if (!stored && deleted) return done
   const lead = stored ? updated_at - stored.updated_at || Number(deleted) - stored.deleted : 1
   if (stored && lead < 0) return { status: "stale", newer: stored }
   if (lead > 0) {

@@ -15,7 +15,7 @@ const cases = [
   ["a newer deletion", deletion("text", 11), "deleted", "stored"],
   ["the same text again", chat("text", 10), "saved", "unchanged"],
   ["a deletion of the same time wins over the text", deletion("text", 10), "deleted", "stored"],
-  ["a deletion of an unknown chat", deletion("unknown", 1), "deleted", "unchanged"],
+  ["a deletion of a chat that was only shared", deletion("unknown", 1), "deleted", "stored"],
   ["an older text comes back as the stored one", chat("text", 9, "older"), "stale", "sent back"],
   ["an older deletion too", deletion("text", 9), "stale", "sent back"],
   ["a text as old as the deletion", chat("gone", 10), "stale", "sent back"],

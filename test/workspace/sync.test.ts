@@ -281,6 +281,51 @@ test("a deletion reaches the account's other computers, whatever comes between",
   expect(shown(laptop)).toEqual(["Garden/Old", "Garden/Seeds and bulbs"])
 })
 
+test("a chat that is shared on one computer publishes nothing that was written in it on another", async () => {
+  const server = await openServer()
+  using laptopHost = createFakeHost()
+  using deskHost = createFakeHost()
+  const laptop = await openPage(server, laptopHost)
+  const desk = await openPage(server, deskHost)
+  await signIn(laptop, "ada", "signup")
+  await signIn(desk, "ada")
+  const say = async ({ state }: Device, chatId: string, text: string) => {
+    state().sendMessage(text, chatId)
+    await vi.waitUntil(() => !state().streaming[chatId])
+  }
+  const [trip, party] = ["Trip", "Party"].map((title) => laptop.state().createChat(undefined, { title }))
+  for (const chatId of [trip!, party!]) await say(laptop, chatId, "What to bring?")
+  await sync(laptop)
+  await sync(desk)
+  const quick = laptop.state().createChat(undefined, { title: "Quick" })
+  for (const chatId of [trip!, party!, quick]) await laptop.state().ensureSharedChatDoc(chatId)
+
+  // The mark has not come yet.
+  await say(desk, trip!, "My salary is 5000")
+  desk.state().selectChat(trip!)
+  desk.state().setChatDraft(trip!, "And")
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000)
+  await desk.state().syncSharedChats()
+  clock.mockRestore()
+  const { chats, activeChatId, drafts } = desk.state()
+  expect(JSON.stringify(chats[trip!])).not.toContain("salary")
+  for (const chatId of [trip!, party!]) {
+    expect(chats[chatId]).toMatchObject({ sharedRole: "owner", messages: [{}, {}] })
+  }
+  expect(JSON.stringify(chats[activeChatId])).toContain("salary")
+  expect(drafts).toEqual({ [activeChatId]: "And" })
+  expect(Object.keys(chats)).toHaveLength(4)
+
+  // The private copy has an id of its own, so it stays when the shared chat is deleted elsewhere. That also reaches the
+  // chats that were never sent to the account.
+  await sync(desk)
+  laptop.state().deleteChats([trip!, quick])
+  await sync(laptop)
+  await sync(desk)
+  for (const { state } of [laptop, desk])
+    expect(Object.keys(state().chats).toSorted()).toEqual([party, activeChatId].toSorted())
+})
+
 test("what is said in one chat on two computers is on both, also when they send it at the same moment", async () => {
   const server = await openServer()
   using laptopHost = createFakeHost()

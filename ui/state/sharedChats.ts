@@ -4,10 +4,11 @@ import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 import type { CollabDocument, SharedChatItem } from "../../common/records/cloudDocuments.ts"
 import { callServer } from "../account/callServer.ts"
 import { changeChat, withFields } from "./changes.ts"
-import { parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
+import { messageText, parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
 import { withNewChat } from "./newChat.ts"
+import { ownIdOf, separateChat } from "./ownCopy.ts"
 import { emptyProject } from "./placement.ts"
-import { quietly } from "./quietly.ts"
+import { quietly, wait } from "./quietly.ts"
 import { stripModelData } from "./saving/stripAttachments.ts"
 import { findSharedChat, sharedDocOf, sharingEnded } from "./sharingAccount.ts"
 import type { GetState, SetState } from "./slice.ts"
@@ -22,13 +23,15 @@ export async function pullSharedChats(set: SetState, get: GetState): Promise<voi
   const accountId = get().account?.id
   const { documents = [] } = await callServer<{ documents?: readonly CollabDocument[] }>("collabChats")
   if (!accountId || get().account?.id !== accountId) return
+  // The user's other computers are to know of a deletion before they lose their access by it.
+  if (get().ui.deletedSharedDocIds.length > 0) await get().syncMyChats()
   for (const entry of get().ui.deletedSharedDocIds) await quietly(endSharing(get, entry, accountId, documents))
   for (const document of documents) {
     if (get().account?.id !== accountId) return
     if (isDeleted(get, document.id)) continue
-    const known = knownChat(get(), document)
+    const known = findSharedChat(get(), document.id)
     if (known) set((state) => changeChat(state, known.id, sharingFields(document, accountId)))
-    else if (!isJustShared(document)) await addSharedChat(set, get, document, accountId)
+    else await takeSharedChat(set, get, document, accountId)
   }
 }
 
@@ -41,7 +44,7 @@ const isJustShared = ({ my_role, created_at }: CollabDocument) =>
 /** Before chats are deleted: what the server keeps of them would bring them back. */
 export function noteDeletedChats(get: GetState, chats: readonly Chat[]): void {
   const { ui, account, patchUI, syncSharedChats } = get()
-  for (const chat of chats) noteDeletedChat(chat, Date.now())
+  for (const chat of chats) noteDeletedChat(chat, Date.now(), sharedDocOf(chat, account) !== undefined)
   const docIds = chats.flatMap((chat) => sharedDocOf(chat, account) ?? [])
   if (docIds.length === 0) return
   const entries = docIds.map((id) => (account ? `${account.id}/${id}` : id))
@@ -67,19 +70,92 @@ async function endSharing(
   get().patchUI({ deletedSharedDocIds: get().ui.deletedSharedDocIds.filter((other) => other !== entry) })
 }
 
-/** The chat goes on as the user's own, so that nothing written from now on is published when it is shared again. */
-export function noteLostAccess(set: SetState, get: GetState, chatId: string, docId: string): void {
+const SYNC_PATIENCE_MS = 5_000
+
+/**
+ * The chat goes on as the user's own, so that nothing written from now on is published when it is shared again. But one
+ * that the user has deleted on another computer goes away here too.
+ */
+export async function noteLostAccess(set: SetState, get: GetState, chatId: string, docId: string): Promise<void> {
+  const accountId = get().account?.id
+  // A run that is on its way may have asked too early.
+  const synced = get()
+    .syncMyChats()
+    .then(() => get().syncMyChats())
+  await Promise.race([synced, wait(SYNC_PATIENCE_MS)])
   const chat = get().chats[chatId]
-  if (chat?.sharedDocId !== docId) return
+  if (chat?.sharedDocId !== docId || get().account?.id !== accountId) return
   set((state) => changeChat(state, chatId, sharingEnded))
   const text = `Your access to “${chat.title}” has ended. This is your own copy now: nobody else gets what you write in it.`
   get().pushToast({ kind: "warn", text })
+  void untilAnswered(get, chatId).then(() => {
+    if (get().chats[chatId]?.sharingEnded) separateChat(set, get, chatId)
+  })
 }
 
-function knownChat(state: WorkspaceState, { id, my_role, local_id }: CollabDocument): Chat | undefined {
-  const own = my_role === "owner" && local_id ? state.chats[local_id] : undefined
-  // Once its sharing has ended, things were written in it for nobody else.
-  return findSharedChat(state, id) ?? (isSyncableChat(own) && !own.sharingEnded ? own : undefined)
+const ANSWER_POLL_MS = 250
+
+/** An answer is written under the id that its chat had when it began. */
+async function untilAnswered(get: GetState, chatId: string): Promise<void> {
+  while (get().streaming[chatId]) await wait(ANSWER_POLL_MS)
+}
+
+/**
+ * One that is not known here as shared. The user may have shared it on another computer, and gone on in it here before
+ * that was known: then what was written here stays out of the document.
+ */
+async function takeSharedChat(
+  set: SetState,
+  get: GetState,
+  document: CollabDocument,
+  accountId: string,
+): Promise<void> {
+  // Without its content the chat would stay empty for good. The next pull tries again.
+  const whole = await quietly(callServer<CollabDocument>("collabGetDoc", document.id))
+  if (typeof whole?.content !== "string" || findSharedChat(get(), document.id)) return
+  if (isDeleted(get, document.id) || get().account?.id !== accountId) return
+  const { content } = whole
+  const shared = {
+    messages: parseSharedChatMessages(content).map(receivedMessage),
+    sharedAuthors: sharedChatAuthors(content),
+    ...sharingFields(document, accountId),
+  }
+  const own = ownChatOf(get(), document)
+  // Here, or in another window on this folder.
+  if (own && (get().streaming[own.id] || own.messages.some(({ streaming }) => streaming))) return
+  if (own && !get().queued[own.id]?.length && holdsAll(shared.messages, own)) {
+    const messages = withLocalParts(shared.messages, own)
+    set((state) => changeChat(state, own.id, { ...shared, messages, sharingEnded: undefined }))
+    return
+  }
+  if (isJustShared(document)) return
+  if (own) {
+    const isNew = !get().chats[ownIdOf(get(), own.id)]
+    separateChat(set, get, own.id)
+    const text = `“${own.title}” is shared now. What you wrote here before that is in a copy of your own.`
+    if (isNew) get().pushToast({ kind: "info", text })
+  }
+  addSharedChat(set, get, document, shared)
+}
+
+function ownChatOf({ chats }: WorkspaceState, { my_role, local_id }: CollabDocument): Chat | undefined {
+  const own = my_role === "owner" && local_id ? chats[local_id] : undefined
+  return isSyncableChat(own) ? own : undefined
+}
+
+/** Whether the chat says nothing that is not in the document. */
+function holdsAll(shared: readonly ChatMessage[], own: Chat): boolean {
+  const texts = new Map(shared.map((message) => [message.id, messageText(message)]))
+  return own.messages.every((message) => message.protocol || texts.get(message.id)?.startsWith(messageText(message)))
+}
+
+/** Files, folders and apps are only known where the message was written. */
+function withLocalParts(shared: readonly ChatMessage[], own: Chat): readonly ChatMessage[] {
+  const byId = new Map(own.messages.map((message) => [message.id, message]))
+  return shared.map((message) => {
+    const { attachments = message.attachments, mentions, madeHere } = byId.get(message.id) ?? {}
+    return withFields(message, { attachments, mentions, madeHere })
+  })
 }
 
 function sharingFields(document: CollabDocument, sharedAccountId: string) {
@@ -87,12 +163,7 @@ function sharingFields(document: CollabDocument, sharedAccountId: string) {
   return { sharedDocId, sharedRole, sharedOwner: ownerName(document), sharedAccountId }
 }
 
-async function addSharedChat(set: SetState, get: GetState, document: CollabDocument, accountId: string): Promise<void> {
-  // Without its content the chat would stay empty for good. The next pull tries again.
-  const whole = await quietly(callServer<CollabDocument>("collabGetDoc", document.id))
-  if (typeof whole?.content !== "string" || knownChat(get(), document)) return
-  if (isDeleted(get, document.id) || get().account?.id !== accountId) return
-  const { content } = whole
+function addSharedChat(set: SetState, get: GetState, document: CollabDocument, shared: Partial<Chat>): void {
   const chatId = idHere(document, get().chats)
   if (get().projects.length === 0) set({ projects: [emptyProject(chatId, "Workspace")] })
   const place = get().sharedChatGroup()
@@ -108,12 +179,7 @@ async function addSharedChat(set: SetState, get: GetState, document: CollabDocum
     return {
       projects,
       activeProjectId: state.activeProjectId || activeProjectId,
-      ...changeChat({ chats }, fresh.chatId, {
-        messages: parseSharedChatMessages(content).map(receivedMessage),
-        sharedAuthors: sharedChatAuthors(content),
-        ...sharingFields(document, accountId),
-        titleSetByUser: true,
-      }),
+      ...changeChat({ chats }, fresh.chatId, { ...shared, titleSetByUser: true }),
     }
   })
   get().logEvent("chat_created", `Created chat "${document.title}"`, fresh.chatId)

@@ -1,6 +1,7 @@
 import type { Account } from "../../common/records/account.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import { changeChat } from "./changes.ts"
+import { separateWhileSending } from "./ownCopy.ts"
 import type { GetState, SetState } from "./slice.ts"
 
 // The chats stay when somebody signs out, but a chat is shared for one account. While another one is signed in it is an
@@ -28,12 +29,13 @@ export const sharingEnded = {
   sharingEnded: true,
 } as const satisfies Partial<Record<keyof Chat, unknown>>
 
-/** Before somebody writes in a chat that is shared for another account. */
-export function keepFromOthers(set: SetState, get: GetState, chatId: string): void {
-  const { chats, account, pushToast } = get()
-  const chat = chats[chatId]
-  if (!account || !chat?.sharedDocId || sharedDocOf(chat, account)) return
-  set((state) => changeChat(state, chatId, sharingEnded))
+/** Before somebody writes in a chat that is shared for another account. Answers the chat that they write in. */
+export function keepFromOthers(set: SetState, get: GetState, chat: Chat): Chat {
+  const { account, pushToast } = get()
+  if (!account || !chat.sharedDocId || sharedDocOf(chat, account)) return chat
+  const ownId = separateWhileSending(set, get, chat.id)
+  set((state) => changeChat(state, ownId, sharingEnded))
   const text = `“${chat.title}” is shared with another account. This is your own copy now: nobody else gets what you write in it.`
   pushToast({ kind: "info", text })
+  return get().chats[ownId] ?? chat
 }

@@ -1,10 +1,12 @@
 import { nanoid } from "nanoid"
 import { create } from "zustand"
 import type { Attachment, Mention } from "../../../common/records/chat.ts"
+import { provideServices } from "../../state/services.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { AttachmentSource } from "../attachments/attachmentSource.ts"
 import { prepareAttachment, unreadAttachment } from "../attachments/prepareAttachment.ts"
 import { keepForNextStart, takeKeptParts } from "./keptParts.ts"
+import { storeDrafts } from "./useDraft.ts"
 
 /** What lies in the message box of a chat beside the text. It stays there while other chats are shown. */
 export interface UnsentParts {
@@ -21,6 +23,13 @@ const NOTHING: UnsentParts = { attachments: [], mentions: [] }
 
 const usePartsByChat = create<Readonly<Record<string, UnsentParts>>>()(takeKeptParts)
 window.addEventListener("pagehide", () => keepForNextStart(usePartsByChat.getState(), useAppStore.getState().queued))
+provideServices({
+  moveMessageBox(fromChatId, toChatId) {
+    storeDrafts()
+    const { [fromChatId]: moved, ...others } = usePartsByChat.getState()
+    if (moved) usePartsByChat.setState({ ...others, [toChatId]: moved }, true)
+  },
+})
 const preparations = new Map<string, Promise<void>>()
 
 export function useUnsentParts(chatId: string): UnsentParts {

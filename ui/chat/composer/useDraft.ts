@@ -12,6 +12,13 @@ export interface Draft {
   readonly clear: () => void
 }
 
+/** Of the message boxes on the screen: what each has not stored yet. */
+const pendingStores = new Set<() => void>()
+
+export function storeDrafts(): void {
+  for (const store of pendingStores) store()
+}
+
 export function useDraft(chatId: string): Draft {
   const [text, setText] = useState(() => storedDraft(chatId))
   const latest = useRef(text)
@@ -57,9 +64,11 @@ export function useDraft(chatId: string): Draft {
     })
     // The workspace itself is saved when the page hides, which comes right after this.
     window.addEventListener("beforeunload", store)
+    pendingStores.add(store)
     return () => {
       stopFollowing()
       window.removeEventListener("beforeunload", store)
+      pendingStores.delete(store)
       store()
     }
   }, [chatId, actions])

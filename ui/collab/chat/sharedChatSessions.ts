@@ -85,7 +85,7 @@ class SharedChatSessionEntry {
     const loseAccess = async () => {
       // To whoever is signed in by now the server says the same, and the first one still has access.
       if (!this.isOfThisAccount()) return this.#end()
-      noteLostAccess(useAppStore.setState, useAppStore.getState, this.#chatId, this.docId)
+      await noteLostAccess(useAppStore.setState, useAppStore.getState, this.#chatId, this.docId)
       await this.#end()
       SharedChatLog.forgetUnsent(this.docId, me)
     }

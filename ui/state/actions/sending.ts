@@ -23,8 +23,8 @@ export interface SendingActions {
 const MAX_LABEL_CHARS = 120
 
 export const sendingActions: Slice<SendingActions> = (set, get) => {
-  const send = (chat: Chat, text: string, options: SendOptions) => {
-    keepFromOthers(set, get, chat.id)
+  const send = (shown: Chat, text: string, options: SendOptions) => {
+    const chat = keepFromOthers(set, get, shown)
     get().logEvent("prompt_sent", text.trim().slice(0, MAX_LABEL_CHARS) || "(sent attachments)", chat.id)
     const messageId = nanoid(8)
     const sent = { userMessageId: nanoid(8), messageId, now: Date.now() }

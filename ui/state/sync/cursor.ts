@@ -43,11 +43,12 @@ export function enterSync(accountId: string): void {
 
 /**
  * The server compares the time of a deletion with that of later edits elsewhere, so it is noted at once. It may have a
- * chat that it has not confirmed: the answer can be lost.
+ * chat that it has not confirmed: the answer can be lost. One that is shared for this account is on its other computers
+ * by another road, but they learn here that the user has deleted it.
  */
-export function noteDeletedChat(chat: Chat, now: number): void {
+export function noteDeletedChat(chat: Chat, now: number, isShared: boolean): void {
   const { pushed, deleted } = chatSyncState
-  if (!(chat.id in pushed) && !isSyncableChat(chat)) return
+  if (!(chat.id in pushed) && !isSyncableChat(chat) && !isShared) return
   chatSyncState = { ...chatSyncState, deleted: { ...deleted, [chat.id]: Math.max(now, chat.updatedAt) } }
 }
 

@@ -13,11 +13,16 @@ let sync: (() => void) | undefined
 export function installChatSyncTriggers(getState: GetState): void {
   if (sync || !hasAppBridge()) return
   sync = () => void getState().syncMyChats()
-  document.addEventListener("visibilitychange", sync)
-  window.addEventListener("pageshow", sync)
+  const syncAll = () => {
+    sync?.()
+    // Who writes in a chat is to know that it is shared.
+    void getState().syncSharedChats()
+  }
+  document.addEventListener("visibilitychange", syncAll)
+  window.addEventListener("pageshow", syncAll)
   // Two windows can both be visible, and what was written in the other one belongs here before the next word.
-  window.addEventListener("focus", sync)
-  window.addEventListener("online", sync)
+  window.addEventListener("focus", syncAll)
+  window.addEventListener("online", syncAll)
   setInterval(() => {
     if (document.visibilityState !== "hidden") sync?.()
   }, CHAT_SYNC_PERIOD_MS)

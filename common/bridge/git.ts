@@ -16,6 +16,8 @@ export type RemovedWorktree =
       readonly dirty?: number
       readonly branch?: string | null
       readonly needsConfirm?: true
+      /** All of it is in commits that exist nowhere else. */
+      readonly isCommitted?: boolean
     }
 
 export const git = {

@@ -77,8 +77,9 @@ export async function removeWorktree(folder: string, pushToast: AppStore["pushTo
   try {
     const removed = await getBridge()?.git?.removeWorktree?.(folder, {})
     if (!removed || removed.ok || !removed.needsConfirm) return
-    const { dirty = 0, branch } = removed
-    const text = `Kept the ${branch || "worktree"} checkout — it has ${countOf(dirty, "uncommitted change")}.`
+    const { dirty = 0, branch, isCommitted } = removed
+    const work = isCommitted ? "commits that exist nowhere else" : countOf(dirty, "uncommitted change")
+    const text = `Kept the ${branch || "worktree"} checkout — it has ${work}.`
     pushToast({ kind: "warn", text, ttl: 8_000 })
   } catch {
     // A worktree that stays does no harm.

@@ -8,18 +8,21 @@ const REGENERATED =
   /^(?:node_modules|bower_components|\.?venv|__pycache__|\.(?:pytest_|mypy_|ruff_|parcel-)?cache|\.tox|\.gradle|\.next|\.nuxt|\.turbo|dist|build|out|target|coverage|\.DS_Store|Thumbs\.db|.*\.(?:log|pyc|tsbuildinfo))$/i
 
 /** How many files and commits would be lost with a worktree. Null when git cannot tell. */
-export async function countWork({ path, branch }: GitWorktree): Promise<number | null> {
+export async function countWork({
+  path,
+  branch,
+}: GitWorktree): Promise<{ readonly files: number; readonly commits: number } | null> {
   try {
     const submodules = await linesOf(
       git(["submodule", "foreach", "--recursive", "--quiet", 'echo "$toplevel/$sm_path"'], path),
     )
-    const counts = await Promise.all([
-      ...[path, ...submodules].map(countFiles),
+    const [submoduleCommits, ownCommits, ...files] = await Promise.all([
       countSubmoduleCommits(path, submodules),
       // Without a branch nothing else would lead to them.
       branch ? 0 : countLines(["rev-list", "HEAD", "--not", "--branches", "--tags", "--remotes"], path),
+      ...[path, ...submodules].map(countFiles),
     ])
-    return counts.reduce((sum, count) => sum + count, 0)
+    return { files: files.reduce((sum, count) => sum + count, 0), commits: submoduleCommits + ownCommits }
   } catch {
     return null
   }

@@ -34,12 +34,14 @@ export async function removeWorktree(
     return failed("Pelmora did not make this worktree, so it stays")
   }
   const work = await countWork(worktree)
-  if (work) {
+  const dirty = work ? work.files + work.commits : 0
+  if (work && dirty > 0) {
     const { branch } = worktree
-    const error = `${countOf(work, "uncommitted change")} in ${branch ?? "this worktree"}`
-    return { ok: false, error, dirty: work, branch, needsConfirm: true }
+    const isCommitted = work.files === 0
+    const error = `${countOf(dirty, isCommitted ? "unsaved commit" : "uncommitted change")} in ${branch ?? "this worktree"}`
+    return { ok: false, error, dirty, branch, needsConfirm: true, ...(isCommitted && { isCommitted }) }
   }
-  return remove(worktree, main.path, { force, mayDelete: work === 0 })
+  return remove(worktree, main.path, { force, mayDelete: work !== null })
 }
 
 const failed = (error: string): RemovedWorktree => ({ ok: false, error })

@@ -100,7 +100,7 @@ for (const [name, change] of work) {
     change(path)
     const kept = await removeWorktree(own, path, {})
     assert.deepInclude(kept, { ok: false, dirty: 1, needsConfirm: true })
-    assert.match(kept.ok ? "" : kept.error, /^1 uncommitted change in /)
+    assert.match(kept.ok ? "" : kept.error, /^1 (?:uncommitted change|unsaved commit) in /)
     assert.isTrue(existsSync(path))
     assert.isTrue((await removeWorktree(own, path, { force: true })).ok)
     assert.isFalse(existsSync(path))

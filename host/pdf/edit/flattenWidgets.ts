@@ -22,6 +22,7 @@ export function flattenWidgets(document: PDFDocument, pages: readonly PDFPage[])
   const { context, catalog } = document
   const gone = new Set<PDFObject>()
   for (const page of pages) {
+    ownDrawings(page)
     for (const ref of page.node.Annots()?.asArray() ?? []) {
       const widget = context.lookup(ref)
       if (!(widget instanceof PDFDict) || widget.get(PDFName.of("Subtype")) !== PDFName.of("Widget")) continue
@@ -34,6 +35,15 @@ export function flattenWidgets(document: PDFDocument, pages: readonly PDFPage[])
   }
   catalog.delete(PDFName.of("AcroForm"))
   removeReferences(context, gone)
+}
+
+/** Pages often share their drawings. What answers look like must not stay with the others when the page is redacted. */
+function ownDrawings({ node }: PDFPage): void {
+  const shared = node.Resources()
+  const own = shared?.clone() ?? node.context.obj({})
+  const drawings = own.lookup(PDFName.XObject)
+  own.set(PDFName.XObject, drawings instanceof PDFDict ? drawings.clone() : node.context.obj({}))
+  node.set(PDFName.Resources, own)
 }
 
 /** A drawing has a box of its own, which is laid over the field's. */

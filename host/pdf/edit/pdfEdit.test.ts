@@ -161,6 +161,9 @@ test("a form is filled and becomes part of the pages", async () => {
     assert.match(first!, /Page 1[\s\S]*Project Heron/)
     assert.include(second, city)
     assert.deepEqual((await withFile(flat.document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))).fields, [])
+    // They go with the page's other words.
+    const redacted = await edit(flat.document, { op: "redact", find: city, all: true })
+    assert.isTrue(redacted.check.redactionVerified)
   }
 })
 

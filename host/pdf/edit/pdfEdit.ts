@@ -169,7 +169,12 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       )
     // In the picture nothing is left to viewers.
     if (document.catalog.has(PDFName.of("AcroForm"))) await drawStaleFields(document, editing.typefaces)
-    for (const { page } of redacted) ownInherited(page)
+    for (const { page } of editing.pages) ownInherited(page)
+    // Otherwise the tree would keep the drawings of the pages that become pictures.
+    for (const { page } of editing.pages)
+      page.node.Parent()?.ascend((node) => {
+        node.delete(PDFName.Resources)
+      })
     const pictures = new Set(redacted.map((page) => page.page))
     const drawn = await coverAnnotations(
       document,

@@ -41,7 +41,7 @@ async function othersInCloudDocument(cloudId: string): Promise<string> {
       .filter(Boolean)
       .join(" ")
   } catch {
-    return "It is in the cloud as well, where others may have written it."
+    return "It is or was in the cloud, where others may have written it."
   }
 }
 

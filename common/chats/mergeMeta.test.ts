@@ -50,21 +50,25 @@ test.each(places)("lists: %s", (_name, base, ours, theirs, expected) => {
 })
 
 test("what only one window has changed stays as it says, and no text is lost", () => {
+  const note = { name: "Holidays", content: "" }
   const base = meta({ projects: [project("p:a")], drafts: { sent: "Hello", both: "Milk" } })
   const ours = meta({
     projects: [project("p:a", { name: "Home" })],
     drafts: { both: "Milk\nBread" },
     activeChatId: "a",
+    unsaved: { note: { from: note, now: { name: "Trip", content: "Tent" } } },
   })
   const theirs = meta({
     projects: [project("p:a", { path: "/work" })],
     drafts: { sent: "Hello", both: "Milk\nBeans", new: "And" },
     activeChatId: "t",
+    unsaved: { note: { from: note, now: { name: "Holidays", content: "Rope" } } },
   })
   const merged = mergeMeta(ours, theirs, base)
   expect(merged.projects).toEqual([project("p:a", { name: "Home", path: "/work" })])
   expect(merged.drafts).toEqual({ both: "Milk\nBeans\nBread", new: "And" })
   expect(merged.activeChatId).toBe("a")
+  expect(merged.unsaved).toEqual({ note: { from: note, now: { name: "Trip", content: "Rope\nTent" } } })
 })
 
 test("a chat that either window has sent to the server counts as sent", () => {

@@ -1,3 +1,4 @@
+import { mergeEdits } from "../mergeEdits.ts"
 import { mergeTexts } from "../mergeTexts.ts"
 import {
   type ActivityEvent,
@@ -6,6 +7,7 @@ import {
   type ChatSyncCursor,
   MAX_ACTIVITY_EVENTS,
   type Project,
+  type Unsaved,
 } from "../records/workspace.ts"
 
 /**
@@ -20,11 +22,20 @@ export function mergeMeta(ours: AppStateMeta, theirs: AppStateMeta, base: AppSta
     drafts: mergeRecords(ours.drafts, theirs.drafts, base.drafts, (our, their, old = "") =>
       mergeTexts(old, their, our),
     ),
-    unsaved: mergeRecords(ours.unsaved, theirs.unsaved, base.unsaved, (our) => our),
+    unsaved: mergeRecords(ours.unsaved, theirs.unsaved, base.unsaved, mergeForms),
     lastChatConfig: mergeValue(ours.lastChatConfig, theirs.lastChatConfig, base.lastChatConfig),
     events: mergeEvents(ours.events, theirs.events),
     chatSync: mergeCursors(ours.chatSync, theirs.chatSync, base.chatSync),
     chatOrder: mergeIds(ours.chatOrder, theirs.chatOrder, base.chatOrder),
+  }
+}
+
+/** Where both have typed, the fields have the words of both. */
+function mergeForms(ours: Unsaved, theirs: Unsaved, base: Unsaved = { from: ours.from, now: ours.from }): Unsaved {
+  return {
+    ...ours,
+    from: mergeEdits(base.from, theirs.from, ours.from),
+    now: mergeEdits(base.now, theirs.now, ours.now),
   }
 }
 

@@ -164,14 +164,22 @@ export interface ChatSyncCursor {
   readonly deletedBefore?: Readonly<Record<string, Readonly<Record<string, number>>>>
 }
 
+/** What somebody has typed into a form and not saved. It outlives the form, its screen and the page. */
+export interface Unsaved<Form extends object = object> {
+  /** What the form was filled with before. */
+  readonly from: Form
+  readonly now: Form
+  /** The saved record may change at any moment, and then holds these edits. */
+  readonly isSaving?: boolean
+}
+
 /** The part of the workspace that is saved beside the chats. */
 export interface AppStateMeta {
   readonly projects: readonly Project[]
   readonly activeProjectId: string
   readonly activeChatId: string
   readonly drafts: Readonly<Record<string, string>>
-  /** What is typed into forms, as the page keeps it. */
-  readonly unsaved?: Readonly<Record<string, object>>
+  readonly unsaved?: Readonly<Record<string, Unsaved>>
   readonly lastChatConfig: LastChatConfig
   readonly events: readonly ActivityEvent[]
   readonly chatSync: ChatSyncCursor

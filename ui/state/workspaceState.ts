@@ -18,13 +18,13 @@ import type {
   Project,
   TerminalSession,
   Toast,
+  Unsaved,
 } from "../../common/records/workspace.ts"
 import { featuredModels } from "../models/featuredModels.ts"
 import { type AppSlashCommand, appSlashCommands } from "./appSlashCommands.ts"
 import { builtinSkills } from "./builtinSkills.ts"
 import { type CliSetupState, initialCliSetup } from "./cliSetup.ts"
 import { DEFAULT_MODEL_ID } from "./defaultModel.ts"
-import type { Unsaved } from "./unsaved/unsaved.ts"
 
 type ById<Value> = Readonly<Record<string, Value>>
 

@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { flushSync } from "react-dom"
+import { mergeEdits } from "../../../common/mergeEdits.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import type { Unsaved } from "../../../common/records/workspace.ts"
 import { useAppStore } from "../../state/store.ts"
-import { mergeEdits } from "../../state/unsaved/mergeEdits.ts"
-import type { Unsaved } from "../../state/unsaved/unsaved.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { emptyNote, type FullNote, type NoteForm, noteForm, noteKey, noteWithoutFile } from "./noteForm.ts"
 

@@ -1,7 +1,8 @@
+import { isSameForm, mergeEdits } from "../../../common/mergeEdits.ts"
+import type { Unsaved } from "../../../common/records/workspace.ts"
 import { withoutKey } from "../changes.ts"
 import type { Slice } from "../slice.ts"
-import { isSameForm, mergeEdits } from "../unsaved/mergeEdits.ts"
-import { type FormKey, shownForm, type Unsaved } from "../unsaved/unsaved.ts"
+import { type FormKey, shownForm } from "../unsaved/unsaved.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 
 type Forms = WorkspaceState["unsaved"]

@@ -144,8 +144,7 @@ function withMeta(state: WorkspaceState, meta: AppStateMeta): WorkspaceState {
     ...placed,
     events,
     lastChatConfig,
-    // It comes from the same application, which has checked it.
-    unsaved: (unsaved ?? {}) as WorkspaceState["unsaved"],
+    unsaved: withForms(state, unsaved ?? {}),
     drafts: withDrafts(state, drafts),
     activeProjectId: isKnown ? state.activeProjectId : (placed.projects[0]?.id ?? ""),
   }
@@ -171,6 +170,15 @@ const listedIn = (projects: readonly Project[]): readonly string[] =>
 function withDrafts({ drafts, queued }: WorkspaceState, theirs: WorkspaceState["drafts"]): WorkspaceState["drafts"] {
   const ids = [...new Set([...Object.keys(drafts), ...Object.keys(theirs)])].filter((id) => !queued[id]?.length)
   return withFields(drafts, Object.fromEntries(ids.map((id) => [id, theirs[id] || undefined])))
+}
+
+/** Only this window knows which forms it is saving. */
+function withForms({ unsaved }: WorkspaceState, merged: WorkspaceState["unsaved"]): WorkspaceState["unsaved"] {
+  const taken = Object.entries(merged).map(([key, form]) => {
+    const own = unsaved[key]
+    return [key, form === own ? own : { from: form.from, now: form.now, ...(own?.isSaving && { isSaving: true }) }]
+  })
+  return merged === unsaved ? unsaved : Object.fromEntries(taken)
 }
 
 function changedFields(before: WorkspaceState, after: WorkspaceState): Partial<WorkspaceState> {

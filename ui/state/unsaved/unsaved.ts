@@ -1,17 +1,9 @@
-import { mergeEdits } from "./mergeEdits.ts"
+import { mergeEdits } from "../../../common/mergeEdits.ts"
+import type { Unsaved } from "../../../common/records/workspace.ts"
 
 /** What a form belongs to: the kind of record and its id, or the place where a new one is written. */
 export type FormKey =
   `${"automation" | "brain" | "import" | "instructions" | "note" | "playbook" | "reply" | "report" | "routine" | "run" | "workflow"}:${string}`
-
-/** What somebody has typed into a form and not saved. It outlives the form, its screen and the page. */
-export interface Unsaved<Form extends object = object> {
-  /** What the form was filled with before. */
-  readonly from: Form
-  readonly now: Form
-  /** The saved record may change at any moment, and then holds these edits. */
-  readonly isSaving?: boolean
-}
 
 /** What the form shows. What others have saved meanwhile is in it, so that saving it takes nothing back unseen. */
 export function shownForm<Form extends object>(unsaved: Unsaved | undefined, stored: Form): Form {

@@ -1,5 +1,5 @@
-import { isRecord, textOf } from "../../../common/json.ts"
-import { mergeTexts } from "../../../common/mergeTexts.ts"
+import { isRecord, textOf } from "./json.ts"
+import { mergeTexts } from "./mergeTexts.ts"
 
 export const isSame = (a: unknown, b: unknown): boolean =>
   a === b || (typeof a === "object" && typeof b === "object" && JSON.stringify(a) === JSON.stringify(b))

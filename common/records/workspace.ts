@@ -207,6 +207,8 @@ export interface WorkspaceNews {
   /** What they have changed in chats that this window knows, by their ids. */
   readonly changed: Readonly<Record<string, ChatChange>>
   readonly removed: readonly string[]
+  /** Nobody has deleted these chats, but their files are gone: this window has to save them again. */
+  readonly lost: readonly string[]
   /** Comes with the last portion. */
   readonly meta?: AppStateMeta
 }

@@ -8,6 +8,7 @@ import { isRecord, parseJson } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import type { AppStateMeta, AppStatePatch, WorkspaceNews } from "../../common/records/workspace.ts"
 import { fileNameFor, idOf, listChatFiles } from "./chatFiles.ts"
+import { DeletedChats } from "./deletedChats.ts"
 import { whileLocked } from "./folderLock.ts"
 import { RecentChats, stampOf } from "./recentChats.ts"
 import { writeAtomicSync } from "./writeAtomic.ts"
@@ -24,7 +25,7 @@ interface KnownMeta {
 interface Told {
   readonly mark: number
   readonly stamps: ReadonlyMap<string, string>
-  readonly removed: readonly string[]
+  readonly gone: readonly string[]
   readonly meta: KnownMeta | undefined
 }
 
@@ -35,6 +36,7 @@ interface Told {
  */
 export function createSaves(metaFile: string, chatFolder: string, onMetaWritten: () => void) {
   const files = new RecentChats(chatFolder)
+  const deleted = new DeletedChats(join(chatFolder, "../deleted.json"))
   const alone = <Result>(act: () => Result) => whileLocked(join(chatFolder, "../lock"), act)
   /** The content of the chat files, and of the record beside them, that the page knows. */
   const seen = new Map<string, string>()
@@ -74,19 +76,22 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
     if (meta) saveMeta(meta)
     const written = new Set(Object.keys(chats).map(fileNameFor))
     const others = full ? [...seen.keys()].filter((name) => !written.has(name)) : []
-    for (const name of [...removed.map(fileNameFor), ...others]) remove(name)
+    const gone = [...removed.map(fileNameFor), ...others]
+    deleted.add(gone)
+    for (const name of gone) remove(name)
     return missing.length === 0 || missing.map(([id]) => id)
   }
 
   function saveChat(name: string, chat: Chat): void {
     if (isDeleted(name)) return
+    if (files.stampOf(name) === null) deleted.drop(name)
     const isForeign = files.stampOf(name) !== (seen.get(name) ?? null)
     const theirs = isForeign ? files.read(name)?.chat : undefined
     put(name, theirs ? mergeChats(theirs, chat) : chat, theirs)
   }
 
   /** The user has deleted the chat in another window. Whatever still goes on in it here ends when the page hears of it. */
-  const isDeleted = (name: string): boolean => seen.has(name) && files.stampOf(name) === null
+  const isDeleted = (name: string): boolean => seen.has(name) && files.stampOf(name) === null && deleted.has(name)
 
   /** False when the file holds nothing that could be changed. */
   function saveChange(name: string, change: ChatChange): boolean {
@@ -181,16 +186,18 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
         stamps.set(name, version.stamp)
       }
       const isThere = new Set(names)
-      const removed = isLast ? [...seen.keys()].filter((name) => !isThere.has(name)) : []
+      const gone = isLast ? [...seen.keys()].filter((name) => !isThere.has(name)) : []
       const metaStamp = stampOf(metaFile)
       const meta = isLast && metaStamp !== seenMeta!.stamp ? readMeta() : null
       if (isLast) {
         isBehind = false
         if (!meta) seenMeta = { ...seenMeta!, stamp: metaStamp }
       }
-      if (isLast && !meta && stamps.size === 0 && removed.length === 0) return null
-      told = { mark: ++lastMark, stamps, removed, meta: meta ? { meta, stamp: metaStamp } : undefined }
-      return { mark: told.mark, chats, changed, removed: removed.map(idOf), ...(meta && { meta }) }
+      if (isLast && !meta && stamps.size === 0 && gone.length === 0) return null
+      told = { mark: ++lastMark, stamps, gone, meta: meta ? { meta, stamp: metaStamp } : undefined }
+      const removed = gone.filter((name) => deleted.has(name)).map(idOf)
+      const lost = gone.filter((name) => !deleted.has(name)).map(idOf)
+      return { mark: told.mark, chats, changed, removed, lost, ...(meta && { meta }) }
     })
   }
 
@@ -198,7 +205,7 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
   function noteHeard(mark = 0): void {
     if (!told || mark < told.mark) return
     for (const [name, stamp] of told.stamps) seen.set(name, stamp)
-    for (const name of told.removed) seen.delete(name)
+    for (const name of told.gone) seen.delete(name)
     seenMeta = told.meta ?? seenMeta
     told = undefined
   }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { mkdtempSync, rmSync } from "node:fs"
+import { mkdtempSync, renameSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -64,6 +64,17 @@ class Window {
     const taken = withNews(this.state, news, { chats: base.chats!, meta: base.meta! }, this.#saved.chats!)
     this.#saved = { chats: taken.saved, meta: news.meta ?? this.#saved.meta, heard: news.mark }
     if (Object.keys(taken.state).length > 0) this.state = { ...this.state, ...taken.state }
+    if (taken.isOutdated) this.#savedState = firstState()
+  }
+
+  /** Until nobody has anything to tell. */
+  settle(): void {
+    do {
+      this.take()
+      this.save()
+      // What the host could not use as a change it gets whole.
+      this.save()
+    } while (this.ask())
   }
 
   create(id: string): void {
@@ -182,4 +193,32 @@ test("whatever two windows on one folder do at once, both end up with all of it,
     }
     rmSync(folder, { recursive: true })
   }
+})
+
+test("files that are gone without anybody's doing count as no deletion", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+  const [appstate, away] = [join(folder, "appstate"), join(folder, "away")]
+  const window = await new Window(folder, "a").open()
+  for (const id of ["one", "two", "three"]) window.create(id)
+  window.say("one", "before", 2)
+  window.settle()
+
+  renameSync(appstate, away)
+  window.settle()
+  window.create("four")
+  window.say("one", "meanwhile", 3)
+  window.settle()
+  expect(Object.keys((await createAppState(folder).get())!.chats).toSorted()).toEqual(["four", "one", "three", "two"])
+
+  rmSync(appstate, { recursive: true })
+  renameSync(away, appstate)
+  window.settle()
+  rmSync(join(appstate, "chats/two.json"))
+  window.say("two", "after", 4)
+  window.settle()
+  const { chats } = (await createAppState(folder).get())!
+  expect(Object.keys(chats).toSorted()).toEqual(["four", "one", "three", "two"])
+  expect(window.texts("one")).toEqual(["before", "before", "meanwhile", "meanwhile"])
+  expect([chats.one!.messages.length, chats.two!.messages.length]).toEqual([4, 2])
+  rmSync(folder, { recursive: true })
 })

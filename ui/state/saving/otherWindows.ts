@@ -70,6 +70,7 @@ async function takeNews(set: SetState, get: GetState): Promise<boolean> {
   if (taken.meta) setSyncCursor(taken.meta.chatSync)
   for (const id of taken.removedIds) endChat(id)
   if (Object.keys(taken.state).length > 0) set(taken.state)
+  if (taken.isOutdated) scheduleStateSave()
   return true
 }
 
@@ -79,6 +80,8 @@ interface Taken {
   /** The chats as the host has them now. */
   readonly saved: Chats
   readonly removedIds: readonly string[]
+  /** The files lack what this window has saved before, so it has to do that again. */
+  readonly isOutdated: boolean
   readonly meta: AppStateMeta | undefined
 }
 
@@ -90,10 +93,18 @@ export function withNews(
   saved: Chats,
 ): Taken {
   const [chats, savedChats]: [Record<string, Chat>, Record<string, Chat>] = [{}, {}]
+  let isOutdated = news.lost.length > 0
   for (const [id, theirs] of Object.entries(readChats(news, base.chats))) {
     const [ours, before] = [state.chats[id], base.chats[id]]
     // Deleted here meanwhile.
     if (!ours && before) continue
+    // Somebody has put an older file there, such as a backup. What was said since is no deletion.
+    if (before && theirs.updatedAt < before.updatedAt) {
+      chats[id] = withOwnAnswers(mergeChats(ours ?? before, theirs), ours)
+      savedChats[id] = theirs
+      isOutdated = true
+      continue
+    }
     const merged = brought(ours, theirs, before)
     chats[id] = withOwnAnswers(merged, ours)
     savedChats[id] = saved[id] === ours ? merged : brought(saved[id], theirs, before)
@@ -106,9 +117,10 @@ export function withNews(
   const next = meta ? withMeta(left, meta) : left
   return {
     state: changedFields(state, next),
-    saved: withoutRecords({ ...saved, ...savedChats }, new Set(news.removed)),
+    saved: withoutRecords({ ...saved, ...savedChats }, new Set([...news.removed, ...news.lost])),
     removedIds,
     meta,
+    isOutdated,
   }
 }
 

@@ -24,7 +24,10 @@ export async function turnHistory(
   /** What was already done for this message before the conversation proved too long. */
   doneBefore?: string,
 ): Promise<TurnHistory> {
-  const start = chat.compaction?.through ?? 0
+  const folded = chat.compaction?.through ?? 0
+  // Whoever clears a shared chat does so for everybody in it.
+  const cleared = chat.sharedAuthors ? chat.messages.length - sinceClear(chat.messages).length : 0
+  const start = Math.max(folded, cleared)
   // In a shared chat others may already have written below the answer that begins here.
   const answer = chat.messages.findIndex(({ streaming }) => streaming)
   const told = chat.messages.slice(start, answer < 0 ? undefined : answer)
@@ -34,7 +37,7 @@ export async function turnHistory(
   ])
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
-  if (chat.compaction?.summary) {
+  if (chat.compaction?.summary && start === folded) {
     const own = keptUserMessages(sinceClear(chat.messages.slice(0, start)))
     messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, own) })
   }

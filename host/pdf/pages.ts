@@ -1,11 +1,12 @@
 import { fstatSync } from "node:fs"
-import type { PDFiumLibrary } from "@hyzyla/pdfium"
+import type { PDFiumLibrary, PDFiumPage } from "@hyzyla/pdfium"
 import { readWhole } from "../files/readWhole.ts"
 import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
+import { engineOf } from "./text/glyphs.ts"
 import { seenRuns } from "./text/replacedLines.ts"
 import { readableText, runsOf } from "./text/textLayer.ts"
 
@@ -38,14 +39,26 @@ function refuseLocked(error: Error): never {
 
 const MAX_PIXELS = 25_000_000
 
-/** A page as PNG, at a scale of 1 with 72 dots an inch. Huge pages are drawn smaller than asked for. */
-export async function drawPage(file: number, page: number, scale: number): Promise<Uint8Array> {
+/**
+ * A page as PNG, at a scale of 1 with 72 dots an inch. Huge pages are drawn smaller than asked for. It can be turned to the
+ * right, by quarters.
+ */
+export async function drawPage(file: number, page: number, scale: number, quarters = 0): Promise<Uint8Array> {
   const document = await openForDrawing(file)
   const drawn = document.getPage(page - 1)
+  turn(drawn, quarters)
   const { originalWidth, originalHeight } = drawn.getOriginalSize()
   const fitting = Math.min(scale, Math.sqrt(MAX_PIXELS / (originalWidth * originalHeight)))
   const picture = await drawn.render({ scale: fitting, render: "bitmap", renderFormFields: true })
+  // The open document keeps how its pages are turned.
+  if (quarters > 0) engineOf(drawn).module._FPDF_ClosePage(turn(document.getPage(page - 1), -quarters))
   return encodePng(picture.width, picture.height, picture.data)
+}
+
+function turn(page: PDFiumPage, quarters: number): number {
+  const { module, pageIdx } = engineOf(page)
+  if (quarters !== 0) module._FPDFPage_SetRotation(pageIdx, (module._FPDFPage_GetRotation(pageIdx) + quarters + 4) % 4)
+  return pageIdx
 }
 
 export async function countPages(file: number): Promise<number> {

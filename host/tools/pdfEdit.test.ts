@@ -48,7 +48,15 @@ test("a redaction has failed when the picture of a page that was redacted before
   const edit = async (...edits: unknown[]) => (await run("edit_pdf", { path: "twice.pdf", edits })).check
   const first = await edit({ op: "text", page: 2, text: "Weiß" }, { op: "redact", find: "Heron", all: true })
   assert.deepInclude(first, { complete: true, redactionVerified: true })
-  const check = await edit({ op: "redact", find: "harbour" }, { op: "redact", find: "Weiß" })
+  // Whatever way round it stands, and whatever text it has beside.
+  await edit(
+    { op: "rotate_pages", pages: "1", degrees: 180 },
+    { op: "text", page: 1, text: "Terms. ".repeat(40), size: 4 },
+  )
+  const check = await edit(
+    { op: "replace_text", find: "harbour", with: "port", remove_original: true },
+    { op: "redact", find: "Weiß" },
+  )
   assert.deepInclude(check, { complete: false, redactedPages: [2], redactionVerified: false })
   // No model knows the last letter of the other word.
   assert.match(check.warnings.join("\n"), /^REDACTION FAILED .* "harbour"\. .*\nNobody could look .* pictures: 1\./)

@@ -7,6 +7,11 @@ import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
 /** Beside black boxes, shorter words can be found by chance. */
 const MIN_LENGTH = 4
 
+/** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
+const SURE = 75
+/** Most pages that aren't upright stand on their head, or lie on one side. */
+const QUARTERS = [0, 2, 1, 3]
+
 /**
  * In scans, and in pages that were redacted before, no search finds words, but everybody can read them. So they are read
  * by OCR. Adds the redacted words that they show to what is known of an edit, and the pages that nobody read.
@@ -16,8 +21,9 @@ export async function withWordsInPictures(
   file: FileHandle,
   facts: EditedFacts,
 ): Promise<EditedFacts> {
-  const { redactedStrings = [], redactedPages = [], visibleStrings = [] } = facts
-  if (redactedStrings.length === 0) return facts
+  const { redactedStrings = [], removedStrings = [], redactedPages = [], visibleStrings = [] } = facts
+  const wordings = [...redactedStrings, ...removedStrings]
+  if (wordings.length === 0) return facts
   const pictures = await thread.call("picturePages", [file.fd])
   // What was redacted just now is known to be covered, so the others come first.
   const others = pictures.filter((page) => !redactedPages.includes(page))
@@ -25,19 +31,33 @@ export async function withWordsInPictures(
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
   await using reader = new PictureReader()
   await using accented = new PictureReader(ACCENTED)
-  const readers = redactedStrings.some((wording) => /[^\0-\x7f]/.test(wording)) ? [reader, accented] : [reader]
+  const readers = wordings.some((wording) => /[^\0-\x7f]/.test(wording)) ? [reader, accented] : [reader]
   for (const page of [...others, ...redactedPages].slice(0, MAX_OCR_PAGES)) {
-    const text = await thread
-      .call("drawPage", [file.fd, page, OCR_SCALE])
-      .then((picture) => Promise.all(readers.map((one) => one.read(picture))))
-      .then((readings) => readings.join("\n"))
-      .catch(() => undefined)
-    for (const wording of redactedStrings)
-      if (text && (wording.length >= MIN_LENGTH || others.includes(page)) && shows(text, wording)) visible.add(wording)
-    const isRead = text?.trim() === "" || (text !== undefined && redactedStrings.every(knowsLetters))
-    if (!isRead && others.includes(page)) unreadPages.push(page)
+    const isOther = others.includes(page)
+    const draw = (quarters: number) => thread.call("drawPage", [file.fd, page, OCR_SCALE, quarters])
+    const { text, isSure } = await readUpright(draw, readers).catch(() => ({ text: "", isSure: false }))
+    for (const wording of isOther ? wordings : redactedStrings)
+      if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.add(wording)
+    if (isOther && !(isSure && (!text || wordings.every(knowsLetters)))) unreadPages.push(page)
   }
   return { ...facts, visibleStrings: [...visible], unreadPages: unreadPages.sort((a, b) => a - b) }
+}
+
+/** Reads a page in the direction in which it has text. Is not sure when it has none in any, but something else. */
+async function readUpright(
+  draw: (quarters: number) => Promise<Uint8Array>,
+  readers: readonly PictureReader[],
+): Promise<{ text: string; isSure: boolean }> {
+  const texts: string[] = []
+  for (const quarters of QUARTERS) {
+    const picture = await draw(quarters)
+    const readings = await Promise.all(readers.map((reader) => reader.readWithCare(picture)))
+    texts.push(...readings.map(({ text }) => text))
+    if (readings.some(({ text, confidence }) => text && confidence >= SURE))
+      return { text: texts.join("\n"), isSure: true }
+  }
+  const text = texts.join("\n").trim()
+  return { text, isSure: !text }
 }
 
 /** Accents are often missed. */

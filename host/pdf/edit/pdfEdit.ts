@@ -99,6 +99,7 @@ export async function editPdf(
         ...redactions,
         redactedStrings: editing.redactedWordings,
         replacedStrings: editing.replacedWordings,
+        removedStrings: editing.removedWordings,
         keptStrings: await keptWordings(editing),
       },
     }

@@ -11,6 +11,8 @@ import { Wordings } from "./wordings.ts"
 export interface EditedFacts {
   readonly redactedStrings?: readonly string[]
   readonly replacedStrings?: readonly string[]
+  /** Those of them that must be gone from the file like redacted ones. */
+  readonly removedStrings?: readonly string[]
   /** Replaced wordings that pictures of pages still show. */
   readonly keptStrings?: readonly string[]
   readonly redactedPages?: readonly number[]
@@ -28,6 +30,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
   const {
     redactedStrings = [],
     replacedStrings = [],
+    removedStrings = [],
     keptStrings = [],
     redactedPages = [],
     visibleStrings = [],
@@ -74,11 +77,13 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     warnings.push(
       `Nobody could look for the redacted words on these pages, which are pictures: ${listed(unreadPages)}. Look at them before you send this document.`,
     )
+  const isVerified =
+    left?.size === 0 && unreadPages.length === 0 && !removedStrings.some((wording) => replaced.includes(wording))
   return {
     complete: warnings.length === 0,
     pages,
     annotations,
-    ...(redactedPages.length > 0 && { redactedPages, redactionVerified: left?.size === 0 && unreadPages.length === 0 }),
+    ...(redactedPages.length > 0 && { redactedPages, redactionVerified: isVerified }),
     ...(replaced.length > 0 && {
       originalTextStillInFile: replaced.map((wording) => wording.slice(0, 60)),
       originalTextNote: STILL_THERE,

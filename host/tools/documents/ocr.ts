@@ -37,12 +37,17 @@ export class PictureReader implements AsyncDisposable {
   }
 
   async read(picture: Uint8Array): Promise<string> {
+    return (await this.readWithCare(picture)).text
+  }
+
+  /** Also tells how sure it is of what it has read, from 0 to 100. Text that stands on its head becomes nonsense. */
+  async readWithCare(picture: Uint8Array): Promise<{ readonly text: string; readonly confidence: number }> {
     this.#worker ??= start(this.#models)
     const worker = await this.#worker
     const { data } = await worker.recognize(Buffer.from(picture)).catch(() => {
       throw new Error("The picture could not be read.")
     })
-    return data.text.trim()
+    return { text: data.text.trim(), confidence: data.confidence }
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -40,6 +40,8 @@ export function ownIdOf({ chats, streaming, drafts }: WorkspaceState, chatId: st
   }
 }
 
+export const isOwnCopyOf = (id: string, chatId: string): boolean => id.startsWith(`${chatId}-own`)
+
 function withOwnId(state: WorkspaceState, chatId: string, ownId: string): Partial<WorkspaceState> {
   const chat = state.chats[chatId]
   if (!chat) return {}

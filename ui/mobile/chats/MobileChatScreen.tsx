@@ -5,6 +5,7 @@ import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { views } from "../../shell/views.ts"
+import { isOwnCopyOf } from "../../state/ownCopy.ts"
 import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ActionSheet, BottomSheet, MobileHeader, MobileIconButton, type SheetAction } from "../kit/index.ts"
@@ -16,6 +17,14 @@ import { RenameSheet } from "./RenameSheet.tsx"
 type Panel = "actions" | "model" | "rename" | "share"
 
 export function MobileChatScreen({ chatId }: { chatId: string }) {
+  // A shared chat may go on as a copy of the user's own.
+  const shownId = useAppStore(({ chats, activeChatId }) =>
+    !chats[chatId] && isOwnCopyOf(activeChatId, chatId) ? activeChatId : chatId,
+  )
+  return <ChatScreen key={shownId} chatId={shownId} />
+}
+
+function ChatScreen({ chatId }: { chatId: string }) {
   const { pop } = useMobileNav()
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const [panel, setPanel] = useState<Panel | null>(null)

@@ -78,6 +78,7 @@ test("the drawer loses neither what another program appends nor a tag that was e
   await app.press("Control+5")
   await app.waitUntil(`document.querySelector(".note-editor textarea")?.value.startsWith("Tall.")`)
   appendFileSync(file("Kim"), "\nOwns a tent.\n")
+  await app.waitUntil(`document.querySelector(".note-editor textarea").value.includes("Owns a tent.")`)
   await app.click("Add a tag")
   await app.type("a,b,c,")
   await app.click(".note-fields [role=switch]")

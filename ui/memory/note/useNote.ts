@@ -68,14 +68,14 @@ export function useNote(name: string, listed: MemoryNote | undefined, { vaultId,
     }
   }, [name, reads])
 
-  // Other programs change a note without moving its date, so every new listing is a reason to look. An open editor keeps
-  // what is being written.
+  // Other programs change a note without moving its date, so every new listing is a reason to look. What is being written
+  // is kept, and joined with what was read.
   const followed = useRef(listed)
   useEffect(() => {
-    if (isEditing || followed.current === listed) return
+    if (followed.current === listed) return
     followed.current = listed
     readAgain()
-  }, [listed, isEditing, readAgain])
+  }, [listed, readAgain])
 
   const saveNow = async (fields: NoteChange): Promise<SaveAnswer> => {
     const { note: shown, onRead: read, onSave: write } = latest.current

@@ -22,7 +22,7 @@ export function register(host: Host): void {
   shared.handle("routines.setEnabled", routines.setEnabled)
   shared.onLead(routines.start)
 
-  const workflows = createWorkflowStore(host)
+  const workflows = createWorkflowStore(shared)
   host.handle("workflows.list", workflows.list)
   host.handle("workflows.save", workflows.save)
   host.handle("workflows.delete", workflows.remove)

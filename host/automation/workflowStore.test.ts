@@ -29,4 +29,6 @@ test("workflows are kept whole, one file each", async () => {
   assert.isTrue(await fake.request("workflows.delete", "wf a/b"))
   assert.isTrue(await fake.request("workflows.delete", "wf a/b"))
   assert.isEmpty(await list())
+  // Each window reads them again.
+  assert.deepEqual(fake.pushed, Array(4).fill(["workflows.onChanged"]))
 })

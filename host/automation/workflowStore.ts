@@ -13,12 +13,14 @@ export function createWorkflowStore(host: Host) {
       if (!workflow?.id) return { ok: false as const, error: "workflow is missing an id" }
       return attempt(() => {
         folder.writeOne(workflow)
+        host.push("workflows.onChanged")
         return {}
       })
     },
     remove: (id: string) =>
       attempt(() => {
         folder.remove(id)
+        host.push("workflows.onChanged")
         return {}
       }).ok,
   }

@@ -23,13 +23,24 @@ export interface WorkflowActions {
   createPlaybook: (playbook: PlaybookDraft) => Promise<HostResult<{ id: string }>>
 }
 
+/** What is being saved, or could not be. The disk has an older copy then, or none. */
+const unstoredIds = new Set<string>()
+
 export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
   async loadWorkflows() {
     try {
       const stored = (await getBridge()?.workflows?.list?.()) ?? []
       const own = stored.filter((workflow) => !workflow.builtin && !workflow.id.startsWith("builtin."))
-      const samples = get().workflows.filter((sample) => isSample(sample) && !own.some(({ id }) => id === sample.id))
-      set({ workflows: sortedByName([...samples, ...own]), workflowsLoaded: true })
+      set(({ workflows, unsaved }) => {
+        const unstored = workflows.filter(({ id }) => unstoredIds.has(id))
+        // What is being written stays within reach when another window has deleted it.
+        const edited = Object.entries(unsaved).flatMap(([key, { from }]) =>
+          key.startsWith("workflow:") ? [from as Workflow] : [],
+        )
+        const all = [...unstored, ...own, ...workflows.filter(isSample), ...edited]
+        const known = all.filter(({ id }, index) => all.findIndex((one) => one.id === id) === index)
+        return { workflows: sortedByName(known), workflowsLoaded: true }
+      })
     } catch {
       set({ workflowsLoaded: true })
     }
@@ -47,6 +58,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
         activeWorkflowId: shown && `workflow:${shown.id}` in unsaved ? shown.id : workflow.id,
       }
     })
+    unstoredIds.add(workflow.id)
     const answer = await answered(getBridge()?.workflows?.save?.(stamped))
     if (answer?.ok === false) {
       const error = answer.error || "the server did not accept it"
@@ -54,6 +66,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
       get().pushToast({ kind: "warn", text, ttl: 8_000 })
       return { ok: false, error }
     }
+    unstoredIds.delete(workflow.id)
     if (!workflow.builtin) {
       get().logEvent("workflow_created", `${isKnown ? "Updated" : "Created"} workflow "${workflow.name}"`)
     }
@@ -70,6 +83,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
       get().pushToast({ kind: "warn", text: error, ttl: 8_000 })
       return { ok: false, error }
     }
+    unstoredIds.delete(workflowId)
     await quietly(getBridge()?.workflows?.delete?.(workflowId))
     get().discardUnsaved(`workflow:${workflowId}`)
     get().discardUnsaved(`automation:${workflowId}`)
@@ -82,6 +96,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
   },
 
   async resetWorkflow(workflowId) {
+    unstoredIds.delete(workflowId)
     await quietly(getBridge()?.workflows?.delete?.(workflowId))
     await get().loadWorkflows()
     set({ activeWorkflowId: workflowId })

@@ -61,6 +61,7 @@ export function followHost(set: SetState, get: GetState): void {
   bridge?.onLibraryChanged?.(() => void get().loadLibrary())
   bridge?.onTemplatesChanged?.(() => void get().loadTemplates())
   bridge?.onMemoryChanged?.(() => void get().loadMemory())
+  bridge?.workflows?.onChanged?.(() => void get().loadWorkflows())
   bridge?.routines?.onChanged?.(() => void get().loadRoutines())
   bridge?.routines?.onDue?.((event) => {
     void get().loadRoutines()

@@ -74,12 +74,16 @@ export interface AnswerBox {
 }
 
 const USUAL_ON = PDFName.of("Yes")
+const OFF = PDFName.of("Off")
 
 export function boxesOf({ acroField }: PDFCheckBox | PDFRadioGroup): AnswerBox[] {
   const answers = acroField.getExportValues()
-  return acroField.getWidgets().map((widget, index) => {
-    const on = widget.getOnValue() ?? USUAL_ON
+  const widgets = acroField.getWidgets().map((widget) => ({ widget, on: widget.getOnValue() ?? USUAL_ON }))
+  // Some programs tick a box by a name that none of its drawings has.
+  const isUnknown = (state: PDFName) => state !== OFF && widgets.every(({ on }) => on !== state)
+  return widgets.map(({ widget, on }, index) => {
     const state = widget.getAppearanceState() ?? acroField.getValue()
-    return { widget, on, answer: (answers?.[index] ?? on).decodeText(), isTicked: state === on }
+    const isTicked = state === on || (widgets.length === 1 && isUnknown(state))
+    return { widget, on, answer: (answers?.[index] ?? on).decodeText(), isTicked }
   })
 }

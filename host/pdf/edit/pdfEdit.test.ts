@@ -89,6 +89,7 @@ test.each<[edits: PdfEditOp[], sentence: string]>([
   [[{ op: "highlight", find: "Heron" }], 'edits[0] (highlight): "Heron" occurs 2 times (pages 1). Pass `all: true`'],
   [[{ op: "highlight", find: "Heron", nth: 3 }], "edits[0] (highlight): `nth` must be between 1 and 2"],
   [[{ op: "redact", find: "Heron", pages: "2" }], 'edits[0] (redact): "Heron" is not in the text of pages 2.'],
+  [[{ op: "flatten_form" }, { op: "redact", find: "Project Heron Ltd" }], "in a call of its own before this one."],
   [[{ op: "highlight", find: "Porto", color: "mauve" }], '"mauve" is not a colour I know.'],
   [
     [{ op: "replace", find: "Porto", with: "Villa Real de Santo Antonio do Norte" }],
@@ -199,6 +200,24 @@ async function questions(): Promise<Uint8Array> {
   page.node.set(PDFName.Annots, context.obj([list, ...boxes]))
   return document.save()
 }
+
+test("a box is ticked that has another name for it than its drawing", async () => {
+  const source = await PDFDocument.load(await questions())
+  const [single, married] = source.getForm().getCheckBox("status").acroField.getWidgets()
+  source.getPage(0).node.removeAnnot(source.context.getObjectRef(married!.dict)!)
+  source
+    .getForm()
+    .acroForm.dict.lookup(PDFName.of("Fields"), PDFArray)
+    .lookup(1, PDFDict)
+    .lookup(PDFName.of("Kids"), PDFArray)
+    .remove(1)
+  single!.setAppearanceState(PDFName.of("Yes"))
+  const document = await source.save({ updateFieldAppearances: false })
+  const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
+  assert.deepInclude(fields, { name: "status", type: "CheckBox", value: true })
+  const flat = await edit(document, { op: "flatten_form" })
+  assert.isBelow((await colorsOf(flat.document, 1))(24, 35)[0]!, 50)
+})
 
 test("a stamp stands upright on a turned page", async () => {
   const edits = [

@@ -1,4 +1,4 @@
-import type { PDFDocument, PDFPage } from "@cantoo/pdf-lib"
+import { type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import { parsePages } from "../pageRange.ts"
 import { findOnPage, linesOf, type MatchLine, type Measure, type RunSlice } from "../text/findOnPage.ts"
 import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
@@ -43,6 +43,9 @@ interface Parts {
   readonly others: ReadonlyMap<string, OtherFile>
 }
 
+const ANSWERS =
+  " The answers of a form can be found once flatten_form has made them part of the page, in a call of its own before this one."
+
 /** The document during one call, and what its operations leave for its end. */
 export class PdfEditing {
   readonly document: PDFDocument
@@ -68,9 +71,11 @@ export class PdfEditing {
   /** Text sources of other files, to be closed at the end. */
   readonly opened: TextSource[] = []
   readonly typefaces: Typefaces
+  readonly #hadForm: boolean
 
   constructor({ document, pages, measure, author, others }: Parts) {
     this.document = document
+    this.#hadForm = document.catalog.has(PDFName.of("AcroForm"))
     this.typefaces = new Typefaces(document)
     this.pages = pages
     this.measure = measure
@@ -131,7 +136,7 @@ export class PdfEditing {
     if (hits.length === 0 && mayBeNone) return []
     if (hits.length === 0)
       throw new Refusal(
-        `"${find.slice(0, 80)}" is not in the text of ${spec ? `pages ${spec}` : "this PDF"}. Check the wording with read_pdf — and note that a scanned page has no text to search.`,
+        `"${find.slice(0, 80)}" is not in the text of ${spec ? `pages ${spec}` : "this PDF"}. Check the wording with read_pdf — and note that a scanned page has no text to search.${this.#hadForm ? ANSWERS : ""}`,
       )
     if (nth !== undefined) {
       const hit = Number.isInteger(nth) ? hits[nth - 1] : undefined

@@ -65,6 +65,7 @@ function drawBoxes(field: PDFCheckBox | PDFRadioGroup, isStale: boolean): void {
     if (style) acroField.setDefaultAppearance(style)
     else acroField.dict.delete(PDFName.of("DA"))
   }
+  for (const { widget, on, isTicked } of boxes) if (isTicked) widget.setAppearanceState(on)
   for (const { widget, isTicked } of isStale ? boxes : []) {
     const drawings = drawingsFor(widget)
     const empty = drawings && !isTicked && !appearanceOf(widget.dict) && emptyBox(widget.dict)

@@ -144,6 +144,9 @@ test("a form is filled and becomes part of the pages", async () => {
       { name: "city", type: "TextField", value: "Faro, 48 € für Dvořák" },
     ],
   )
+  // The typeface that some letters need comes with the file once.
+  const again = await edit(document, { op: "set_field", field: "city", value: "Łódź" })
+  assert.isBelow(again.document.length, document.length + 20_000)
   // Answers may be taken back, and one that can't be drawn is stored all the same.
   for (const value of ["", "田中"]) {
     const fields = ["client", "city"].map((field) => ({ op: "set_field", field, value }))

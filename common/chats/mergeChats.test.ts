@@ -96,6 +96,13 @@ const cases: readonly [
     2,
   ],
   [
+    "a chat that became shared while something was written in the other copy",
+    saying("q1 a1", { sharedDocId: "doc", sharedRole: "owner", updatedAt: 12 }),
+    saying("q1 a1 q2", { updatedAt: 11 }),
+    (merged) => [said(merged), merged.sharedDocId, merged.sharedRole],
+    ["q1 a1 q2", undefined, undefined],
+  ],
+  [
     "what was cleared, with what the other copy had said before that",
     saying("q1 a1 q3 a3 q5", { compaction: { ...compaction, summary: "" }, cliHistoryCutoff: 4, updatedAt: 12 }),
     saying("q1 a1 q2 q4", { updatedAt: 11 }),

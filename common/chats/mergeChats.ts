@@ -70,7 +70,27 @@ function timeOf({ ours, theirs, base }: Sides, { isOurs, isTheirs, saysOurs, say
   return isSaid && !isTimed ? latest : latest + 1
 }
 
-function chooseField(key: keyof Chat, { ours, theirs, base }: Sides, merged: readonly ChatMessage[]): Choice<unknown> {
+const sharingFields: ReadonlySet<keyof Chat> = new Set([
+  "sharedDocId",
+  "sharedRole",
+  "sharedOwner",
+  "sharedAccountId",
+  "sharedAuthors",
+])
+
+/** Whether one copy became shared while something was written in the other, which only the user was to read. */
+function isWrittenUnshared({ ours, theirs, base }: Sides): boolean {
+  if (base?.sharedDocId || Boolean(ours.sharedDocId) === Boolean(theirs.sharedDocId)) return false
+  const [shared, other] = ours.sharedDocId ? [ours, theirs] : [theirs, ours]
+  const known = new Set([...shared.messages, ...(base?.messages ?? [])].map(({ id }) => id))
+  return other.messages.some(({ id }) => !known.has(id))
+}
+
+function chooseField(key: keyof Chat, sides: Sides, merged: readonly ChatMessage[]): Choice<unknown> {
+  const { ours, theirs, base } = sides
+  if (sharingFields.has(key) && isWrittenUnshared(sides)) {
+    return { value: undefined, isOurs: ours[key] === undefined, isTheirs: theirs[key] === undefined }
+  }
   // A title that the user has given stays, whatever a model makes of the chat meanwhile.
   const byUser = key === "title" ? Number(ours.titleSetByUser ?? false) - Number(theirs.titleSetByUser ?? false) : 0
   const preference = () => byUser || ours.updatedAt - theirs.updatedAt || byText(ours[key], theirs[key])

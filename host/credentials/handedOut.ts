@@ -14,7 +14,11 @@ export class HandedOut {
 
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
-    if (value && this.#secrets.get(value)?.reference !== reference) this.#secrets.set(value, secretOf(value, reference))
+    // Programs put signs before the lines of a long key, as a comparison of files does.
+    const lines = value.split("\n").filter((line) => KEY_LINE.test(line))
+    for (const part of lines.length > 1 ? [value, ...lines] : [value]) {
+      if (part && this.#secrets.get(part)?.reference !== reference) this.#secrets.set(part, secretOf(part, reference))
+    }
   }
 
   get secrets(): readonly Secret[] {
@@ -33,5 +37,7 @@ export class HandedOut {
     return secrets.length === 0 ? input : (walk(input, "") as T)
   }
 }
+
+const KEY_LINE = /^[\w+/=-]{32,}\r?$/
 
 const isPicture = (member: string) => member === "screenshot" || member === "dataUrl"

@@ -25,6 +25,16 @@ test.each([
   ["but not what only resembles it", "-----BEGIN KEY-----\nMIIE 0f1e/2d 3c", "-----BEGIN KEY-----\nMIIE 0f1e/2d 3c"],
 ])("a secret is found %s", (_name, text, shown) => assert.equal(withoutSecrets(text, secrets), shown))
 
+test.each([
+  "Summer\\Breeze2026",
+  "CORP\\svcbackup",
+  "C:\\new\\table\\keys",
+  "postgres://admin:S3cr%65tPass@db/x",
+  "tok%41bcDEF0123456",
+])("%s is found as it is, and in JSON", (value) =>
+  assert.equal(withoutSecrets(`${value} ${JSON.stringify(value)}`, [secretOf(value, "-")]), '- "-"'),
+)
+
 test("a piece of a text shows nothing of a secret that reaches into it", () => {
   const text = `one ${pem}two`
   const hidden = new HiddenText(text, secrets)

@@ -17,7 +17,8 @@ const MIN_PLAIN_LENGTH = 8
 export function secretOf(value: string, reference: string): Secret {
   const text = value.trim() || value
   const plain = unpack(text).text
-  const runs = plain.split(/[^A-Za-z0-9]+/)
+  // What stands behind a backslash or a "%" may be written otherwise.
+  const runs = text.replace(PACKED, " ").split(/[^A-Za-z0-9]+/)
   return {
     reference,
     value: text,

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { humanizeToolName } from "../../common/tools/humanize.ts"
 import { toolDisplayNames, toolTraceLabel } from "./labels.ts"
+import { noteServers } from "./serverNames.ts"
 
 test.each([
   ["read_file", "Read file"],
@@ -12,6 +13,16 @@ test.each([
   ["", "Tool"],
   ["__", "__"],
 ])("%s reads %s", (name, words) => expect(humanizeToolName(name)).toBe(words))
+
+test("a server is called as the user calls it", () => {
+  const tool = {
+    name: "mcp__1igjat0__empty_list",
+    description: "[MCP · 工作] Empties the list of work",
+    parameters: {},
+  }
+  noteServers([{ type: "function", function: tool }])
+  expect(toolTraceLabel(tool.name, {})).toBe("Empty list (工作)")
+})
 
 const todos = (...statuses: string[]) => ({ todos: statuses.map((status, n) => ({ content: `step ${n}`, status })) })
 

@@ -2,6 +2,7 @@ import { humanizeToolName } from "../../common/tools/humanize.ts"
 import { inOneLine } from "../../common/tools/visibleText.ts"
 import { connectorName } from "../models/connectors.ts"
 import { toolArgumentSummary } from "./argumentSummary.ts"
+import { serverOf } from "./serverNames.ts"
 
 /** Only names whose own words would read badly. None may hold " · ", which parts a label from its summary. */
 export const toolDisplayNames: Readonly<Record<string, string>> = {
@@ -41,6 +42,8 @@ const machineLabels: Readonly<Record<string, string>> = {
 
 export function toolDisplayName(name: string): string {
   if (Object.hasOwn(toolDisplayNames, name)) return toolDisplayNames[name]!
+  const server = serverOf(name)
+  if (server) return `${humanizeToolName(name.replace(/^mcp__.*?__/, ""))} (${server})`
   const [, app, tool] = /^app__(.+?)__(.+)$/.exec(name) ?? []
   return app && tool ? `${connectorName(app)} · ${humanizeToolName(tool)}` : humanizeToolName(name)
 }

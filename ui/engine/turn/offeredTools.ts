@@ -16,6 +16,7 @@ import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { appSpaceTools } from "../../tools/appSpace.ts"
 import { brainTools } from "../../tools/brain.ts"
+import { noteServers } from "../../tools/serverNames.ts"
 import { isInteractive, viewArtifactSchema } from "../../tools/viewArtifact.ts"
 import { webSearchSchema } from "../../tools/webSearch.ts"
 import { subAgentsSchema } from "../agents/subAgentsSchema.ts"
@@ -60,7 +61,9 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
 }
 
 async function userServerTools(): Promise<readonly ToolSchema[]> {
-  return schemasIn(await quietly(getBridge()?.mcp?.pmrToolSchemas?.()))
+  const schemas = schemasIn(await quietly(getBridge()?.mcp?.pmrToolSchemas?.()))
+  noteServers(schemas)
+  return schemas
 }
 
 async function connectedAppTools({ activeConnectors = [] }: Chat): Promise<readonly ToolSchema[]> {

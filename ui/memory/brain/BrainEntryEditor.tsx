@@ -2,6 +2,7 @@ import { Archive, ArchiveRestore, BadgeCheck, Trash2, X } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { flushSync } from "react-dom"
 import { messageOf } from "../../../common/failure.ts"
+import { isGone } from "../../account/callServer.ts"
 import {
   Button,
   IconButton,
@@ -23,15 +24,19 @@ import {
   updateBrainEntry,
 } from "../../tools/brainEntries.ts"
 import { BrainMarkdownPreview } from "./BrainMarkdownPreview.tsx"
-import { brainForm, brainKey } from "./brainForm.ts"
+import { brainForm, brainKey, formWithoutEntry } from "./brainForm.ts"
 import { BRAIN_KIND_LABELS, isoTimeAgo, isProposed, isStaleBrainEntry, tagsOf } from "./brainRules.ts"
 
 interface BrainEntryEditorProps {
-  /** Nothing for a new one. */
+  /** The entry's id, or "new". */
+  formId: string
+  /** Nothing for a new one, and for one that somebody has deleted while text was written into it. */
   entry: BrainEntry | undefined
   /** The team whose brain it is; null for the user's own. */
   workspaceOrgId: string | null
   onSaved: (entry: BrainEntry) => void
+  /** Somebody else has deleted the entry. */
+  onGone: () => void
   onDeleted: () => void
   onClose: () => void
   onOpenTitle: (title: string) => void
@@ -42,9 +47,9 @@ type Action = "save" | "approve" | "verify" | "unverify" | "archive" | "restore"
 const kindOptions = brainKinds.map(({ key, hint }) => ({ value: key, label: BRAIN_KIND_LABELS[key], hint }))
 
 export function BrainEntryEditor(props: BrainEntryEditorProps) {
-  const { entry, workspaceOrgId, onSaved, onDeleted, onClose, onOpenTitle } = props
-  const stored = useMemo(() => brainForm(entry), [entry])
-  const key = brainKey(useAppStore.getState(), entry?.id ?? "new")
+  const { formId, entry, workspaceOrgId, onSaved, onGone, onDeleted, onClose, onOpenTitle } = props
+  const key = brainKey(useAppStore.getState(), formId)
+  const stored = useMemo(() => (entry ? brainForm(entry) : formWithoutEntry(key)), [entry, key])
   const { form, isEdited, change: type, discard, save: saveForm } = useUnsaved(key, stored)
   const { title, kind, tags, content } = form
   const [mode, setMode] = useState<"edit" | "preview">("edit")
@@ -66,6 +71,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
     try {
       await act()
     } catch (error) {
+      if (entry && isGone(error) && key in useAppStore.getState().unsaved) return onGone()
       const reason = messageOf(error)
       const isOutdated = reason.includes("changed by someone else")
       pushToast({ kind: "warn", text: isOutdated ? reason : `Couldn’t ${action}: ${reason}` })
@@ -73,7 +79,8 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
       setRunning(null)
     }
   }
-  const save = () => {
+  /** Approving takes along what has been corrected in the form. */
+  const save = (action: "save" | "approve" = "save") => {
     if (!title.trim() || !content.trim()) {
       pushToast({ kind: "info", text: "A title and content are required." })
       return
@@ -82,21 +89,24 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
     const write = async () => {
       const sources = [{ type: "manual", label: "written in the Brain view" }]
       const saved = entry
-        ? await updateBrainEntry(entry.id, { revision: entry.revision, ...fields })
+        ? await updateBrainEntry(entry.id, {
+            ...{ revision: entry.revision, ...fields },
+            ...(action === "approve" && { status: "active" }),
+          })
         : await createBrainEntry({ org_id: workspaceOrgId, ...fields, sources, status: "active" })
       // Before the form lets go of the text, which would otherwise show the one from before for a moment.
       flushSync(() => onSaved(saved))
       return form
     }
-    void run("save", async () => void (await saveForm(write)))
+    void run(action, async () => {
+      await saveForm(write)
+      if (action === "approve") pushToast({ kind: "success", text: `“${title.trim()}” is now part of the brain.` })
+    })
   }
   type Change = Omit<Parameters<typeof updateBrainEntry>[1], "revision">
-  const change = (action: Action, patch: Change, told?: string) =>
+  const change = (action: Action, patch: Change) =>
     entry &&
-    void run(action, async () => {
-      onSaved(await updateBrainEntry(entry.id, { revision: entry.revision, ...patch }))
-      if (told) pushToast({ kind: "success", text: told })
-    })
+    void run(action, async () => onSaved(await updateBrainEntry(entry.id, { revision: entry.revision, ...patch })))
   const icon = (action: Action, still: ReactNode) => (running === action ? <Spinner /> : still)
 
   return (
@@ -106,16 +116,17 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
           kind="warn"
           isOld
           action={
-            <Button
-              size="sm"
-              disabled={running !== null}
-              onClick={() => change("approve", { status: "active" }, `“${entry.title}” is now part of the brain.`)}
-            >
+            <Button size="sm" disabled={running !== null} onClick={() => save("approve")}>
               {icon("approve", null)} Approve
             </Button>
           }
         >
           <b>Proposed entry</b> — an agent captured this during work. Review it, then approve it into the brain.
+        </Notice>
+      )}
+      {!entry && formId !== "new" && (
+        <Notice kind="warn">
+          <b>This entry has been deleted.</b> Your text is still here: add it as a new entry, or close it to discard it.
         </Notice>
       )}
       {entry?.verified_at && !isArchived && isStaleBrainEntry(entry, now) && (
@@ -190,7 +201,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
       )}
       {entry && <Provenance entry={entry} now={now} />}
       <footer>
-        <Button variant={isDraft ? "ghost" : "primary"} disabled={!isEdited || running !== null} onClick={save}>
+        <Button variant={isDraft ? "ghost" : "primary"} disabled={!isEdited || running !== null} onClick={() => save()}>
           {icon("save", null)} {entry ? "Save changes" : "Add to brain"}
         </Button>
         {entry && !isDraft && !isArchived && (

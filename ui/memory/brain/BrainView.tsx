@@ -2,6 +2,7 @@ import { BookMarked, Download, FilePlus2, Plus } from "lucide-react"
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { isGone } from "../../account/callServer.ts"
 import {
   Button,
   cx,
@@ -40,8 +41,9 @@ export function BrainView() {
   const { entries, problem, reload } = useEntries(orgId)
   const [filter, setFilter] = useState<BrainFilter>("all")
   const [searchText, setSearchText] = useState("")
-  /** "new" while an entry is being written. */
-  const [open, setOpen] = useState<BrainEntry | "new" | null>(null)
+  /** Text without an entry goes by its form's id: "new", or that of an entry which somebody has deleted meanwhile. */
+  const [open, setOpen] = useState<BrainEntry | string | null>(null)
+  const openId = typeof open === "string" ? open : open?.id
   const [fetchingId, setFetchingId] = useState<string | null>(null)
   const [isAdding, setIsAdding] = useState(false)
   const [isExporting, setIsExporting] = useState(false)
@@ -52,12 +54,14 @@ export function BrainView() {
 
   const openEntry = async ({ id }: Pick<BrainEntry, "id">) => {
     if (fetchingId) return
-    if (open === "new") setOpen(null)
+    if (typeof open === "string") setOpen(null)
     setFetchingId(id)
     try {
       setOpen(await getBrainEntry(id))
     } catch (error) {
-      pushToast({ kind: "warn", text: messageOf(error) })
+      const state = useAppStore.getState()
+      if (isGone(error) && brainKey(state, id) in state.unsaved) setOpen(id)
+      else pushToast({ kind: "warn", text: messageOf(error) })
     } finally {
       setFetchingId(null)
     }
@@ -161,7 +165,7 @@ export function BrainView() {
               <BrainRow
                 key={entry.id}
                 entry={entry}
-                isOpen={open !== "new" && open?.id === entry.id}
+                isOpen={openId === entry.id}
                 isFetching={fetchingId === entry.id}
                 now={now}
                 onOpen={() => void openEntry(entry)}
@@ -169,13 +173,18 @@ export function BrainView() {
             ))}
           </ul>
         </section>
-        {open && (
+        {open && openId && (
           <BrainEntryEditor
-            key={open === "new" ? "new" : open.id}
-            entry={open === "new" ? undefined : open}
+            key={openId}
+            formId={openId}
+            entry={typeof open === "string" ? undefined : open}
             workspaceOrgId={orgId}
             onSaved={(saved) => {
               setOpen(saved)
+              void reload()
+            }}
+            onGone={() => {
+              setOpen(openId)
               void reload()
             }}
             onDeleted={() => {

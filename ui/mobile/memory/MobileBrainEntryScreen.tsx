@@ -1,8 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { messageOf } from "../../../common/failure.ts"
+import { isGone } from "../../account/callServer.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { type BrainForm, brainForm, brainKey } from "../../memory/brain/brainForm.ts"
+import { type BrainForm, brainForm, brainKey, formWithoutEntry } from "../../memory/brain/brainForm.ts"
 import { tagsOf } from "../../memory/brain/brainRules.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -33,16 +34,27 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
   const { pop } = useMobileNav()
   const [entry, setEntry] = useState<BrainEntry | null>(null)
   const [isOpened, setIsOpened] = useState(!id)
-  const stored = useMemo(() => brainForm(entry), [entry])
   const key = brainKey(useAppStore.getState(), id ?? "new")
+  const stored = useMemo(() => (entry ? brainForm(entry) : formWithoutEntry(key)), [entry, key])
   const { form, isEdited, change: type, discard, save: saveForm } = useUnsaved(key, stored)
   const isEditing = isOpened || (isEdited && entry !== null)
   const { isBusy, change } = useOneChange()
   const [confirmation, openConfirm] = useConfirmSheet()
   const question = useWritingGuard(key)
 
+  /** What was written into an entry that somebody has deleted can be saved as a new one. */
+  const keepText = (error: unknown) => {
+    if (!isGone(error) || !(key in useAppStore.getState().unsaved)) return
+    setEntry(null)
+    setIsOpened(true)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each entry
   useEffect(() => {
-    if (id) getBrainEntry(id).then(setEntry, warn)
+    if (!id) return
+    getBrainEntry(id).then(setEntry, (error) => {
+      keepText(error)
+      warn(error)
+    })
   }, [id])
 
   const save = () => {
@@ -64,7 +76,10 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
       return form
     }
     change(async () => {
-      await saveForm(write)
+      await saveForm(write).catch((error) => {
+        keepText(error)
+        throw error
+      })
       onDone()
       if (entry) setIsOpened(false)
       else pop()
@@ -73,6 +88,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
   const cancel = () => {
     setIsOpened(false)
     discard()
+    if (!entry) pop()
   }
   const accept = ({ id: draftId, revision }: BrainEntry) =>
     change(async () => {
@@ -98,7 +114,7 @@ export function MobileBrainEntryScreen({ id, orgId, onDone }: MobileBrainEntrySc
     <MobileScreen
       bar={
         <MobileHeader
-          title={id ? (entry?.title ?? "…") : "New entry"}
+          title={id ? (entry?.title ?? (form.title || "…")) : "New entry"}
           sub={entry ? headLine(entry, form.kind) : undefined}
           onBack={pop}
           actions={

@@ -2,6 +2,7 @@ import { Building2, LibraryBig, Plus, User } from "lucide-react"
 import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { searchFor } from "../../../common/searchFor.ts"
+import { type BrainForm, brainKey } from "../../memory/brain/brainForm.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type BrainEntry, type BrainKind, brainKinds, listBrainEntries } from "../../tools/brainEntries.ts"
 import {
@@ -54,6 +55,14 @@ export function MobileBrainScreen() {
     useAppStore.getState().setBrainOrg(id)
     setIsChoosing(false)
   }
+  const forms = useAppStore((state) => state.unsaved)
+  const ofBrain = brainKey(useAppStore.getState(), "")
+  // What was written into an entry that somebody has deleted stays within reach.
+  const left = Object.entries(forms).flatMap(([key, { now }]) => {
+    const id = key.startsWith(ofBrain) ? key.slice(ofBrain.length) : "new"
+    const isListed = id === "new" || !entries || problem || entries.some((entry) => entry.id === id)
+    return isListed ? [] : [{ id, title: (now as BrainForm).title }]
+  })
   const drafts = entries?.filter(({ status }) => status === "draft").length ?? 0
   return (
     <MobileScreen
@@ -94,6 +103,15 @@ export function MobileBrainScreen() {
       {entries && listed.length === 0 && !problem && (
         <NoEntries isFiltered={Boolean(search.trim()) || filter !== "all"} />
       )}
+      {left.map(({ id, title }) => (
+        <MobileListRow
+          key={id}
+          icon={<LibraryBig className="i accented" />}
+          title={title}
+          sub="Your unsaved text"
+          onClick={() => open(id)}
+        />
+      ))}
       <MobileRows items={listed} scroller={body}>
         {(entry) => (
           <MobileListRow

@@ -5,7 +5,7 @@ import type { StoredCloudRoutine, Workflow } from "../../../common/records/autom
 import type { Unsaved } from "../../../common/records/workspace.ts"
 import { callServer } from "../../account/callServer.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type FormKey, shownForm } from "../../state/unsaved/unsaved.ts"
+import { automationKey, type FormKey, shownForm } from "../../state/unsaved/unsaved.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
 import {
@@ -32,7 +32,7 @@ type Task = "load" | "save" | "run"
 export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner) {
   /** Undefined while nobody knows whether there is one. */
   const [held, setHeld] = useState<StoredCloudRoutine | null>()
-  const key: FormKey = `automation:${workflow.id}`
+  const key = automationKey(useAppStore.getState().account, workflow.id)
   /** The form as the server has it, or as it had it when the user began to change it. */
   const [stored, setStored] = useState(() => typedInto(key)?.from ?? emptyForm)
   const { form, change: patch, save: saveForm } = useUnsaved(key, stored)

@@ -26,4 +26,4 @@ export const formWithoutEntry = (key: FormKey): BrainForm =>
 export const brainKey = (
   { settings, account }: Pick<WorkspaceState, "settings" | "account">,
   entryId: string,
-): FormKey => `brain:${settings.brainOrgId ?? account?.id ?? ""}:${entryId}`
+): FormKey => `brain:${account?.id ?? ""}:${settings.brainOrgId ?? ""}:${entryId}`

@@ -8,6 +8,7 @@ import { activeOf } from "../activeOf.ts"
 import { withBuiltinPlaybooks } from "../builtinSkills.ts"
 import { answered, quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
+import { automationKey } from "../unsaved/unsaved.ts"
 import { listAutomations, workflowSchedules } from "../workflowSchedules.ts"
 
 export interface WorkflowActions {
@@ -86,7 +87,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     unstoredIds.delete(workflowId)
     await quietly(getBridge()?.workflows?.delete?.(workflowId))
     get().discardUnsaved(`workflow:${workflowId}`)
-    get().discardUnsaved(`automation:${workflowId}`)
+    get().discardUnsaved(automationKey(get().account, workflowId))
     set(({ workflows, activeWorkflowId }) => ({
       workflows: workflows.filter(({ id }) => id !== workflowId),
       activeWorkflowId: activeWorkflowId === workflowId ? "" : activeWorkflowId,

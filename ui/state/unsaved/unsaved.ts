@@ -5,6 +5,10 @@ import type { Unsaved } from "../../../common/records/workspace.ts"
 export type FormKey =
   `${"automation" | "brain" | "import" | "instructions" | "note" | "playbook" | "reply" | "report" | "routine" | "run" | "workflow"}:${string}`
 
+/** Each account has schedules of its own. */
+export const automationKey = (account: { readonly id: string } | null, workflowId: string): FormKey =>
+  `automation:${account?.id ?? ""}:${workflowId}`
+
 /** What the form shows. What others have saved meanwhile is in it, so that saving it takes nothing back unseen. */
 export function shownForm<Form extends object>(unsaved: Unsaved | undefined, stored: Form): Form {
   if (!unsaved) return stored

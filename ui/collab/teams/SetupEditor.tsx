@@ -4,6 +4,7 @@ import type { OrgPresentation } from "../../../common/records/account.ts"
 import { ACCENT_SWATCHES } from "../../kit/AccentPicker.tsx"
 import { Button, cx, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { TeamApps } from "./TeamApps.tsx"
 import type { TeamProps } from "./useTeam.ts"
 
@@ -12,14 +13,19 @@ interface SetupEditorProps extends TeamProps {
   presentation: OrgPresentation
 }
 
-/** What new members of a team meet. Nothing is kept until it is saved. */
+/** What new members of a team meet. Nobody else sees it until it is saved. */
 export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
   const { isBusy, runTeamAction } = teams
   const { onboarding, branding } = presentation
-  const [title, setTitle] = useState(onboarding?.welcomeTitle ?? "")
-  const [message, setMessage] = useState(onboarding?.welcomeMessage ?? "")
-  const [apps, setApps] = useState(onboarding?.autoConnectApps ?? [])
-  const [accent, setAccent] = useState(branding?.accent ?? "")
+  const accountId = useAppStore((state) => state.account?.id ?? "")
+  const [stored, setStored] = useState({
+    title: onboarding?.welcomeTitle ?? "",
+    message: onboarding?.welcomeMessage ?? "",
+    apps: onboarding?.autoConnectApps ?? [],
+    accent: branding?.accent ?? "",
+  })
+  const { form, change, save: saveForm } = useUnsaved(`team:${accountId}:${org.id}`, stored)
+  const { title, message, apps, accent } = form
   const [sharedIds, setSharedIds] = useState(presentation.sharedConnectorIds)
   const [isSaving, setIsSaving] = useState(false)
 
@@ -29,11 +35,15 @@ export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
     const { saveOrgPresentation, loadOrgs } = useAppStore.getState()
     setIsSaving(true)
     try {
-      const saved = await saveOrgPresentation(org.id, {
-        branding: { appName: null, logoUrl: null, accent: accent.trim() || null },
-        onboarding: isEmpty ? null : { welcomeTitle, welcomeMessage, autoConnectApps: apps },
+      await saveForm(async () => {
+        const saved = await saveOrgPresentation(org.id, {
+          branding: { appName: null, logoUrl: null, accent: accent.trim() || null },
+          onboarding: isEmpty ? null : { welcomeTitle, welcomeMessage, autoConnectApps: apps },
+        })
+        setSharedIds(saved.sharedConnectorIds)
+        setStored(form)
+        return form
       })
-      setSharedIds(saved.sharedConnectorIds)
       // With its first setup the team has one to switch on.
       await loadOrgs()
     } finally {
@@ -57,7 +67,7 @@ export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
           placeholder="Welcome heading (optional)"
           maxLength={120}
           value={title}
-          onChange={({ currentTarget }) => setTitle(currentTarget.value)}
+          onChange={({ currentTarget }) => change({ title: currentTarget.value })}
         />
       </label>
       <label className="field area">
@@ -67,12 +77,12 @@ export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
           placeholder="A short message — what this team uses Pelmora for, and who to ask for help."
           maxLength={4_000}
           value={message}
-          onChange={({ currentTarget }) => setMessage(currentTarget.value)}
+          onChange={({ currentTarget }) => change({ message: currentTarget.value })}
         />
       </label>
 
       <h3>Apps this team uses</h3>
-      <TeamApps apps={apps} onChange={setApps} sharedIds={sharedIds} isBusy={isBusy} />
+      <TeamApps apps={apps} onChange={(chosen) => change({ apps: chosen })} sharedIds={sharedIds} isBusy={isBusy} />
 
       <h3>Team colour</h3>
       <p>The accent members start with. Anyone who picks their own colour in Appearance keeps it.</p>
@@ -88,12 +98,12 @@ export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
               className={cx({ on: isChosen })}
               style={{ "--c": colour } as CSSProperties}
               disabled={isBusy}
-              onClick={() => setAccent(colour)}
+              onClick={() => change({ accent: colour })}
             />
           )
         })}
         {accent && (
-          <Button variant="subtle" size="sm" className="clear" disabled={isBusy} onClick={() => setAccent("")}>
+          <Button variant="subtle" size="sm" className="clear" disabled={isBusy} onClick={() => change({ accent: "" })}>
             Clear
           </Button>
         )}

@@ -9,6 +9,7 @@ const cases = [
   ["회의", "회의".normalize("NFD"), true],
   ["strasse", "Große Straße", true],
   ["οδος", "ΟΔΟΣ", true],
+  ["κώσ", "Κώστας", true],
   ["plan", "The Plan", true],
   ["", "anything", true],
   ["josé", "Joseph", false],

@@ -1,5 +1,5 @@
 // What an open window runs on: the build as it was at its start, so that a later build takes nothing away from it.
-import { link, mkdir, mkdtemp, readdir, rm, symlink } from "node:fs/promises"
+import { copyFile, link, mkdir, mkdtemp, readdir, rm, symlink } from "node:fs/promises"
 import { join } from "node:path"
 import { root } from "./root.mjs"
 
@@ -22,7 +22,10 @@ async function linkFolder(from, to, folder) {
   await Promise.all(
     entries.map((entry) => {
       const path = join(folder, entry.name)
-      return entry.isDirectory() ? linkFolder(from, to, path) : link(join(from, path), join(to, path))
+      if (entry.isDirectory()) return linkFolder(from, to, path)
+      const [there, here] = [join(from, path), join(to, path)]
+      // Some disks know no links.
+      return link(there, here).catch(() => copyFile(there, here))
     }),
   )
 }

@@ -167,6 +167,7 @@ test("says why a step could not be done, and goes on", async () => {
 test("fills a form by what a person reads beside its fields", async () => {
   await open("/booking")
   await act([
+    { type: "type", match: "email", text: "somebody.with.a.long@example.org" },
     { type: "type", match: "email", text: "ada@example.org" },
     { type: "keys", match: "Password", text: "secret" },
     { type: "select", match: "Room", value: "Double" },
@@ -176,7 +177,7 @@ test("fills a form by what a person reads beside its fields", async () => {
   assert.equal(await said(), "ada@example.org,secret,d,yes")
   const { elements } = await ask("read", "chat", { mode: "elements", selector: "form" })
   const names = (elements as { text: string }[]).map(({ text }) => text)
-  assert.deepEqual(names.slice(1, 4), ["Password", "Single Double d Room", "yes I agree"])
+  assert.deepEqual(names.slice(2, 5), ["Password", "Single Double d Room", "yes I agree"])
 })
 
 test("tells what has become of a step that the page did not take", async () => {

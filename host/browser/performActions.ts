@@ -143,7 +143,7 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }
   const { tag, label } = found
   if (found.isHidden) {
     if (name !== "click") return failed("the target is hidden")
-    return { ...answered(await evalIn(page, { do: "click", target })), fallback: "dom" }
+    return clickByScript(page, target, found)
   }
   if (found.coveredBy) {
     return {
@@ -164,9 +164,18 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }
     return { ok: true, target: label, tag, at: [found.x, found.y] }
   }
   if (name === "click" && isNamed(target)) {
-    return { ...answered(await evalIn(page, { do: "click", target })), fallback: "dom" }
+    return clickByScript(page, target, found)
   }
   return failed("the target is outside the viewport")
+}
+
+async function clickByScript(page: HiddenPage, target: Target, { tag, label }: Found): Promise<Outcome> {
+  const answer = await evalIn(page, { do: "click", target }).catch((error) => {
+    // The click has led to another page before this one could answer.
+    if (/context|navigated/i.test(messageOf(error))) return { ok: true, tag, label }
+    throw error
+  })
+  return { ...answered(answer), fallback: "dom" }
 }
 
 async function dragStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
@@ -204,14 +213,14 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
     // The page may go on scrolling by itself for a moment.
     await wait(60)
     const second = await evalIn(page, { do: "find", target })
-    const { x: left, y: top, w, h, tag, label, coveredBy } = second.ok ? second : first
+    const { x: left, y: top, w, h, isHidden, tag, label, coveredBy } = second.ok ? second : first
     return {
       ok: true,
       x: Number(left),
       y: Number(top),
       tag: asText(tag),
       label: asText(label),
-      isHidden: w === 0 || h === 0,
+      isHidden: isHidden === true || w === 0 || h === 0,
       coveredBy: asText(coveredBy),
     }
   }

@@ -28,7 +28,8 @@ const BOOKING = `<!doctype html><title>Booking</title>${STYLE}
 <a href="/home" style="position: absolute; left: 0; top: 0">Logo</a>
 <nav class="gone"><a id="orders" href="/orders">Orders</a></nav>
 <form onsubmit="event.preventDefault(); say([...new FormData(this).values()].join())">
-  <label for="email">Email</label> <input id="email" name="a1" type="email">
+  <label for="again">Email again</label> <input id="again">
+  <label for="email">Email *</label> <input id="email" name="a1" type="email">
   <label>Password <input name="a2" type="password"></label>
   <label>Room <select name="a3"><option value="s">Single</option><option value="d">Double</option></select></label>
   <label><input type="checkbox" name="a4" value="yes"> I agree</label>

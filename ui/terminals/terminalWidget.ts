@@ -1,3 +1,4 @@
+import { shortcutKey } from "../../common/shortcutKey.ts"
 import "@xterm/xterm/css/xterm.css"
 import { FitAddon } from "@xterm/addon-fit"
 import { Unicode11Addon } from "@xterm/addon-unicode11"
@@ -85,7 +86,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
     // Tab belongs to the shell, so F6 leads out. A program on the whole screen gets that too, but for Ctrl+F6.
     const leads = event.key === "F6" && (!state.isAltScreen || event.ctrlKey)
     // Ctrl+C interrupts.
-    const copies = event.key.toLowerCase() === "c" && event.ctrlKey && event.shiftKey && !event.altKey
+    const copies = shortcutKey(event) === "c" && event.ctrlKey && event.shiftKey && !event.altKey
     if (!leads && !copies) return true
     event.preventDefault()
     if (event.type !== "keydown") return false

@@ -6,6 +6,7 @@ import {
   find,
   findField,
   NotFound,
+  nameOf,
   readableValue,
   selectAll,
   shownText,
@@ -21,7 +22,9 @@ export function findScript(target: Target): PageAnswer {
   element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
-  return { ok: true, ...boxOf(element), ...pressable(element), ...__desc(element), inView }
+  // A closed menu may have a place, which nobody can press.
+  const isHidden = !element.checkVisibility({ visibilityProperty: true })
+  return { ok: true, ...boxOf(element), ...pressable(element), ...__desc(element), inView, isHidden }
 }
 
 /** A point at which the mouse reaches the element, or else what lies over it. */
@@ -135,7 +138,7 @@ export function selectScript(target: Target, wanted: string): PageAnswer {
   element.value = option.value
   fire(element, "input")
   fire(element, "change")
-  return { ok: true, selected: option.text, value: option.value }
+  return { ok: true, field: nameOf(element), selected: option.text, value: option.value }
 }
 
 export function scrollScript(selector: string | undefined, direction: string, amount: number): PageAnswer {

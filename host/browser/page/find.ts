@@ -30,9 +30,39 @@ const FIELDS = "input, select, textarea, [contenteditable]:not([contenteditable=
 /** The field that is meant: a label stands for its field, and a button of the same name is none. */
 export function findField(target: Target): HTMLElement {
   const isByText = !target.selector && Boolean(target.text) && !hasMark(target)
-  const element = (isByText && closestMatch(FIELDS, target.text ?? "")) || find(target)
+  const element = (isByText && namedField(target.text ?? "")) || find(target)
   return (element instanceof HTMLLabelElement && element.control) || (element as HTMLElement)
 }
+
+/** What a field holds is not its name. The one that is called just so comes before those that are called a little more. */
+function namedField(text: string): Element | null {
+  const wanted = plainName(text)
+  let best: Element | null = null
+  let length = Number.POSITIVE_INFINITY
+  for (const field of document.querySelectorAll(FIELDS)) {
+    if (!__vis(field)) continue
+    for (const name of namesOf(field).map(plainName)) {
+      if (name.length >= length || !name.includes(wanted)) continue
+      best = field
+      length = name.length
+    }
+  }
+  return best
+}
+
+/** Without the signs that stand behind many labels. */
+const plainName = (name: string) =>
+  name
+    .replace(/\s+/g, " ")
+    .replace(/[\s:*]+$/, "")
+    .trim()
+    .toLowerCase()
+
+const namesOf = (field: Element): readonly string[] =>
+  [textBeside(field), ...[...NAMING, "name"].map((attribute) => field.getAttribute(attribute) ?? "")].filter(Boolean)
+
+/** What a person calls a field. */
+export const nameOf = (field: Element): string => (namesOf(field)[0] ?? "").replace(/\s+/g, " ").trim().slice(0, 100)
 
 const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
 

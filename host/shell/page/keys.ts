@@ -1,3 +1,4 @@
+import { shortcutKey } from "../../../common/shortcutKey.ts"
 import { afterPage } from "./afterPage.ts"
 import { type HostKey, hostKey, isBrowserShortcut, type KeyPress } from "./hostKey.ts"
 
@@ -38,7 +39,7 @@ function whenStopped(event: Event, act: () => void): void {
 }
 
 /** Shells have a use of their own for Ctrl+R and F5, and terminals copy with Ctrl+Shift+C. */
-const isForShell = (key: HostKey, event: KeyboardEvent) => key === "reload" || event.key.toLowerCase() === "c"
+const isForShell = (key: HostKey, event: KeyboardEvent) => key === "reload" || shortcutKey(event) === "c"
 
 const isInShell = (target: EventTarget | null) => target instanceof Element && target.closest("[data-shell]") !== null
 

@@ -3,7 +3,8 @@ import { listOf, parseJson } from "../../common/json.ts"
 import { stampOf } from "./recentChats.ts"
 import { writeAtomicSync } from "./writeAtomic.ts"
 
-const MAX_NAMES = 2_000
+/** More than one deletion can name. */
+const MAX_NAMES = 100_000
 
 /**
  * The files of chats that a user has deleted, for the other windows on the folder. A file that is merely not there was

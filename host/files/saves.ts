@@ -21,6 +21,9 @@ interface KnownMeta {
   readonly stamp: string | null
 }
 
+/** When it was saved tells a later version from one that somebody has put back, such as a backup. */
+type DatedMeta = AppStateMeta & { readonly savedAt?: number }
+
 /** News that the page may not have taken in yet. */
 interface Told {
   readonly mark: number
@@ -41,6 +44,8 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
   /** The content of the chat files, and of the record beside them, that the page knows. */
   const seen = new Map<string, string>()
   let seenMeta: KnownMeta | undefined
+  /** The newest content of its file that this instance has met. */
+  let latestMeta: DatedMeta | undefined
   /** Files that hold no chat. */
   const strange = new Map<string, string>()
   let told: Told | undefined
@@ -53,6 +58,7 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
     told = undefined
     isBehind = false
     seenMeta = { meta: (isRecord(meta) ? meta : {}) as unknown as AppStateMeta, stamp: metaStamp }
+    latestMeta = seenMeta.meta
   }
 
   function noteSeen(name: string, stamp: string | null): void {
@@ -127,15 +133,27 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
   function saveMeta(meta: AppStateMeta): void {
     const isForeign = seenMeta !== undefined && stampOf(metaFile) !== seenMeta.stamp
     const theirs = isForeign ? readMeta() : null
-    writeAtomicSync(metaFile, JSON.stringify(theirs ? mergeMeta(meta, theirs, seenMeta!.meta) : meta))
-    onMetaWritten()
+    const savedAt = Math.max(Date.now(), (latestMeta?.savedAt ?? 0) + 1)
+    writeMeta({ ...(theirs ? mergeMeta(meta, theirs, seenMeta!.meta) : meta), savedAt })
     seenMeta = { meta, stamp: theirs ? null : stampOf(metaFile) }
   }
 
+  function writeMeta(meta: DatedMeta): void {
+    writeAtomicSync(metaFile, JSON.stringify(meta))
+    onMetaWritten()
+    latestMeta = meta
+  }
+
+  /** What an older file lacks was not deleted: the newest one takes its place again. */
   function readMeta(): AppStateMeta | null {
     try {
       const meta = parseJson(readFileSync(metaFile, "utf8"))
-      return isRecord(meta) && Array.isArray(meta.projects) ? (meta as unknown as AppStateMeta) : null
+      if (!isRecord(meta) || !Array.isArray(meta.projects)) return null
+      const found = meta as unknown as DatedMeta
+      // Older versions say no time.
+      if (latestMeta?.savedAt && found.savedAt && found.savedAt < latestMeta.savedAt) writeMeta(latestMeta)
+      else latestMeta = found
+      return latestMeta
     } catch {
       return null
     }

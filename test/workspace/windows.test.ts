@@ -210,13 +210,16 @@ test("files that are gone without anybody's doing count as no deletion", async (
   window.settle()
   expect(Object.keys((await createAppState(folder).get())!.chats).toSorted()).toEqual(["four", "one", "three", "two"])
 
+  window.state = { ...window.state, drafts: { one: "not sent yet" } }
+  window.settle()
   rmSync(appstate, { recursive: true })
   renameSync(away, appstate)
   window.settle()
   rmSync(join(appstate, "chats/two.json"))
   window.say("two", "after", 4)
   window.settle()
-  const { chats } = (await createAppState(folder).get())!
+  const { chats, drafts } = (await createAppState(folder).get())!
+  expect(drafts).toEqual({ one: "not sent yet" })
   expect(Object.keys(chats).toSorted()).toEqual(["four", "one", "three", "two"])
   expect(window.texts("one")).toEqual(["before", "before", "meanwhile", "meanwhile"])
   expect([chats.one!.messages.length, chats.two!.messages.length]).toEqual([4, 2])

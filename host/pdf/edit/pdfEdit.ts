@@ -87,6 +87,7 @@ export async function editPdf(
   try {
     const applied: string[] = []
     for (const [index, edit] of edits.entries()) applied.push(await apply(editing, edit ?? {}, index))
+    refuseMovedWords(editing)
     arrangePages(editing)
     const redactions = await carryOutRedactions(editing)
     const saved = await savePdf(document)
@@ -105,6 +106,17 @@ export async function editPdf(
     }
   } finally {
     for (const one of editing.opened) await one.close()
+  }
+}
+
+/** A line that is drawn anew has its words in other places, which only the next call can see. */
+function refuseMovedWords({ aimed, replacements }: PdfEditing): void {
+  for (const { page, find, runs } of aimed) {
+    const changed = (replacements.get(page) ?? []).flatMap(({ line }) => line.runs.map(({ run }) => run))
+    if (runs.some((run) => changed.includes(run)))
+      throw new Error(
+        `"${find.slice(0, 60)}" stands in a line that this call changes, which moves it. Replace the text first, and mark or redact in a call of its own after that.`,
+      )
   }
 }
 

@@ -62,6 +62,8 @@ export class PdfEditing {
   readonly changed = new Map<EditedPage, ChangedPart[]>()
   /** What this call has replaced so far. */
   readonly replacements = new Map<EditedPage, readonly Replacement[]>()
+  /** What it marks or blackens, by the runs in which it stands. */
+  readonly aimed: { readonly page: EditedPage; readonly find: string; readonly runs: readonly number[] }[] = []
   readonly redactedWordings: string[] = []
   readonly replacedWordings: string[] = []
   /** Replaced wordings that must be gone from the file like redacted ones. */
@@ -118,6 +120,8 @@ export class PdfEditing {
       const placed = placeSlices(layer.items, onPage.flat(), glyphs)
       for (const { length } of onPage) {
         const slices = placed.splice(0, length)
+        const isReplaced = /replace/i.test(edit.op ?? "")
+        if (!isReplaced) this.aimed.push({ page, find: edit.find ?? "", runs: slices.map(({ run }) => run) })
         hits.push({ page, slices, lines: linesOf(layer, slices, this.measure) })
       }
     }

@@ -73,7 +73,11 @@ export function runsOf(content: TextContent): PdfTextRun[] {
 }
 
 /** Pieces of one line as a whole. */
-function asOne(pieces: readonly PdfTextRun[]): PdfTextRun | undefined {
+function asOne(all: readonly PdfTextRun[]): PdfTextRun | undefined {
+  // The reader takes the room between this line and another one beside it for a blank.
+  const isWritten = ({ str }: PdfTextRun) => str.trim() !== ""
+  const pieces = all.slice(all.findIndex(isWritten), all.findLastIndex(isWritten) + 1)
+  if (pieces.length === 0) return all.at(-1)
   const [first, last] = [pieces[0], pieces.findLast(({ w }) => w > 0)]
   if (!first || !last) return first
   const str = pieces.map((piece) => piece.str).join("")

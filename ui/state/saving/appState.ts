@@ -37,10 +37,14 @@ export function addSavedChats(chats: Chats): void {
 
 /**
  * Sends what has changed to the host. It does not wait: the host handles saves in the order in which they were sent, also
- * while the page unloads. `onAnswer` hears why a save was refused, or null. False when more is left to be sent: many
+ * while the page unloads. `onAnswer` hears why a save was refused, or null, and whether some
+ * of it has to be sent again. False when more is left to be sent: many
  * chats may have come at once, and what the user has just done goes first.
  */
-export function persistAppState(state: WorkspaceState, onAnswer: (failure: string | null) => void): boolean {
+export function persistAppState(
+  state: WorkspaceState,
+  onAnswer: (failure: string | null, isLeft?: boolean) => void,
+): boolean {
   const appState = getBridge()?.appState
   if (appState?.patch) {
     const before = saved.chats
@@ -51,7 +55,7 @@ export function persistAppState(state: WorkspaceState, onAnswer: (failure: strin
       (answer) => {
         // Their files are damaged, so they are sent whole.
         if (Array.isArray(answer)) forget(answer)
-        onAnswer(null)
+        onAnswer(null, Array.isArray(answer))
       },
       (error: unknown) => {
         forget([...Object.keys(sent), ...patch.removed!], before)

@@ -51,7 +51,11 @@ function sendPortion(): boolean {
   clearTimeout(timer)
   timer = undefined
   const state = readState?.()
-  return !state || persistAppState(state, (failure) => tellOfFailure(failure, state.pushToast))
+  if (!state) return true
+  return persistAppState(state, (failure, isLeft) => {
+    tellOfFailure(failure, state.pushToast)
+    if (isLeft) scheduleStateSave()
+  })
 }
 
 let isUnsaved = false

@@ -7,6 +7,7 @@ import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
+import { withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
 
@@ -114,9 +115,14 @@ export const writeFile = hostTool({
   name: "write_file",
   description: "Create or replace a text file. For a small change use edit_file.",
   parameters: { "path*": text(), "content*": textOrEmpty() },
-  async run({ path, content }, { folder }) {
-    const bytes = Buffer.from(content)
-    await inTurn(folder.path(path), () => folder.writeFile(path, bytes))
+  async run({ path, content }, { folder, secrets }) {
+    const bytes = await inTurn(folder.path(path), async () => {
+      const holdsKeys = secrets().some(({ reference }) => content.includes(reference))
+      const before = holdsKeys ? await folder.readFile(path).then(String, () => "") : ""
+      const written = Buffer.from(withOwnKeys(content, before, secrets()))
+      await folder.writeFile(path, written)
+      return written
+    })
     noteAgentText(bytes)
     return `Wrote ${bytes.length} bytes to ${path}`
   },
@@ -130,12 +136,13 @@ export const editFile = hostTool({
     "find*": text("The passage as it stands in the file, without line numbers."),
     "replace*": textOrEmpty("What stands there afterwards."),
   },
-  run: ({ path, find, replace }, { folder }) =>
+  run: ({ path, find, replace }, { folder, secrets }) =>
     inTurn(folder.path(path), async () => {
       const bytes = await folder.readFile(path)
       if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
       const file = decodeText(bytes)
-      const edited = replaceOnce(file.text, find, replace, path)
+      const [passage, replacement] = [find, replace].map((given) => withOwnKeys(given, file.text, secrets()))
+      const edited = replaceOnce(file.text, passage!, replacement!, path)
       const after = file.encode(edited.text)
       await folder.writeFile(path, after)
       if (isAgentText(bytes)) noteAgentText(after)

@@ -1,0 +1,26 @@
+import { assert, test } from "vitest"
+import { secretOf } from "../credentials/hiddenText.ts"
+import { withOwnKeys } from "./ownKeys.ts"
+
+const secrets = [
+  secretOf("https://shop.example/$1", "{{env:SITE}}"),
+  secretOf("-----KEY\nabc\n-----END\n", "{{env:PEM}}"),
+]
+const cases = [
+  [
+    "a key that the file holds stays",
+    'url = "{{env:SITE}}", n = 2',
+    'url = "https://shop.example/$1"',
+    'url = "https://shop.example/$1", n = 2',
+  ],
+  [
+    "also one of several lines",
+    "{{env:PEM}}\n{{env:PEM}}\n{{env:PEM}}\nend",
+    "-----KEY\nabc\n-----END\n",
+    "-----KEY\nabc\n-----END\nend",
+  ],
+  ["none comes into another file", "{{env:SITE}}", "nothing of it", "{{env:SITE}}"],
+] as const
+for (const [name, text, before, expected] of cases) {
+  test(name, () => assert.equal(withOwnKeys(text, before, secrets), expected))
+}

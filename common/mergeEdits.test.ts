@@ -20,6 +20,12 @@ const cases: readonly [string, Partial<typeof base>, Partial<typeof base>, Parti
     { prompt: "Read the news aloud" },
     { prompt: "Read the local news aloud" },
   ],
+  [
+    "a text that goes on from the saved one is not written twice",
+    { prompt: "Read the news.\n\nAloud" },
+    { prompt: "Read the news.\n\nAloud, please" },
+    { prompt: "Read the news.\n\nAloud, please" },
+  ],
   ["a name stays one line", { name: "Minutes" }, { name: "Papers" }, { name: "Minutes Papers" }],
   ["two choices: the form shows the saved one", { model: "b" }, { model: "c" }, { model: "b" }],
   [

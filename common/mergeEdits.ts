@@ -37,6 +37,9 @@ function mergeField(field: string, from: unknown, theirs: unknown, ours: unknown
 function mergeWritten(field: string, from: string, theirs: string, ours: string): string {
   // Files drop the blank lines around a text, which is nobody's change.
   if (theirs.trim() === from.trim()) return ours
+  // One has gone on from what the other has saved.
+  const [shorter, longer] = theirs.length < ours.length ? [theirs.trimEnd(), ours] : [ours.trimEnd(), theirs]
+  if (shorter.startsWith(from) && longer.startsWith(shorter)) return longer
   const merged = mergeTexts(from, theirs, ours)
   return LINES.has(field) ? merged.replaceAll("\n", " ") : merged
 }

@@ -69,7 +69,11 @@ async function takeNews(set: SetState, get: GetState): Promise<boolean> {
   setSaved({ chats: taken.saved, heard: news.mark, ...(news.meta && { meta: news.meta }) })
   if (taken.meta) setSyncCursor(taken.meta.chatSync)
   for (const id of taken.removedIds) endChat(id)
+  const { unsaved: written } = get()
   if (Object.keys(taken.state).length > 0) set(taken.state)
+  // A deleted workflow is only listed for what somebody is writing in it.
+  const isGone = (key: string) => key.startsWith("workflow:") && !get().unsaved[key]
+  if (Object.keys(written).some(isGone)) void get().loadWorkflows()
   if (taken.isOutdated) scheduleStateSave()
   return true
 }

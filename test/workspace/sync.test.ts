@@ -302,6 +302,7 @@ test("a chat that is shared on one computer publishes nothing that was written i
 
   // The mark has not come yet.
   await say(desk, trip!, "My salary is 5000")
+  desk.state().setChatPermissionMode(trip!, "review")
   desk.state().selectChat(trip!)
   desk.state().setChatDraft(trip!, "And")
   const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000)
@@ -312,6 +313,7 @@ test("a chat that is shared on one computer publishes nothing that was written i
   for (const chatId of [trip!, party!]) {
     expect(chats[chatId]).toMatchObject({ sharedRole: "owner", messages: [{}, {}] })
   }
+  expect(chats[trip!]?.permissionMode).toBe("review")
   expect(JSON.stringify(chats[activeChatId])).toContain("salary")
   expect(drafts).toEqual({ [activeChatId]: "And" })
   expect(Object.keys(chats)).toHaveLength(4)

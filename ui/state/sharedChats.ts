@@ -6,7 +6,7 @@ import { callServer } from "../account/callServer.ts"
 import { changeChat, withFields } from "./changes.ts"
 import { messageText, parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
 import { withNewChat } from "./newChat.ts"
-import { ownIdOf, separateChat } from "./ownCopy.ts"
+import { isOwnCopyOf, ownIdOf, separateChat } from "./ownCopy.ts"
 import { emptyProject } from "./placement.ts"
 import { quietly, wait } from "./quietly.ts"
 import { stripModelData } from "./saving/stripAttachments.ts"
@@ -163,9 +163,22 @@ function sharingFields(document: CollabDocument, sharedAccountId: string) {
   return { sharedDocId, sharedRole, sharedOwner: ownerName(document), sharedAccountId }
 }
 
+/** A chat that comes back after its private copy has been separated works as the user had set it. */
+const settingsOf = (chat: Chat): Partial<Chat> => {
+  const { model, effort, engine, claudeModel, claudeEffort, fastMode } = chat
+  const { permissionMode, prePlanPermissionMode, memoryVaultIds, activeConnectors, folder, cliAddDirs } = chat
+  const { playbookId, playbookFiles, templateIds, cliPersona, cliPlanMode } = chat
+  return {
+    ...{ model, effort, engine, claudeModel, claudeEffort, fastMode },
+    ...{ permissionMode, prePlanPermissionMode, memoryVaultIds, activeConnectors, folder, cliAddDirs },
+    ...{ playbookId, playbookFiles, templateIds, cliPersona, cliPlanMode },
+  }
+}
+
 function addSharedChat(set: SetState, get: GetState, document: CollabDocument, shared: Partial<Chat>): void {
   const chatId = idHere(document, get().chats)
   if (get().projects.length === 0) set({ projects: [emptyProject(chatId, "Workspace")] })
+  const copy = Object.values(get().chats).find(({ id }) => isOwnCopyOf(id, chatId))
   const place = get().sharedChatGroup()
   const fresh = {
     chatId,
@@ -179,7 +192,7 @@ function addSharedChat(set: SetState, get: GetState, document: CollabDocument, s
     return {
       projects,
       activeProjectId: state.activeProjectId || activeProjectId,
-      ...changeChat({ chats }, fresh.chatId, { ...shared, titleSetByUser: true }),
+      ...changeChat({ chats }, fresh.chatId, { ...(copy && settingsOf(copy)), ...shared, titleSetByUser: true }),
     }
   })
   get().logEvent("chat_created", `Created chat "${document.title}"`, fresh.chatId)

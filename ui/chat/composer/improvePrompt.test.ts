@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
 import type { ChatMessage } from "../../../common/records/chat.ts"
-import { toolSchema } from "../../../common/tools/schema.ts"
+import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
 import { improvePrompt } from "./improvePrompt.ts"
 
@@ -42,7 +42,7 @@ test("in the working folder it may only read, and never leaves it", async () => 
       { text: "Better." },
     ],
     {
-      toolSchemas: async () => names.map((name) => toolSchema(name, "", {})),
+      toolSchemas: async () => names.map((name) => toolSchema(name, "", { path: text() })),
       invokeTool: async (name, args) => {
         called.push(`${name} ${args?.path}`)
         return { ok: true, result: "text" }

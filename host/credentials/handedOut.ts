@@ -15,8 +15,8 @@ export class HandedOut {
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
     // Programs put signs before the lines of a long key, as a comparison of files does.
-    const lines = value.split("\n").filter((line) => KEY_LINE.test(line))
-    for (const part of lines.length > 1 ? [value, ...lines] : [value]) {
+    const pieces = value.trim().includes("\n") ? (value.match(KEY_PIECES) ?? []) : []
+    for (const part of [value, ...pieces]) {
       if (part && this.#secrets.get(part)?.reference !== reference) this.#secrets.set(part, secretOf(part, reference))
     }
   }
@@ -38,6 +38,6 @@ export class HandedOut {
   }
 }
 
-const KEY_LINE = /^[\w+/=-]{32,}\r?$/
+const KEY_PIECES = /[\w+/=]{32,}/g
 
 const isPicture = (member: string) => member === "screenshot" || member === "dataUrl"

@@ -21,6 +21,11 @@ const cases = [
   ],
   ["none comes into another file", "{{env:SITE}}", "nothing of it", "{{env:SITE}}"],
 ] as const
+test("a key in another form stays, and the file with it", () => {
+  const inJson = JSON.stringify({ key: "-----KEY\nabc\n-----END\n" })
+  assert.throws(() => withOwnKeys('{"key":"{{env:PEM}}","port":2}', inJson, secrets), "Nothing was written")
+})
+
 for (const [name, text, before, expected] of cases) {
   test(name, () => assert.equal(withOwnKeys(text, before, secrets), expected))
 }

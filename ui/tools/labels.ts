@@ -1,4 +1,5 @@
 import { humanizeToolName } from "../../common/tools/humanize.ts"
+import { toolNamePrefix } from "../../common/tools/serverTools.ts"
 import { inOneLine } from "../../common/tools/visibleText.ts"
 import { connectorName } from "../models/connectors.ts"
 import { toolArgumentSummary } from "./argumentSummary.ts"
@@ -43,7 +44,7 @@ const machineLabels: Readonly<Record<string, string>> = {
 export function toolDisplayName(name: string): string {
   if (Object.hasOwn(toolDisplayNames, name)) return toolDisplayNames[name]!
   const server = serverOf(name)
-  if (server) return `${humanizeToolName(name.replace(/^mcp__.*?__/, ""))} (${server})`
+  if (server) return `${humanizeToolName(name.slice(toolNamePrefix(server).length))} (${server})`
   const [, app, tool] = /^app__(.+?)__(.+)$/.exec(name) ?? []
   return app && tool ? `${connectorName(app)} · ${humanizeToolName(tool)}` : humanizeToolName(name)
 }

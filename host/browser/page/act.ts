@@ -125,7 +125,7 @@ function empty(element: HTMLElement): void {
 }
 
 export function selectScript(target: Target, wanted: string): PageAnswer {
-  const element = findField(target)
+  const element = findField(target, "select")
   if (!(element instanceof HTMLSelectElement)) throw new NotFound(`element is a <${tagOf(element)}>, not a <select>`)
   const options = [...element.options]
   const option =

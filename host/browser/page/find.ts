@@ -25,21 +25,22 @@ export function find(target: Target): HTMLElement {
   return element as HTMLElement
 }
 
-const FIELDS = "input, select, textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]"
+const NO_TEXT = ["button", "checkbox", "file", "image", "radio", "reset", "submit"].map((type) => `[type=${type}]`)
+const TEXT_FIELDS = `input:not(${NO_TEXT}), textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]`
 
 /** The field that is meant: a label stands for its field, and a button of the same name is none. */
-export function findField(target: Target): HTMLElement {
+export function findField(target: Target, fields = TEXT_FIELDS): HTMLElement {
   const isByText = !target.selector && Boolean(target.text) && !hasMark(target)
-  const element = (isByText && namedField(target.text ?? "")) || find(target)
+  const element = (isByText && namedField(target.text ?? "", fields)) || find(target)
   return (element instanceof HTMLLabelElement && element.control) || (element as HTMLElement)
 }
 
 /** What a field holds is not its name. The one that is called just so comes before those that are called a little more. */
-function namedField(text: string): Element | null {
+function namedField(text: string, fields: string): Element | null {
   const wanted = plainName(text)
   let best: Element | null = null
   let length = Number.POSITIVE_INFINITY
-  for (const field of document.querySelectorAll(FIELDS)) {
+  for (const field of document.querySelectorAll(fields)) {
     if (!__vis(field)) continue
     for (const name of namesOf(field).map(plainName)) {
       if (name.length >= length || !name.includes(wanted)) continue
@@ -58,8 +59,10 @@ const plainName = (name: string) =>
     .trim()
     .toLowerCase()
 
-const namesOf = (field: Element): readonly string[] =>
-  [textBeside(field), ...[...NAMING, "name"].map((attribute) => field.getAttribute(attribute) ?? "")].filter(Boolean)
+function namesOf(field: Element): readonly string[] {
+  const names = [textBeside(field), ...NAMING.map((attribute) => field.getAttribute(attribute) ?? "")].filter(Boolean)
+  return names.length > 0 ? names : [field.getAttribute("name") ?? ""].filter(Boolean)
+}
 
 /** What a person calls a field. */
 export const nameOf = (field: Element): string => (namesOf(field)[0] ?? "").replace(/\s+/g, " ").trim().slice(0, 100)

@@ -117,7 +117,9 @@ export function withNews(
   const isChanged = Object.entries(chats).some(([id, chat]) => chat !== state.chats[id])
   const withChats = isChanged ? { ...state, chats: { ...state.chats, ...chats } } : state
   const left = removedIds.length > 0 ? { ...withChats, ...withoutChats(withChats, removedIds) } : withChats
-  const meta = news.meta && mergeMeta(persistedMeta(left), news.meta, base.meta)
+  // What the others have removed from a project is no change of ours, which would keep a project that they have deleted.
+  const ours = persistedMeta({ ...left, projects: withChats.projects })
+  const meta = news.meta && mergeMeta(ours, news.meta, base.meta)
   const next = meta ? withMeta(left, meta) : left
   return {
     state: changedFields(state, next),

@@ -15,8 +15,9 @@ export class HandedOut {
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
     // Programs put signs before the lines of a long key, as a comparison of files does.
-    const pieces = value.trim().includes("\n") ? (value.match(KEY_PIECES) ?? []) : []
-    for (const part of [value, ...pieces]) {
+    const pieces = value.trim().includes("\n") ? (value.replaceAll("\\n", "\n").match(LONG_PIECES) ?? []) : []
+    const keys = pieces.filter((piece) => /[a-z]/.test(piece) && /[A-Z]/.test(piece) && /\d/.test(piece))
+    for (const part of [value, ...keys]) {
       if (part && this.#secrets.get(part)?.reference !== reference) this.#secrets.set(part, secretOf(part, reference))
     }
   }
@@ -38,6 +39,6 @@ export class HandedOut {
   }
 }
 
-const KEY_PIECES = /[\w+/=]{32,}/g
+const LONG_PIECES = /[\w+/=-]{24,}/g
 
 const isPicture = (member: string) => member === "screenshot" || member === "dataUrl"

@@ -18,8 +18,6 @@ export interface SavedFile {
 export interface SavedFiles {
   /** Of this file, or else the latest of the chat. */
   find(docId: string, path: string, chatId: string | undefined): Promise<SavedFile | undefined>
-  /** Whether this version of the document is what the chat has saved there last, from whatever file. */
-  hasSaved(docId: string, chatId: string | undefined, version: string): Promise<boolean>
   note(docId: string, file: SavedFile): Promise<void>
   drop(docId: string): Promise<void>
 }
@@ -43,10 +41,6 @@ export function createSavedFiles(folder: string): SavedFiles {
     async find(docId, path, chatId) {
       const files = await list(docId)
       return files.find((file) => file.path === path) ?? files.findLast((file) => chatId && file.chatId === chatId)
-    },
-    async hasSaved(docId, chatId, version) {
-      const latest = (await list(docId)).findLast((file) => chatId && file.chatId === chatId)
-      return latest?.version === version
     },
     async note(docId, file) {
       const others = (await list(docId)).filter(({ path }) => path !== file.path)

@@ -21,6 +21,16 @@ const cases = [
   ],
   ["none comes into another file", "{{env:SITE}}", "nothing of it", "{{env:SITE}}"],
 ] as const
+test("a file that only names a key goes on naming it", () => {
+  assert.equal(withOwnKeys('a("{{env:SITE}}", 2)', 'a("{{env:SITE}}")', secrets), 'a("{{env:SITE}}", 2)')
+})
+
+test("of a key that stands there in two forms neither is lost", () => {
+  const file = "PASSWORD=p@ss/W0rd19x\nURL=db://u:p%40ss%2FW0rd19x@host"
+  const saved = [secretOf("p@ss/W0rd19x", "{{env:PASSWORD}}")]
+  assert.throws(() => withOwnKeys("PASSWORD={{env:PASSWORD}}\nURL=db://u:{{env:PASSWORD}}@host", file, saved))
+})
+
 test("a key in another form stays, and the file with it", () => {
   const inJson = JSON.stringify({ key: "-----KEY\nabc\n-----END\n" })
   assert.throws(() => withOwnKeys('{"key":"{{env:PEM}}","port":2}', inJson, secrets), "Nothing was written")

@@ -2,26 +2,27 @@ import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 
 /**
  * A model reads references in place of saved keys, and writes them back. Where the file itself holds such a key, it goes
- * on holding it. A key that stands there in another form can't be put back, so the file stays as it was.
+ * on holding it. What can't be put back surely, as a key that stands there in several forms, keeps the file as it was.
  */
 export function withOwnKeys(text: string, before: string, secrets: readonly Secret[]): string {
   const meant = secrets.filter(({ reference }) => text.includes(reference))
-  let whole = text
-  for (const { reference, value } of meant.filter((secret) => !isPart(secret, secrets))) {
-    if (!before.includes(value)) continue
+  if (meant.length === 0) return text
+  const shown = withoutSecrets(before, secrets)
+  return [...new Set(meant.map(({ reference }) => reference))].reduce((whole, reference) => {
+    const named = countOf(before, reference)
+    const hidden = countOf(shown, reference) - named
+    // A file may name a key itself, to be filled in later.
+    if (hidden === 0) return whole
+    const own = meant.find((secret) => secret.reference === reference && countOf(before, secret.value) === hidden)
+    if (!own || named > 0)
+      throw new Error(
+        `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Use edit_file on passages beside it.`,
+      )
     const name = reference.replace(/[^\w\s]/g, "\\$&")
     // The model was shown one on each line.
-    const lines = value.split("\n").length
-    whole = whole.replace(new RegExp(`(?:${name}\\s*\\n){${lines - 1}}${name}`, "g"), () => value)
-  }
-  const left = meant.find(({ reference }) => whole.includes(reference))
-  if (left && withoutSecrets(before, secrets).includes(left.reference))
-    throw new Error(
-      `Nothing was written: where you read ${left.reference}, the file holds the saved key itself, which this would take away. Use edit_file on passages beside it.`,
-    )
-  return whole
+    const lines = own.value.split("\n").length
+    return whole.replace(new RegExp(`(?:${name}\\s*\\n){${lines - 1}}${name}`, "g"), () => own.value)
+  }, text)
 }
 
-/** Long keys are also hidden piece by piece. */
-const isPart = ({ reference, value }: Secret, secrets: readonly Secret[]): boolean =>
-  secrets.some((one) => one.reference === reference && one.value.length > value.length && one.value.includes(value))
+const countOf = (text: string, part: string): number => text.split(part).length - 1

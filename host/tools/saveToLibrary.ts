@@ -28,7 +28,7 @@ interface Saved {
   readonly note?: string
 }
 
-const CHANGED = "Others have changed the document in the Library since this file was saved there."
+const CHANGED = "The document in the Library has changed since this file was saved there."
 
 /** Saves a file as a document. What others have written into that document since the last time stays there. */
 export async function saveToLibrary(
@@ -67,8 +67,7 @@ export async function saveToLibrary(
   async function contentOver(now: Buffer): Promise<string | Uint8Array> {
     const found = versionOf(now)
     if (!existing || place === store.fileOf(existing)) return content
-    const isKnown = [version, last?.version, made_from].includes(found)
-    if (isKnown || (await savedFiles.hasSaved(existing.id, chatId, found))) return content
+    if ([version, last?.version, made_from].includes(found)) return content
     const changes = last ? await textThread.call("shownChanges", [last.text, await wordsOf(now, kind)]) : ""
     const merged =
       last && text !== undefined
@@ -80,7 +79,8 @@ export async function saveToLibrary(
       throw new Error(`Nothing was saved. ${reason} ${advice}${changes && `\n${changes}`}`)
     }
     saved = merged
-    note = `${CHANGED} Their changes were kept there, and your file lacks them. To take them out, save it again with made_from "${versionOf(merged)}".\n${changes}`
+    if (merged === text) return merged
+    note = `${CHANGED} What is new there was kept, and your file lacks it. To take it out, save it again with made_from "${versionOf(merged)}".\n${changes}`
     return merged
   }
 

@@ -24,10 +24,13 @@ test("an agent that saves its file again takes nothing back that others have wri
     assert.equal(await textOf(), "# Week\n\nSales: 12\n\nCosts: 5\n\nA colleague's line\n")
     assert.include(note, "+ A colleague's line")
 
-    // What the chat itself has saved there is nobody else's.
+    // An earlier file takes the place of a later one only when the agent says so.
     await answer("write_file", { path: "final.md", content: "Final" })
     await answer("save_document", { path: "final.md", id: week.id, made_from: /made_from "(\w+)"/.exec(note)?.[1] })
-    await answer("save_document", { path: "week.md", id: week.id })
+    const kept = await answer("save_document", { path: "week.md", id: week.id })
+    assert.equal(await textOf(), "Final")
+    const current = /made_from "(\w+)"/.exec(kept.note)?.[1]
+    await answer("save_document", { path: "week.md", id: week.id, made_from: current })
     assert.equal(await textOf(), "# Week\n\nSales: 12\n\nCosts: 5\n")
 
     // Where both have changed the same words, the agent has to decide.

@@ -15,7 +15,7 @@ export class HandedOut {
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
     // Programs put signs before the lines of a long key, as a comparison of files does.
-    const pieces = value.trim().includes("\n") ? (value.replaceAll("\\n", "\n").match(LONG_PIECES) ?? []) : []
+    const pieces = /\n|^\{/.test(value.trim()) ? (value.replaceAll("\\n", "\n").match(LONG_PIECES) ?? []) : []
     const keys = pieces.filter((piece) => /[a-z]/.test(piece) && /[A-Z]/.test(piece) && /\d/.test(piece))
     for (const part of [value, ...keys]) {
       if (part && this.#secrets.get(part)?.reference !== reference) this.#secrets.set(part, secretOf(part, reference))

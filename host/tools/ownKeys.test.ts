@@ -21,6 +21,16 @@ const cases = [
   ],
   ["none comes into another file", "{{env:SITE}}", "nothing of it", "{{env:SITE}}"],
 ] as const
+test("a long key is put back whole or not at all", () => {
+  const line = "MIIEvQIBADANBgkqhkiG9w0BAQEFAASC1234"
+  const pem = `-----KEY\n${line}\n${line.toLowerCase()}X\n-----END`
+  const saved = [pem, line, `${line.toLowerCase()}X`].map((value) => secretOf(value, "{{env:PEM}}"))
+  const shown = Array(4).fill("{{env:PEM}}").join("\n")
+  assert.equal(withOwnKeys(`${shown}\nb`, `${pem}\na`, saved), `${pem}\nb`)
+  assert.throws(() => withOwnKeys("{{env:PEM}}\nb", `${pem}\na`, saved))
+  assert.throws(() => withOwnKeys(shown, pem.replaceAll("\n", "\n  "), saved))
+})
+
 test("a file that only names a key goes on naming it", () => {
   assert.equal(withOwnKeys('a("{{env:SITE}}", 2)', 'a("{{env:SITE}}")', secrets), 'a("{{env:SITE}}", 2)')
 })

@@ -13,16 +13,23 @@ export function withOwnKeys(text: string, before: string, secrets: readonly Secr
     const hidden = countOf(shown, reference) - named
     // A file may name a key itself, to be filled in later.
     if (hidden === 0) return whole
-    const own = meant.find((secret) => secret.reference === reference && countOf(before, secret.value) === hidden)
-    if (!own || named > 0)
-      throw new Error(
-        `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Use edit_file on passages beside it.`,
-      )
+    // Pieces of a long key are secrets too: with the right one gone, nothing of it is left.
+    const isWhole = ({ value }: Secret) =>
+      countOf(before, value) === hidden && !withoutSecrets(before.replaceAll(value, ""), meant).includes(reference)
+    const own = meant.find((secret) => secret.reference === reference && isWhole(secret))
+    if (!own || named > 0) throw lossOf(reference)
     const name = reference.replace(/[^\w\s]/g, "\\$&")
     // The model was shown one on each line.
     const lines = own.value.split("\n").length
-    return whole.replace(new RegExp(`(?:${name}\\s*\\n){${lines - 1}}${name}`, "g"), () => own.value)
+    const result = whole.replace(new RegExp(`(?:${name}\\s*\\n){${lines - 1}}${name}`, "g"), () => own.value)
+    if (result.includes(reference)) throw lossOf(reference)
+    return result
   }, text)
 }
+
+const lossOf = (reference: string): Error =>
+  new Error(
+    `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Use edit_file on passages beside it.`,
+  )
 
 const countOf = (text: string, part: string): number => text.split(part).length - 1

@@ -41,6 +41,15 @@ test("of a key that stands there in two forms neither is lost", () => {
   assert.throws(() => withOwnKeys("PASSWORD={{env:PASSWORD}}\nURL=db://u:{{env:PASSWORD}}@host", file, saved))
 })
 
+test("a key that another one contains is put back in its own place", () => {
+  const file = "PASSWORD=Vk7-blue-Harbor42\nURL=db://u:Vk7-blue-Harbor42@host"
+  const saved = [
+    secretOf("Vk7-blue-Harbor42", "{{env:PASSWORD}}"),
+    secretOf("db://u:Vk7-blue-Harbor42@host", "{{env:URL}}"),
+  ]
+  assert.equal(withOwnKeys("PASSWORD={{env:PASSWORD}}\nURL={{env:URL}}", file, saved), file)
+})
+
 test("a key in another form stays, and the file with it", () => {
   const inJson = JSON.stringify({ key: "-----KEY\nabc\n-----END\n" })
   assert.throws(() => withOwnKeys('{"key":"{{env:PEM}}","port":2}', inJson, secrets), "Nothing was written")

@@ -14,8 +14,12 @@ export function withOwnKeys(text: string, before: string, secrets: readonly Secr
     // A file may name a key itself, to be filled in later.
     if (hidden === 0) return whole
     // Pieces of a long key are secrets too: with the right one gone, nothing of it is left.
-    const isWhole = ({ value }: Secret) =>
-      countOf(before, value) === hidden && !withoutSecrets(before.replaceAll(value, ""), meant).includes(reference)
+    const isWhole = ({ value }: Secret) => {
+      // Within another key it was shown as that one.
+      const longer = secrets.filter((other) => other.reference !== reference && other.value.includes(value))
+      const apart = withoutSecrets(before, longer)
+      return countOf(apart, value) === hidden && !withoutSecrets(apart.replaceAll(value, ""), meant).includes(reference)
+    }
     const own = meant.find((secret) => secret.reference === reference && isWhole(secret))
     if (!own || named > 0) throw lossOf(reference)
     const name = reference.replace(/[^\w\s]/g, "\\$&")

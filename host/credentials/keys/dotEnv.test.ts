@@ -9,6 +9,11 @@ const cases: readonly (readonly [name: string, text: string, expected: readonly 
   ["quotes keep a note and what looks like one", `A="x # y" z\nB='it "is"'`, ["A=x # y", 'B=it "is"']],
   ["a key of several lines keeps its breaks", 'A="one\n  two\nthree"\nB=1', ["A=one\n  two\nthree", "B=1"]],
   ["only double quotes know line breaks", `A="a\\nb"\nB='a\\nb'`, ["A=a\nb", "B=a\\nb"]],
+  [
+    "a quote behind a backslash belongs to the value",
+    `A="{\\"k\\":\\"v\\"}"\nB="C:\\dir\\"\nC=1`,
+    ['A={"k":"v"}', "B=C:\\dir\\", "C=1"],
+  ],
   ["an open quote ends the reading", 'A=1\nB="x\nC=2', ["A=1"]],
   ["the last of two values comes last", "A=1\nA=2", ["A=1", "A=2"]],
 ]

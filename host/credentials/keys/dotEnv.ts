@@ -28,16 +28,24 @@ export function parseDotEnv(text: string): EnvLine[] {
     const quoted = readQuoted([assigned.trimStart().slice(1), ...following], quote)
     // Without its closing quote a value may have swallowed anything, so nothing after it is trusted.
     if (!quoted) break
-    found.push({ name, value: quote === '"' ? quoted.value.replaceAll("\\n", "\n") : quoted.value })
+    found.push({
+      name,
+      value: quote === '"' ? quoted.value.replaceAll('\\"', '"').replaceAll("\\n", "\n") : quoted.value,
+    })
     at += quoted.lines - 1
   }
   return found
 }
 
 function readQuoted(lines: readonly string[], quote: string): { value: string; lines: number } | null {
-  const last = lines.findIndex((line) => line.includes(quote))
+  const last = lines.findIndex((line) => closingIn(line, quote) >= 0)
   const closing = lines[last]
   if (closing === undefined) return null
-  const value = [...lines.slice(0, last), closing.slice(0, closing.indexOf(quote))].join("\n")
+  const value = [...lines.slice(0, last), closing.slice(0, closingIn(closing, quote))].join("\n")
   return { value, lines: last + 1 }
+}
+
+/** A double quote behind a backslash belongs to the value, unless the line ends with it, as a folder of Windows may. */
+function closingIn(line: string, quote: string): number {
+  return quote === '"' ? line.search(/(?<!\\)"|"\s*$/) : line.indexOf(quote)
 }

@@ -27,6 +27,8 @@ async function tabToAndPress(name: string, key: "Tab" | "Shift+Tab"): Promise<vo
     if (presses > 80) throw new Error(`Tab does not reach "${name}".`)
     await app.press(key)
   }
+  // A card takes no press in the moment in which it appears.
+  await app.waitUntil(`!document.activeElement.closest("[aria-disabled=true]")`)
   await app.press("Enter")
 }
 

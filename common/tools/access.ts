@@ -4,84 +4,90 @@ import type { ToolSchema } from "../records/models.ts"
 /** What a call may change. The permission gate judges calls by it. */
 export type AccessClass = "read" | "write" | "shell" | "exempt"
 
-const namesByClass: Readonly<Record<AccessClass, readonly string[]>> = {
-  read: [
-    "brain_read",
-    "brain_search",
-    "browser_open",
-    "browser_read",
-    "cloud_list",
-    "cloud_read",
-    "convert_document",
-    "desktop_listen",
-    "desktop_read",
-    "desktop_screenshot",
-    "desktop_windows",
-    "fetch_url",
-    "grep",
-    "inspect_pdf",
-    "list_dir",
-    "list_library",
-    "read_app_data",
-    "read_docx",
-    "read_file",
-    "read_memory",
-    "read_pdf",
-    "read_routine_runs",
-    "search_memory",
-    "view_artifact",
-    "view_image",
-    "web_search",
-  ],
-  write: [
-    "agent_desktops",
-    "brain_save",
-    "browser_act",
-    "cloud_write",
-    "create_video",
-    "delete_routine",
-    "delete_workflow",
-    "desktop_act",
-    "edit_docx",
-    "edit_file",
-    "edit_pdf",
-    "make_dir",
-    "render_video",
-    "run_routine",
-    "save_dashboard",
-    "save_document",
-    "schedule_app",
-    "set_up_app_space",
-    "upload_library_doc",
-    "upload_memory_note",
-    "write_docx",
-    "write_file",
-    "write_pptx",
-    "write_routine",
-    "write_xlsx",
-  ],
-  shell: ["run_shell"],
-  // They ask for themselves, change nothing of the user's, or are meant to work silently.
-  exempt: [
-    "ask_linked_chat",
-    "ask_user",
-    "autopilot_status",
-    "browser_close",
-    "corpus_extract",
-    "desktop_setup",
-    "plan",
-    "request_sign_in",
-    "rewrite_text",
-    "run_tools",
-    "run_workflow",
-    "save_memory",
-    "sub_agents",
-    "suggest_task",
-    "todo_write",
-    "update_memory",
-    "write_task",
-  ],
+interface ToolRights {
+  readonly may: AccessClass
+  /** Names of arguments. "edits.from" is the `from` of each of the `edits`. */
+  readonly paths?: readonly string[]
 }
+
+/**
+ * What each tool may do, and which of its arguments are paths on this computer: those outside the working folder are
+ * asked about. Every tool of the host says so, with an empty list where it takes none.
+ */
+const rights: Readonly<Record<string, ToolRights>> = {
+  brain_read: { may: "read" },
+  brain_search: { may: "read" },
+  browser_open: { may: "read" },
+  browser_read: { may: "read" },
+  cloud_list: { may: "read", paths: [] },
+  cloud_read: { may: "read", paths: [] },
+  convert_document: { may: "read", paths: ["path", "out"] },
+  desktop_listen: { may: "read" },
+  desktop_read: { may: "read" },
+  desktop_screenshot: { may: "read" },
+  desktop_windows: { may: "read" },
+  fetch_url: { may: "read", paths: [] },
+  grep: { may: "read", paths: ["path"] },
+  inspect_pdf: { may: "read", paths: ["path"] },
+  list_dir: { may: "read", paths: ["path"] },
+  list_library: { may: "read", paths: [] },
+  read_app_data: { may: "read" },
+  read_docx: { may: "read", paths: ["path"] },
+  read_file: { may: "read", paths: ["path"] },
+  read_memory: { may: "read" },
+  read_pdf: { may: "read", paths: ["path"] },
+  read_routine_runs: { may: "read" },
+  search_memory: { may: "read" },
+  view_artifact: { may: "read" },
+  view_image: { may: "read", paths: ["path"] },
+  web_search: { may: "read" },
+  agent_desktops: { may: "write" },
+  brain_save: { may: "write" },
+  browser_act: { may: "write" },
+  cloud_write: { may: "write", paths: [] },
+  create_video: { may: "write", paths: [] },
+  delete_routine: { may: "write" },
+  delete_workflow: { may: "write" },
+  desktop_act: { may: "write" },
+  edit_docx: { may: "write", paths: ["path"] },
+  edit_file: { may: "write", paths: ["path"] },
+  edit_pdf: { may: "write", paths: ["path", "edits.from"] },
+  make_dir: { may: "write", paths: ["path"] },
+  render_video: { may: "write", paths: [] },
+  run_routine: { may: "write" },
+  save_dashboard: { may: "write", paths: ["path"] },
+  save_document: { may: "write", paths: ["path"] },
+  schedule_app: { may: "write" },
+  set_up_app_space: { may: "write" },
+  upload_library_doc: { may: "write" },
+  upload_memory_note: { may: "write" },
+  write_docx: { may: "write", paths: ["path"] },
+  write_file: { may: "write", paths: ["path"] },
+  write_pptx: { may: "write", paths: ["path"] },
+  write_routine: { may: "write" },
+  write_xlsx: { may: "write", paths: ["path"] },
+  run_shell: { may: "shell", paths: ["cwd"] },
+  // They ask for themselves, change nothing of the user's, or are meant to work silently.
+  ask_linked_chat: { may: "exempt" },
+  ask_user: { may: "exempt" },
+  autopilot_status: { may: "exempt" },
+  browser_close: { may: "exempt" },
+  corpus_extract: { may: "exempt" },
+  desktop_setup: { may: "exempt" },
+  plan: { may: "exempt" },
+  request_sign_in: { may: "exempt" },
+  rewrite_text: { may: "exempt" },
+  run_tools: { may: "exempt" },
+  run_workflow: { may: "exempt" },
+  save_memory: { may: "exempt" },
+  sub_agents: { may: "exempt" },
+  suggest_task: { may: "exempt" },
+  todo_write: { may: "exempt" },
+  update_memory: { may: "exempt" },
+  write_task: { may: "exempt" },
+}
+
+const rightsOf = new Map(Object.entries(rights))
 
 /**
  * The arguments that the tool has. Others decide nothing, and on a card they would only hide what does. Tools that the
@@ -93,14 +99,8 @@ export function argumentsOfTool({ function: { name, parameters } }: ToolSchema, 
   return Object.fromEntries(Object.entries(args).filter(([key]) => Object.hasOwn(known, key)))
 }
 
-const classByName = new Map<string, AccessClass>(
-  (Object.keys(namesByClass) as AccessClass[]).flatMap((access) =>
-    namesByClass[access].map((name) => [name, access] as const),
-  ),
-)
-
 /** Whether the tool has a class of its own, instead of being exempt for want of one. */
-export const hasAccessClass = (name: string): boolean => classByName.has(name) || isForeignTool(name)
+export const hasAccessClass = (name: string): boolean => rightsOf.has(name) || isForeignTool(name)
 
 export function accessClassOf(name: string, args: JsonRecord = {}): AccessClass {
   // It puts new files beside the sources; only a named target can replace something of the user's.
@@ -108,41 +108,24 @@ export function accessClassOf(name: string, args: JsonRecord = {}): AccessClass 
   if (name === "create_workflow" && asText(args.id).trim()) return "write"
   if (name === "app__provision" && (args.action === "search" || args.action === "list")) return "read"
   if (isForeignTool(name)) return "write"
-  return classByName.get(name) ?? "exempt"
+  return rightsOf.get(name)?.may ?? "exempt"
 }
 
 /** Tools of connected apps and of servers that the user added. Whatever they are given reaches them. */
 const isForeignTool = (name: string): boolean => name.startsWith("app__") || name.startsWith("mcp__")
 
-const toolsWithPaths = new Set([
-  "convert_document",
-  "edit_docx",
-  "edit_file",
-  "edit_pdf",
-  "grep",
-  "inspect_pdf",
-  "list_dir",
-  "make_dir",
-  "read_docx",
-  "read_file",
-  "read_pdf",
-  "run_shell",
-  "save_dashboard",
-  "save_document",
-  "view_image",
-  "write_docx",
-  "write_file",
-  "write_pptx",
-  "write_xlsx",
-])
-
-export const takesPaths = (name: string): boolean => toolsWithPaths.has(name)
+/** Which arguments of a tool are paths. Undefined: nobody has said so. */
+export const pathNamesOf = (name: string): readonly string[] | undefined => rightsOf.get(name)?.paths
 
 /** The paths on this computer that a call names. What other tools call a path is their own affair. */
 export function pathArguments(name: string, args: JsonRecord): readonly string[] {
-  if (!takesPaths(name)) return []
-  const edits = name === "edit_pdf" ? listOf(written(args.edits)).map((edit) => recordOf(written(edit)).from) : []
-  return [args.path, args.out, args.cwd, ...edits].map(asText).filter(Boolean)
+  return (pathNamesOf(name) ?? []).flatMap((path) => textsAt(args, path.split("."))).filter(Boolean)
+}
+
+function textsAt(value: unknown, [name, ...inner]: readonly string[]): readonly string[] {
+  if (name === undefined) return [asText(value)]
+  const found = recordOf(written(value))[name]
+  return inner.length ? listOf(written(found)).flatMap((item) => textsAt(item, inner)) : [asText(found)]
 }
 
 /** Models write a whole list as text now and then, and the tools understand it. */

@@ -1,7 +1,7 @@
 import { tmpdir } from "node:os"
 import { assert, test } from "vitest"
 import type { ToolResult } from "../../common/records/tools.ts"
-import { hasAccessClass } from "../../common/tools/access.ts"
+import { hasAccessClass, pathNamesOf } from "../../common/tools/access.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { secretOf } from "../credentials/hiddenText.ts"
 import { toolSchemas } from "./index.ts"
@@ -81,11 +81,17 @@ const calls: [string, ToolCall, ToolResult][] = [
 ]
 test.each(calls)("a tool %s", async (_name, call, answer) => assert.deepEqual(await dispatch(call), answer))
 
-test("every offered tool is classed for the permission gate", () => {
-  const names = toolSchemas().map((schema) => schema.function.name)
-  assert.includeMembers(names, ["list_dir", "read_file", "grep"])
-  assert.deepEqual(
-    names.filter((name) => !hasAccessClass(name)),
-    [],
+test("every offered tool says what it may do and which of its arguments are paths", () => {
+  const schemas = toolSchemas().map((schema) => schema.function)
+  assert.includeMembers(
+    schemas.map(({ name }) => name),
+    ["list_dir", "read_file", "grep"],
   )
+  for (const { name, parameters } of schemas) {
+    assert.isTrue(hasAccessClass(name), name)
+    const paths = pathNamesOf(name)
+    assert.isDefined(paths, `${name}: an empty list says that none of its arguments is a path`)
+    const named = paths.map((path) => path.split(".")[0])
+    assert.includeMembers(Object.keys(parameters.properties as object), named, name)
+  }
 })

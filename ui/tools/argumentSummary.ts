@@ -1,6 +1,6 @@
 import { countOf } from "../../common/countOf.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { takesPaths } from "../../common/tools/access.ts"
+import { pathNamesOf } from "../../common/tools/access.ts"
 import { actionVerb } from "../../common/tools/verbs.ts"
 
 const telling = [
@@ -58,7 +58,7 @@ export function toolArgumentSummary(name: string, args: unknown): string {
     case "desktop_listen":
       return `${Math.round(Number(args.seconds) || 10)}s`
   }
-  const fields = takesPaths(name) ? ["path"] : telling
+  const fields = pathNamesOf(name)?.length ? ["path"] : telling
   // The working folder itself tells nothing.
   return fields.map((field) => shown(args[field])).find((text) => text !== "" && text !== ".") ?? ""
 }

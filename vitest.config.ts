@@ -42,6 +42,9 @@ export default defineConfig({
           hookTimeout: 2 * patience,
           fileParallelism: true,
           maxWorkers: 3,
+          // Whole applications have the machine to themselves: some of their tests wait no longer than a user would.
+          sequence: { groupOrder: 1 },
+          globalSetup: ["tools/buildBeforeTests.mjs"],
         },
       },
     ],

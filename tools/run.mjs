@@ -12,7 +12,7 @@ export function run([program, ...args], { env = {}, show = "always" } = {}) {
       cwd: root,
       stdio: ["ignore", stream, stream],
       env: { ...process.env, ...env },
-      shell: process.platform === "win32" && program === "npm",
+      shell: process.platform === "win32" && program.startsWith("np"),
     })
     const output = []
     for (const piped of [child.stdout, child.stderr]) piped?.on("data", (data) => output.push(data))

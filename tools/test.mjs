@@ -1,11 +1,16 @@
-// `npm test`: everything that must hold before a change is accepted.
+// `npm test`: everything that must hold before a change is accepted. `npm test -- memory`: the tests whose paths hold
+// that word.
 import { spawn } from "node:child_process"
 import { root } from "./root.mjs"
+import { run } from "./run.mjs"
 import { setUp } from "./setup.mjs"
 import { installTestPrograms } from "./systemPackages.mjs"
 
 const { browser } = await setUp()
 await installTestPrograms()
+
+const names = process.argv.slice(2)
+if (names.length > 0) process.exit(await run(["npx", "vitest", "run", ...names], { env: { PMR_BROWSER: browser } }))
 
 const quick = [
   ["types", "npm", ["run", "--silent", "types"]],

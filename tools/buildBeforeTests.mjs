@@ -4,5 +4,6 @@ import { run } from "./run.mjs"
 export async function setup() {
   // Under the test runner's NODE_ENV the page would be built as its developers get it.
   const command = [process.execPath, "tools/build.mjs"]
-  if ((await run(command, { env: { NODE_ENV: undefined }, show: "failure" })) !== 0) throw new Error("The build failed.")
+  if ((await run(command, { env: { NODE_ENV: undefined }, show: "failure" })) !== 0)
+    throw new Error("The build failed.")
 }

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterEach, assert, beforeEach, test } from "vitest"
+import { afterEach, assert, beforeEach, onTestFinished, test, vi } from "vitest"
 import type { Dialogs } from "../shell/shell.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
 import { importDocuments } from "./transfer.ts"
@@ -66,6 +66,15 @@ test("imported texts keep their letters, and are in UTF-8 from then on", async (
     ids.map((id) => textOf(store.find(id)!.file)),
     Object.values(files).map(([, kept]) => kept),
   )
+})
+
+test("what other programs changed while the application was closed can be had again", async () => {
+  const { id, file } = await save("one")
+  await save("two", id)
+  writeFileSync(join(folder, file), "their three")
+  const watching = createLibraryStore(folder, () => {})
+  onTestFinished(watching.watch())
+  await vi.waitFor(async () => assert.lengthOf(await watching.versions(id), 2))
 })
 
 test("two windows that fetch a cloud document make one of it", async () => {

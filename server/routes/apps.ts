@@ -182,8 +182,8 @@ function act(call: Call): unknown {
   if (!connectors.includes(connector)) {
     return { ok: false, data: null, error: `This document may not use the app “${connector}”.` }
   }
-  const name = tool.startsWith("app__") ? tool : `app__${connector}__${tool}`
-  return executeTool(call, name)
+  const prefix = `app__${connector}__`
+  return executeTool(call, tool.startsWith(prefix) ? tool : prefix + tool)
 }
 
 function setHandler(call: Call): unknown {

@@ -69,6 +69,29 @@ test("a document works on its schedule", async () => {
   await expect.poll(keys).toEqual(["new"])
 })
 
+test("a document uses the apps that it was given, and no other one", async () => {
+  const testApps = ["mail", "bank"].map((id) => ({
+    id,
+    tools: [{ schema: toolSchema(`app__${id}__send`, "Sends.", {}), result: `${id} sent` }],
+    triggers: [],
+  }))
+  const ada = await signUp(await openServer({ testApps }), "ada")
+  for (const { id } of testApps) {
+    await fetch((await answerOf<{ redirect_url: string }>(ada.connectorConnect(id, id))).redirect_url)
+  }
+  const document_id = await publish(ada)
+  const { id } = await answerOf<{ id: string }>(
+    ada.appProvision({ document_id, collections: [], connectors: ["mail"] }),
+  )
+  assert.deepInclude(await ada.appAction(id, "mail", "send"), { ok: true, data: "mail sent" })
+  for (const [app, tool] of [
+    ["bank", "send"],
+    ["mail", "app__bank__send"],
+  ] as const) {
+    assert.deepInclude(await ada.appAction(id, app, tool), { ok: false, data: null })
+  }
+})
+
 test("apps connect through the browser where there are any, and say why where there are none", async () => {
   const schema = toolSchema("app__mail__send", "Sends.", {})
   const server = await openServer({ testApps: [{ id: "mail", tools: [{ schema, result: "sent" }], triggers: [] }] })

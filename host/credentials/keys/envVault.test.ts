@@ -88,6 +88,13 @@ test("a name means one thing, and an old value stays scrubbed", () => {
   assert.equal(vault.redact(`${KEY} another-Value-1`), "{{env:TOKEN}} {{env:TOKEN}}")
 })
 
+test("a removed key is gone", () => {
+  vault.importVars({ group: "one", text: `TOKEN=${KEY}\nOTHER=another-Value-1` })
+  assert.equal(errorOf(vault.removeVar("TOKEN")), "")
+  assert.deepEqual(vault.values(), { OTHER: "another-Value-1" })
+  assert.notInclude(readFileSync(file, "utf8"), "TOKEN")
+})
+
 test("without a key store nothing is written of a value", () => {
   hasKeyStore = false
   const refused = vault.importVars({ group: "one", text: `TOKEN=${KEY}` })

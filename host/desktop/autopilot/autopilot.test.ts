@@ -216,6 +216,32 @@ test("a task's page stays on the site that the sheet names", async () => {
   )
 })
 
+test("an approved task asks before it sends something", async () => {
+  const server = createServer((_, response) => {
+    response.setHeader("Content-Type", "text/html").end("<button>Send</button>")
+  })
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+  onTestFinished(() => void server.close())
+  const site = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { id } = await ask(
+    "add",
+    `export default { name: "Post", needs: { browser: ["${site}"] }, async run({ browser }) {
+      const page = await browser.open("http://${site}/")
+      await page.act([{ type: "click", text: "Send" }])
+    } }`,
+  )
+  await ask("approve", id, { trusted: false })
+  await ask("runNow", id)
+  const question = () =>
+    host.pushed
+      .map(([, asked]) => asked as { id: string; question: string })
+      .find((one) => one?.question?.includes(site))
+  await vi.waitFor(() => assert.exists(question()), 20_000)
+  await ask("answer", question()!.id, false)
+  await vi.waitFor(async () => assert.exists((await taskOf(id))?.lastRun), 20_000)
+  assert.include((await taskOf(id))?.lastRun?.error, "The user did not allow this.")
+})
+
 test("the sheet names the folder that a path leads to", async () => {
   const climbing = `export default { name: "A", needs: { files: [{ path: "${inbox}/2026/../..", access: "read" }] }, run() {} }`
   assert.include((await ask("add", climbing)).sheet, `• read ${folder}\n`)

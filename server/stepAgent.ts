@@ -1,6 +1,5 @@
-import { parseJson, recordOf } from "../common/json.ts"
 import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
-import { assistantMessage } from "../common/models/toolRound.ts"
+import { argumentsOf, assistantMessage, BROKEN_ARGUMENTS } from "../common/models/toolRound.ts"
 import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
 import type { ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
@@ -113,8 +112,9 @@ class StepWork {
   }
 
   #call({ id, name, arguments: args }: ToolCall): string {
-    const given = recordOf(parseJson(args))
-    const output = this.#place.tools.run(name, given)
+    const read = argumentsOf(args)
+    const given = read ?? {}
+    const output = read ? this.#place.tools.run(name, given) : BROKEN_ARGUMENTS
     const status = output.startsWith("ERROR:") ? "error" : "done"
     this.#rows.push({ id, name, label: cloudToolLabel(name, given), status, output: output.slice(0, shownOutput) })
     this.#place.progress(this.#segments(), 0, 1)

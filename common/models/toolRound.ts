@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf } from "../json.ts"
+import { isRecord, type JsonRecord, parseJson, recordOf } from "../json.ts"
 import type { ModelMessage, ToolCall } from "../records/models.ts"
 import type { ProviderDef } from "./providers.ts"
 
@@ -16,6 +16,25 @@ export function callPosition(
 export const withReasoning = (calls: readonly ToolCall[], reasoningContent: string): ToolCall[] =>
   calls.map((call, at) => (at === 0 && reasoningContent ? { ...call, reasoningContent } : call))
 
+/** The arguments of a call. Null: the text is no object, or stops in the middle of one. */
+export function argumentsOf(written: string): JsonRecord | null {
+  // For a tool without parameters many models write nothing at all.
+  if (!written.trim() || written.trim() === "null") return {}
+  const parsed = parseJson(written)
+  return isRecord(parsed) ? parsed : null
+}
+
+/** Providers read the arguments of earlier calls again, and refuse a conversation in which one is not an object. */
+export function asObjectText(written: string): string {
+  const parsed = argumentsOf(written)
+  if (!parsed) return JSON.stringify({ arguments: written })
+  return Object.keys(parsed).length ? written : "{}"
+}
+
+/** What the model reads of a call whose arguments are null. */
+export const BROKEN_ARGUMENTS =
+  "ERROR: This call did not run: its arguments arrived broken or cut off, and are not one complete JSON object. Nothing was changed. Write the call again. If the output limit has cut it, write less at a time: a long file in several parts."
+
 /** An answer as the next request repeats it, with what its provider wants to see again beside the calls. */
 export function assistantMessage(text: string, calls: readonly ToolCall[]): ModelMessage {
   if (calls.length === 0) return { role: "assistant", content: text }
@@ -27,7 +46,7 @@ export function assistantMessage(text: string, calls: readonly ToolCall[]): Mode
     tool_calls: calls.map(({ id, name, arguments: args, extraContent }) => ({
       id,
       type: "function",
-      function: { name, arguments: args },
+      function: { name, arguments: asObjectText(args) },
       ...(extraContent && { extra_content: extraContent }),
     })),
   }

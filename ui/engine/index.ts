@@ -2,6 +2,7 @@ import { getBridge } from "../bridge.ts"
 import { provideServices } from "../state/services.ts"
 import { registerTurnDriver } from "../state/turnDrivers.ts"
 import { stopAllSubAgents } from "./agents/stopAllSubAgents.ts"
+import { copyTranscripts } from "./history/copyTranscripts.ts"
 
 /**
  * The built-in engine: it carries a chat turn from the user's message to the answer. `turn/runEngineTurn.ts` is where
@@ -15,6 +16,7 @@ export function startEngine(): void {
   })
   provideServices({
     compactHistory: async (chatId) => (await import("./compaction/compactHistory.ts")).compactHistory(chatId),
+    copyTranscripts,
     stopAllSubAgents,
   })
 }

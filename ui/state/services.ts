@@ -6,6 +6,8 @@ export interface PageServices {
   readonly compactHistory: (
     chatId: string,
   ) => Promise<{ readonly summary: string; readonly messageCount: number; readonly tokensBefore?: number } | null>
+  /** Gives a fork what its parent exchanged with the model, by the ids that the answers have there and here. */
+  readonly copyTranscripts: (fromChatId: string, toChatId: string, newIds: ReadonlyMap<string, string>) => void
   /** Runs a local routine that is due, to its end. */
   readonly runLocalRoutine: (event: RoutineDueEvent) => Promise<void>
   /** Shows the others in a shared chat that the user is writing there; nothing happens in any other chat. */

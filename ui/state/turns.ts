@@ -4,6 +4,7 @@ import { changeChat, changeMessage, mapChanged, withFields } from "./changes.ts"
 import type { SetState } from "./slice.ts"
 import type { AppStore } from "./store.ts"
 import { openTurn, stopTurn, type Turn, type TurnRequest, turnDriverOf } from "./turnDrivers.ts"
+import { withoutUnstarted } from "./unstartedCalls.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
 /** Chats whose last turn the user stopped: what is queued there waits for the user. */
@@ -46,9 +47,15 @@ export function clearDeepDive(chatId: string, set: SetState): void {
   set((state) => changeChat(state, chatId, { deepDive: undefined }))
 }
 
-/** The chat with no message that still waits for text. */
+/** The chat with no message that still waits for text, or shows a call that will not run any more. */
 export function settledMessages(chat: Chat): Partial<Chat> {
-  return { messages: mapChanged(chat.messages, (message) => withFields(message, settled(message))) }
+  return {
+    messages: mapChanged(chat.messages, (message) =>
+      message.streaming
+        ? withFields(message, { ...settled(message), segments: withoutUnstarted(message.segments) })
+        : withFields(message, settled(message)),
+    ),
+  }
 }
 
 function settled({ streaming, routing }: { readonly streaming?: boolean; readonly routing?: boolean }) {

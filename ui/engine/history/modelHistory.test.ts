@@ -144,6 +144,9 @@ test("many calls fit into one line", () => {
     step("grep", `Search files · ${"p".repeat(60)}`),
     step("web_search", "Web search · x", "error"),
     ..."abcdefg".split("").map((name) => step(name, name)),
+    // Neither has ever begun.
+    step("edit_file", "Edit file · preparing…"),
+    step("write_file", "Write file · writing… 12 KB"),
   ]
   assert.equal(
     toolStepsMarker({ steps }),
@@ -158,6 +161,7 @@ test("the working set names each thing once, and no failures", () => {
     step("read_pdf", "Read PDF · a"),
     step("web_search", "Web search · x", "error"),
     step("edit_file", "Edit file"),
+    step("edit_file", "Edit file · preparing…"),
     ...Array.from({ length: 26 }, (_, index) => step("fetch_url", `Fetch page · u${index}`)),
   ]
   const lines = buildWorkingSet([message("assistant", { kind: "tools", title: "Tools", steps })]).split("\n")

@@ -1,6 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
+import { hasBegun } from "../../state/unstartedCalls.ts"
 import { toolDisplayName } from "../../tools/labels.ts"
 import { traceNotes } from "../text/traceNotes.ts"
 
@@ -15,7 +16,8 @@ interface StepGroup {
 }
 
 /** One line for the tool calls of a passed turn, whose results are no longer at hand. */
-export function toolStepsMarker({ steps }: Pick<SegmentOf<"tools">, "steps">): string {
+export function toolStepsMarker(segment: Pick<SegmentOf<"tools">, "steps">): string {
+  const steps = segment.steps.filter(hasBegun)
   if (!steps.length) return ""
   const groups = new Map<string, StepGroup>()
   for (const step of steps) {

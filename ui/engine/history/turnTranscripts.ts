@@ -1,8 +1,10 @@
 import { parseJson } from "../../../common/json.ts"
+import { asObjectText } from "../../../common/models/toolRound.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
+import { transcriptsCopied } from "./copyTranscripts.ts"
 import { isStoredTranscript, sanitizeHistoryForStorage } from "./storedTranscript.ts"
 
 export interface LoadedTranscripts {
@@ -25,6 +27,7 @@ export async function loadTurnTranscripts(
   messages: readonly ChatMessage[],
 ): Promise<LoadedTranscripts> {
   const ids = messages.filter(({ role, streaming }) => role === "assistant" && !streaming).map(({ id }) => id)
+  await transcriptsCopied(chatId)
   const texts = await storedTexts(chatId, ids)
   const transcripts = new Map<string, TurnTranscript>()
   const rawTexts = new Map<string, string>()
@@ -32,10 +35,30 @@ export async function loadTurnTranscripts(
     const text = texts.get(id)
     const transcript = text ? parseJson(text) : null
     if (!text || !isStoredTranscript(transcript)) continue
+    // Older versions kept the arguments as the model had written them.
+    for (const call of transcript.flatMap((message) => message.tool_calls ?? [])) {
+      call.function.arguments = asObjectText(call.function.arguments)
+    }
     transcripts.set(id, transcript)
     rawTexts.set(id, text)
   }
   return { transcripts, rawTexts }
+}
+
+/** Called for a fork as soon as it is made. */
+export async function copyTurnTranscripts(
+  fromChatId: string,
+  toChatId: string,
+  newIds: ReadonlyMap<string, string>,
+): Promise<void> {
+  await transcriptsCopied(fromChatId)
+  const texts = await storedTexts(fromChatId, [...newIds.keys()])
+  const copied = [...newIds].flatMap(([id, newId]) => {
+    const transcript = parseJson(texts.get(id) || "null")
+    return isStoredTranscript(transcript) ? [[newId, transcript] as const] : []
+  })
+  const put = getBridge()?.chatContext?.put
+  await Promise.all(copied.map(([id, transcript]) => quietly(put?.(toChatId, id, transcript))))
 }
 
 async function storedTexts(chatId: string, ids: readonly string[]): Promise<ReadonlyMap<string, string>> {

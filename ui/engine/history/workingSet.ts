@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { hasBegun } from "../../state/unstartedCalls.ts"
 
 const WORKING_SET_LIST_LIMIT = 24
 
@@ -30,7 +31,7 @@ export function buildWorkingSet(messages: readonly ChatMessage[]): string {
     if (role === "user" || streaming) continue
     for (const segment of segments) {
       if (segment.kind !== "tools") continue
-      for (const { name, label, status } of segment.steps) {
+      for (const { name, label, status } of segment.steps.filter(hasBegun)) {
         const line = status === "error" ? -1 : lines.findIndex(({ tools }) => tools.includes(name))
         const subject = label.split(" · ").slice(1).join(" · ").trim()
         if (line >= 0 && subject) found[line]!.add(subject)

@@ -1,4 +1,5 @@
 import { assert, test, vi } from "vitest"
+import { BROKEN_ARGUMENTS } from "../../../common/models/toolRound.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { type FakeAnswer, fakeModel, messageLine } from "../../../test/page/fakeModel.ts"
@@ -71,9 +72,9 @@ test("rounds of tool calls end with the answer, and each request holds all that 
   assert.deepEqual(log[2], [
     "system: S",
     "user: go",
-    'assistant: Let me look. → read_file({"path":"a"}) → read_file({cut)',
+    'assistant: Let me look. → read_file({"path":"a"}) → read_file({"arguments":"{cut"})',
     "tool c1: text of a",
-    "tool c2: ERROR: read_file needs `path`.",
+    `tool c2: ${BROKEN_ARGUMENTS}`,
     'assistant:  → view_image({"path":"p.png"})',
     "tool c3: Showing.",
     "user: The image you asked to see: p.png <image_url>",
@@ -82,7 +83,7 @@ test("rounds of tool calls end with the answer, and each request holds all that 
     "begin c1",
     "end c1: text of a",
     "begin c2",
-    "failed c2: ERROR: read_file needs `path`.",
+    `failed c2: ${BROKEN_ARGUMENTS.slice(0, 60)}`,
     "round",
     "begin c3",
     "end c3: Showing.",
@@ -194,7 +195,7 @@ test("a stop during a call ends the run after that call", async () => {
   assert.equal(answer, "Hm.")
 })
 
-test("a stop during a request ends it at once", async () => {
+test("a stop during a request ends it at once, and what was said until then is kept", async () => {
   let cancel = () => {}
   let stopped = false
   const stop = () => {
@@ -202,9 +203,10 @@ test("a stop during a request ends it at once", async () => {
     cancel()
   }
   const { requests, messages } = await runTurn(
-    [{ never: true, during: stop }],
+    [{ text: "Half an" }],
     {},
     {
+      onText: stop,
       isAborted: () => stopped,
       registerCancel: (end) => {
         cancel = end
@@ -212,7 +214,7 @@ test("a stop during a request ends it at once", async () => {
     },
   )
   assert.equal(requests.length, 1)
-  assert.deepEqual(messages, ["user: go"])
+  assert.deepEqual(messages, ["user: go", "assistant: Half an"])
 })
 
 test("after a failover the run stays with the new model; an own key has none", async () => {

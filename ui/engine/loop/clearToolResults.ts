@@ -1,4 +1,5 @@
 import { parseJson } from "../../../common/json.ts"
+import { asObjectText } from "../../../common/models/toolRound.ts"
 import type { MessageToolCall, ModelMessage } from "../../../common/records/models.ts"
 import { CHARS_PER_TOKEN, estimateContextTokens, messageChars } from "./messageSize.ts"
 
@@ -71,7 +72,7 @@ function clearResult(result: ModelMessage, call: MessageToolCall | undefined): n
 
 /** Cuts every long text in the arguments of a call; what comes out is still one JSON object. */
 export function shortenToolArguments(written: string): string {
-  return JSON.stringify(shortened(parseJson(written) ?? { arguments: written }))
+  return JSON.stringify(shortened(parseJson(asObjectText(written))))
 }
 
 function shortened(value: unknown): unknown {

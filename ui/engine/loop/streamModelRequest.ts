@@ -35,20 +35,23 @@ export interface StreamResult {
   readonly modelUsed: string | null
 }
 
-const STOPPED: StreamResult = { content: "", toolCalls: [], usage: null, finishReason: null, modelUsed: null }
-
-/** One request, streamed. When it is cancelled it answers nothing; its text has already gone to `onText`. */
+/** One request, streamed. When it is cancelled it answers the text that has gone to `onText` by then. */
 export function streamModelRequest(request: ModelRequest, callbacks: StreamCallbacks): Promise<StreamResult> {
   const aiStream = getBridge()?.aiStream
   if (!aiStream) return Promise.reject(new Error("Not running in the desktop app."))
   return new Promise((resolve, reject) => {
+    let content = ""
+    let isCancelled = false
     const stop = streamForTeam(aiStream, request, (event) => {
+      if (isCancelled) return
+      if (event.type === "text") content += event.text
       if (event.type === "done") resolve(resultOf(event))
       else if (event.type === "error") reject(new Error(event.error))
       else report(event, callbacks)
     })
     callbacks.registerCancel(() => {
-      resolve(STOPPED)
+      isCancelled = true
+      resolve({ content, toolCalls: [], usage: null, finishReason: null, modelUsed: null })
       stop()
     })
   })

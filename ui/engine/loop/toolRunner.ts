@@ -1,5 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
-import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { type JsonRecord, textOf } from "../../../common/json.ts"
+import { argumentsOf, BROKEN_ARGUMENTS } from "../../../common/models/toolRound.ts"
 import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
 import { argumentsOfTool } from "../../../common/tools/access.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
@@ -36,7 +37,11 @@ export function createToolRunner(
   let scriptCalls = 0
 
   async function runOneToolCall(call: TracedCall): Promise<ToolOutcome> {
-    const given = recordOf(parseJson(call.arguments))
+    const given = argumentsOf(call.arguments)
+    if (!given) {
+      callbacks.onToolBegin(call)
+      return ended(call, { ok: false, text: BROKEN_ARGUMENTS })
+    }
     const schema = tools.find((tool) => tool.function.name === call.name)
     // Asked about and run with the same.
     const args = schema ? argumentsOfTool(schema, given) : given

@@ -96,7 +96,7 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
   // What the engine has to add to such an answer is for one model with tools.
   const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
   if (chain) await answerDeepDive(run, chatOf(chatId), chain, pass.text)
-  else await answerWithTools(run, rows, pass, project).finally(rows.dropUnstarted)
+  else await answerWithTools(run, rows, pass, project)
   return run
 }
 

@@ -21,7 +21,6 @@ import { isInteractive, viewArtifactSchema } from "../../tools/viewArtifact.ts"
 import { webSearchSchema } from "../../tools/webSearch.ts"
 import { subAgentsSchema } from "../agents/subAgentsSchema.ts"
 import { corpusExtractSchema } from "../corpus/corpusExtractSchema.ts"
-import { savedWorkflowList } from "../prompt/savedWorkflows.ts"
 import { appProvisionSchema } from "../tools/appProvisionSchema.ts"
 import { ASK_LINKED_CHAT_TOOL } from "../tools/askLinkedChat.ts"
 import { askUserSchema } from "../tools/askUser.ts"
@@ -37,7 +36,7 @@ type Offer = readonly ToolSchema[] | false | undefined
  */
 export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
-  const { chats, account, workflows } = useAppStore.getState()
+  const { chats, account } = useAppStore.getState()
   const signedIn = account !== null
   const groups: readonly Offer[] = [
     [askUserSchema, suggestTaskSchema, todoWriteSchema, webSearchSchema, appProvisionSchema],
@@ -46,7 +45,8 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     chat.isAssistant && assistantToolSchemas,
     !isPersonalModel && WORKFLOW_TOOLS,
     !isPersonalModel && ROUTINE_TOOLS,
-    !isPersonalModel && fileToolsAvailable() && savedWorkflowList(workflows).length > 0 && [runWorkflowSchema],
+    // Also without a saved workflow: the turn may make the first one.
+    !isPersonalModel && fileToolsAvailable() && [runWorkflowSchema],
     [subAgentsSchema],
     chat.deepDive === "low" && [corpusExtractSchema],
     [planToolSchema],

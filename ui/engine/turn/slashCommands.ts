@@ -45,6 +45,7 @@ export async function answerSlashCommand(
           },
           claudeStats: undefined,
           ctxWarned: 0,
+          todos: undefined,
         })),
       )
       return say("Context cleared — the next message starts a fresh conversation. This transcript stays.")

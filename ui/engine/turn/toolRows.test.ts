@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import type { Reply } from "./reply.ts"
-import { createToolRows } from "./toolRows.ts"
+import { createToolRows, settledTools } from "./toolRows.ts"
 
 function sampleRows() {
   let segments: readonly MessageSegment[] = []
@@ -39,12 +39,11 @@ test("a command that failed says how it ended, however long its output is", () =
   assert.deepInclude(steps()[0], { status: "done", ending: "exit code 2" })
 })
 
-test("cards need no row, and a call that was never run leaves none", () => {
-  const { rows, shown } = sampleRows()
+test("cards need no row, and a call that never began leaves none", () => {
+  const { rows, steps, shown } = sampleRows()
   rows.onToolStream(0, "c1", "ask_user", 10)
   rows.onToolBegin({ id: "c1", name: "ask_user", arguments: "{}" })
   rows.onToolStream(1, "c2", "list_dir", 2)
   assert.lengthOf(shown(), 1)
-  rows.dropUnstarted()
-  assert.deepEqual(shown(), [])
+  assert.deepEqual(settledTools([{ kind: "tools", title: "Tools", steps: steps() }]), [])
 })

@@ -3,13 +3,13 @@ import type { MessageSegment } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { mapChanged } from "../../state/changes.ts"
+import { withoutUnstarted, writtenCallLabel } from "../../state/unstartedCalls.ts"
 import { toolDisplayName, toolTraceLabel } from "../../tools/labels.ts"
 import { downscaleImageForModel } from "../attachments/pictures.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { Reply } from "./reply.ts"
 
 const OUTPUT_CHARS = 4000
-const SMALL_ARGUMENTS_CHARS = 400
 
 /** The last line that the host adds to the output of a command. */
 const COMMAND_ENDING = /\[((?:exit code|stopped after) [^\]\n]+)\]$/
@@ -46,9 +46,9 @@ export const withStepFields = (segments: Segments, id: string, fields: Partial<T
       : segment,
   )
 
-/** Ends what still runs, and folds the rows away. */
+/** Ends what still runs, takes back what never began, and folds the rows away. */
 export function settledTools(segments: Segments): Segments {
-  return mapChanged(collapsedTools(segments), (segment) => {
+  return mapChanged(collapsedTools(withoutUnstarted(segments)), (segment) => {
     if (segment.kind !== "tools") return segment
     const isOpen = ({ status }: ToolStep) => status === "running" || status === "pending"
     if (!segment.steps.some(isOpen)) return segment
@@ -73,14 +73,11 @@ export interface ToolRows {
   readonly onToolEnd: (call: ToolCall, result: string, ok: boolean, images?: readonly string[]) => void
   /** A further answer of the model begins. */
   readonly startRound: () => void
-  /** Takes back the rows of calls that were written but never run, because the turn ended before them. */
-  readonly dropUnstarted: () => void
 }
 
 /** Keeps the tool rows of a reply up to date. */
 export function createToolRows(reply: Reply): ToolRows {
   let streamed = new Map<number, { readonly id: string; readonly label: string }>()
-  const started = new Set<string>()
   // Some providers give the same ids in every round. A row that has ended is never taken up again.
   const ended = new Set(reply.segments().flatMap((one) => (one.kind === "tools" ? one.steps.map(({ id }) => id) : [])))
   const rowIds = new Map<string, string>()
@@ -102,7 +99,7 @@ export function createToolRows(reply: Reply): ToolRows {
     onToolStream(index, callId, name, chars) {
       if (CARD_TOOLS.includes(name) || name === "desktop_setup") return
       const id = rowIdOf(callId || `call_${index}`)
-      const label = `${toolDisplayName(name)} · ${progressWord(chars)}`
+      const label = writtenCallLabel(toolDisplayName(name), chars)
       const before = streamed.get(index)
       if (before?.id === id && before.label === label) return
       streamed.set(index, { id, label })
@@ -112,7 +109,6 @@ export function createToolRows(reply: Reply): ToolRows {
     },
     onToolBegin(call) {
       const { id, name, arguments: written, owner, parent } = asRow(call)
-      started.add(id)
       if (CARD_TOOLS.includes(name)) return
       const label = toolTraceLabel(name, parseJson(written))
       reply.changeSegments((segments) =>
@@ -129,7 +125,6 @@ export function createToolRows(reply: Reply): ToolRows {
     onToolEnd(call, result, ok, images = []) {
       const { id, name, arguments: written } = asRow(call)
       ended.add(id)
-      started.add(id)
       const ending = name === "run_shell" && COMMAND_ENDING.exec(result)?.[1]
       changeStep(id, {
         // A refused call ends without a beginning, and would keep the label of a call being written.
@@ -145,22 +140,5 @@ export function createToolRows(reply: Reply): ToolRows {
       streamed = new Map()
       reply.changeSegments(collapsedTools)
     },
-    dropUnstarted() {
-      const unstarted = [...streamed.values()].map(({ id }) => id).filter((id) => !started.has(id))
-      if (unstarted.length) reply.changeSegments((segments) => withoutSteps(segments, unstarted))
-    },
   }
-}
-
-function withoutSteps(segments: Segments, ids: readonly string[]): Segments {
-  return segments.flatMap((segment): Segments => {
-    if (segment.kind !== "tools") return [segment]
-    const steps = segment.steps.filter(({ id }) => !ids.includes(id))
-    return steps.length ? [{ ...segment, steps }] : []
-  })
-}
-
-function progressWord(chars: number): string {
-  if (chars <= SMALL_ARGUMENTS_CHARS) return "preparing…"
-  return `writing… ${chars < 1024 ? `${chars} B` : `${Math.round(chars / 1024)} KB`}`
 }

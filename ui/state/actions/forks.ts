@@ -2,6 +2,7 @@ import { nanoid } from "nanoid"
 import type { ChatMessage, SendOptions } from "../../../common/records/chat.ts"
 import { messageText } from "../chatText.ts"
 import { isDockedChat, withFork } from "../forkChat.ts"
+import { pageService } from "../services.ts"
 import type { GetState, Slice } from "../slice.ts"
 
 export interface ForkOptions {
@@ -25,6 +26,9 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
     if (!parent || get().projects.length === 0) return ""
     const forkId = nanoid(8)
     set((state) => withFork(state, parent, count, options, { forkId, now: Date.now() }))
+    const copies = get().chats[forkId]?.messages ?? []
+    const newIds = new Map(copies.map(({ id }, index) => [parent.messages[index]!.id, id]))
+    pageService("copyTranscripts")?.(parent.id, forkId, newIds)
     if (isDockedChat(parent) && options.activate !== false) get().setNav("sessions")
     get().logEvent("chat_forked", `Forked "${parent.title}"`, forkId)
     return forkId

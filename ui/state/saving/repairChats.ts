@@ -2,6 +2,7 @@ import type { Chat, ChatMessage, MessageSegment } from "../../../common/records/
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { isCliEngineEnabled } from "../../models/engines.ts"
 import { mapChanged, withFields } from "../changes.ts"
+import { withoutUnstarted } from "../unstartedCalls.ts"
 
 const INTERRUPTED = "\n\n⚠️ Interrupted — the app closed while this reply was streaming."
 
@@ -39,9 +40,9 @@ function repairMessage(message: ChatMessage): ChatMessage {
   }
 }
 
-/** Nothing of a finished message still runs. */
+/** Nothing of a finished message still runs, or is still to begin. */
 export function finishedSegments(segments: readonly MessageSegment[]): readonly MessageSegment[] {
-  return mapChanged(segments, (segment) =>
+  return mapChanged(withoutUnstarted(segments), (segment) =>
     segment.kind === "tools" ? withFields(segment, { steps: mapChanged(segment.steps, finishedStep) }) : segment,
   )
 }

@@ -39,6 +39,20 @@ const tables = [
     'Day,Net,Text\n1/31/2026,"$1,234.50",a\n2/1/2026,(7),a\n',
     { Day: ["date", "2026-01-31", "2026-02-01"], Net: ["number", 1234.5, -7] },
   ],
+  [
+    "spreadsheet's",
+    `Size,Day,Net,Weight,Text\n${"a,3/31/2026,1,0.5,b\n".repeat(1500)}"27"", black",4/1/2026,1.5E+03,1234.567,b\n`,
+    { Net: ["number", ...Array(1500).fill(1), 1500], Weight: ["number", ...Array(1500).fill(0.5), 1234.567] },
+  ],
+  [
+    "titled",
+    "Sales 2026\n\nCode;Net;Net;Text\nABC101;0,125;15.03.2026;a\nXYZ101;7;31.12.2026;a\nCode;Net;Net;Text\n",
+    {
+      Code: ["category", "ABC101", "XYZ101"],
+      Net: ["number", 0.125, 7],
+      "Net (2)": ["date", "2026-03-15", "2026-12-31"],
+    },
+  ],
 ] as const
 
 for (const [name, table, expected] of tables) {
@@ -59,6 +73,15 @@ test("a workbook fills the template that the user has chosen", () => {
   const { page, columns } = generate("c.xlsx", writeXlsx([{ name: "Data", rows }]).file)
   assert.deepEqual(columns, { Day: ["date", "2026-03-31", "2026-04-01"], Sum: ["number", 4.5, 6] })
   assert.match(page, /<body><h1>Ours<\/h1>[\s\S]*<main id="dashboard"><\/main>[\s\S]*<\/body>$/)
+})
+
+test("what is left out or may be wrong is said", () => {
+  const said = (table: string) => generate("odd.csv", table).said
+  assert.include(said('A,B\n"a,1\nb,2\n'), "some quotation marks have no partner")
+  rmSync(join(folder, "dashboard.json"))
+  assert.include(said("A,B\na,1\nb, c,2\n"), "1 rows have more values than the header has names")
+  writeFileSync(join(folder, "dashboard.json"), '{"figures": [{"label": "Sum", "column": "A"}]}')
+  assert.throws(() => said("A,B\na,1\nb,2\n"), /needs a column of numbers/)
 })
 
 test("titles that were written for another table are named", () => {

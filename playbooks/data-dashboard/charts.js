@@ -70,7 +70,8 @@
     series.forEach(({ name, values }, index) => {
       const color = COLORS[index % COLORS.length]
       const points = values.flatMap((value, i) => (value === null ? [] : [[x(i), y(value), i]]))
-      const path = points.map(([px, py], i) => `${i ? "L" : "M"}${px.toFixed(1)} ${py.toFixed(1)}`).join("")
+      // Where there is no value, the line has a gap.
+      const path = points.map(([px, py, i]) => `${(values[i - 1] ?? null) === null ? "M" : "L"}${px.toFixed(1)} ${py.toFixed(1)}`).join("")
       add(svg, "path", { d: path, fill: "none", stroke: color, "stroke-width": 2.5, "stroke-linejoin": "round" })
       for (const [px, py, i] of points) {
         const dot = add(svg, "circle", { cx: px, cy: py, r: points.length > 40 ? 2 : 3.5, fill: color })
@@ -103,7 +104,7 @@
       add(arc, "title", {}, `${labels[i]}: ${format(value)}`)
       before += share
     })
-    const shares = values.map((value) => `${Math.round((Math.max(0, value ?? 0) / total) * 100)} %`)
+    const shares = values.map((value) => (value < 0 ? `(${format(value)}, not in the ring)` : `${Math.round(((value ?? 0) / total) * 100)} %`))
     return [svg, legend(labels.map((name, i) => ({ name, value: shares[i] })))]
   }
 

@@ -11,7 +11,9 @@ import csv
 import datetime
 import html
 import io
+import itertools
 import json
+import math
 import os
 import re
 import sys
@@ -27,44 +29,129 @@ MAX_CHOICES = 60
 
 # ---- reading ----
 
-def read_table(path, sheet=None):
-    """The header and the rows, as texts, numbers and dates."""
+def read_table(path, sheet, notes):
+    """The names of the columns and the rows, as texts, numbers and dates. The notes tell what was left out."""
     kind = os.path.splitext(path)[1].lower()
-    if kind in (".xlsx", ".xlsm"):
-        rows = read_workbook(path, sheet)
-    elif kind in (".json", ".jsonl", ".ndjson"):
-        return read_records(path, kind)
-    else:
-        text = read_text(path)
-        try:
-            dialect = csv.Sniffer().sniff(text[:20_000], delimiters=",;\t|")
-        except csv.Error:
-            dialect = csv.excel
-        rows = list(csv.reader(io.StringIO(text, newline=""), dialect))
-    rows = [row for row in rows if any(cell not in ("", None) for cell in row)]
-    if len(rows) < 2:
+    if kind in (".json", ".jsonl", ".ndjson"):
+        return read_records(path, kind, notes)
+    found = read_workbook(path, sheet, notes) if kind in (".xlsx", ".xlsm") else read_separated(read_text(path), notes)
+    rows = [row for row in found if extent(row)]
+    start = header_place(rows)
+    if start:
+        notes.append(f"what stands above the header is left out: {sample(rows[:start])}")
+    if len(rows) < start + 2:
         sys.exit(f"{path} has no rows below its header.")
-    names = unique_names(rows[0])
-    return names, [list(row[: len(names)]) + [""] * (len(names) - len(row)) for row in rows[1:]]
+    header = rows[start]
+    if any(is_figure(cell) for cell in header):
+        notes.append(f"the first row counts as the header; if it holds data, write a header above it: {sample([header])}")
+    body = [row for row in rows[start + 1 :] if row[: extent(row)] != header[: extent(header)]]
+    if len(body) < len(rows) - start - 1:
+        notes.append(f"{len(rows) - start - 1 - len(body):,} rows repeat the header and are left out")
+    wide = [row for row in body if extent(row) > extent(header)]
+    if wide:
+        notes.append(f"{len(wide):,} rows have more values than the header has names. Do theirs stand in the right columns? {sample(wide)}")
+    width = max(map(extent, [header, *body]))
+    body = [list(row[:width]) + [""] * (width - len(row)) for row in body]
+    names = unique_names([*header[:width], *[""] * (width - len(header))])
+    # Tables in workbooks leave columns free to look better.
+    used = [i for i in range(width) if (i < len(header) and not is_gap(header[i])) or any(not is_gap(row[i]) for row in body)]
+    return [names[i] for i in used], [[row[i] for i in used] for row in body]
+
+
+def is_gap(cell):
+    return cell is None or (isinstance(cell, str) and not cell.strip())
+
+
+def extent(row):
+    """How many columns the row reaches over."""
+    return next((place for place in range(len(row), 0, -1) if not is_gap(row[place - 1])), 0)
+
+
+def sample(rows):
+    text = " / ".join(", ".join(text_of(cell).strip() for cell in row if not is_gap(cell)) for row in rows[:3])
+    return repr(text if len(text) <= 120 else f"{text[:120]}…")
+
+
+def header_place(rows):
+    """Exports often begin with a title and a date, which fill fewer columns than the table below them."""
+    usual = sorted(map(extent, rows))[len(rows) // 2] if rows else 0
+    for place, row in enumerate(rows[:20]):
+        if extent(row) >= usual:
+            return 0 if any(is_figure(cell) for cell in row) else place
+    return 0
+
+
+def is_figure(cell):
+    """Years are no figures: they often name columns."""
+    if isinstance(cell, str):
+        return bool(NUMBER.fullmatch(cell.strip())) and not re.fullmatch(r"\s*(?:19|20)\d\d\s*", cell)
+    return isinstance(cell, (int, float)) and not 1900 <= cell < 2100
+
+
+def text_of(cell):
+    if isinstance(cell, datetime.datetime):
+        return cell.isoformat(" ") if cell.time() != datetime.time() else cell.date().isoformat()
+    return str(cell)
+
+
+def read_separated(text, notes):
+    """Reads as a spreadsheet does: within quotation marks, two of them are one, and all else is text."""
+    csv.field_size_limit(2**31 - 1)
+    first = re.match(r"sep=(.)\r?\n", text)
+    text = text[first.end() :] if first else text
+
+    def rows(separator, **rules):
+        return csv.reader(io.StringIO(text, newline=""), delimiter=separator, skipinitialspace=True, **rules)
+
+    def evenness(separator):
+        widths = Counter(len(row) for row in itertools.islice(rows(separator), 500) if row)
+        width, count = max(widths.items(), key=lambda one: one[1], default=(0, 0))
+        return count / sum(widths.values()) if width > 1 else 0
+
+    separator = first[1] if first else max("\t;|,", key=evenness)
+    # Databases write a quotation mark behind a backslash instead of twice.
+    for rules in ({}, {"escapechar": "\\"}):
+        try:
+            return list(rows(separator, strict=True, **rules))
+        except csv.Error:
+            continue
+    found = list(rows(separator))
+    notes.append(
+        f"some quotation marks have no partner, so rows may have been taken for one value: {len(text.splitlines()):,} lines gave "
+        f"{len(found):,} rows. The longest value is {sample([[max((cell for row in found for cell in row), key=len)]])}"
+    )
+    return found
 
 
 def read_text(path):
     with open(path, "rb") as file:
         content = file.read()
+    if content[:4] in (b"PK\x03\x04", b"\xd0\xcf\x11\xe0"):
+        sys.exit(f"{path} is no text file. Save the table as .xlsx or .csv.")
+    if content[:2] in (b"\xff\xfe", b"\xfe\xff"):
+        return content.decode("utf-16")
+    if b"\0" in content[:1000]:
+        return content.decode("utf-16-be" if content[0] == 0 else "utf-16-le", errors="replace")
     try:
-        return content.decode("utf-16" if content[:2] in (b"\xff\xfe", b"\xfe\xff") else "utf-8-sig")
+        return content.decode("utf-8-sig")
     except UnicodeDecodeError:
         return content.decode("cp1252", errors="replace")
 
 
-def read_records(path, kind):
+def read_records(path, kind, notes):
     text = read_text(path)
-    data = json.loads(text) if kind == ".json" else [json.loads(line) for line in text.splitlines() if line.strip()]
+    data = json.loads(text) if kind == ".json" else [json.loads(line) for line in text.split("\n") if line.strip()]
     if isinstance(data, dict):
-        data = next((value for value in data.values() if isinstance(value, list)), [])
+        lists = {name: value for name, value in data.items() if isinstance(value, list)}
+        chosen = max(lists, key=lambda name: len(lists[name]), default=None)
+        if len(lists) > 1:
+            notes.append(f"only the list {chosen!r} is read; the others are {', '.join(map(repr, lists.keys() - {chosen}))}")
+        data = lists.get(chosen, [])
     records = [record for record in data if isinstance(record, dict)]
     if not records:
         sys.exit(f"{path} holds no list of records.")
+    if len(records) < len(data):
+        notes.append(f"{len(data) - len(records):,} entries are no records and are left out")
     names = list(dict.fromkeys(name for record in records for name in record))
     return names, [[plain(record.get(name)) for name in names] for record in records]
 
@@ -78,10 +165,9 @@ def plain(value):
 def unique_names(header):
     names = []
     for position, cell in enumerate(header, 1):
-        name = str(cell or "").strip() or f"Column {position}"
-        while name in names:
-            name += " (2)"
-        names.append(name)
+        name = f"Column {position}" if is_gap(cell) else text_of(cell).strip()
+        same = (f"{name} ({count})" for count in itertools.count(2))
+        names.append(name if name not in names else next(one for one in same if one not in names))
     return names
 
 
@@ -89,18 +175,30 @@ SPACE = {"m": "http://schemas.openxmlformats.org/spreadsheetml/2006/main"}
 RELATION = "{http://schemas.openxmlformats.org/officeDocument/2006/relationships}id"
 
 
-def read_workbook(path, sheet):
+def read_workbook(path, sheet, notes):
     with zipfile.ZipFile(path) as archive:
         def part(name):
             return ElementTree.fromstring(archive.read(name)) if name in archive.namelist() else ElementTree.Element("none")
 
         def texts(element):
-            return "".join(node.text or "" for node in element.iter(f"{{{SPACE['m']}}}t"))
+            """Without the readings that stand above Japanese words."""
+            runs = [element, *element.findall("m:r", SPACE), *element.findall("m:is", SPACE), *element.findall("m:is/m:r", SPACE)]
+            return "".join(run.findtext("m:t", "", SPACE) for run in runs)
 
-        sheets = part("xl/workbook.xml").findall("m:sheets/m:sheet", SPACE)
+        book = part("xl/workbook.xml")
+        sheets = book.findall("m:sheets/m:sheet", SPACE)
         chosen = next((one for one in sheets if one.get("name") == sheet), None) if sheet else sheets[0]
         if chosen is None:
             sys.exit("The workbook has these sheets: " + ", ".join(one.get("name") for one in sheets))
+        if len(sheets) > 1 and not sheet:
+            others = ", ".join(repr(one.get("name")) for one in sheets[1:])
+            notes.append(f"only the sheet {chosen.get('name')!r} is read; the others are {others}")
+        properties, calculation = book.find("m:workbookPr", SPACE), book.find("m:calcPr", SPACE)
+        is_1904 = properties is not None and properties.get("date1904") in ("1", "true")
+        first_day = datetime.datetime(1904, 1, 1) if is_1904 else datetime.datetime(1899, 12, 30)
+        # Programs that write formulas without working them out leave that to the spreadsheet.
+        is_uncounted = calculation is not None and calculation.get("fullCalcOnLoad") in ("1", "true")
+        uncounted = 0
         targets = {one.get("Id"): one.get("Target") for one in part("xl/_rels/workbook.xml.rels")}
         target = targets[chosen.get(RELATION)].lstrip("/")
         shared = [texts(one) for one in part("xl/sharedStrings.xml").findall("m:si", SPACE)]
@@ -113,16 +211,24 @@ def read_workbook(path, sheet):
                 cells += [""] * (column - len(cells))
                 value = cell.findtext("m:v", "", SPACE)
                 kind = cell.get("t")
+                if cell.find("m:f", SPACE) is not None and (is_uncounted or not value):
+                    uncounted += kind != "str"
                 if kind == "s":
                     value = shared[int(value)]
                 elif kind == "inlineStr":
                     value = texts(cell)
+                elif kind == "b":
+                    value = "TRUE" if value == "1" else "FALSE"
                 elif kind in (None, "n") and value:
                     value = float(value)
                     if int(cell.get("s") or 0) in dates:
-                        value = datetime.datetime(1899, 12, 30) + datetime.timedelta(days=value)
+                        value = first_day + datetime.timedelta(days=value)
+                    elif value.is_integer():
+                        value = int(value)
                 cells.append(value)
             rows.append(cells)
+        if uncounted:
+            notes.append(f"{uncounted:,} formulas were never worked out, so their values are missing or wrong: let a spreadsheet open and save the file")
         return rows
 
 
@@ -132,7 +238,8 @@ def date_styles(styles):
 
     def is_date(number):
         code = re.sub(r'"[^"]*"|\[[^\]]*\]|\\.', "", own.get(number, ""))
-        return 14 <= number <= 22 or bool(re.search(r"[yd]|m{2,}", code, re.I))
+        has_day = re.search(r"[yd]", code, re.I) or (re.search(r"m{2,}", code, re.I) and not re.search(r"[hs]", code, re.I))
+        return 14 <= number <= 17 or number == 22 or bool(has_day)
 
     formats = styles.findall("m:cellXfs/m:xf", SPACE)
     return {place for place, one in enumerate(formats) if is_date(int(one.get("numFmtId") or 0))}
@@ -153,21 +260,27 @@ class Column:
     def __init__(self, name, cells, hints):
         self.name = name
         self.notes = []
-        texts = [cell if not isinstance(cell, str) else cell.strip() for cell in cells]
-        filled = [cell for cell in texts if cell not in ("", None)]
+        texts = [None if is_gap(cell) else cell.strip() if isinstance(cell, str) else cell for cell in cells]
+        filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
         for kind, reader in (("number", number_reader), ("date", date_reader)):
             read = reader(filled, hints, self.notes)
-            values = [None if cell in ("", None) else read(cell) for cell in texts]
-            unread = [cell for cell, value in zip(texts, values) if value is None and cell not in ("", None)]
+            values = [None if cell is None else read(cell) for cell in texts]
+            unread = [cell for cell, value in zip(texts, values) if value is None and cell is not None]
             if filled and len(unread) <= len(filled) * 0.02:
                 self.kind, self.values = kind, values
                 if unread:
-                    self.notes.append(f"{len(unread)} values are no {kind} and count as gaps, such as {unread[0]!r}")
+                    self.notes.append(f"{len(unread):,} values are no {kind} and count as gaps, such as {text_of(unread[0])!r}")
                 return
             self.notes.clear()
-        self.values = [None if cell in ("", None) else str(cell) for cell in texts]
+        self.values = [None if cell is None else text_of(cell) for cell in texts]
         self.kind = "category" if len(set(self.values)) <= max(2, min(MAX_CHOICES, len(cells) // 2)) else "text"
+
+    def adds_up(self):
+        """Whether a sum may mean something. Prices, rates, years and numbers that are names have none."""
+        words = {word.lower() for word in re.findall(r"[A-Z]?[^\W\d_A-Z]+|[A-Z]+|%", self.name)}
+        years = all(value is None or (isinstance(value, int) and 1900 <= value < 2100) for value in self.values)
+        return self.kind == "number" and not years and not words & NO_SUM
 
     def describe(self):
         known = [value for value in self.values if value is not None]
@@ -180,57 +293,84 @@ class Column:
         return f"{len(set(known))} different: {common}"
 
 
+NO_SUM = set(
+    "% age average avg code discount id index latitude longitude margin mean month no nr number percent percentage phone "
+    "postcode price rank rate rating ratio score share temperature week year zip".split()
+)
+
+# Codes that stand before numbers in article names are no currencies.
+CURRENCY = (
+    "[A-Z]{0,3}[$€£¥₩₹₽₺₴₫฿₪₦₱]|"
+    "AED|AUD|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KES|KRW|MAD|MXN|MYR|NGN|"
+    "NOK|NZD|PEN|PHP|PKR|PLN|RON|RSD|RUB|SAR|SEK|SGD|THB|TRY|TWD|UAH|USD|VND|ZAR"
+)
 # Numbers that begin with a nought, such as postal codes, are names.
-NUMBER = re.compile(r"(?!0\d)[-+(]?\s*(?:[A-Z]{3}|[$€£¥])?\s*-?[\d.,'\u00a0\u202f ]*\d\s*(?:[A-Z]{3}|[%$€£¥])?\)?")
+NUMBER = re.compile(
+    rf"(?P<open>\()?\s*[-+−]?\s*(?P<before>{CURRENCY})?\s*[-+−]?\s*"
+    r"(?P<digits>(?!0\d)[.,]?\d(?:[\d.,'’\s]*\d)?)(?P<power>[eE][-+]\d{1,3})?"
+    rf"\s*(?P<after>{CURRENCY}|%)?\s*[-−]?(?(open)\s*\))"
+)
 
 
-def bare_numbers(cells):
-    found = [cell.strip() for cell in cells if isinstance(cell, str)]
-    return [re.sub(r"[^\d.,]", "", cell) for cell in found if NUMBER.fullmatch(cell)]
+def shape(decimal, others):
+    """Whole groups of digits, so that neither a date nor a version counts as a number."""
+    return re.compile(rf"(?:\d+|[1-9]\d{{0,2}}(?:[{others}'’\s]\d{{2,3}})*[{others}'’\s]\d{{3}})?(?:\{decimal}\d+)?")
 
 
-def decimal_of(texts):
-    """The decimal sign of numbers, or None when they would be right with either."""
-    both = next((text for text in texts if "." in text and "," in text), None)
-    if both:
-        return max(".,", key=both.rfind)
-    for decimal, other in (".,", ",."):
-        if any(re.fullmatch(rf"\d{{1,3}}(\{other}\d{{3}}){{2,}}", text) for text in texts):
-            return decimal
-    for decimal in ",.":
-        if any(re.search(rf"\{decimal}(?!\d{{3}}$)", text) for text in texts):
-            return decimal
-    return None
+SHAPES = {".": shape(".", ","), ",": shape(",", ".")}
+# Longer ones are names, and no program could add them up.
+MAX_DIGITS = 15
+
+
+def numbers_among(cells):
+    found = [NUMBER.fullmatch(cell.strip()) for cell in cells if isinstance(cell, str)]
+    return [number for number in found if number]
+
+
+def decimal_of(numbers):
+    """The decimal sign with which most of the numbers make sense, or None when they do with either."""
+    point, comma = (sum(bool(SHAPES[sign].fullmatch(number["digits"])) for number in numbers) for sign in ".,")
+    return None if point == comma else "." if point > comma else ","
 
 
 def decimal_of_table(rows):
     """Whoever writes 7,5 in one column writes 1.234 for a thousand in another."""
-    return "," if any(decimal_of(bare_numbers(column)) == "," for column in zip(*rows)) else None
+    for column in zip(*rows):
+        numbers = numbers_among(column)
+        if len(numbers) > sum(not is_gap(cell) for cell in column) / 2 and decimal_of(numbers) == ",":
+            return ","
+    return None
 
 
 def number_reader(filled, hints, notes):
     """Reads 1,234.50 and 1.234,50, with currency and percent signs."""
-    texts = bare_numbers(filled)
-    decimal = hints.get("decimal") or decimal_of(texts) or hints.get("table_decimal")
+    written = numbers_among(filled)
+    decimal = hints.get("decimal") or decimal_of(written) or hints.get("table_decimal")
     if not decimal:
         decimal = "."
-        odd = next((text for text in texts if re.fullmatch(r"\d{1,3}[.,]\d{3}", text)), None)
+        odd = next((number[0] for number in written if re.search(r"[.,]", number["digits"])), None)
         if odd:
             notes.append(f"{odd!r} could be read in two ways; set \"decimal\" if it is wrong")
+    units = {number["before"] or number["after"] or "" for number in written}
+    if len(units - {""}) > 1 or {"", "%"} <= units:
+        notes.append(f"the values have different units: {', '.join(sorted(unit or 'none' for unit in units))}")
+    if written and len(written) < sum(not isinstance(cell, str) for cell in filled):
+        notes.append(f"{len(written):,} numbers are written as text. They count here, but not in the sums of a spreadsheet")
 
     def read(cell):
-        if isinstance(cell, bool) or isinstance(cell, datetime.datetime):
+        if isinstance(cell, (bool, datetime.datetime)):
             return None
         if isinstance(cell, (int, float)):
-            return int(cell) if float(cell).is_integer() else float(cell)
-        if not NUMBER.fullmatch(cell):
+            return None if not math.isfinite(cell) else int(cell) if float(cell).is_integer() else cell
+        number = NUMBER.fullmatch(cell)
+        if not number or not SHAPES[decimal].fullmatch(number["digits"]):
             return None
-        text = re.sub(r"[^\d.,]", "", cell).replace("," if decimal == "." else ".", "").replace(decimal, ".")
-        try:
-            value = float(text)
-        except ValueError:
+        digits = "".join("." if sign == decimal else sign for sign in number["digits"] if sign.isdigit() or sign == decimal)
+        if len(digits) > MAX_DIGITS and "." not in digits:
             return None
-        value = -value if "-" in cell or cell.startswith("(") else value
+        power = number["power"] or ""
+        value = float(digits + power)
+        value = -value if re.search(r"[-−(]", cell.replace(power, "")) else value
         return int(value) if value.is_integer() else value
 
     return read
@@ -252,14 +392,14 @@ def date_reader(filled, hints, notes):
             return cell.date().isoformat()
         if not isinstance(cell, str):
             return None
-        iso = re.match(r"(\d{4})-(\d{1,2})(?:-(\d{1,2}))?(?:[T ]|$)", cell)
+        iso = re.match(r"(\d{4})[-/.](\d{1,2})(?:[-/.](\d{1,2}))?(?:[T ]|$)", cell)
         match = iso or re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?:\s|$)", cell)
         if not match:
             return None
         numbers = [int(part or 1) for part in match.groups()]
         year, month, day = numbers if iso else (numbers[2], *(numbers[1::-1] if order == "dmy" else numbers[:2]))
         try:
-            return datetime.date(year + 2000 if year < 100 else year, month, day).isoformat()
+            return datetime.date(year if year > 99 else year + (2000 if year < 30 else 1900), month, day).isoformat()
         except ValueError:
             return None
 
@@ -273,7 +413,8 @@ def suggest(columns, title):
     def named(kind):
         return [column.name for column in columns if column.kind == kind]
 
-    numbers, dates, categories = named("number"), named("date"), named("category")
+    numbers = [column.name for column in columns if column.adds_up()]
+    dates, categories = named("date"), named("category")
     figures = [{"label": "Rows", "calc": "count"}]
     figures += [{"label": name, "column": name, "calc": "sum"} for name in numbers[:3]]
     value = {"y": numbers[0], "calc": "sum"} if numbers else {"calc": "count"}
@@ -300,6 +441,17 @@ def check(spec, columns):
     missing = sorted({name for name in named if name} - known)
     if missing:
         sys.exit(f"dashboard.json names columns that the table lacks: {', '.join(missing)}.\nIt has: {', '.join(sorted(known))}.")
+    kinds = {column.name: column.kind for column in columns}
+    for one in [*spec.get("figures", []), *spec.get("charts", [])]:
+        value = one.get("column") or one.get("y")
+        calc = one.get("calc") or ("sum" if value else "count")
+        title = one.get("label") or one.get("title")
+        if calc not in ("count", "distinct") and kinds.get(value) != "number":
+            sys.exit(f"{title!r} needs a column of numbers for {calc!r}" + (f", and {value!r} holds texts or dates." if value else "."))
+        if one.get("type") == "ring" and calc not in ("count", "sum"):
+            sys.exit(f"{title!r} is a ring, and {calc!r} has no shares of a whole. Make it a bar chart.")
+        if one.get("type") == "line" and kinds[one["x"]] not in ("number", "date"):
+            print(f"! {title!r} runs over the texts of {one['x']!r} by the alphabet. A line needs dates or numbers.")
 
 
 def build(spec, columns):
@@ -390,6 +542,8 @@ RULES = """
 #dashboard h1 { margin: 0; font-size: 32px; line-height: 1.2; letter-spacing: -0.01em; text-wrap: balance; }
 #dashboard h2 { margin: 0 0 16px; font-size: 15px; }
 #dashboard .soft { color: var(--soft); margin: 6px 0 0; }
+#dashboard section > .soft { font-size: 13px; }
+#dashboard section > .soft:empty { display: none; }
 #dashboard .filters { display: flex; flex-wrap: wrap; gap: 12px; margin: 28px 0; align-items: end; }
 #dashboard .filters label { display: grid; gap: 4px; font-size: 13px; color: var(--soft); }
 #dashboard select, #dashboard input, #dashboard button { height: 36px; padding: 0 10px; border: 1px solid var(--line); border-radius: 8px;
@@ -418,6 +572,9 @@ DASHBOARD = r"""
 (() => {
   const { spec, columns, rows } = JSON.parse(document.getElementById("dashboard-data").textContent)
   const columnOf = Object.fromEntries(columns.map((column) => [column.name, column]))
+  const NONE = "(empty)"
+  /** A single wrong date would ask for a thousand years. */
+  const MAX_COURSE = 5000
   const chosen = {}
   let search = "", sorted = null, shownRows = 50
 
@@ -468,33 +625,67 @@ DASHBOARD = r"""
     const keyOf = kind === "date" ? period[by || "month"] : String
     const groups = new Map()
     for (const row of list) {
-      if (values[row] === null) continue
-      const key = keyOf(values[row])
+      const key = values[row] === null ? NONE : keyOf(values[row])
       if (!groups.has(key)) groups.set(key, [])
       groups.get(key).push(row)
     }
     return groups
   }
 
+  /** Every period or whole number from the first to the last, so that the course keeps its true distances. */
+  function courseOf(keys, name, by) {
+    const { kind } = columnOf[name]
+    if (kind === "date") {
+      const next = { year: (day) => day.setUTCFullYear(day.getUTCFullYear() + 1), quarter: (day) => day.setUTCMonth(day.getUTCMonth() + 3),
+        month: (day) => day.setUTCMonth(day.getUTCMonth() + 1), day: (day) => day.setUTCDate(day.getUTCDate() + 1) }[by]
+      const all = []
+      const startOf = (key) => key.includes("Q") ? `${key.slice(0, 4)}-${String(key.at(-1) * 3 - 2).padStart(2, "0")}` : key
+      for (const day = new Date(startOf(keys[0])); all.at(-1) !== keys.at(-1) && all.length < MAX_COURSE; next(day)) {
+        all.push(period[by](day.toISOString()))
+      }
+      return all.at(-1) === keys.at(-1) ? all : keys
+    }
+    const [first, last] = [Number(keys[0]), Number(keys.at(-1))]
+    const isCounted = kind === "number" && keys.every((key) => Number.isInteger(Number(key))) && last - first < MAX_COURSE / 10
+    return isCounted ? Array.from({ length: last - first + 1 }, (_, i) => String(first + i)) : keys
+  }
+
   function chartOf({ type = "bar", x, by, y, calc, split, top, unit }, list) {
     const groups = groupsOf(list, x, by)
+    const notes = []
+    if (type === "line" && groups.has(NONE)) {
+      notes.push(`Not shown: ${groups.get(NONE).length.toLocaleString()} without ${x}.`)
+      groups.delete(NONE)
+    }
     let labels = [...groups.keys()]
     const valueOf = (label) => calculate(groups.get(label) ?? [], y, calc)
-    if (type === "line") labels.sort()
-    else labels.sort((a, b) => valueOf(b) - valueOf(a))
-    labels = labels.slice(0, type === "line" ? undefined : top || (type === "ring" ? 6 : 12))
-    if (type !== "line" || !split) return { type, labels, series: [{ name: y || "Rows", values: labels.map(valueOf) }], format: format(unit) }
-    const parts = [...groupsOf(list, split)].sort((a, b) => b[1].length - a[1].length).slice(0, 6)
-    const series = parts.map(([name, part]) => {
+    if (type === "line") {
+      labels.sort((a, b) => (columnOf[x].kind === "number" ? a - b : a < b ? -1 : 1))
+      if (labels.length) labels = courseOf(labels, x, by || "month")
+    } else labels.sort((a, b) => valueOf(b) - valueOf(a))
+    const most = top || (type === "ring" ? 6 : 12)
+    if (type === "ring" && labels.length > most + 1) {
+      const rest = labels.splice(most)
+      labels.push(`${rest.length} others`)
+      groups.set(labels.at(-1), rest.flatMap((label) => groups.get(label)))
+    } else if (type === "bar" && labels.length > most) {
+      notes.push(`The first ${most} of ${labels.length.toLocaleString()}.`)
+      labels = labels.slice(0, most)
+    }
+    const chart = { type, labels, format: format(unit), notes }
+    if (type !== "line" || !split) return { ...chart, series: [{ name: y || "Rows", values: labels.map(valueOf) }] }
+    const parts = [...groupsOf(list, split)].sort((a, b) => b[1].length - a[1].length)
+    if (parts.length > 6) notes.push(`The 6 most frequent of ${parts.length.toLocaleString()}.`)
+    const series = parts.slice(0, 6).map(([name, part]) => {
       const own = groupsOf(part, x, by)
-      return { name, values: labels.map((label) => (own.has(label) ? calculate(own.get(label), y, calc) : null)) }
+      return { name, values: labels.map((label) => calculate(own.get(label) ?? [], y, calc)) }
     })
-    return { type, labels, series, format: format(unit) }
+    return { ...chart, series }
   }
 
   // ---- the page ----
   const figures = make("dl", { className: "figures" })
-  const charts = (spec.charts || []).map((chart) => ({ chart, place: make("div") }))
+  const charts = (spec.charts || []).map((chart) => ({ chart, place: make("div"), note: make("p", { className: "soft" }) }))
   const table = make("table")
   const count = make("span", { className: "soft" })
   const more = make("button", { type: "button", textContent: "Show more", onclick: () => { shownRows += 200; show() } })
@@ -514,7 +705,11 @@ DASHBOARD = r"""
     const list = Array.from({ length: rows }, (_, row) => row).filter(fits)
     figures.replaceChildren(...(spec.figures || []).map(({ label, column, calc, unit }) =>
       make("div", {}, make("dt", { textContent: label }), make("dd", { textContent: format(unit, 1e6)(calculate(list, column, calc)) }))))
-    for (const { chart, place } of charts) drawChart(place, chartOf(chart, list))
+    for (const { chart, place, note } of charts) {
+      const drawn = chartOf(chart, list)
+      drawChart(place, drawn)
+      note.textContent = drawn.notes.join(" ")
+    }
     showTable(list)
   }
 
@@ -553,7 +748,7 @@ DASHBOARD = r"""
     make("header", {}, make("h1", { textContent: spec.title || "Dashboard" }), make("p", { className: "soft", textContent: spec.subtitle || "" })),
     make("form", { className: "filters", onsubmit: (event) => event.preventDefault() }, ...(spec.filters || []).flatMap(filterFor)),
     figures,
-    make("div", { className: "charts" }, ...charts.map(({ chart, place }) => make("section", {}, make("h2", { textContent: chart.title || chart.x }), place))),
+    make("div", { className: "charts" }, ...charts.map(({ chart, place, note }) => make("section", {}, make("h2", { textContent: chart.title || chart.x }), place, note))),
     ...(spec.table?.length ? [make("section", { className: "rows" }, make("div", { className: "tools" }, searchBox, count), make("div", { className: "scroll" }, table), more)] : []),
     make("p", { className: "soft", textContent: spec.source ? `Source: ${spec.source}` : "" }),
   )
@@ -576,11 +771,14 @@ def main():
         with open(given.spec, encoding="utf-8") as file:
             spec = json.load(file)
     hints = (spec or {}).get("columns", {})
-    names, rows = read_table(given.data, given.sheet)
+    notes = []
+    names, rows = read_table(given.data, given.sheet, notes)
     common = {"table_decimal": decimal_of_table(rows)}
     columns = [Column(name, [row[i] for row in rows], {**common, **hints.get(name, {})}) for i, name in enumerate(names)]
     if given.profile:
         print(f"{len(rows):,} rows")
+        for note in notes:
+            print(f"! {note}")
         for column in columns:
             gaps = f", {column.gaps} gaps" if column.gaps else ""
             print(f"- {column.name} ({column.kind}{gaps}): {column.describe()}")
@@ -598,6 +796,8 @@ def main():
     elif spec.get("data", source) != source:
         print(f"! {given.spec} was written for {spec['data']}. Rewrite its titles and texts for {source}, and name that as its \"data\".")
     check(spec, columns)
+    for note in notes:
+        print(f"! {note}")
     for column in columns:
         for note in column.notes:
             print(f"! {column.name}: {note}")

@@ -120,8 +120,28 @@ test("a document keeps records and asks a model once it has a server side, whose
   await expect.poll(schedules, { timeout: 15_000 }).toBe(0)
 })
 
+const generator = fileURLToPath(new URL("../../playbooks/data-dashboard/generate.py", import.meta.url))
+
+test("a dashboard's ring has shares of the whole, and its course the months in which nothing was sold", async () => {
+  const charts = [
+    { type: "ring", x: "Tree", y: "Net" },
+    { type: "line", x: "Day", y: "Net" },
+  ]
+  const trees = [..."ABCDEFGH"].map((tree, i) => `${tree},2026-${i ? "01" : "12"}-10,10\n`)
+  writeFileSync(join(app.work, "trees.csv"), `Tree,Day,Net\n${trees.join("")}`)
+  writeFileSync(join(app.work, "trees.json"), JSON.stringify({ charts }))
+  execFileSync("python3", [generator, "trees.csv", "--spec", "trees.json", "--out", "trees.html"], { cwd: app.work })
+  const texts = (selector: string) => `[...document.querySelectorAll("${selector}")].map((one) => one.textContent)`
+  const report = `${SAY}<script>addEventListener("load", () => say([${texts(".legend li")}, ${texts("circle[r='3.5'] title")}]))</script>`
+  const [shares, months] = await open<string[][]>(
+    await save("Trees", readFileSync(join(app.work, "trees.html"), "utf8") + report),
+  )
+  assert.deepEqual([shares!.length, shares![0], shares!.at(-1)], [7, "A 13 %", "2 others 25 %"])
+  assert.deepEqual([months!.length, months![0], months![1]], [12, "2026-01: 70", "2026-02: 0"])
+  await leave()
+})
+
 test("a dashboard has its layout in any template, and nothing of the dashboard that served as one", async () => {
-  const generator = fileURLToPath(new URL("../../playbooks/data-dashboard/generate.py", import.meta.url))
   const template = join(app.work, "dashboard-template.html")
   const report = `<script>addEventListener("load", () => parent.postMessage({ said: {
     headings: [document.title, ...[...document.querySelectorAll("h1")].map((one) => one.textContent)],

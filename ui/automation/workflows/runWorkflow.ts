@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
 import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
+import type { ToolMeta } from "../../../common/records/tools.ts"
 import { DocumentGrants } from "../../../common/tools/documentGrants.ts"
 import {
   agentTask,
@@ -21,6 +22,7 @@ import {
 import { trackEvent } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../engine/loop/agentLoop.ts"
+import { MEMORY_TOOLS } from "../../engine/turn/chatMemory.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -29,6 +31,8 @@ import { answerForDocuments } from "./grantedDocuments.ts"
 export interface WorkflowRunContext {
   /** "" without a working folder; then no output is written to files. */
   readonly folder: string
+  /** Of the chat that asks for the run: the steps see no other vaults than it does. */
+  readonly meta?: ToolMeta
   /** The rows of the run go to `onToolBegin` and `onToolEnd`; texts of its steps are dropped. */
   readonly callbacks: Pick<AgentLoopCallbacks, "onToolBegin" | "onToolEnd" | "registerCancel">
   /** Once true, true for good. */
@@ -174,7 +178,8 @@ function runAgent(
   { id, model, effort, maxRounds, system, task, documents }: AgentTask,
   context: WorkflowRunContext,
 ): Promise<string> {
-  const { folder, gateTool } = context
+  const { folder, meta, gateTool } = context
+  const hasMemory = useAppStore.getState().settings.memoryEnabled && meta?.vaultIds?.length !== 0
   return runAgentLoop(
     {
       system,
@@ -183,6 +188,8 @@ function runAgent(
       effort,
       maxRounds,
       root: folder || null,
+      ...(meta && { meta }),
+      excludeTools: hasMemory ? [] : MEMORY_TOOLS,
       gateTool: ({ name }, args) => gateTool(name, args),
       interceptTool: (name, args) => answerForDocuments(name, args, documents, folder),
     },

@@ -38,6 +38,7 @@ export const runWorkflow: PageTool = {
     }
     const result = await runWorkflowLocally(workflow, asText(args.input), {
       folder,
+      meta: run.meta,
       callbacks: run.callbacks,
       isAborted: run.isAborted,
       gateTool: gateWithoutCards(chatId, folder),

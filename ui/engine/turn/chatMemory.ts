@@ -1,4 +1,5 @@
 import type { Chat } from "../../../common/records/chat.ts"
+import type { ToolMeta } from "../../../common/records/tools.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { getBridge } from "../../bridge.ts"
 import { defaultMemoryVaults } from "../../state/newChat.ts"
@@ -19,6 +20,19 @@ export function memoryVaultsOf(
   const vaults = defaultMemoryVaults(state, chat)
   if (!vaults) return []
   return vaults.length ? vaults : null
+}
+
+/** What the host's tools are told of the chat that an agent works for. They open no other vaults than its own. */
+export function toolMetaOf(
+  chat: Chat,
+  state: Pick<WorkspaceState, "memoryVaults" | "projects" | "settings">,
+): ToolMeta & { readonly vaultIds: readonly string[] } {
+  const project = state.projects.find(({ id }) => id === chat.projectId)
+  return {
+    chatId: chat.id,
+    ...(project && { projectId: project.id, projectName: project.name }),
+    vaultIds: memoryVaultsOf(chat, state) ?? [],
+  }
 }
 
 export async function recallMemory(

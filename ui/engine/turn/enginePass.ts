@@ -13,7 +13,7 @@ import { saveTurnContext } from "../history/turnTranscripts.ts"
 import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
 import { warningLine } from "../text/warningLine.ts"
 import { pageToolFor } from "../tools/registry.ts"
-import { MEMORY_TOOLS, memoryVaultsOf, recallMemory } from "./chatMemory.ts"
+import { MEMORY_TOOLS, memoryVaultsOf, recallMemory, toolMetaOf } from "./chatMemory.ts"
 import type { EngineRun } from "./engineRun.ts"
 import { type FollowUp, type FollowUpRounds, followUpOf, MAX_ARTIFACT_FIX_ROUNDS } from "./followUps.ts"
 import { offeredTools } from "./offeredTools.ts"
@@ -80,19 +80,15 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
 
 async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, usage: TurnUsage) {
   const { chatId } = turn
-  const { projects, ...state } = useAppStore.getState()
-  const project = projects.find(({ id }) => id === chatOf(chatId).projectId)
+  const state = useAppStore.getState()
+  const project = state.projects.find(({ id }) => id === chatOf(chatId).projectId)
   const folder = chatOf(chatId).folder || project?.path || ""
   if (folder) await stageFiles(chatOf(chatId), folder)
 
-  const vaultIds = memoryVaultsOf(chatOf(chatId), state)
-  const meta = {
-    chatId,
-    ...(project && { projectId: project.id, projectName: project.name }),
-    vaultIds: vaultIds ?? [],
-  }
+  const meta = toolMetaOf(chatOf(chatId), state)
+  const memoryOn = memoryVaultsOf(chatOf(chatId), state) !== null
   const rows = createToolRows(reply)
-  const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn: vaultIds !== null, meta })
+  const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn, meta })
   // What the engine has to add to such an answer is for one model with tools.
   const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
   if (chain) await answerDeepDive(run, chatOf(chatId), chain, pass.text)

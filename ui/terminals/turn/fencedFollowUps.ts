@@ -22,6 +22,7 @@ import {
 } from "../../engine/fences/planFence.ts"
 import { findSavedWorkflow, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import { resolveLinkedChat } from "../../engine/tools/askLinkedChat.ts"
+import { toolMetaOf } from "../../engine/turn/chatMemory.ts"
 import { gateWithoutCards } from "../../engine/turn/chatReads.ts"
 import { consultLinkedChat } from "../../engine/turn/consultLinkedChat.ts"
 import { runPlanApproval } from "../../engine/turn/planApproval.ts"
@@ -108,8 +109,10 @@ function runWorkflow(turn: Turn, reply: Reply): Promise<string> | null {
     }
     const folder = workingFolder(useAppStore.getState(), turn.chatId)
     const rows = createToolRows(reply)
+    const chat = chatOf(turn.chatId)
     const result = await runWorkflowLocally(workflow, input, {
       folder,
+      ...(chat && { meta: toolMetaOf(chat, useAppStore.getState()) }),
       callbacks: { onToolBegin: rows.onToolBegin, onToolEnd: rows.onToolEnd, registerCancel: turn.setCancel },
       isAborted: turn.isStopped,
       gateTool: gateWithoutCards(turn.chatId, folder),

@@ -10,6 +10,7 @@ import {
   listDocuments,
   type Reader,
   roleOn,
+  vaultOf,
   type Writer,
 } from "./documents.ts"
 
@@ -60,7 +61,12 @@ export class CloudTools {
   #list(): unknown {
     return listDocuments(this.#place, "kind <> 'chat'")
       .filter(({ id }) => this.#grants.mayRead(id))
-      .map(({ id, title, doc_kind }) => ({ id, title, format: doc_kind }))
+      .map((document) => ({
+        id: document.id,
+        title: document.title,
+        ...vaultOf(document),
+        format: document.doc_kind,
+      }))
   }
 
   #read(id: string): string {

@@ -164,6 +164,10 @@ export function announcedContent(db: Database, id: string): string {
 const sharedForm = (docKind: string, content: string): string =>
   isFileKind(docKind) ? content : withUnixLineEnds(content)
 
+/** Two vaults may have notes of the same name, which only their vaults tell apart. */
+export const vaultOf = ({ kind, description }: CollabDocument): { readonly vault?: string } =>
+  kind === "memory" && description ? { vault: description } : {}
+
 export function fullDocument(call: Reader, id: string): CollabDocument {
   const [document] = listDocuments(call, "documents.id = ?", id)
   return { ...(document ?? refuse(404, unavailable)), content: contentOf(call.db, id) }

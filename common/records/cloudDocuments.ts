@@ -9,6 +9,7 @@ export interface CollabDocument {
   /** The Library document, note name or chat that it was published from. */
   readonly local_id: string | null
   readonly title: string
+  /** Of a memory note the name of its vault. */
   readonly description: string
   /** "markdown", "html", "pdf", "docx", or "chat" for a shared chat. */
   readonly doc_kind: string

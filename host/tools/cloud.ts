@@ -35,7 +35,10 @@ export const cloudList = hostTool({
   async run() {
     const { documents } = recordOf(await server().listAutomationDocs())
     const known = listOf(documents).map(recordOf)
-    return JSON.stringify({ ok: true, documents: known.map(({ id, title, format }) => ({ id, title, format })) })
+    return JSON.stringify({
+      ok: true,
+      documents: known.map(({ id, title, vault, format }) => ({ id, title, vault, format })),
+    })
   },
 })
 

@@ -7,6 +7,7 @@ import {
   fullDocument,
   listDocuments,
   openDocument,
+  vaultOf,
 } from "../documents.ts"
 import { type Body, oneOf, optionalText, text } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
@@ -97,11 +98,12 @@ function changes(call: Call): CloudChanges {
 
 // ---- the documents as the agent's tools see them ----
 
-const toAgentDocument = ({ id, title, doc_kind, updated_at }: CollabDocument) => ({
-  id,
-  title,
-  format: doc_kind,
-  updated_at,
+const toAgentDocument = (document: CollabDocument) => ({
+  id: document.id,
+  title: document.title,
+  ...vaultOf(document),
+  format: document.doc_kind,
+  updated_at: document.updated_at,
 })
 
 function agentDocument(call: Call, id: string): unknown {

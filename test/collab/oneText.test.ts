@@ -82,7 +82,7 @@ test("a document is uploaded, and opened by somebody else with its link", async 
 
 test("a new sign-in does not bring an upload back over what was written since", async () => {
   await ada.page(`${store}.saveMemoryNote({ name: "Choir", content: "Mondays." })`)
-  await ada.page(`${store}.uploadMemoryNoteToCloud("Choir")`)
+  await ada.page(`${store}.uploadMemoryNoteToCloud("Choir", "default")`)
   await ada.page(`${store}.saveMemoryNote({ name: "Choir", content: "Mondays, at eight.", pinned: true })`)
   appendFileSync(fileOf(plan), "\nWritten at home.\n")
   await ada.page(`${store}.signOut()`)

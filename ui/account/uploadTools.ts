@@ -11,6 +11,9 @@ export const uploadLibraryDocSchema = toolSchema(
 
 export const uploadMemoryNoteSchema = toolSchema(
   "upload_memory_note",
-  "Save a Memory vault note to the cloud so automated workflows can use it (and it syncs across the user's devices). ONLY call this when the user EXPLICITLY asks to put a specific memory note in the cloud / sync it / save it to the server. NEVER call it on your own initiative or right after creating a note. Identify the note by its exact name.",
-  { "name*": text("The exact memory note name to upload.") },
+  "Save a Memory vault note to the cloud so automated workflows can use it (and it syncs across the user's devices). ONLY call this when the user EXPLICITLY asks to put a specific memory note in the cloud / sync it / save it to the server. NEVER call it on your own initiative or right after creating a note. Identify the note by its exact name. It only looks in the vaults that this chat has selected.",
+  {
+    "name*": text("The exact memory note name to upload."),
+    vault: text("Name of the selected vault that holds the note. Only needed when the name exists in more than one."),
+  },
 )

@@ -5,25 +5,50 @@ import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
 import { exchangeText, type LocalCopy, noteExchanged } from "./exchangeText.ts"
 import type { GetState } from "./slice.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
 
 // Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them.
 
 export const cloudNoteKey = (name: string, vaultId: string | undefined): string =>
   `memory/${vaultId ?? ""}/${name.toLowerCase()}`
 
+/** The note's own document: those of other vaults may have the same name. */
+export function cloudNoteIn(
+  documents: readonly CollabDocument[],
+  { memoryVaults }: Pick<WorkspaceState, "memoryVaults">,
+  name: string,
+  vaultId: string | undefined,
+): CollabDocument | undefined {
+  const key = cloudNoteKey(name, vaultId)
+  return documents.find((document) => {
+    const note = noteOf(document, memoryVaults[0]?.id)
+    return document.kind === "memory" && cloudNoteKey(note.name, note.vaultId) === key
+  })
+}
+
+/** Earlier versions gave the name alone as the local id, and the earliest of them only knew the first vault. */
+function noteOf(document: CollabDocument, firstVaultId: string | undefined) {
+  const vaultId = textOf(metaOf(document).vault)
+  const id = document.local_id || document.title
+  const name = vaultId && id.startsWith(localIdOf("", vaultId)) ? id.slice(localIdOf("", vaultId).length) : id
+  return { name, vaultId: vaultId || firstVaultId }
+}
+
+const localIdOf = (name: string, vaultId: string): string => `${vaultId}/${name}`
+
 /**
- * Writes a changed cloud note into the vault that it came from, else the first one, and answers whether that was needed.
- * Notes of a vault that is not set up here stay away.
+ * Writes a changed cloud note into the vault that it came from, and answers whether that was needed. Notes of a vault that
+ * is not set up here stay away.
  */
 export async function takeCloudNote(
   get: GetState,
   document: CollabDocument,
   vaultIds: readonly string[],
 ): Promise<boolean> {
-  const vaultId = textOf(metaOf(document).vault) || vaultIds[0]
-  if (vaultId && !vaultIds.includes(vaultId)) return false
+  const { name, vaultId } = noteOf(document, vaultIds[0])
+  if (!vaultId || !vaultIds.includes(vaultId)) return false
   const content = document.content ?? ""
-  const copy = noteCopy(get, document, vaultId)
+  const copy = noteCopy(get, document, name, vaultId)
   if ((await copy.read()) !== null) return (await exchangeText(copy, { text: () => content })) !== "unchanged"
   await copy.write(content, true, "")
   await noteExchanged(copy, content)
@@ -31,38 +56,38 @@ export async function takeCloudNote(
 }
 
 /** Saves a note to the cloud, with whatever has been written there since the last time. */
-export async function uploadNote(get: GetState, name: string, vaultId: string | undefined): Promise<void> {
-  const read = async () => (await get().readMemoryNote(name, vaultId)) ?? Promise.reject(new Error("Note not found."))
-  const vault = vaultId ?? (await read()).vaultId
+export async function uploadNote(get: GetState, asked: string, vaultId: string): Promise<void> {
+  const read = async () => (await get().readMemoryNote(asked, vaultId)) ?? Promise.reject(new Error("Note not found."))
+  const { name } = await read()
   const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
-  const known = documents.find(({ kind, local_id }) => kind === "memory" && local_id === name)
+  const known = cloudNoteIn(documents, get(), name, vaultId)
   const whole = known && (await callServer<CollabDocument>("collabGetDoc", known.id))
   if (whole) {
-    await exchangeText(noteCopy(get, whole, vault), { text: () => whole.content ?? "" })
+    await exchangeText(noteCopy(get, whole, name, vaultId), { text: () => whole.content ?? "" })
   }
-  const { name: title, content, type, scope, tags, pinned } = await read()
+  const { content, type, scope, tags, pinned } = await read()
   const stored = await callServer<CollabDocument>("upsertCloudDoc", {
     kind: "memory",
-    local_id: name,
-    title,
+    local_id: known?.local_id ?? localIdOf(name, vaultId),
+    title: name,
     content,
     ...(whole && { made_from: whole.content ?? "" }),
     doc_kind: "markdown",
-    meta_json: JSON.stringify({ type, scope, tags, pinned, vault }),
+    description: get().memoryVaults.find(({ id }) => id === vaultId)?.name ?? "",
+    meta_json: JSON.stringify({ type, scope, tags, pinned, vault: vaultId }),
   } satisfies CloudDocumentInput)
-  await noteExchanged(noteCopy(get, stored, vault), content)
+  await noteExchanged(noteCopy(get, stored, name, vaultId), content)
 }
 
 const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
 
-function noteCopy(get: GetState, document: CollabDocument, vaultId: string | undefined): LocalCopy {
-  const name = document.local_id || document.title
+function noteCopy(get: GetState, document: CollabDocument, name: string, vaultId: string): LocalCopy {
   const { type, scope, tags, pinned } = metaOf(document)
   // The vault checks every field that it is given.
   const facts = { type, scope, tags, pinned } as Pick<MemoryNoteInput, "type" | "scope" | "tags" | "pinned">
   const read = async (noteName: string) => (await getBridge()?.memory?.read?.(noteName, vaultId))?.content ?? null
   async function save(note: MemoryNoteInput): Promise<void> {
-    const saved = await getBridge()?.memory?.save?.({ ...note, ...(vaultId && { vaultId }) })
+    const saved = await getBridge()?.memory?.save?.({ ...note, vaultId })
     if (!saved?.ok) throw new Error(saved?.error || "Save failed.")
   }
   return {

@@ -1,4 +1,5 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
+import { calledVaults, vaultList, vaultOfNote } from "../../../common/notes/selectedVaults.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { isNoteType } from "./noteRecord.ts"
@@ -28,9 +29,6 @@ interface ToolCall {
   readonly pool: readonly OpenVault[]
 }
 
-export const NO_VAULTS =
-  "This chat has no memory vaults selected, so it has no memory to read or write. Do not retry - carry on without it, and if the memory mattered, tell the user they can tick a vault in the vault menu at the top of the chat."
-
 const tools: Readonly<Record<string, (call: ToolCall) => ToolAnswer>> = {
   save_memory: saveMemory,
   update_memory: updateMemory,
@@ -46,15 +44,11 @@ export function invokeMemoryTool(
   meta: ToolMeta,
   selected: readonly OpenVault[],
 ): ToolAnswer {
-  if (selected.length === 0) throw new Error(NO_VAULTS)
+  const places = selected.map(({ place }) => place)
+  const called = calledVaults(places, asText(args.vault))
   const run = tools[name]
   if (!run) throw new Error(`Unknown memory tool: ${name}`)
-  const wanted = asText(args.vault)
-  const matched = wanted ? matchVault(wanted, selected) : undefined
-  if (wanted && !matched) {
-    throw new Error(`This chat has no memory vault called "${wanted}". Selected vaults: ${vaultList(selected)}.`)
-  }
-  return run({ args, meta, selected, pool: matched ? [matched] : selected })
+  return run({ args, meta, selected, pool: selected.filter(({ place }) => called.includes(place)) })
 }
 
 function saveMemory({ args, meta, selected, pool }: ToolCall): ToolAnswer {
@@ -63,7 +57,7 @@ function saveMemory({ args, meta, selected, pool }: ToolCall): ToolAnswer {
   const [target, ...others] = pool
   if (!target || others.length > 0) {
     throw new Error(
-      `This chat has ${selected.length} memory vaults selected (${vaultList(selected)}) — pass \`vault\` to say which one this note belongs in.`,
+      `This chat has ${selected.length} memory vaults selected (${vaultList(selected.map(({ place }) => place))}) — pass \`vault\` to say which one this note belongs in.`,
     )
   }
   const existing = target.store.read(name)
@@ -186,24 +180,13 @@ function deleteMemory(call: ToolCall): ToolAnswer {
   return { changed: vault.place.id, result: answer({ deleted: note.name, vault: vault.place.name }) }
 }
 
-// ---- finding vaults and notes ----
-
-function matchVault(wanted: string, selected: readonly OpenVault[]): OpenVault | undefined {
-  const name = wanted.trim().toLowerCase()
-  return (
-    selected.find(({ place }) => place.name.toLowerCase() === name || place.id.toLowerCase() === name) ??
-    selected.find(({ place }) => place.name.toLowerCase().startsWith(name))
-  )
-}
-
-const vaultList = (vaults: readonly OpenVault[]): string => vaults.map(({ place }) => `"${place.name}"`).join(", ")
+// ---- finding notes ----
 
 interface FoundNote {
   readonly vault: OpenVault
   readonly note: NonNullable<ReturnType<VaultStore["read"]>>
 }
 
-/** The one note that is meant. No vault is picked for the model: a guess could be another client's. */
 function findNote(verb: "read" | "update" | "delete", { args, pool }: ToolCall): FoundNote {
   const name = asText(args.name)
   if (!name) throw new Error(`${verb}_memory requires \`name\`.`)
@@ -211,19 +194,9 @@ function findNote(verb: "read" | "update" | "delete", { args, pool }: ToolCall):
     const note = vault.store.read(name)
     return note ? [{ note, vault }] : []
   })
-  const [first, ...others] = found
-  if (!first) {
-    const where = pool.length > 1 ? `any selected vault (${vaultList(pool)})` : vaultList(pool)
-    const advice = verb === "update" ? " — use save_memory to create it, or search_memory to find the right name." : "."
-    throw new Error(`No memory note named "${name}" in ${where}${advice}`)
-  }
-  if (others.length > 0) {
-    const vaults = vaultList(found.map(({ vault }) => vault))
-    throw new Error(
-      `"${name}" exists in ${found.length} selected vaults (${vaults}) — pass \`vault\` to say which one to ${verb}.`,
-    )
-  }
-  return first
+  const places = (vaults: readonly OpenVault[]) => vaults.map(({ place }) => place)
+  const place = vaultOfNote(verb, name, places(pool), places(found.map(({ vault }) => vault)))
+  return found.find(({ vault }) => vault.place === place)!
 }
 
 const isEditable = ({ scope }: MemoryNote, { projectId }: ToolMeta): boolean =>

@@ -97,10 +97,10 @@ function GrantList({ value, onChange }: GrantListProps) {
         <small>Edit includes read</small>
       </div>
       <ul>
-        {documents.map(({ id, title, kind }) => (
+        {documents.map(({ id, title, kind, description }) => (
           <li key={id}>
             <span className="cut" title={title}>
-              {title} <small>{kind}</small>
+              {title} <small>{kind === "memory" && description ? `memory · ${description}` : kind}</small>
             </span>
             <SegmentedControl
               label={`Access to ${title}`}

@@ -1,6 +1,7 @@
 import { CloudCheck, CloudUpload, MessageSquare, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
 import { Button, SectionLabel, Spinner } from "../../kit/index.ts"
+import { cloudNoteIn } from "../../state/cloudNotes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { NoteArtifactPreview } from "./NoteArtifactPreview.tsx"
 import type { FullNote } from "./noteForm.ts"
@@ -43,13 +44,11 @@ export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: Not
 }
 
 function CloudButton({ note: { name, vaultId } }: { note: FullNote }) {
-  const isInCloud = useAppStore(({ cloudDocs }) =>
-    cloudDocs.some(({ kind, local_id }) => kind === "memory" && local_id === name),
-  )
+  const isInCloud = useAppStore((state) => cloudNoteIn(state.cloudDocs, state, name, vaultId) !== undefined)
   const [isUploading, setIsUploading] = useState(false)
   useEffect(() => void useAppStore.getState().loadCloudDocs(), [])
   const upload = () => {
-    if (isUploading) return
+    if (isUploading || !vaultId) return
     setIsUploading(true)
     void useAppStore
       .getState()

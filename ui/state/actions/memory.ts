@@ -25,7 +25,7 @@ export interface MemoryActions {
   readMemoryNote: (name: string, vaultId?: string) => Promise<(MemoryNote & { readonly content: string }) | null>
   saveMemoryNote: (note: MemoryNoteInput) => Promise<HostResult<{ name: string }>>
   deleteMemoryNote: (name: string, vaultId?: string) => Promise<void>
-  uploadMemoryNoteToCloud: (name: string, vaultId?: string) => Promise<HostResult>
+  uploadMemoryNoteToCloud: (name: string, vaultId: string) => Promise<HostResult>
 }
 
 export const memoryActions: Slice<MemoryActions> = (set, get) => ({

@@ -73,6 +73,8 @@ export interface Chat {
   readonly desktopApps?: readonly string[]
   readonly liveTurnCostUsd?: number
   readonly routineId?: string
+  /** What the routine that made the chat has last chosen for it. A chat of the user's own has none. */
+  readonly routineSetup?: Pick<Chat, "permissionMode" | "memoryVaultIds">
   readonly vrelRouteHint?: unknown
   readonly vrelRouteHintName?: string
 

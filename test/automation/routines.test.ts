@@ -68,6 +68,58 @@ test("a routine keeps one chat and its notes going, out of the user's way", asyn
   assert.equal(second.routine.iteration, 2)
 })
 
+test("what a routine's settings say counts in the chat that it keeps going", async () => {
+  const write = (path: string) => [
+    { steps: [{ call: "write_file", args: { path, content: "x" } }] },
+    { steps: [{ text: "Over." }] },
+  ]
+  // A chat of the user's own keeps its rights, and the routine that leaves it does not take them along.
+  const own = await app.page<string>(`${store}.createChat()`)
+  await app.page(`${store}.setChatPermissionMode("${own}", "bypass")`)
+  const settings = { id: "rt_settings", stateFile: undefined }
+  const id = await save({ ...settings, permissionMode: "readonly", target: { kind: "chat", chatId: own } })
+  assert.equal((await run(id, write("own.md"))).record.chatId, own)
+
+  await save({ ...settings, permissionMode: "readonly" })
+  const first = await run(id, write("first.md"))
+  assert.notEqual(first.record.chatId, own)
+  await save({ ...settings, permissionMode: "auto" })
+  const second = await run(id, write("second.md"))
+  assert.equal(second.record.chatId, first.record.chatId)
+  await app.page(`${store}.setChatPermissionMode("${first.record.chatId}", "readonly")`)
+  await run(id, write("third.md"))
+  const written = ["first.md", "second.md", "third.md"].filter((path) => existsSync(join(app.work, path)))
+  assert.deepEqual(written, ["second.md"])
+})
+
+test("a run does not interrupt a chat that is busy, and is told as not begun", async () => {
+  const chatId = await app.page<string>(`${store}.createChat()`)
+  const id = await save({ id: "rt_busy", target: { kind: "chat", chatId } })
+  await app.setModelScript([{ steps: [{ text: "Long" }, { waitMs: 60_000 }] }])
+  await app.page(`${store}.sendMessage("Take your time", "${chatId}")`)
+  await app.waitUntil(`${store}.streaming["${chatId}"]`)
+  assert.deepInclude(await app.page<object>(`${store}.runRoutineNow("${id}")`), {
+    ok: false,
+    error: "The chat was busy when this run was due, so it was skipped.",
+  })
+  assert.equal(await app.page(`${store}.chats["${chatId}"].messages.length`), 2)
+  await app.page(`${store}.stopStreaming("${chatId}")`)
+})
+
+test("the screen stays with the routine that it shows, also under a new name", async () => {
+  for (const name of ["Alpha", "Beta"]) await save({ id: `rt_${name}`, name, enabled: false })
+  await app.page(`${store}.setActiveRoutine(""), ${store}.setNav("workflows")`)
+  await app.click("Routines")
+  const nameField = `document.querySelector("[aria-label='Routine name']")`
+  assert.equal(await app.waitUntil(`${nameField}?.value`), "Alpha")
+  await app.click("Routine name", { clicks: 3 })
+  await app.type("Zebra")
+  await app.click("Save")
+  await app.waitUntil(`${store}.routines.at(-1).name === "Zebra"`)
+  assert.equal(await app.page(`${nameField}.value`), "Zebra")
+  await app.page(`${store}.setNav("chat")`)
+})
+
 test("a routine ends when its condition is met, and a failed model turn is a failed run", async () => {
   const id = await save({ id: "rt_until", stopWhen: "It is done", target: { kind: "fresh" } })
   const judge = (text: string): ScriptTurn => ({ when: { system: "stopping condition" }, steps: [{ text }] })

@@ -6,6 +6,7 @@ import type { Workflow } from "../../common/records/automation.ts"
 import { type Ask, Button, cx, EmptyState, IconButton, SegmentedControl, useConfirmation } from "../kit/index.ts"
 import { activeOf } from "../state/activeOf.ts"
 import { useAppStore } from "../state/store.ts"
+import type { WorkspaceState } from "../state/workspaceState.ts"
 import { createRoutine } from "./routineEditor/newRoutineDraft.ts"
 import { RoutineEditor } from "./routineEditor/RoutineEditor.tsx"
 import { RoutineList } from "./routineEditor/RoutineList.tsx"
@@ -111,11 +112,34 @@ function useShownTab() {
   return [tab, setTab] as const
 }
 
+/** Stays with what it shows, also when another name or a new one comes first in the list. */
+function useShown<Item extends { readonly id: string }>(
+  kind: "routine" | "workflow",
+  listOf: (state: WorkspaceState) => readonly Item[],
+  activeId: string,
+): Item | undefined {
+  const [lastId, setLastId] = useState("")
+  const shown = useAppStore((state) => {
+    const list = listOf(state)
+    return activeOf(list, list.some(({ id }) => id === activeId) ? activeId : lastId, state, kind)
+  })
+  if (shown && shown.id !== lastId) setLastId(shown.id)
+  return shown
+}
+
 function useWorkflows(ask: Ask) {
-  const workflow = useAppStore((state) => activeOf(state.workflows, state.activeWorkflowId))
+  const workflow = useShown(
+    "workflow",
+    ({ workflows }) => workflows,
+    useAppStore((state) => state.activeWorkflowId),
+  )
   const unlessEdited = useEditGuard(ask, "workflow", workflow?.id)
   const { setActiveWorkflow, saveWorkflow } = useAppStore.getState()
-  const add = (added: Workflow) => unlessEdited(() => void saveWorkflow(added))
+  const add = (added: Workflow) =>
+    unlessEdited(() => {
+      void saveWorkflow(added)
+      setActiveWorkflow(added.id)
+    })
   return {
     workflow,
     open: (id: string) => {
@@ -127,7 +151,11 @@ function useWorkflows(ask: Ask) {
 }
 
 function useRoutines(ask: Ask) {
-  const routine = useAppStore((state) => activeOf(state.routines, state.activeRoutineId))
+  const routine = useShown(
+    "routine",
+    ({ routines }) => routines,
+    useAppStore((state) => state.activeRoutineId),
+  )
   const unlessEdited = useEditGuard(ask, "routine", routine?.id)
   const { setActiveRoutine } = useAppStore.getState()
   return {

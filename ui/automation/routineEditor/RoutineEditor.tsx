@@ -3,12 +3,14 @@ import { Play, Trash2 } from "lucide-react"
 import { useState } from "react"
 import type { Routine } from "../../../common/records/automation.ts"
 import { Button, ConfirmDialog, IconButton, SegmentedControl, Spinner } from "../../kit/index.ts"
+import { missingInRoutine } from "../../state/missingInRoutine.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { NameInput } from "../fields/NameInput.tsx"
 import { RunningMark } from "../RunningMark.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { validateSchedule } from "../schedule/describeSchedule.ts"
+import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
 import { RoutineRunList } from "./RoutineRunList.tsx"
 import { RoutineSetup } from "./RoutineSetup.tsx"
 
@@ -27,7 +29,11 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
   const { saveRoutine, runRoutineNow, setRoutineEnabled, deleteRoutine, pushToast } = useAppStore.getState()
   const problem = problemOf(draft)
 
-  const store = () => saveEdits(async () => ((await saveRoutine(draft)) ? draft : null))
+  const store = () => {
+    // The empty field shows the usual file.
+    const edited = draft.stateFile?.trim() === "" ? { ...draft, stateFile: DEFAULT_NOTES_FILE } : draft
+    return saveEdits(async () => ((await saveRoutine(edited)) ? edited : null))
+  }
   const save = async () => {
     setDoing("save")
     await store()
@@ -99,8 +105,5 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
 }
 
 /** Why the routine cannot be saved or switched on yet. */
-function problemOf({ prompt, target, schedule }: Routine): string | null {
-  if (!prompt.trim()) return "Write the prompt first"
-  if (target?.kind === "chat" && !target.chatId) return "Pick a chat first"
-  return validateSchedule(schedule, Date.now())
-}
+const problemOf = (routine: Routine): string | null =>
+  missingInRoutine(routine) ?? validateSchedule(routine.schedule, Date.now())

@@ -1,15 +1,10 @@
-import { FolderOpen } from "lucide-react"
 import type { Routine } from "../../../common/records/automation.ts"
-import { EffortPicker, ModelPicker } from "../../chat/index.ts"
-import { IconButton, SectionLabel, SegmentedControl, Toggle } from "../../kit/index.ts"
-import { pickFolder } from "../../state/folders.ts"
-import { useAppStore } from "../../state/store.ts"
-import { permissionModeLabels } from "../../tools/permissions.ts"
+import { SectionLabel, Toggle } from "../../kit/index.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
-import { ROUTINE_PERMISSION_MODES } from "../routines/routineToolSchemas.ts"
 import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
+import { HowItRuns } from "./HowItRuns.tsx"
 import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
 import { RoutineTargetPicker } from "./RoutineTargetPicker.tsx"
 import { ScheduleFields } from "./ScheduleFields.tsx"
@@ -25,7 +20,7 @@ interface RoutineSetupProps {
 }
 
 export function RoutineSetup({ draft, stored, problem, patch, onToggle }: RoutineSetupProps) {
-  const { enabled, prompt, firstPrompt, schedule, stateFile, target = { kind: "fresh" } } = draft
+  const { enabled, prompt, firstPrompt, schedule, stateFile } = draft
   return (
     <div className="column">
       <div className="status">
@@ -83,11 +78,7 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
         />
       </section>
 
-      <RoutineTargetPicker
-        target={target}
-        liveChatId={stored.liveChatId}
-        onChange={(next) => patch({ target: next })}
-      />
+      <RoutineTargetPicker draft={draft} onChange={(next) => patch({ target: next })} />
 
       <section>
         <Toggle
@@ -117,13 +108,7 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
 
       <section>
         <SectionLabel>How it runs</SectionLabel>
-        {target.kind === "chat" ? (
-          <p className="hint">
-            Inherited from the chat you picked — its assistant, model, working folder and permission mode.
-          </p>
-        ) : (
-          <HowItRuns draft={draft} patch={patch} />
-        )}
+        <HowItRuns draft={draft} patch={patch} />
       </section>
 
       <WhenToStop draft={draft} patch={patch} />
@@ -140,59 +125,6 @@ const offText = ({ disabledReason }: Routine): string =>
 interface PartProps {
   draft: Routine
   patch: Patch
-}
-
-function HowItRuns({ draft, patch }: PartProps) {
-  const { model = "", effort, folder, projectId, permissionMode = "auto" } = draft
-  const projectFolder = useAppStore((state) => state.projects.find(({ id }) => id === projectId)?.path)
-  const chooseFolder = async () => {
-    const path = await pickFolder()
-    if (path) patch({ folder: path })
-  }
-  return (
-    <>
-      <div className="pair">
-        <LabeledField label="Model">
-          <ModelPicker value={model} onChange={(next) => patch({ model: next })} />
-        </LabeledField>
-        <LabeledField label="Thinking">
-          <EffortPicker
-            model={model}
-            value={effort}
-            onChange={(next) => patch({ effort: next ?? undefined })}
-            fullWidth
-          />
-        </LabeledField>
-      </div>
-      <LabeledField
-        label="Working folder"
-        hint="Where the run's tools read and write. Defaults to the project's folder."
-      >
-        <TextField
-          mono
-          label="Working folder"
-          placeholder={folder || projectFolder || "No folder — file tools will fail"}
-          value={folder ?? ""}
-          onChange={(path) => patch({ folder: path || undefined })}
-        >
-          <IconButton title="Choose a folder" onClick={() => void chooseFolder()}>
-            <FolderOpen className="i" />
-          </IconButton>
-        </TextField>
-      </LabeledField>
-      <LabeledField
-        label="Tool permissions"
-        hint="Modes that ask for approval are not offered: a scheduled run has nobody to ask."
-      >
-        <SegmentedControl
-          label="Tool permissions"
-          value={permissionMode}
-          onChange={(mode) => patch({ permissionMode: mode })}
-          options={ROUTINE_PERMISSION_MODES.map((mode) => ({ value: mode, label: permissionModeLabels[mode] }))}
-        />
-      </LabeledField>
-    </>
-  )
 }
 
 const LIMIT = { min: 1, max: 100_000 }

@@ -1,13 +1,14 @@
 import { ArrowUpRight } from "lucide-react"
 import { useMemo } from "react"
 import { countOf } from "../../../common/countOf.ts"
-import type { RoutineHandover, RoutineTarget } from "../../../common/records/automation.ts"
+import type { Routine, RoutineHandover, RoutineTarget } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { IconButton, SectionLabel, SelectField, Toggle } from "../../kit/index.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { TextField } from "../fields/TextField.tsx"
+import { liveChatOf } from "../routines/routineChat.ts"
 import { openChat } from "../workspaceCards/openChat.ts"
 
 const kinds = [
@@ -28,16 +29,15 @@ const MAX_CHATS = 60
 const USUAL_ROLL_OVER = 70
 
 interface RoutineTargetPickerProps {
-  target: RoutineTarget
-  /** The chat that the runs use at the moment. */
-  liveChatId: string | undefined
+  draft: Routine
   onChange: (target: RoutineTarget) => void
 }
 
-export function RoutineTargetPicker({ target, liveChatId, onChange }: RoutineTargetPickerProps) {
+export function RoutineTargetPicker({ draft, onChange }: RoutineTargetPickerProps) {
+  const { target = { kind: "fresh" } } = draft
   const chats = useChatsShallow()
   const recent = useMemo(() => liveChatsByRecency({ chats }).slice(0, MAX_CHATS), [chats])
-  const live = liveChatId ? chats[liveChatId] : undefined
+  const live = liveChatOf({ chats }, draft)
   const choose = (kind: RoutineTarget["kind"]) => {
     if (kind === target.kind) return
     if (kind === "fresh") onChange({ kind })
@@ -61,7 +61,7 @@ export function RoutineTargetPicker({ target, liveChatId, onChange }: RoutineTar
           onChoose={(chatId) => onChange({ ...target, chatId })}
         />
       )}
-      {target.kind === "rolling" && live && (
+      {live && (
         <p className="hint">
           Currently running in “{live.title}”{" "}
           <button type="button" className="text-link" onClick={() => openChat(live.id)}>

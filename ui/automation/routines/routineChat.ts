@@ -1,16 +1,32 @@
+import { isSame } from "../../../common/mergeEdits.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import type { PermissionMode } from "../../../common/records/tools.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../../state/changes.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import type { WorkspaceState } from "../../state/workspaceState.ts"
+import { isFreer, rightsOf } from "../assistant/ownRights.ts"
 
 type RoutineChat = { readonly chatId: string; readonly isNew: boolean } | { readonly error: string }
+
+/** The chat that a routine keeps going. One of the user's own that it has worked in stays with the user. */
+export function liveChatOf({ chats }: Pick<WorkspaceState, "chats">, { target, liveChatId = "" }: Routine) {
+  const chat = target?.kind === "rolling" ? chats[liveChatId] : undefined
+  return chat?.routineSetup && chat
+}
+
+/** How freely the next run works: as the routine says, and in a chat of the user's own as that chat says. */
+export function runModeOf({ target, permissionMode = "auto", engine }: Routine): PermissionMode {
+  if (target?.kind === "chat") return rightsOf(useAppStore.getState().chats[target.chatId])
+  return rightsOf({ permissionMode, engine: engine === "pmr" ? undefined : engine })
+}
 
 /** The chat of the run, made when the routine has none. */
 export async function resolveRoutineChat(routine: Routine): Promise<RoutineChat> {
   const { target, liveChatId } = routine
-  const { chats } = useAppStore.getState()
+  const { chats, streaming } = useAppStore.getState()
   if (target?.kind === "chat") {
     const chat = chats[target.chatId]
     if (!chat) return { error: "The chat this routine drives has been deleted." }
@@ -19,12 +35,43 @@ export async function resolveRoutineChat(routine: Routine): Promise<RoutineChat>
     }
     return { chatId: chat.id, isNew: false }
   }
-  if (target?.kind === "rolling" && liveChatId && chats[liveChatId]) return { chatId: liveChatId, isNew: false }
+  const live = liveChatOf({ chats }, routine)
+  if (live) {
+    // What the user is doing there goes on as it is; the run is skipped then.
+    if (!streaming[live.id]) {
+      useAppStore.setState((state) => changeChat(state, live.id, (chat) => setupNow(state, chat, routine)))
+    }
+    return { chatId: live.id, isNew: false }
+  }
+  if (liveChatId && chats[liveChatId]?.routineId === routine.id) {
+    useAppStore.setState((state) => changeChat(state, liveChatId, { routineId: undefined }))
+  }
   const title = target?.kind === "rolling" ? routine.name : `${routine.name} · run ${routine.runCount ?? 1}`
   const { id, projectId } = createRoutineChat(routine, title, routine)
   // It had no project, or that is gone. The later runs stay where this one is.
   if (projectId !== routine.projectId) await changeRoutine(routine.id, (stored) => ({ ...stored, projectId }))
   return { chatId: id, isNew: true }
+}
+
+/** What the routine says now counts in its chat too. */
+function setupNow({ projects }: Pick<WorkspaceState, "projects">, chat: Chat, routine: Routine): Partial<Chat> {
+  const { model, effort, folder, projectId, permissionMode = "auto", memoryVaultIds } = routine
+  const before = chat.routineSetup
+  const mode = modeNow(chat, permissionMode)
+  return {
+    ...(model ? { model } : {}),
+    effort,
+    // The user may have moved the chat into another project.
+    folder: folder || (projectId !== chat.projectId && projects.find(({ id }) => id === projectId)?.path) || undefined,
+    permissionMode: mode,
+    ...(isSame(memoryVaultIds, before?.memoryVaultIds) ? {} : { memoryVaultIds }),
+    routineSetup: { permissionMode: mode === permissionMode ? mode : before?.permissionMode, memoryVaultIds },
+  }
+}
+
+/** How freely a run works in the chat that the routine keeps going: no freer than the user has set it there. */
+export function modeNow({ permissionMode: own = "auto", routineSetup }: Chat, chosen: PermissionMode): PermissionMode {
+  return own !== routineSetup?.permissionMode && isFreer(chosen, own) ? own : chosen
 }
 
 /** Leaves a full chat to the user. Answers the chat of the next run; "" when that run makes its own. */
@@ -63,6 +110,7 @@ function createRoutineChat(routine: Routine, title: string, setup: Setup): Chat 
       engine: engine === "pmr" ? undefined : engine,
       effort,
       permissionMode,
+      routineSetup: { permissionMode, memoryVaultIds },
       routineId: routine.id,
       titleSetByUser: true,
     }),

@@ -1,15 +1,15 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
-import type { PermissionMode } from "../../../common/records/tools.ts"
 import { clampInterval } from "../../../common/schedule.ts"
 import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { leadsOutsideFolder, permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantToolContext, type ConfirmRequest, requireConsent } from "../assistant/assistantTool.ts"
-import { isForeignFolder, isFreer, rightsOf } from "../assistant/ownRights.ts"
+import { isForeignFolder } from "../assistant/ownRights.ts"
 import { describeSchedule } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
+import { liveChatOf, runModeOf } from "./routineChat.ts"
 
 const FULL_ACCESS_MEANS = "would never ask, also not before they delete something or leave the working folder."
 
@@ -71,7 +71,7 @@ export function describeRoutineCall(
         : buildRoutine(args, existing, { state, here: state.chats[chatId], now: Date.now() })
     return (
       routine &&
-      [inOneLine(routine.name), `Permissions: ${permissionModeLabels[modeOf(routine)]}`, describeWork(routine)].join(
+      [inOneLine(routine.name), `Permissions: ${permissionModeLabels[runModeOf(routine)]}`, describeWork(routine)].join(
         "\n",
       )
     )
@@ -88,32 +88,19 @@ export const switchOnQuestion = (routine: Routine): ConfirmRequest => ({
 
 // ---- what it does, and where ----
 
-/** The chat in which the next run takes place, if it is there already. Its own mode and folder count then. */
-function chatOf({ target, liveChatId }: Routine) {
-  const id = target?.kind === "chat" ? target.chatId : target?.kind === "rolling" ? liveChatId : undefined
-  return id ? useAppStore.getState().chats[id] : undefined
-}
-
-/** How freely its next runs work. */
-function modeOf(routine: Routine): PermissionMode {
-  const { permissionMode = "auto", engine, target } = routine
-  const here = rightsOf(chatOf(routine))
-  if (target?.kind === "chat") return here
-  const inNewChats = rightsOf({ permissionMode, engine: engine === "pmr" ? undefined : engine })
-  return chatOf(routine) && isFreer(here, inNewChats) ? here : inNewChats
-}
-
-const hasFullAccess = (routine: Routine): boolean => modeOf(routine) === "bypass"
+const hasFullAccess = (routine: Routine): boolean => runModeOf(routine) === "bypass"
 
 const isFreed = (before: Routine, now: Routine): boolean =>
   before.permissionMode === "readonly" && now.permissionMode !== "readonly"
 
+/** A chat that it keeps going may have been moved into another project. */
 function foldersOf(routine: Routine): readonly string[] {
+  const { target, folder, projectId } = routine
   const state = useAppStore.getState()
-  const chat = chatOf(routine)
-  const ofNewChats = routine.folder || state.projects.find(({ id }) => id === routine.projectId)?.path
-  const folders = [chat && workingFolder(state, chat.id), routine.target?.kind !== "chat" && ofNewChats]
-  return [...new Set(folders.flatMap((folder) => folder || []))]
+  const chatId = target?.kind === "chat" ? target.chatId : liveChatOf(state, routine)?.id
+  const ofNewChats = target?.kind !== "chat" && (folder || state.projects.find(({ id }) => id === projectId)?.path)
+  const folders = [chatId && workingFolder(state, chatId), ofNewChats]
+  return [...new Set(folders.flatMap((path) => path || []))]
 }
 
 async function leavesOwnFolder(routine: Routine, context: AssistantToolContext): Promise<boolean> {

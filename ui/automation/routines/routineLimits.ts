@@ -1,4 +1,5 @@
 import type { Routine, RoutineTarget } from "../../../common/records/automation.ts"
+import type { PermissionMode } from "../../../common/records/tools.ts"
 
 /** Failed runs in a row that switch a routine off. */
 const ROUTINE_FAILURE_LIMIT = 3
@@ -9,9 +10,12 @@ export interface RoutineRefusal {
   readonly disableReason: string
 }
 
-/** Why a run must not begin; it switches the routine off. `runCount` counts this run already. */
-export function refusalOf(routine: Routine, costUsd: number): RoutineRefusal | null {
-  const { maxRuns, maxUsdTotal, runCount = 1, consecutiveFailures = 0, permissionMode = "auto" } = routine
+/**
+ * Why a run must not begin; it switches the routine off. `runCount` counts this run already, and the mode is the one it
+ * would work in.
+ */
+export function refusalOf(routine: Routine, costUsd: number, permissionMode: PermissionMode): RoutineRefusal | null {
+  const { maxRuns, maxUsdTotal, runCount = 1, consecutiveFailures = 0 } = routine
   if (maxRuns && runCount > maxRuns) {
     return {
       status: "stopped",
@@ -33,7 +37,7 @@ export function refusalOf(routine: Routine, costUsd: number): RoutineRefusal | n
       disableReason: `Off — ${ROUTINE_FAILURE_LIMIT} runs in a row failed.`,
     }
   }
-  if (permissionMode === "review" || permissionMode === "plan") {
+  if (needsApprovals(permissionMode)) {
     return {
       status: "failed",
       error: `Its permission mode (${permissionMode}) needs someone to approve each step, and a scheduled run has nobody to ask.`,
@@ -42,6 +46,8 @@ export function refusalOf(routine: Routine, costUsd: number): RoutineRefusal | n
   }
   return null
 }
+
+export const needsApprovals = (mode: PermissionMode): boolean => mode === "review" || mode === "plan"
 
 /** Why the routine ends with the run that has just been made. */
 export function limitReached({ maxRuns, maxUsdTotal, runCount = 1 }: Routine, costUsd: number): string | undefined {

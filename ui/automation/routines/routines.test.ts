@@ -11,13 +11,13 @@ const limits = [
   ["money spent", { maxUsdTotal: 2.5 }, 2.5, "Raise the limit", "$2.5 spending limit"],
   ["money left", { maxUsdTotal: 2.5 }, 2.4, undefined, undefined],
   ["three failures", { consecutiveFailures: 3 }, 0, "3 runs in a row failed", undefined],
-  ["approvals that nobody can give", { permissionMode: "review" }, 0, "needs approvals", undefined],
+  ["approvals that nobody can give", {}, 0, "needs approvals", undefined, "review"],
 ] as const
 
-for (const [name, fields, costUsd, refused, ended] of limits) {
+for (const [name, fields, costUsd, refused, ended, mode = "auto"] of limits) {
   test(`limits: ${name}`, () => {
     const tried = { ...routine, ...fields }
-    const refusal = refusalOf(tried, costUsd)?.disableReason
+    const refusal = refusalOf(tried, costUsd, mode)?.disableReason
     assert.include(refusal ?? "none", refused ?? "none")
     assert.include(limitReached(tried, costUsd) ?? "none", ended ?? "none")
   })

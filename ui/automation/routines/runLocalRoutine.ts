@@ -14,7 +14,7 @@ import { userStoppedChats } from "../../state/turns.ts"
 import { judgeStopCondition } from "./judgeStopCondition.ts"
 import { readFolderFile } from "./readFolderFile.ts"
 import { contextFillRatio, lastAssistantReply, type Reply, waitForChatIdle } from "./replies.ts"
-import { replaceRoutineChat, resolveRoutineChat } from "./routineChat.ts"
+import { replaceRoutineChat, resolveRoutineChat, runModeOf } from "./routineChat.ts"
 import { routineCostUsd } from "./routineCost.ts"
 import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
 import { buildRoutinePrompt, rollingHandoverPrompt } from "./routinePrompt.ts"
@@ -46,7 +46,7 @@ export async function runLocalRoutine({ routine, runId, trigger }: RoutineDueEve
 }
 
 async function refuse(routine: Routine, report: Report): Promise<RoutineFinishPatch | null> {
-  const refusal = refusalOf(routine, await routineCostUsd(routine.id))
+  const refusal = refusalOf(routine, await routineCostUsd(routine.id), runModeOf(routine))
   if (!refusal) return null
   const { status, error, disableReason } = refusal
   await report({ status, endedAt: Date.now(), error })
@@ -62,7 +62,6 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const { chatId, isNew } = place
   const iteration = isNew ? 1 : (routine.iteration ?? 0) + 1
   const here = { liveChatId: routine.target?.kind === "fresh" ? "" : chatId, iteration }
-  await report({ status: "running", chatId, iteration })
 
   const before = { reply: lastAssistantReply(chatId), costUsd: costOf(chatId) }
   const message = buildRoutinePrompt(routine, {
@@ -76,10 +75,11 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const { streaming, sendMessage, stopStreaming, logEvent } = useAppStore.getState()
   if (streaming[chatId]) {
     const error = "The chat was busy when this run was due, so it was skipped."
-    await report({ status: "failed", endedAt: Date.now(), error })
+    await report({ status: "failed", endedAt: Date.now(), chatId, iteration, error })
     return { ok: false, ...here }
   }
   sendMessage(message, chatId, { unattended: true })
+  await report({ status: "running", chatId, iteration })
   const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS)
   if (!isDone) stopStreaming(chatId)
 

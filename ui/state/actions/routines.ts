@@ -4,12 +4,14 @@ import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../changes.ts"
-import { answered, quietly } from "../quietly.ts"
+import { missingInRoutine } from "../missingInRoutine.ts"
+import { answered, quietly, wait } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 
 export interface RoutineActions {
   loadRoutines: () => Promise<void>
   setRoutineEnabled: (routineId: string, enabled: boolean) => Promise<void>
+  /** Settles when the run has begun in its chat, or was refused. */
   runRoutineNow: (routineId: string) => Promise<HostResult>
   /** Answers the routine as the host stored it. */
   saveRoutine: (routine: Routine) => Promise<Routine | null>
@@ -29,9 +31,13 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
   },
 
   async runRoutineNow(routineId) {
+    const routine = get().routines.find(({ id }) => id === routineId)
+    const missing = routine && missingInRoutine(routine)
+    if (missing) return { ok: false, error: missing }
     const fired = await answered(getBridge()?.routines?.fire?.(routineId))
+    const refusal = fired?.ok ? await refusalOfRun(routineId, fired.runId) : fired?.error || "It could not be started."
     await get().loadRoutines()
-    return fired?.ok ? { ok: true } : { ok: false, error: fired?.error || "It could not be started." }
+    return refusal ? { ok: false, error: refusal } : { ok: true }
   },
 
   async saveRoutine(routine) {
@@ -63,6 +69,21 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
     return saved
   },
 })
+
+const BEGINNING_MS = 3_000
+const LOOK_AGAIN_MS = 50
+
+/** Why a run that was started has ended before it came to anything. */
+async function refusalOfRun(routineId: string, runId: string): Promise<string | undefined> {
+  for (const since = Date.now(); Date.now() < since + BEGINNING_MS; await wait(LOOK_AGAIN_MS)) {
+    const runs = await quietly(getBridge()?.routines?.runs?.(routineId, 1))
+    const run = runs?.find(({ id }) => id === runId)
+    if (!run || run.messageId) return undefined
+    if (run.status !== "running") return run.error || "It could not be started."
+    if (run.chatId) return undefined
+  }
+  return undefined
+}
 
 /** Switched off and without a prompt: the user completes it in the editor. */
 function routineForChat(chat: Chat, id: string, now: number): Routine {

@@ -51,12 +51,14 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     const isKnown = get().workflows.some(({ id }) => id === workflow.id)
     const now = Date.now()
     const stamped = { ...workflow, createdAt: workflow.createdAt ?? now, updatedAt: now }
-    set(({ workflows, activeWorkflowId, unsaved }) => {
-      const shown = activeOf(workflows, activeWorkflowId)
+    set((state) => {
+      const { workflows, activeWorkflowId, unsaved, account } = state
+      const shown = activeOf(workflows, activeWorkflowId, state, "workflow")
+      const isEdited = shown && (`workflow:${shown.id}` in unsaved || automationKey(account, shown.id) in unsaved)
       return {
         workflows: sortedByName([...workflows.filter(({ id }) => id !== workflow.id), stamped]),
         // What somebody is writing stays under their hands, whoever makes another one meanwhile.
-        activeWorkflowId: shown && `workflow:${shown.id}` in unsaved ? shown.id : workflow.id,
+        activeWorkflowId: isEdited ? shown.id : workflow.id,
       }
     })
     unstoredIds.add(workflow.id)

@@ -1,4 +1,5 @@
-import { isRecord, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../common/json.ts"
+import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
+import { chatEventReader } from "../common/models/chatEvent.ts"
 import { explanationIn } from "../common/models/explanation.ts"
 import { callPosition, withReasoning } from "../common/models/toolRound.ts"
 import type { ToolCall } from "../common/records/models.ts"
@@ -8,8 +9,8 @@ import type { Models } from "./models.ts"
 export interface Completion {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
-  /** 100 to the dollar, as far as the provider tells. */
-  readonly credits: number
+  /** 100 to the dollar. Null when nobody knows what the model costs. */
+  readonly credits: number | null
 }
 
 /** One whole answer of the model that stands behind this server. Fails with the provider's sentence. */
@@ -19,19 +20,19 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
   if (!(reply.body instanceof Stream)) throw new Error(refusalText(reply.body, reply.status))
   let text = ""
   let reasoning = ""
-  let credits = 0
+  let usage: JsonRecord | null = null
   let isFinished = false
   const calls: { id: string; name: string; arguments: string; extraContent?: object }[] = []
+  const read = chatEventReader()
   for await (const chunk of events(reply.body)) {
-    const { message } = recordOf(chunk.error)
-    if (message) throw new Error(textOf(message))
-    credits += Number(recordOf(chunk.usage).cost ?? 0) * 100
-    const choice = recordOf(listOf(chunk.choices)[0])
-    const delta = recordOf(choice.delta)
-    text += textOf(delta.content)
-    reasoning += textOf(delta.reasoning_content)
-    if (choice.finish_reason) isFinished = true
-    for (const piece of listOf(delta.tool_calls).filter(isRecord)) {
+    const event = read(chunk)
+    if (event.failure) throw new Error(event.failure.message)
+    // Some providers send the sum so far with every piece.
+    usage = event.usage ?? usage
+    text += event.text
+    reasoning += event.reasoningContent
+    if (event.finishReason) isFinished = true
+    for (const piece of event.calls) {
       const index = callPosition(piece, calls.at(-1), calls.length - 1)
       calls[index] ??= { id: `call_${index}`, name: "", arguments: "" }
       const { name, arguments: text } = recordOf(piece.function)
@@ -43,7 +44,12 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
   }
   if (!isFinished) throw new Error("The model's answer broke off.")
   const named = calls.filter((call) => call?.name)
-  return { text, toolCalls: withReasoning(named, reasoning), credits }
+  return { text, toolCalls: withReasoning(named, reasoning), credits: creditsOf(usage) }
+}
+
+function creditsOf(usage: JsonRecord | null): number | null {
+  // The server has put the cost into the stream where it is known.
+  return typeof usage?.cost === "number" ? usage.cost * 100 : null
 }
 
 async function* events({ chunks }: Stream): AsyncGenerator<JsonRecord> {

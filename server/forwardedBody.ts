@@ -28,21 +28,3 @@ function withoutCacheMarker(message: ModelMessage): ModelMessage {
     ? { ...message, content: part.text }
     : message
 }
-
-interface Concession {
-  /** Words of the refusal. */
-  readonly after: RegExp
-  readonly field: string
-  /** Without one the field is left out. */
-  readonly value?: string
-}
-
-/** A request was written for another model, so its own model may refuse what is mere fine-tuning. */
-export const concessions: readonly Concession[] = [
-  // OpenAI's models take tools on this protocol only while they do not think, which they do by default.
-  { after: /\/v1\/responses/, field: "reasoning_effort", value: "none" },
-  { after: /reasoning|effort|thinking/i, field: "reasoning_effort" },
-  { after: /temperature/i, field: "temperature" },
-  { after: /max_(completion_)?tokens/i, field: "max_completion_tokens" },
-  { after: /stream_options|include_usage/i, field: "stream_options" },
-]

@@ -156,13 +156,14 @@ export class Runner {
         if (signal.aborted) return
         const { progress } = stored
         const counted = {
-          credits_charged: progress.credits_charged + credits,
+          credits_charged: progress.credits_charged + (credits ?? 0),
+          ...(credits === null && { is_cost_unknown: true as const }),
           tool_calls: progress.tool_calls + toolCalls,
         }
         const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
         db.transaction(() => {
           saveRun(db, { ...stored, progress: { ...progress, ...counted, segments: told, progress_at: this.#at() } })
-          if (credits > 0) spendCredits(db, run.automation, credits, now())
+          if (credits) spendCredits(db, run.automation, credits, now())
         })
       },
     })
@@ -191,7 +192,7 @@ export class Runner {
     const body = { model: fields.model, messages: [{ role: "user", content: question }] }
     try {
       const { text, credits } = await complete(this.#place.models, body, signal)
-      spendCredits(this.#place.db, id, credits, this.#place.now())
+      spendCredits(this.#place.db, id, credits ?? 0, this.#place.now())
       return /^\W*yes\b/i.test(text)
     } catch {
       // Nobody can tell whether to go on, and going on costs money. After a break the next round is judged instead.

@@ -36,8 +36,8 @@ export interface StepPlace {
   readonly signal: AbortSignal
   /** Asked before each request to a model. */
   limitRefusal(): string | null
-  /** Called after each answer of a model and each tool call. */
-  progress(segments: readonly CloudRunSegment[], credits: number, toolCalls: number): void
+  /** Called after each answer of a model and each tool call. Nobody may know what the answer has cost. */
+  progress(segments: readonly CloudRunSegment[], credits: number | null, toolCalls: number): void
 }
 
 export class LimitReached extends Error {}

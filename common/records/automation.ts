@@ -288,6 +288,8 @@ export interface WorkflowRun {
   readonly iteration: number
   /** 100 to the dollar. */
   readonly credits_charged: number
+  /** Nobody knows what a model of it costs, so it has cost more than that. */
+  readonly is_cost_unknown?: true
   readonly tool_calls: number
 }
 

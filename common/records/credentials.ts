@@ -67,6 +67,8 @@ export interface ProviderModel {
   readonly contextK?: number
   readonly inUsd?: number
   readonly outUsd?: number
+  /** For what the provider had read before. */
+  readonly cachedUsd?: number
   readonly effort: readonly EffortLevel[]
   /** The id without its date. */
   readonly base?: string

@@ -1,3 +1,5 @@
+import type { ModelPrices } from "../models/cost.ts"
+
 /** Where the local account server takes its models from: an OpenAI-compatible address and the headers of its key. */
 export interface ModelKey {
   readonly base: string
@@ -8,6 +10,8 @@ export interface ModelKey {
   readonly group?: string
   /** Sent in place of every model id, for an address that does not know the usual ones. */
   readonly model?: string
+  /** What its models cost, as far as it is known. */
+  readonly prices?: ModelPrices
 }
 
 /** The models of a provider that is no router. They answer in place of whatever model a request names. */

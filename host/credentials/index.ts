@@ -79,9 +79,9 @@ function modelKeySharer(envVault: EnvVault): () => void {
       .providerGroups()
       .flatMap(({ id }) => {
         const endpoint = envVault.providerEndpoint(id)
-        return endpoint
-          ? [{ base: endpoint.base, headers: endpoint.headers, provider: endpoint.provider, group: id }]
-          : []
+        if (!endpoint) return []
+        const { base, headers, provider } = endpoint
+        return [{ base, headers, provider, group: id, prices: envVault.modelPrices(id) }]
       })
       .sort((a, b) => Number(b.provider === "openrouter") - Number(a.provider === "openrouter"))
     const locked = keys.length === 0 && envVault.list().find(({ provider, vars }) => provider && vars[0]?.isUnreadable)

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, describe, test } from "vitest"
 import type { EngineEvent, ModelRequest, ToolSchema } from "../../common/records/models.ts"
-import { takeChatEvent } from "../../host/models/turn/chatStream.ts"
+import { chatEventTaker } from "../../host/models/turn/chatStream.ts"
 import { RESUME_INSTRUCTION, RESUME_INSTRUCTION_TOOLS, streamCompletion } from "../../host/models/turn/engine.ts"
 import { BrokenAnswer } from "../../host/models/turn/modelErrors.ts"
 import { readResponsesStream } from "../../host/models/turn/responsesApi.ts"
@@ -218,7 +218,7 @@ async function read(protocol: Protocol, chunks: readonly Uint8Array[]) {
   try {
     const result = await (protocol === "Responses"
       ? readResponsesStream(body(), answer)
-      : readAnswer(body(), answer, takeChatEvent))
+      : readAnswer(body(), answer, chatEventTaker()))
     return { text, finished: true, calls: result.toolCalls }
   } catch (error) {
     assert.instanceOf(error, BrokenAnswer)

@@ -41,7 +41,10 @@ export function registerEnvIpc(host: Host, vault: EnvVault, keysChanged: () => v
   host.handle("envKeys.providers", () => attempt(() => ({ groups: vault.providerGroups() })))
   host.handle("envKeys.providerCatalog", () => attempt(() => ({ providers: vault.providerCatalog() })))
   host.handle("envKeys.providerModels", ({ group, refresh }) =>
-    attemptAsync(async () => ({ models: await vault.providerModels(group, { refresh: refresh === true }) })),
+    // Their prices come with them.
+    attemptAsync(async () => ({ models: await vault.providerModels(group, { refresh: refresh === true }) })).then(
+      changing,
+    ),
   )
   host.handle("envKeys.fetch", (request) =>
     attemptAsync(async () => ({ response: await vault.keyedFetch(request ?? {}) })),

@@ -41,6 +41,7 @@ export function describeModel(provider: ProviderId, model: ListedModel, catalog:
     maxOutput: own.maxOutput ?? facts?.maxOutput,
     inUsd: own.inUsd ?? facts?.inUsd,
     outUsd: own.outUsd ?? facts?.outUsd,
+    cachedUsd: facts?.cachedUsd,
     reasoning: facts?.reasoning ?? fallback.length > 0,
     audioIn: facts?.audioIn ?? null,
     defaultEffort: facts?.defaultEffort ?? null,

@@ -104,6 +104,12 @@ export function createProviderAccounts(
       modelCache.set(groupId, models)
       return models
     },
+    modelPrices: (groupId) =>
+      Object.fromEntries(
+        (modelCache.get(groupId) ?? []).flatMap(({ id, inUsd, outUsd, cachedUsd }) =>
+          inUsd || outUsd ? [[id, { inUsd, outUsd, cachedUsd }]] : [],
+        ),
+      ),
     forgetModels(groupId) {
       if (groupId === undefined) modelCache.clear()
       else modelCache.delete(groupId)

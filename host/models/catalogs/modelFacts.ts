@@ -8,6 +8,8 @@ export interface ModelFacts {
   /** US dollars for a million tokens. */
   readonly inUsd?: number
   readonly outUsd?: number
+  /** For what the provider had read before. */
+  readonly cachedUsd?: number
   readonly reasoning: boolean
   readonly tools: boolean
   /** Paths that the model answers on; empty when nobody says. */
@@ -60,6 +62,7 @@ function factsOf(entry: JsonRecord): ModelFacts {
     maxOutput: positive(entry.max_output_tokens),
     inUsd: perMillion(entry.input_cost_per_token, 3),
     outUsd: perMillion(entry.output_cost_per_token, 3),
+    cachedUsd: perMillion(entry.cache_read_input_token_cost, 3),
     reasoning: entry.supports_reasoning === true,
     tools: entry.supports_function_calling !== false,
     endpoints: listOf(entry.supported_endpoints).map(String),

@@ -1,26 +1,23 @@
-import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import { isRecord, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
+import { chatEventReader } from "../../../common/models/chatEvent.ts"
 import { callPosition } from "../../../common/models/toolRound.ts"
 import { HttpError } from "./modelErrors.ts"
 import type { StreamedAnswer } from "./streamedAnswer.ts"
 
-/** Puts one event of a chat-completions stream into the answer. */
-export function takeChatEvent(event: JsonRecord, answer: StreamedAnswer): void {
-  // Usage often comes in a last event of its own, without a choice.
-  answer.keepUsage(event.usage)
-  refuseReportedError(recordOf(event.error), answer)
-  const choice = recordOf(listOf(event.choices)[0])
-  const delta = recordOf(choice.delta)
-  answer.addReasoning(textOf(typeof delta.reasoning === "string" ? delta.reasoning : delta.reasoning_content))
-  answer.reasoningContent += textOf(delta.reasoning_content)
-  answer.addText(textOf(delta.content))
-  for (const piece of listOf(delta.tool_calls)) takeCallPiece(recordOf(piece), answer)
-  // An answer that ends in an error is cut, not finished.
-  if (choice.finish_reason !== "error") answer.finishReason = textOf(choice.finish_reason) || answer.finishReason
-}
-
-/** Routers report a provider's failure inside the stream, with the status that it would have had at the start. */
-function refuseReportedError({ code, message }: JsonRecord, answer: StreamedAnswer): void {
-  if (typeof code === "number" && code >= 400) throw new HttpError(code, answer.withoutKey(textOf(message)))
+/** Makes the function that puts the events of one chat-completions stream into the answer. */
+export function chatEventTaker(): (event: JsonRecord, answer: StreamedAnswer) => void {
+  const read = chatEventReader()
+  return (event, answer) => {
+    const { text, thinking, reasoningContent, calls, usage, finishReason, failure } = read(event)
+    // Usage often comes in a last event of its own, without a choice.
+    answer.keepUsage(usage)
+    if (failure) throw new HttpError(failure.status, answer.withoutKey(failure.message))
+    answer.addReasoning(thinking)
+    answer.reasoningContent += reasoningContent
+    answer.addText(text)
+    for (const piece of calls) takeCallPiece(piece, answer)
+    answer.finishReason = finishReason || answer.finishReason
+  }
 }
 
 function takeCallPiece(piece: JsonRecord, answer: StreamedAnswer): void {

@@ -14,6 +14,8 @@ export const RESUME_INSTRUCTION_TOOLS = `${RESUME_INSTRUCTION} Your response was
 export interface CompletionHooks {
   /** Answers the new access token, or null when there is none. */
   readonly refreshAccessToken?: () => Promise<string | null>
+  /** Waits until the server can be asked. After a break it may be another one, at another address. */
+  readonly serverAddress?: () => Promise<string>
   readonly wait?: typeof sleep
 }
 
@@ -25,12 +27,12 @@ export async function streamCompletion(
   request: TurnRequest,
   onEvent: (event: EngineEvent) => void,
   signal: AbortSignal,
-  { refreshAccessToken, wait = sleep }: CompletionHooks = {},
+  { refreshAccessToken, serverAddress, wait = sleep }: CompletionHooks = {},
 ): Promise<CompletionResult> {
   const models = modelChain(request)
   let position = 0
   let retries = 0
-  let accessToken = request.accessToken
+  let { accessToken, apiBase } = request
   let mayRefresh = refreshAccessToken !== undefined
   let gatewayDown = false
   let toolCallCut = false
@@ -78,7 +80,7 @@ export async function streamCompletion(
     let error: unknown
     try {
       const messages = resumed ? resumeMessages(request.messages, delivered, toolCallCut) : request.messages
-      const answer = await streamOnce({ ...request, model, messages, accessToken }, deliver, signal)
+      const answer = await streamOnce({ ...request, model, messages, accessToken, apiBase }, deliver, signal)
       return finished(model, answer, resumed)
     } catch (thrown) {
       error = thrown
@@ -118,6 +120,8 @@ export async function streamCompletion(
         gatewayDown ||= isGatewayDown(error)
         onEvent({ type: "retry", attempt: retries, maxAttempts, delayMs, model, reason })
         await wait(delayMs, signal)
+        // A server that cannot start now may be there at the next try.
+        apiBase = (await serverAddress?.().catch(() => undefined)) ?? apiBase
         break
       }
       case "failOver":

@@ -1,3 +1,4 @@
+import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
 import { PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
@@ -20,6 +21,8 @@ export interface OwnKeys {
   /** Null for a group that no longer runs models. Read afresh at every call. */
   providerEndpoint(groupId: string): ProviderEndpoint | null
   providerProtocol(groupId: string, model: string): "chat" | "responses"
+  /** Of the models that were listed in this run. */
+  modelPrices(groupId: string): ModelPrices
 }
 
 interface TurnSources {
@@ -66,12 +69,14 @@ function ownKeyTurn(request: TurnRequest, group: string, { envVault, catalog }: 
     throw new Error("That API key is no longer set up to run models. Check Settings → Connections → Model providers.")
   }
   const { label, wantsBack } = PROVIDERS[endpoint.provider]
+  const facts = catalog.lookup(endpoint.provider, request.model)
   const byo = {
     wantsBack,
     base: endpoint.base,
     headers: endpoint.headers,
     responses: envVault.providerProtocol(group, request.model) === "responses",
-    reasoning: catalog.lookup(endpoint.provider, request.model)?.reasoning ?? true,
+    reasoning: facts?.reasoning ?? true,
+    price: priceOf(request.model, envVault.modelPrices(group)) ?? facts ?? undefined,
   }
   return { turn: { ...request, byo, apiBase: undefined, accessToken: undefined }, peer: label }
 }
@@ -86,6 +91,10 @@ async function accountTurn(request: TurnRequest, { api }: TurnSources): Promise<
       async refreshAccessToken() {
         await api.refresh()
         return api.getAccessToken()
+      },
+      async serverAddress() {
+        await api.getAccessToken()
+        return api.apiBase
       },
     },
   }

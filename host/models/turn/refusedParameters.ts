@@ -1,3 +1,5 @@
+import { KnownConcessions } from "../../../common/models/concessions.ts"
+
 /**
  * What endpoints have refused since the host started. Every later request leaves it out at once, so a refusal costs
  * one extra round trip in the whole run.
@@ -6,12 +8,14 @@ export interface RefusedParameters {
   tailMarkerRejected: boolean
   streamOptionsRejected: boolean
   readonly serviceTierRejected: Set<string>
+  readonly conceded: KnownConcessions
 }
 
 export const noRefusals = (): RefusedParameters => ({
   tailMarkerRejected: false,
   streamOptionsRejected: false,
   serviceTierRejected: new Set(),
+  conceded: new KnownConcessions(),
 })
 
 const TIER_LADDER: Readonly<Record<string, string | undefined>> = { ultrafast: "fast" }

@@ -1,6 +1,7 @@
+import { nextConcession } from "../../../common/models/concessions.ts"
 import type { Refusal } from "./postTurn.ts"
 import type { RefusedParameters } from "./refusedParameters.ts"
-import type { SendOptions } from "./requestBody.ts"
+import { type SendOptions, tunedFields } from "./requestBody.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
 interface RepairContext {
@@ -50,6 +51,14 @@ export const repairs: readonly Repair[] = [
       if (!/stream_options|include_usage/i.test(text)) return null
       refused.streamOptionsRejected = true
       return { ...send, usageOption: false }
+    },
+  },
+  {
+    // The server has made its own before it answers.
+    repeats: true,
+    change: (refusal, send, { request }) => {
+      const made = request.byo && nextConcession(refusal, tunedFields(request, send), send.conceded)
+      return made ? { ...send, conceded: [...send.conceded, made] } : null
     },
   },
   { change: ({ status }, send) => (status === 400 && send.tailMarker ? { ...send, tailMarker: false } : null) },

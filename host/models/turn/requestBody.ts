@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import { type Concession, conceding } from "../../../common/models/concessions.ts"
 import { LEAST_OUTPUT_TOKENS } from "../../../common/models/outputLimit.ts"
 import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
@@ -13,6 +14,7 @@ export interface SendOptions {
   /** The cache marker behind the newest tool results. */
   readonly tailMarker: boolean
   readonly usageOption: boolean
+  readonly conceded: readonly Concession[]
 }
 
 export const isAnthropicModel = (model: string): boolean => /^anthropic\//i.test(model)
@@ -22,18 +24,13 @@ export function buildBody(request: TurnRequest, send: SendOptions): JsonRecord {
   const { model, byo } = request
   // Behind the proxy it is the server that knows the provider.
   const messages = byo ? messagesFor(byo.wantsBack, request.messages) : request.messages
-  const tools = request.tools?.length ? request.tools : undefined
-  const askedCap = numberOf(request.max_completion_tokens)
-  const outputCap = askedCap && byo?.reasoning ? Math.max(askedCap, LEAST_OUTPUT_TOKENS) : askedCap
-  const temperature = numberOf(request.temperature)
+  const tuned = tunedFields(request, send)
+  const { tools } = tuned
   if (send.responses) {
     return toResponsesBody({
+      ...tuned,
       model,
       messages,
-      tools,
-      reasoning_effort: send.effort,
-      max_completion_tokens: outputCap,
-      temperature,
       service_tier: send.tier,
       reasoningCapable: byo?.reasoning !== false,
     })
@@ -41,16 +38,33 @@ export function buildBody(request: TurnRequest, send: SendOptions): JsonRecord {
   return {
     model,
     messages: isAnthropicModel(model) ? markAnthropicCaching(messages, send.tailMarker) : messages,
-    tools,
+    ...tuned,
     tool_choice: tools && "auto",
     stream: true,
-    temperature,
-    reasoning_effort: send.effort,
-    max_completion_tokens: outputCap,
-    ...(byo
-      ? { stream_options: send.usageOption ? { include_usage: true } : undefined, service_tier: send.tier }
-      : routerFields(request, outputCap)),
+    ...(byo ? { service_tier: send.tier } : routerFields(request, tuned.max_completion_tokens)),
   }
+}
+
+type TunedFields = {
+  readonly tools?: TurnRequest["tools"]
+  readonly temperature?: number
+  readonly reasoning_effort?: string
+  readonly max_completion_tokens?: number
+  readonly stream_options?: object
+}
+
+/** What an endpoint may refuse, without what it has refused. */
+export function tunedFields(request: TurnRequest, send: SendOptions): TunedFields {
+  const { byo, tools } = request
+  const askedCap = numberOf(request.max_completion_tokens)
+  const fields: TunedFields = {
+    tools: tools?.length ? tools : undefined,
+    temperature: numberOf(request.temperature),
+    reasoning_effort: send.effort,
+    max_completion_tokens: askedCap && byo?.reasoning ? Math.max(askedCap, LEAST_OUTPUT_TOKENS) : askedCap,
+    stream_options: byo && send.usageOption ? { include_usage: true } : undefined,
+  }
+  return conceding(fields, send.conceded)
 }
 
 /** Only the server's proxy knows these; a provider refuses what its schema does not define. */

@@ -92,6 +92,28 @@ const repairCases: readonly (readonly [
     [{ include_usage: true }, undefined],
   ],
   [
+    "an effort that the model never takes is left out",
+    { reasoning_effort: "high" },
+    refuseField("reasoning_effort", "Argument not supported on this model: reasoningEffort"),
+    "reasoning_effort",
+    ["high", "none", undefined],
+  ],
+  [
+    "a level that the Responses protocol refuses is left to the model",
+    { reasoning_effort: "minimal", responses: true },
+    (body) =>
+      JSON.stringify(body.reasoning).includes("minimal") ? [400, "Unsupported value: reasoning.effort"] : null,
+    "reasoning",
+    [{ effort: "minimal", summary: "auto" }, { summary: "auto" }],
+  ],
+  [
+    "a limit of the answer goes by its older name",
+    { max_completion_tokens: 5 },
+    (body) => (body.max_completion_tokens ? [422, '{"loc":["body","max_completion_tokens"]}'] : null),
+    "max_tokens",
+    [undefined, 4096],
+  ],
+  [
     "a missing Responses path leads to chat completions",
     { responses: true },
     (_body, path) => (path === "/responses" ? [404, "not found"] : null),
@@ -135,6 +157,17 @@ test("what was refused once is left out for the rest of the run", async () => {
   assert.lengthOf(provider.sent, 3)
   assert.deepEqual(await ask(provider, fields, { refused }), [{ type: "text", text: "ok" }])
   assert.lengthOf(provider.sent, 4)
+})
+
+test("a model is asked for a level that it refused no second time, and for others still", async () => {
+  await using provider = await startProvider(refuseField("reasoning_effort", "unknown field reasoning_effort"))
+  const refused = noRefusals()
+  for (const reasoning_effort of ["high", "high", "low"] as const)
+    await ask(provider, { reasoning_effort }, { refused })
+  assert.deepEqual(
+    provider.sent.map((body) => body.reasoning_effort),
+    ["high", "none", undefined, undefined, "low", "none", undefined],
+  )
 })
 
 test("a provider gets nothing but what its schema defines", async () => {

@@ -1,6 +1,6 @@
 import { withoutKey } from "../../../common/models/explanation.ts"
 import type { EngineEvent } from "../../../common/records/models.ts"
-import { takeChatEvent } from "./chatStream.ts"
+import { chatEventTaker } from "./chatStream.ts"
 import { AuthError, BrokenAnswer, HttpError, ReportedFailure } from "./modelErrors.ts"
 import { type Accepted, credentialsOf, postTurn, type Refusal } from "./postTurn.ts"
 import { nextTier, noRefusals, type RefusedParameters } from "./refusedParameters.ts"
@@ -44,7 +44,10 @@ export async function streamOnce(
 
   const hadTailMarker = send.tailMarker
   for (const repair of repairs) await repairWith(repair)
-  if (hadTailMarker && !send.tailMarker && answer.kind === "accepted") refused.tailMarkerRejected = true
+  if (answer.kind === "accepted") {
+    if (hadTailMarker && !send.tailMarker) refused.tailMarkerRejected = true
+    refused.conceded.keep(addressed(request), send.conceded)
+  }
 
   for (;;) {
     if (answer.kind === "refused") throw refusalError(answer, request)
@@ -67,8 +70,12 @@ function firstSend(request: TurnRequest, refused: RefusedParameters): SendOption
     tier: asked && refused.serviceTierRejected.has(asked) ? nextTier(asked, refused.serviceTierRejected) : asked,
     tailMarker: isAnthropicModel(request.model) && !refused.tailMarkerRejected,
     usageOption: !refused.streamOptionsRejected,
+    conceded: request.byo ? refused.conceded.of(addressed(request)) : [],
   }
 }
+
+/** The same model may take more at another address. */
+const addressed = (request: TurnRequest) => ({ ...request, model: `${request.byo?.base} ${request.model}` })
 
 async function read(
   { body, sentAt }: Accepted,
@@ -76,8 +83,13 @@ async function read(
   request: TurnRequest,
   onEvent: (event: EngineEvent) => void,
 ): Promise<AttemptResult> {
-  const answer = new StreamedAnswer(onEvent, sentAt, (text) => withoutKey(text, credentialsOf(request)))
-  return responses ? readResponsesStream(body, answer) : readAnswer(body, answer, takeChatEvent)
+  const answer = new StreamedAnswer(
+    onEvent,
+    sentAt,
+    (text) => withoutKey(text, credentialsOf(request)),
+    request.byo?.price,
+  )
+  return responses ? readResponsesStream(body, answer) : readAnswer(body, answer, chatEventTaker())
 }
 
 function refusalError({ status, detail, retryAfterMs }: Refusal, request: TurnRequest): Error {

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import { type ModelPrice, withCost } from "../../../common/models/cost.ts"
 import { withReasoning } from "../../../common/models/toolRound.ts"
 import type { CompletionResult, EngineEvent, RawUsage } from "../../../common/records/models.ts"
 import { BrokenAnswer } from "./modelErrors.ts"
@@ -26,13 +27,20 @@ export class StreamedAnswer {
   readonly withoutKey: (text: string) => string
   readonly #emit: (event: EngineEvent) => void
   readonly #sentAt: number
+  readonly #price: ModelPrice | undefined
   readonly #calls = new Map<number, GrowingCall>()
   #content = ""
   #firstAt: number | null = null
   #lastAt: number | null = null
 
-  constructor(emit: (event: EngineEvent) => void, sentAt: number, withoutKey = (text: string) => text) {
+  constructor(
+    emit: (event: EngineEvent) => void,
+    sentAt: number,
+    withoutKey = (text: string) => text,
+    price?: ModelPrice,
+  ) {
     this.withoutKey = withoutKey
+    this.#price = price
     this.#emit = emit
     this.#sentAt = sentAt
   }
@@ -69,7 +77,7 @@ export class StreamedAnswer {
   }
 
   keepUsage(usage: unknown): void {
-    if (isRecord(usage)) this.usage = usage
+    if (isRecord(usage)) this.usage = withCost(usage, this.#price)
   }
 
   get newestCall(): GrowingCall | undefined {

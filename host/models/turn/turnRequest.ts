@@ -1,3 +1,4 @@
+import type { ModelPrice } from "../../../common/models/cost.ts"
 import type { ProviderDef } from "../../../common/models/providers.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 
@@ -9,6 +10,8 @@ interface OwnKeyRoute {
   readonly responses: boolean
   /** False when it is known that the model does not reason. */
   readonly reasoning: boolean
+  /** Undefined when nobody knows it. */
+  readonly price?: ModelPrice
   readonly wantsBack?: ProviderDef["wantsBack"]
 }
 

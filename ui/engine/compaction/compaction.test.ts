@@ -1,9 +1,9 @@
 import { assert, test } from "vitest"
+import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import { compactHistory } from "./compactHistory.ts"
-import { isContextOverflow } from "./contextCheck.ts"
 import { keptUserMessages } from "./summaryMessage.ts"
 
 const message = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({

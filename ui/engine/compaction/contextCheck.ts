@@ -34,11 +34,6 @@ export async function checkContext(chatId: string, reply: Reply, model: TurnMode
   useAppStore.setState((state) => changeChat(state, chatId, { ctxWarned: level }))
 }
 
-const OVERFLOW =
-  /context length|context window|maximum context|too many tokens|prompt is too long|reduce the length|context_length_exceeded|exceeds? the .*context/i
-
-export const isContextOverflow = (message: string) => OVERFLOW.test(message)
-
 /** After a request that was too long. Answers whether the turn is worth another try. */
 export async function compactAfterOverflow(chatId: string, reply: Reply, model: TurnModel): Promise<boolean> {
   // Without a summary the user reads that the request was too long.

@@ -25,6 +25,7 @@ export function createModelRounds(
 ): ModelRounds {
   let model = options.model
   let reportedUsage = false
+  let reportedFilter = false
 
   async function send(tools: readonly ToolSchema[], effort: EffortLevel | undefined): Promise<StreamResult> {
     const result = await streamModelRequest(buildLoopRequest(options, model, messages, tools, effort), callbacks)
@@ -65,6 +66,10 @@ export function createModelRounds(
         }
         last = await send(tools, text ? usualEffort : "low")
         text += last.content
+      }
+      if (last.finishReason === "content_filter" && !reportedFilter) {
+        reportedFilter = true
+        callbacks.onAnomaly?.("The model provider's content filter cut this answer off.")
       }
       return { text, toolCalls: first.toolCalls }
     } finally {

@@ -30,7 +30,7 @@ export interface StreamResult {
   readonly content: string
   readonly toolCalls: readonly ToolCall[]
   readonly usage: ModelUsage | null
-  /** "length": the answer was cut by the output limit. */
+  /** The answer was cut by the output limit ("length") or by the provider's filter ("content_filter"). */
   readonly finishReason: string | null
   readonly modelUsed: string | null
 }

@@ -1,16 +1,19 @@
 import { lstatSync, realpathSync } from "node:fs"
+import { lstat, realpath } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from "node:path"
 
-/**
- * The absolute path that a tool is given, read from the working folder. Unless `allowOutside` is true it throws when the
- * path leads out of that folder, be it by its text or by a link on the way.
- */
-export function safe(root: string, path: string | undefined, allowOutside?: boolean): string {
+/** The absolute path that a tool is given, read from the working folder. Says nothing about links on the way. */
+export function pathFrom(root: string, path: string | undefined): string {
   const given = path ?? ""
-  const target = resolve(root, /^~(?=[\\/]|$)/.test(given) ? join(homedir(), given.slice(1)) : given)
-  if (allowOutside !== true && !(insideRoot(root, target) && insideRoot(realPlace(root), realPlace(target))))
-    throw escapes(given)
+  return resolve(root, /^~(?=[\\/]|$)/.test(given) ? join(homedir(), given.slice(1)) : given)
+}
+
+/** The same, but throws when the path leads out of the working folder, be it by its text or by a link on the way. */
+export async function safe(root: string, path: string | undefined): Promise<string> {
+  const target = pathFrom(root, path)
+  if (!insideRoot(root, target) || !insideRoot(await realPlace(root), await realPlace(target)))
+    throw escapes(path ?? "")
   return target
 }
 
@@ -27,20 +30,32 @@ export function insideRoot(root: string, path: string): boolean {
  * Where a path leads once all links on it are followed, also when its end does not exist yet. A link that leads nowhere
  * throws, because whoever writes through it decides what it becomes.
  */
-export function realPlace(path: string): string {
+export async function realPlace(path: string): Promise<string> {
+  try {
+    return await realpath(path)
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if ((code !== "ENOENT" && code !== "ENOTDIR") || dirname(path) === path) throw error
+    if (await isLink(path)) throw escapes(path)
+    return join(await realPlace(dirname(path)), basename(path))
+  }
+}
+
+/** The same for threads. In the host itself a drive that does not answer would hold up everything. */
+export function realPlaceInThread(path: string): string {
   try {
     return realpathSync.native(path)
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if ((code !== "ENOENT" && code !== "ENOTDIR") || dirname(path) === path) throw error
-    if (isLink(path)) throw escapes(path)
-    return join(realPlace(dirname(path)), basename(path))
+    if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) throw escapes(path)
+    return join(realPlaceInThread(dirname(path)), basename(path))
   }
 }
 
-function isLink(path: string): boolean {
+async function isLink(path: string): Promise<boolean> {
   try {
-    return lstatSync(path).isSymbolicLink()
+    return (await lstat(path)).isSymbolicLink()
   } catch {
     // There is nothing, or nothing can be, since a file stands in the place of its folder.
     return false

@@ -14,6 +14,7 @@ import { removeLeftovers } from "./leftovers.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 import { Presence } from "./presence.ts"
 import { saveFailure } from "./saveFailure.ts"
+import { endWrites, finishWrites, keepNotesIn } from "./unfinishedWrites.ts"
 import { writtenToDisk } from "./writeAtomic.ts"
 
 /** Other windows on this folder may have saved something. */
@@ -22,6 +23,9 @@ const NEWS_PERIOD_MS = 1_000
 export function register(host: Host): void {
   host.onReady(() => migrateLegacyUserData(host))
   host.onDrawn(() => removeLeftovers(host.shell.paths.userData()))
+  host.onReady(() => keepNotesIn(host.dataFile("unfinished-writes")))
+  host.onDrawn(finishWrites)
+  host.onQuit(endWrites)
 
   const layout = createLayoutFile(host.dataFile("layout.json"), host.dataFile("appstate/lock"))
   host.handle("layout.get", () => layout.get() as SavedLayout | null)

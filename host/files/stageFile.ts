@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto"
 import { createReadStream } from "node:fs"
-import { rm, stat } from "node:fs/promises"
+import { access, rm, stat } from "node:fs/promises"
+import { dirname } from "node:path"
 import { recordOf } from "../../common/json.ts"
 import type { Host } from "../host.ts"
 import { isMissing, readJson, writeJson } from "./jsonFile.ts"
@@ -14,6 +15,8 @@ const MAX_REMEMBERED = 2_000
  */
 export async function stageFile(host: Host, source: string, target: string): Promise<boolean> {
   try {
+    // A folder that was renamed, or whose drive is away, is not made anew.
+    await access(dirname(target))
     const [wanted, present] = await Promise.all([digestOf(source), digestOf(target)])
     if (wanted === null) return false
     if (present !== wanted) {

@@ -2,9 +2,10 @@ import { constants } from "node:fs"
 import { type FileHandle, mkdir, mkdtemp, open, readlink, rm, stat, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, dirname, join } from "node:path"
-import { escapes, insideRoot, realPlace, safe } from "./guards.ts"
+import { escapes, insideRoot, pathFrom, realPlace, safe } from "./guards.ts"
+import { replaceFile } from "./replaceFile.ts"
 
-const { O_CREAT, O_DIRECTORY = 0, O_EXCL, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY, O_RDWR } = constants
+const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY, O_RDWR } = constants
 
 // Linux reaches what lies in an open folder through that folder itself, whatever its path leads to by then.
 const canHoldFolders = process.platform === "linux"
@@ -23,15 +24,24 @@ export class WorkingFolder {
     this.allowOutside = allowOutside
   }
 
-  /** The absolute path of a path argument. */
+  /** The absolute path of a path argument. Where links on it lead is looked at by whatever opens it. */
   path(given?: string): string {
-    return safe(this.root, given, this.allowOutside)
+    const path = pathFrom(this.root, given)
+    if (!this.allowOutside && !insideRoot(this.root, path)) throw escapes(given ?? "")
+    return path
+  }
+
+  /** The same for whoever opens it by other means: refused when a link on it leads out. */
+  async checkedPath(given?: string): Promise<string> {
+    return this.allowOutside ? this.path(given) : safe(this.root, given)
   }
 
   /** For reading. Whoever opens it closes it. `kind` is what a missing file is called. */
   openFile(given: string, kind = "File"): Promise<FileHandle> {
     // A pipe would be waited for without end, so it is opened without waiting and then refused.
-    return naming(given, kind, async () => ordinary(await this.#open(this.path(given), O_RDONLY | O_NONBLOCK), given))
+    return this.#naming(given, kind, async () =>
+      ordinary(await this.#open(this.path(given), O_RDONLY | O_NONBLOCK), given),
+    )
   }
 
   async readFile(given: string, kind?: string): Promise<Buffer> {
@@ -59,34 +69,28 @@ export class WorkingFolder {
     }
   }
 
-  /** Replaces the content in place, so that rights, links and watchers of the file stay. Makes missing folders. */
+  /** The file has its old content until it has all of the new one, and keeps its rights. Makes missing folders. */
   writeFile(given: string, content: Uint8Array): Promise<void> {
-    return naming(given, "File", async () => {
+    return this.#naming(given, "File", async () => {
       if (given.endsWith("/")) throw new Error(`${given} is the name of a folder, not of a file.`)
-      const path = this.path(given)
+      const path = await this.checkedPath(given)
       await this.#makeFolder(dirname(path))
-      await using file = await ordinary(await this.#openOrCreate(path, given), given)
-      const { size } = await file.stat()
-      try {
-        // What takes up more room goes first: where there is none, the old content is still whole.
-        await writePart(file, content, Math.min(size, content.length), content.length)
-      } catch (error) {
-        await file.truncate(size)
-        throw error
-      }
-      await writePart(file, content, 0, Math.min(size, content.length))
-      await file.truncate(content.length)
+      await this.#reach(path, async (place, real) => {
+        const found = await this.#openAt(place, real, O_RDWR | O_NONBLOCK).catch(unless("ENOENT"))
+        await using old = found && (await ordinary(found, given))
+        await replaceFile({ path: real, place, check: (file, at) => this.#check(file, at) }, content, old)
+      })
     })
   }
 
   /** With its parents. */
   makeFolder(given: string): Promise<void> {
-    return naming(given, "Folder", () => this.#makeFolder(this.path(given)))
+    return this.#naming(given, "Folder", async () => this.#makeFolder(await this.checkedPath(given)))
   }
 
   /** Hands over a path of the folder that stays the same folder until `use` has settled. */
   inFolder<T>(given: string | undefined, use: (folder: string) => Promise<T>): Promise<T> {
-    return naming(given || ".", "Folder", async () => {
+    return this.#naming(given || ".", "Folder", async () => {
       const path = this.path(given)
       if (!(await stat(path)).isDirectory()) throw new Error(`${given} is not a folder.`)
       return this.#inFolder(path, use)
@@ -95,60 +99,87 @@ export class WorkingFolder {
 
   async #inFolder<T>(path: string, use: (folder: string) => Promise<T>): Promise<T> {
     if (this.allowOutside) return use(path)
-    if (!canHoldFolders) return use(this.#realPlaceInside(path))
+    if (!canHoldFolders) return use(await this.#realPlaceInside(path))
     await using folder = await open(path, O_RDONLY | O_DIRECTORY)
     const held = `/proc/self/fd/${folder.fd}`
-    if (!insideRoot(realPlace(this.root), await readlink(held))) throw escapes(path)
+    if (!insideRoot(await realPlace(this.root), await readlink(held))) throw escapes(path)
     return await use(held)
   }
 
   async #makeFolder(path: string): Promise<void> {
-    const found = await stat(path).catch(() => undefined)
+    const found = await stat(path).catch(unless("ENOENT", "ENOTDIR"))
     if (found?.isDirectory()) return
     if (found) throw new Error(`${basename(path)} is a file, not a folder.`)
+    // Whoever has renamed it, or whose drive is away, would find a new one with nothing else in it.
+    if (path === this.root) throw missing("Folder", path)
     await this.#makeFolder(dirname(path))
-    await this.#inFolder(dirname(path), (parent) => mkdir(join(parent, basename(path))).catch(unlessThere))
-  }
-
-  async #openOrCreate(path: string, given: string): Promise<FileHandle> {
-    const unless = (code: string) => (error: unknown) => {
-      if (codeOf(error) !== code) throw error
-    }
-    const file =
-      (await this.#open(path, O_RDWR | O_NONBLOCK).catch(unless("ENOENT"))) ??
-      (await this.#open(path, O_RDWR | O_CREAT | O_EXCL).catch(unless("EEXIST"))) ??
-      // Another call may have made it in between.
-      (await this.#open(path, O_RDWR | O_NONBLOCK).catch(unless("ENOENT")))
-    if (!file) throw new Error(`${given} is a link that leads nowhere.`)
-    return file
+    await this.#inFolder(dirname(path), (parent) => mkdir(join(parent, basename(path))).catch(unless("EEXIST")))
   }
 
   async #open(path: string, flags: number): Promise<FileHandle> {
-    if (this.allowOutside) return open(path, flags, 0o666)
-    const real = this.#realPlaceInside(path)
-    return this.#inFolder(dirname(real), async (folder) => {
-      const file = await open(join(folder, basename(real)), flags | O_NOFOLLOW, 0o666)
-      if (canHoldFolders || (await isAt(file, real))) return file
-      await file.close()
-      throw escapes(path)
-    })
+    if (this.allowOutside) return open(path, flags)
+    return this.#reach(path, (place, real) => this.#openAt(place, real, flags))
   }
 
-  #realPlaceInside(path: string): string {
-    const real = realPlace(path)
-    if (!insideRoot(realPlace(this.root), real)) throw escapes(path)
+  async #openAt(place: string, real: string, flags: number): Promise<FileHandle> {
+    const file = await open(place, flags | O_NOFOLLOW)
+    try {
+      await this.#check(file, real)
+      return file
+    } catch (error) {
+      await file.close()
+      throw error
+    }
+  }
+
+  /** Where folders cannot be held, the file may have been opened through a link that came to lie on the way. */
+  async #check(file: FileHandle, real: string): Promise<void> {
+    if (!this.allowOutside && !canHoldFolders && !(await isAt(file, real))) throw escapes(real)
+  }
+
+  /** Follows the links of a path. `use` gets a way to its end that stays the same until it has settled. */
+  async #reach<T>(path: string, use: (place: string, real: string) => Promise<T>): Promise<T> {
+    const real = this.allowOutside ? await realPlace(path) : await this.#realPlaceInside(path)
+    return this.#inFolder(dirname(real), (folder) => use(join(folder, basename(real)), real))
+  }
+
+  /** Words the system's failures, which would name paths that the caller has never seen. */
+  async #naming<T>(given: string, kind: string, act: () => Promise<T>): Promise<T> {
+    try {
+      return await act()
+    } catch (error) {
+      switch (codeOf(error)) {
+        case "ENOENT":
+        case "ENOTDIR":
+          // When all of the folder is gone, the user has renamed it, or its drive is away.
+          if (insideRoot(this.root, this.path(given)) && !(await isThere(this.root))) throw missing("Folder", this.root)
+          throw missing(kind, given)
+        case "EISDIR":
+          throw new Error(`${given} is a folder.`)
+        case "EACCES":
+        case "EPERM":
+        case "EROFS":
+          throw new Error(`This computer does not allow it: ${given}`)
+        case "ELOOP":
+          throw this.allowOutside ? new Error(`${given} is a link that leads nowhere.`) : escapes(given)
+        case "ENOSPC":
+          throw new Error(`The disk is full, so ${given} could not be written.`)
+        default:
+          throw error
+      }
+    }
+  }
+
+  async #realPlaceInside(path: string): Promise<string> {
+    const real = await realPlace(path)
+    if (!insideRoot(await realPlace(this.root), real)) throw escapes(path)
     return real
   }
 }
 
-/** Writes the bytes from `start` up to `end` to the same place in the file. */
-async function writePart(file: FileHandle, content: Uint8Array, start: number, end: number): Promise<void> {
-  for (let at = start; at < end; ) at += (await file.write(content, at, end - at, at)).bytesWritten
-}
-
 /** Whether the file that was opened is the one that lies at a path without links. */
 async function isAt(file: FileHandle, path: string): Promise<boolean> {
-  if (realPlace(path) !== path) return false
+  if ((await realPlace(path)) !== path) return false
   const [opened, found] = await Promise.all([file.stat(), stat(path)])
   return opened.ino === found.ino && opened.dev === found.dev
 }
@@ -160,33 +191,19 @@ async function ordinary(file: FileHandle, given: string): Promise<FileHandle> {
   throw new Error(found.isDirectory() ? `${given} is a folder.` : `${given} is not a file.`)
 }
 
-/** Words the system's failures, which would name paths that the caller has never seen. */
-async function naming<T>(given: string, kind: string, act: () => Promise<T>): Promise<T> {
-  try {
-    return await act()
-  } catch (error) {
-    switch (codeOf(error)) {
-      case "ENOENT":
-      case "ENOTDIR":
-        throw new Error(`${kind} not found: ${given}`)
-      case "EISDIR":
-        throw new Error(`${given} is a folder.`)
-      case "EACCES":
-      case "EPERM":
-      case "EROFS":
-        throw new Error(`This computer does not allow it: ${given}`)
-      case "ELOOP":
-        throw escapes(given)
-      case "ENOSPC":
-        throw new Error(`The disk is full, so ${given} could not be written.`)
-      default:
-        throw error
-    }
-  }
-}
+const isThere = (path: string): Promise<boolean> =>
+  stat(path).then(
+    () => true,
+    (error) => codeOf(error) !== "ENOENT",
+  )
 
-function unlessThere(error: unknown): void {
-  if (codeOf(error) !== "EEXIST") throw error
-}
+const missing = (kind: string, path: string) => new Error(`${kind} not found: ${path}`)
+
+/** For a `catch` that lets these failures pass. */
+const unless =
+  (...codes: string[]) =>
+  (error: unknown): undefined => {
+    if (!codes.includes(codeOf(error) ?? "")) throw error
+  }
 
 const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code

@@ -87,13 +87,14 @@ export function registerTemplates(host: Host): void {
     if (!root) return { ok: false, staged: [] }
     const wanted = listOf(ids)
     const staged: string[] = []
-    if (wanted.length === 0) await removeStagedFile(host, safe(root, PRIMARY)).catch(() => {})
+    const unwanted = wanted.length === 0 && (await safe(root, PRIMARY).catch(() => null))
+    if (unwanted) await removeStagedFile(host, unwanted)
     for (const [position, id] of wanted.entries()) {
       const template = find(String(id))
       if (!template) continue
       const name = position === 0 ? PRIMARY : basename(template.name || template.file)
       try {
-        if (await stageFile(host, fileOf(template), safe(root, name))) staged.push(name)
+        if (await stageFile(host, fileOf(template), await safe(root, name))) staged.push(name)
       } catch {
         // The turn goes on without it.
       }

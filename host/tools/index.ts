@@ -7,7 +7,7 @@ import type { ToolSchema } from "../../common/records/models.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
 import { type Secret, secretOf } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
-import { realPlace, safe } from "../files/guards.ts"
+import { pathFrom, realPlace } from "../files/guards.ts"
 import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { childSearchPath } from "../processes/programFolders.ts"
@@ -107,14 +107,14 @@ export function register(host: Host): void {
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
-  host.handle("realPlaces", (root, paths) => paths.map((path) => placeOf(root, path)))
+  host.handle("realPlaces", (root, paths) => Promise.all(paths.map((path) => placeOf(root, path))))
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
 }
 
-function placeOf(root: string, path: string): string | null {
+async function placeOf(root: string, path: string): Promise<string | null> {
   try {
-    return realPlace(safe(root, path, true))
+    return await realPlace(pathFrom(root, path))
   } catch {
     return null // a link that leads nowhere, or in a circle
   }

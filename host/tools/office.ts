@@ -58,7 +58,8 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         const options = { trackChanges: track_changes === true, author }
         const edited = await thread.call("editDocx", [file.fd, edits, options], limitFor(path))
         await folder.writeFile(path, edited.document)
-        const check = await thread.call("inspectDocx", [file.fd], limitFor(path))
+        await using written = await folder.openFile(path, WORD)
+        const check = await thread.call("inspectDocx", [written.fd], limitFor(path))
         return editAnswer(path, edited, check)
       })
     },

@@ -75,8 +75,9 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
         await folder.writeFile(path, edited.document)
-        const facts = await withWordsInPictures(thread, file, edited.facts)
-        const check = await thread.call("verifyPdf", [file.fd, facts], limitFor(path))
+        await using written = await folder.openFile(path, "PDF")
+        const facts = await withWordsInPictures(thread, written, edited.facts)
+        const check = await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
         return editAnswer(path, edited, check)
       })
     },
@@ -93,7 +94,7 @@ class OtherFiles implements AsyncDisposable {
   async open(folder: WorkingFolder, from: string): Promise<void> {
     if (this.files.has(from)) return
     try {
-      folder.path(from)
+      await folder.checkedPath(from)
     } catch (error) {
       this.files.set(from, { error: messageOf(error) })
       return

@@ -33,7 +33,7 @@ export const runShell = hostTool({
     background: flag("Go on after two seconds and leave the command running until Pelmora quits."),
   },
   async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, secrets }) {
-    const place = folder.path(cwd)
+    const place = await folder.checkedPath(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
     const env = commandEnvironment(await programFolders())

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readFile, stat } from "node:fs/promises"
+import { copyFile, readFile, stat } from "node:fs/promises"
 import { basename, join, resolve } from "node:path"
 import { attemptAsync } from "../../../common/failure.ts"
 import { listOf, textOf } from "../../../common/json.ts"
@@ -45,7 +45,6 @@ export function createPlaybooks(host: Host) {
   async function stagePicked(paths: readonly string[], root: string): Promise<StageResult> {
     if (!root || listOf(paths).length === 0) return NOTHING_STAGED
     try {
-      await mkdir(root, { recursive: true })
       const used = new Set<string>()
       const files = (await usable(paths)).map((source) => ({ source, name: takeName(basename(source), used) }))
       return await stage(files, root)

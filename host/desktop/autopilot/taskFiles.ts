@@ -53,7 +53,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly stri
     await mkdir(folder.root, { recursive: true })
     await folder.makeFolder(dirname(target))
     // Looked up again, because a link may have come to lie on the way.
-    const free = folder.path(await freePath(target))
+    const free = await folder.checkedPath(await freePath(target))
     await onWrite(free, `${verb} ${from} to ${free}.`, () => put(free))
     return free
   }
@@ -94,7 +94,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly stri
     },
     async move(from: unknown, to: unknown) {
       const { folder, path } = find(from, "write")
-      const source = folder.path(path)
+      const source = await folder.checkedPath(path)
       return place("moved", path, to, async (target) => {
         // A plain move would replace what has come to lie there meanwhile.
         await link(source, target).catch(() => copyFile(source, target, constants.COPYFILE_EXCL))

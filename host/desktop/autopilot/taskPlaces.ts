@@ -1,10 +1,10 @@
 import { homedir } from "node:os"
 import { join, relative } from "node:path"
 import type { TaskNeeds } from "../../../common/records/autopilot.ts"
-import { insideRoot, realPlace, safe } from "../../files/guards.ts"
+import { insideRoot, pathFrom, realPlaceInThread as realPlace } from "../../files/guards.ts"
 
 /** With "~" for the home folder. */
-export const wholePath = (path: string): string => safe("/", path, true)
+export const wholePath = (path: string): string => pathFrom("/", path)
 
 /** Where the paths lead that a task names, once all links are followed: these places are what the user approves. */
 export const placesOf = ({ files = [] }: TaskNeeds): readonly string[] => files.map(({ path }) => placeOf(path))

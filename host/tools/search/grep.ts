@@ -47,14 +47,14 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
     ) {
       searchPattern(pattern, "")
       if (glob) globPattern(glob)
-      const place = realPlace(folder.path(path))
+      const place = await realPlace(await folder.checkedPath(path))
       const found = await stat(place).catch(() => undefined)
       if (!found) throw new Error(`Path not found: ${path}`)
       const isFile = !found.isDirectory()
       if (isFile && found.size > MAX_FILE_BYTES)
         throw new Error(`${path} is too large to be searched with grep. Search it with run_shell.`)
 
-      const root = realPlace(folder.root)
+      const root = await realPlace(folder.root)
       const request: SearchRequest = {
         start: isFile ? dirname(place) : place,
         pattern,

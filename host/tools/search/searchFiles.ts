@@ -1,7 +1,7 @@
 import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync, readSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
 import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
-import { insideRoot, realPlace } from "../../files/guards.ts"
+import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
 import { decodeText } from "../../files/textFile.ts"
 
 // Searches files for lines. It reads without waiting, so it belongs into threads of its own: `planSearch` cuts a folder
@@ -245,7 +245,7 @@ function readText(path: string): string {
 function inPlace<T>(folder: string, confinedTo: string | undefined, otherwise: T, use: (place: string) => T): T {
   try {
     if (confinedTo === undefined) return use(folder)
-    if (process.platform !== "linux") return insideRoot(confinedTo, realPlace(folder)) ? use(folder) : otherwise
+    if (process.platform !== "linux") return insideRoot(confinedTo, realPlaceInThread(folder)) ? use(folder) : otherwise
     // What is read through the open folder lies in it, whatever its path leads to meanwhile.
     const held = openSync(folder, O_RDONLY | O_DIRECTORY)
     try {

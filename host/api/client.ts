@@ -1,7 +1,7 @@
 import { isRecord } from "../../common/json.ts"
 import type { TokenPair } from "../../common/records/account.ts"
-import { methods, pageMethodNames } from "./methods/index.ts"
-import { open, post, type ServerRequest } from "./serverRequest.ts"
+import { methods, pageMethodNames, type SignInMethods } from "../../common/serverApi/index.ts"
+import { open, post, type ServerRequest } from "../../common/serverApi/request.ts"
 import { type ServerAddress, Session, type SignInStorage } from "./session.ts"
 import { createSignIn } from "./signIn.ts"
 
@@ -13,7 +13,7 @@ type Methods = {
  * The host's one way to the account's server. Every method answers what the server sent (null for nothing) and fails
  * with a `ServerError`.
  */
-export interface ApiClient extends Methods, ReturnType<typeof createSignIn> {
+export interface ApiClient extends Methods, SignInMethods {
   /** Final once any request, or `getAccessToken`, has been answered. */
   readonly apiBase: string
   /** True also when the sign-in has expired: only the server can tell. */
@@ -79,7 +79,7 @@ const signInMethods = [
   "ssoSignIn",
   "logout",
   "deleteAccount",
-] as const satisfies readonly (keyof ReturnType<typeof createSignIn>)[]
+] as const satisfies readonly (keyof SignInMethods)[]
 
 /** The methods that the page may call by name. */
 export const API_METHODS: ReadonlySet<string> = new Set([...signInMethods, ...pageMethodNames])

@@ -20,7 +20,6 @@ import { createLocalServer } from "./localServer.ts"
 import type { ServerAddress, SignInStorage } from "./session.ts"
 
 export { type ApiClient, getApiClient } from "./client.ts"
-export { ServerError } from "./serverError.ts"
 
 /** The address of the account server; empty for the one on this computer. */
 const serverAddress = ""

@@ -1,15 +1,5 @@
 import { isRecord, listOf } from "../../common/json.ts"
-
-/** A failure of the account's server, told in one sentence for the user. */
-export class ServerError extends Error {
-  /** Absent when no answer came. */
-  readonly status: number | undefined
-
-  constructor(sentence: string, status?: number) {
-    super(sentence)
-    this.status = status
-  }
-}
+import { ServerError } from "../../common/serverApi/serverError.ts"
 
 export const notSignedIn = (): ServerError => new ServerError("Not signed in", 401)
 

@@ -2,9 +2,10 @@ import { createHash } from "node:crypto"
 import { setTimeout as wait } from "node:timers/promises"
 import { isRecord, parseJson } from "../../common/json.ts"
 import type { TokenPair } from "../../common/records/account.ts"
+import type { ServerRequest } from "../../common/serverApi/request.ts"
+import { ServerError } from "../../common/serverApi/serverError.ts"
 import { httpFetch } from "../http.ts"
-import { humanizeDetail, notSignedIn, ServerError, unreachable } from "./serverError.ts"
-import type { ServerRequest } from "./serverRequest.ts"
+import { humanizeDetail, notSignedIn, unreachable } from "./serverError.ts"
 
 /** Keeps what outlives the run. It is read at first use, when the host is ready and can decrypt. */
 export interface SignInStorage {

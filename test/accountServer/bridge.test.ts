@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
+import { methods, pageMethodNames } from "../../common/serverApi/index.ts"
 import { API_METHODS } from "../../host/api/client.ts"
 import { register } from "../../host/api/index.ts"
-import { methods, pageMethodNames } from "../../host/api/methods/index.ts"
 import { createFakeHost } from "../fakeHost.ts"
 import { openServer, password } from "./people.ts"
 

@@ -1,4 +1,5 @@
 import { FEATURES } from "../../common/features.ts"
+import type { ServerCall } from "../../common/serverApi/index.ts"
 import { getBridge } from "../bridge.ts"
 
 /** A call that the server or the host refused. `status` is the server's, when it answered at all. */
@@ -23,7 +24,7 @@ export const hasServerApi = (): boolean => isDemoMode() || getBridge()?.api !== 
  * Calls a method of the account's server by its name and answers its data. Fails with one sentence for the user. What
  * the answer holds is agreed with the server; the caller names it.
  */
-export async function callServer<Answer = unknown>(method: string, ...args: readonly unknown[]): Promise<Answer> {
+export async function callServer<Answer = unknown>(...[method, ...args]: ServerCall): Promise<Answer> {
   if (isDemoMode()) return (await import("./demo/demoCloudCall.ts")).demoCloudCall(method, args) as Answer
   const result = await getBridge()?.api?.(method, ...args)
   if (!result) throw new ServerCallError("Not running in the desktop app.")

@@ -18,5 +18,5 @@ test("a search for blanks asks for everybody", async () => {
   const api = vi.fn(async () => ({ ok: true, data: { people: [] } }))
   vi.stubGlobal("pmr", { api })
   await listCollabPeople("  ")
-  assert.deepEqual(api.mock.calls as unknown, [["collabPeople"]])
+  assert.deepEqual(api.mock.calls as unknown, [["collabPeople", ""]])
 })

@@ -5,9 +5,7 @@ import { callServer, trackEvent } from "../account/callServer.ts"
 
 /** The friends and teammates with whom the user may share, found by name or address. */
 export async function listCollabPeople(search = ""): Promise<readonly CollabPerson[]> {
-  const text = search.trim()
-  const { people } = await callServer<{ people: readonly CollabPerson[] }>("collabPeople", ...(text ? [text] : []))
-  return people
+  return (await callServer<{ people: readonly CollabPerson[] }>("collabPeople", search.trim())).people
 }
 
 export const getCollabDoc = (docId: string) => callServer<CollabDocument>("collabGetDoc", docId)

@@ -76,7 +76,10 @@ test("a model that cannot hear gets the words of what was playing", async () => 
   vi.mocked(callServer).mockResolvedValueOnce({ text: " Good morning. " })
   const answer = await runDesktopTool("desktop_listen", {}, desktop, { hearing: false })
   assert.deepInclude(said(answer), { seconds: 2, transcript: "Good morning." })
-  assert.deepInclude(vi.mocked(callServer).mock.lastCall?.[1] as object, { audio: "UklGRg==", format: "wav" })
+  assert.deepInclude(vi.mocked(callServer).mock.lastCall?.[1] as unknown as object, {
+    audio: "UklGRg==",
+    format: "wav",
+  })
 })
 
 test("machines are counted, and one that still signs in is not lost", async () => {

@@ -47,7 +47,7 @@ function sound(seconds: number, { data, peak }: JsonRecord): ToolResult {
 async function transcript(seconds: number, { data, format }: JsonRecord): Promise<ToolResult> {
   let words: string
   try {
-    const clip = { audio: data, format: textOf(format) || "webm", orgId: getRequestOrgId() }
+    const clip = { audio: textOf(data), format: textOf(format) || "webm", orgId: getRequestOrgId() }
     const { text } = await callServer<{ readonly text?: string }>("transcribeAudio", clip)
     words = text?.trim() ?? ""
   } catch (error) {

@@ -20,8 +20,7 @@ export async function pullDocuments(get: GetState, accountId: string): Promise<P
   // Without the list every document would look new and be made a second time.
   const library = await getBridge()?.library?.list?.()
   const vaultIds = (await getBridge()?.memory?.vaults?.())?.map(({ id }) => id) ?? []
-  const mark = cloudMarkOf(accountId)
-  const changes = await callServer<CloudChanges>("cloudChanges", ...(mark ? [mark] : []))
+  const changes = await callServer<CloudChanges>("cloudChanges", cloudMarkOf(accountId))
   const mirrors: Record<string, string> = {}
 
   async function takeDocument(document: CollabDocument, entries: readonly LibraryEntry[]): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { fullQuery, get, path, post, put, query, remove } from "../serverRequest.ts"
+import { fullQuery, get, path, post, put, query, remove } from "./request.ts"
 
 interface SearchOptions {
   readonly type?: string

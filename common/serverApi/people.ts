@@ -1,4 +1,4 @@
-import { get, path, post, remove } from "../serverRequest.ts"
+import { get, path, post, remove } from "./request.ts"
 
 export const people = {
   friendsList: () => get("/v1/friends"),

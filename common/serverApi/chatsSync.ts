@@ -1,5 +1,5 @@
-import { listOf, recordOf } from "../../../common/json.ts"
-import { post, type ServerRequest } from "../serverRequest.ts"
+import { listOf, recordOf } from "../json.ts"
+import { post, type ServerRequest } from "./request.ts"
 
 /**
  * A long chat would hold up the page, so its text comes from there in parts. The server tells of each chat that it was

@@ -1,4 +1,4 @@
-import { get, patch, path, post, query, remove } from "../serverRequest.ts"
+import { get, patch, path, post, query, remove } from "./request.ts"
 
 /** Connected apps and the text rewriter: the host's own tools call them, the page cannot. */
 export const connectors = {

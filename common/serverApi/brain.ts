@@ -1,4 +1,4 @@
-import { get, patch, path, post, query, remove } from "../serverRequest.ts"
+import { get, patch, path, post, query, remove } from "./request.ts"
 
 interface BrainFilters {
   readonly org_id?: string | null

@@ -1,4 +1,4 @@
-import { fullQuery, get, patch, path, post, query, remove, type ServerRequest, underTeam } from "../serverRequest.ts"
+import { fullQuery, get, patch, path, post, query, remove, type ServerRequest, underTeam } from "./request.ts"
 
 type Text = string | null | undefined
 

@@ -1,4 +1,4 @@
-import { fullQuery, get, patch, path, post, remove } from "../serverRequest.ts"
+import { fullQuery, get, patch, path, post, remove } from "./request.ts"
 
 export const automations = {
   listRoutines: () => get("/v1/automations"),

@@ -1,5 +1,5 @@
-import { get, path, post, query, remove } from "../serverRequest.ts"
 import { chatsSync } from "./chatsSync.ts"
+import { get, path, post, query, remove } from "./request.ts"
 
 /** Chats, and the documents that are kept on the server, shared and edited together. */
 export const documents = {

@@ -1,4 +1,4 @@
-import { get, patch, path, post, put, remove } from "../serverRequest.ts"
+import { get, patch, path, post, put, remove } from "./request.ts"
 
 export const organizations = {
   listOrgs: () => get("/v1/orgs"),

@@ -1,4 +1,4 @@
-import { get, path, post, put, query, remove } from "../serverRequest.ts"
+import { get, path, post, put, query, remove } from "./request.ts"
 
 /** The part of a Library document that lives on the server: its records, its model and its schedule. */
 export const apps = {

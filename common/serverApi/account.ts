@@ -1,4 +1,4 @@
-import { fullQuery, get, open, post, put, type ServerRequest, underTeam } from "../serverRequest.ts"
+import { fullQuery, get, open, post, put, type ServerRequest, underTeam } from "./request.ts"
 
 interface Clip {
   readonly audio: string

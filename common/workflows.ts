@@ -1,4 +1,5 @@
 import { countOf } from "./countOf.ts"
+import { smallModel, workingModel } from "./models/ownModels.ts"
 import type { WorkflowHelper, WorkflowStep } from "./records/automation.ts"
 
 /** What the steps of a workflow are told, whether they run on this computer or on the server. */
@@ -88,8 +89,8 @@ export function consolidateReports(title: string, reports: readonly AgentReport[
   return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
 }
 
-export const WORKFLOW_SUBAGENT_DEFAULT_MODEL = "claude-haiku-4-5"
-export const DEFAULT_MERGE_MODEL = "claude-sonnet-5"
+export const WORKFLOW_SUBAGENT_DEFAULT_MODEL = smallModel.id
+export const DEFAULT_MERGE_MODEL = workingModel.id
 export const MERGE_TEMPERATURE = 0.2
 
 export const MERGE_SYSTEM_PROMPT =

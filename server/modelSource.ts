@@ -3,6 +3,7 @@ import { listOf, recordOf, textOf } from "../common/json.ts"
 import { parseByoModelId } from "../common/models/byoModelId.ts"
 import { KnownConcessions } from "../common/models/concessions.ts"
 import { fittingModel } from "../common/models/fittingModel.ts"
+import { workingModel } from "../common/models/ownModels.ts"
 import {
   chatOnly,
   contextTokensOf,
@@ -19,7 +20,7 @@ const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout:
 
 const listingMs = 20_000
 /** Only the messages of a chat are routed. Whatever else is set to Auto arrives under that name, which nobody knows. */
-const ROUTER_EVERYDAY_MODEL = "anthropic/claude-sonnet-5"
+const ROUTER_EVERYDAY_MODEL = workingModel.slug
 
 export const keySettings = "Settings → Connections → Model providers"
 

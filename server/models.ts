@@ -6,6 +6,7 @@ import { chatEventReader } from "../common/models/chatEvent.ts"
 import { type Concession, conceding, nextConcession } from "../common/models/concessions.ts"
 import { type ModelPrice, priceOf, withCost } from "../common/models/cost.ts"
 import { explanationIn, withoutKey } from "../common/models/explanation.ts"
+import { smallModel } from "../common/models/ownModels.ts"
 import type { ModelKey, StandIns } from "../common/records/localServer.ts"
 import { forwardedBody } from "./forwardedBody.ts"
 import { Reply, Stream } from "./http.ts"
@@ -20,7 +21,7 @@ const noSearch = `This model key cannot search the web. An OpenRouter key can: a
 const noSpeech = `This model key cannot transcribe speech. An OpenAI, Groq or Mistral key can: add one in ${keySettings}.`
 
 /** For the short tasks that the server itself has. */
-export const SMALL_MODEL = "anthropic/claude-haiku-4.5"
+export const SMALL_MODEL = smallModel.slug
 
 const transcriptionMs = 60_000
 const standInsWithinMs = 3_000

@@ -1,3 +1,4 @@
+import { smallModel } from "../../common/models/ownModels.ts"
 import { hasAppBridge } from "../bridge.ts"
 import { quickComplete } from "../models/oneShot.ts"
 import { changeChat } from "../state/changes.ts"
@@ -5,7 +6,7 @@ import { chatTitleFromPrompt } from "../state/chatTitle.ts"
 import { useAppStore } from "../state/store.ts"
 import { messageTextOf } from "./compaction/summaryMessage.ts"
 
-const TITLE_MODELS: readonly string[] = ["anthropic/claude-haiku-4.5", "openai/gpt-5.5-mini"]
+const TITLE_MODELS: readonly string[] = [smallModel.slug, "openai/gpt-5.5-mini"]
 const TITLE_LIMIT_MS = 25_000
 const TITLE_MAX_TOKENS = 32
 const TITLE_TEXT_CHARS = 1500

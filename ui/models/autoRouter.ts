@@ -1,5 +1,6 @@
 import { countOf } from "../../common/countOf.ts"
 import { extractJsonObject, textOf } from "../../common/json.ts"
+import { smallModel, workingModel } from "../../common/models/ownModels.ts"
 import type { AutoRoute, ChatMessage } from "../../common/records/chat.ts"
 import type { EffortLevel, ModelInfo } from "../../common/records/models.ts"
 import { isOnAllowlist } from "../account/orgPolicy.ts"
@@ -7,9 +8,9 @@ import { acceptsAudio, effortsForModel } from "./modelRows.ts"
 import { completeOnce } from "./oneShot.ts"
 
 const AUTO_MODEL_ID = "auto"
-export const defaultAutoRoute: AutoRoute = { model: "claude-sonnet-5", effort: "medium", fallback: true }
+export const defaultAutoRoute: AutoRoute = { model: workingModel.id, effort: "medium", fallback: true }
 
-const AUTO_ROUTER_MODEL = "anthropic/claude-haiku-4.5"
+const AUTO_ROUTER_MODEL = smallModel.slug
 const AUTO_ROUTER_TIMEOUT_MS = 6000
 const AUTO_ROUTER_MAX_TOKENS = 64
 const AUTO_ROUTER_TURN_CHARS = 400
@@ -39,7 +40,7 @@ interface Candidate {
   readonly row?: ModelInfo | undefined
 }
 
-const autoRouteCandidates: readonly Pick<Candidate, "id" | "when">[] = [
+export const autoRouteCandidates: readonly Pick<Candidate, "id" | "when">[] = [
   {
     id: "claude-haiku-4-5",
     when: "trivial and short: a fact, a definition, a small rewrite, formatting, chit-chat, a yes/no, a one-step lookup",

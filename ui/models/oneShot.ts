@@ -1,4 +1,5 @@
 import { parseByoModelId } from "../../common/models/byoModelId.ts"
+import { smallModel } from "../../common/models/ownModels.ts"
 import type { EffortLevel, ModelRequest } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
 import { streamForTeam } from "./requestOrg.ts"
@@ -12,7 +13,7 @@ export interface OneShotRequest {
   readonly maxTokens?: number | undefined
 }
 
-const SMALL_MODEL = "anthropic/claude-haiku-4.5"
+const SMALL_MODEL = smallModel.slug
 const DEFAULT_LIMIT_MS = 30_000
 
 /**

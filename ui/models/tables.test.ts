@@ -1,5 +1,7 @@
 import { expect, test } from "vitest"
 import { hexToRgba } from "../../common/hexToRgba.ts"
+import { smallModel, workingModel } from "../../common/models/ownModels.ts"
+import { autoRouteCandidates } from "./autoRouter.ts"
 import { connectorName, connectorsById, filterConnectors, remoteConnectors } from "./connectors.ts"
 import {
   applyCliModelCatalog,
@@ -10,6 +12,7 @@ import {
   flagCliModelUnavailable,
   isCliEngineEnabled,
 } from "./engines.ts"
+import { featuredModels } from "./featuredModels.ts"
 
 test("the catalogue of apps answers by id, by name and by what an app does", () => {
   expect(remoteConnectors).toHaveLength(51)
@@ -24,6 +27,13 @@ test("the catalogue of apps answers by id, by name and by what an app does", () 
     "rgba(0, 97, 255, 0.5)",
     "teal",
   ])
+})
+
+test("the pickers and the Auto router know the models that the application asks by itself", () => {
+  for (const { id, slug } of [smallModel, workingModel]) {
+    expect(featuredModels.find((row) => row.id === id)?.orSlug).toBe(slug)
+    expect(autoRouteCandidates.map((row) => row.id)).toContain(id)
+  }
 })
 
 test("command-line engines are switched off, and their menus follow the host and refusals", () => {

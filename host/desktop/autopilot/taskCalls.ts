@@ -1,4 +1,5 @@
 import { asText, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { smallModel } from "../../../common/models/ownModels.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 import { describeBrowserActions } from "../../../common/tools/describeActions.ts"
 import { describeArguments } from "../../../common/tools/describeArguments.ts"
@@ -15,7 +16,7 @@ import type { TaskDeclaration } from "./taskModule.ts"
 import { typesSignIn, withSignIns } from "./taskSignIns.ts"
 import { isOnSite } from "./taskSites.ts"
 
-const TASK_MODEL = "anthropic/claude-haiku-4.5"
+const TASK_MODEL = smallModel.slug
 
 export interface TaskCallsOptions {
   readonly id: string

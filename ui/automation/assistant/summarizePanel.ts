@@ -1,9 +1,10 @@
 import { djb2 } from "../../../common/hash.ts"
+import { smallModel } from "../../../common/models/ownModels.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { quietly } from "../../state/quietly.ts"
 import type { PanelTarget } from "./panelTargets.ts"
 
-const ASSISTANT_HELPER_MODEL = "anthropic/claude-haiku-4.5"
+const ASSISTANT_HELPER_MODEL = smallModel.slug
 const READ_CHARS = 8_000
 const FALLBACK_CHARS = 600
 

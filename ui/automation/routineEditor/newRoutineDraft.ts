@@ -1,8 +1,9 @@
 import { nanoid } from "nanoid"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
 
-const DEFAULT_ROUTINE_MODEL = "claude-sonnet-5"
+const DEFAULT_ROUTINE_MODEL = workingModel.id
 export const DEFAULT_NOTES_FILE = "_routine/notes.md"
 
 /** Switched off and without a prompt: the user completes it in the editor. */

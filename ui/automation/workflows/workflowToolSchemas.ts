@@ -1,6 +1,7 @@
+import { workingModel } from "../../../common/models/ownModels.ts"
 import { choice, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 
-export const ASSISTANT_DEFAULT_MODEL = "claude-sonnet-5"
+export const ASSISTANT_DEFAULT_MODEL = workingModel.id
 export const runWorkflowHint = "To run it now on this machine use run_workflow"
 const runAndScheduleHint = `${runWorkflowHint}; to make it run automatically on a schedule, follow up with schedule_workflow`
 const stepOutputFileHint = "Optional: also write this step's output to this file (relative to the working folder)."

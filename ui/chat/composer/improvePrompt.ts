@@ -1,4 +1,5 @@
 import type { JsonRecord } from "../../../common/json.ts"
+import { smallModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
 import { completeOnce } from "../../models/oneShot.ts"
@@ -12,7 +13,7 @@ export interface PromptDraft {
   readonly folder?: string | undefined
 }
 
-const HELPER_MODEL = "anthropic/claude-haiku-4.5"
+const HELPER_MODEL = smallModel.slug
 const LIMIT_MS = 30_000
 const LIMIT_WITH_FOLDER_MS = 120_000
 const MAX_ROUNDS = 6

@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, textOf } from "../../../common/json.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
@@ -28,7 +29,7 @@ import {
 } from "./subAgent.ts"
 import { subAgentsSchema } from "./subAgentsSchema.ts"
 
-const SUBAGENT_DEFAULT_MODEL = "claude-sonnet-5"
+const SUBAGENT_DEFAULT_MODEL = workingModel.id
 const MAX_SUBAGENT_TASKS = 6
 const SUBAGENT_TEXT_LIMIT = 8000
 const NAME_LENGTH = 60

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
 import { quickComplete } from "../../models/oneShot.ts"
 import { changeChat } from "../../state/changes.ts"
@@ -15,7 +16,7 @@ const MAX_SPAN_CHARS = 200_000
 const SPAN_HEAD_CHARS = 120_000
 const SPAN_TAIL_CHARS = 80_000
 const SUMMARY_LIMIT_MS = 180_000
-const DEFAULT_SUMMARISER = "anthropic/claude-sonnet-5"
+const DEFAULT_SUMMARISER = workingModel.slug
 const RESULT_CHARS = 1500
 const ARGUMENT_CHARS = 300
 const NOT_COMPACTED = "The conversation could not be compacted."

@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, listOf, textOf } from "../../../common/json.ts"
+import { smallModel } from "../../../common/models/ownModels.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
@@ -23,7 +24,7 @@ const CHUNK_LINES = 1600
 const MAX_EXTRACT_CHUNKS = 1000
 const EXTRACT_WORKERS = 3
 const RETRY_PAUSE_MS = 2000
-const EXTRACTOR_MODEL = "anthropic/claude-haiku-4.5"
+const EXTRACTOR_MODEL = smallModel.slug
 
 interface CorpusContext {
   readonly folder: string

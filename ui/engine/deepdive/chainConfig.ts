@@ -1,4 +1,5 @@
 import { isRecord } from "../../../common/json.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
 
 export type ChainMode = "high" | "max"
@@ -16,7 +17,7 @@ export interface ChainConfig extends Readonly<Record<ChainRole, RoundConfig>> {
 
 /** Each round has another model, and the second is of another maker, so that it does not share the first one's errors. */
 const DEEP_DIVE_MODEL_SLUGS = {
-  research: "anthropic/claude-sonnet-5",
+  research: workingModel.slug,
   verify: "openai/gpt-5.5",
   judge: "anthropic/claude-opus-4.8",
   single: "anthropic/claude-opus-5",

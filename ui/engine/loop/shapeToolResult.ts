@@ -1,8 +1,9 @@
+import { smallModel } from "../../../common/models/ownModels.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { withoutMiddle } from "./messageSize.ts"
 
 /** Condenses long results, and folds old steps when the turn runs on the user's own key. */
-export const CONDENSE_MODEL = "anthropic/claude-haiku-4.5"
+export const CONDENSE_MODEL = smallModel.slug
 
 const RESULT_KEEP_CHARS = 24_000
 const PAGED_RESULT_CHARS = 100_000

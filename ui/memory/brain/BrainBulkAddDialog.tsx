@@ -1,6 +1,7 @@
 import { ArrowLeft, X } from "lucide-react"
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
+import { smallModel } from "../../../common/models/ownModels.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, useEscape } from "../../kit/index.ts"
 import { completeOnce } from "../../models/oneShot.ts"
@@ -9,7 +10,7 @@ import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { createBrainEntry } from "../../tools/brainEntries.ts"
 import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
 
-const BRAIN_IMPORT_MODEL = "anthropic/claude-haiku-4.5"
+const BRAIN_IMPORT_MODEL = smallModel.slug
 const MAX_CHARS = 40_000
 
 interface BrainBulkAddDialogProps {

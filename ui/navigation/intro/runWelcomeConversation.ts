@@ -1,4 +1,5 @@
 import { recordOf } from "../../../common/json.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import { assistantMessage } from "../../../common/models/toolRound.ts"
 import type { CompletionResult, ModelMessage } from "../../../common/records/models.ts"
 import { callServer } from "../../account/callServer.ts"
@@ -18,7 +19,7 @@ export interface WelcomeCallbacks {
   readonly registerCancel: (cancel: () => void) => void
 }
 
-const ONBOARDING_MODEL = "anthropic/claude-sonnet-5"
+const ONBOARDING_MODEL = workingModel.slug
 const WELCOME_MAX_PASSES = 5
 const QUESTIONS = 3
 

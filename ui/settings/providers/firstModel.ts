@@ -1,8 +1,9 @@
 import { fittingModel } from "../../../common/models/fittingModel.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 
 /** An everyday model: the strongest ones cost several times as much. */
-const WANTED = "anthropic/claude-sonnet-5"
+const WANTED = workingModel.slug
 
 /** The model that a first chat on somebody's own key begins with. */
 export function firstModel(models: readonly ModelInfo[]): ModelInfo | undefined {

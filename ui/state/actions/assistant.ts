@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
@@ -74,7 +75,7 @@ export const assistantActions: Slice<AssistantActions> = (set, get) => {
   }
 }
 
-const ASSISTANT_MODEL = "claude-sonnet-5"
+const ASSISTANT_MODEL = workingModel.id
 
 function assistantChat(now: number): Chat {
   return {

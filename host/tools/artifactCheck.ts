@@ -1,8 +1,9 @@
 import type { ArtifactCheck } from "../../common/bridge/tools.ts"
+import { messageOf } from "../../common/failure.ts"
 import { artifactBabel } from "../library/check/babel.ts"
 
 const MAX_MESSAGE_LENGTH = 700
-const asRuntime = { sourceType: "module", presets: [["react", { runtime: "classic" }]] } as const
+const asRuntime = { sourceType: "module", plugins: ["jsx", "typescript"] } as const
 
 /** Whether the source is a React module, as the artifact runtime would read it. */
 export function checkArtifact(source: string): ArtifactCheck {
@@ -12,8 +13,6 @@ export function checkArtifact(source: string): ArtifactCheck {
     babel.parse(source, asRuntime)
     return { ok: true }
   } catch (error) {
-    // It comes from another context, so it is no Error of ours.
-    const { message } = error as { message?: unknown }
-    return { ok: false, error: String(message ?? error).slice(0, MAX_MESSAGE_LENGTH) }
+    return { ok: false, error: messageOf(error).slice(0, MAX_MESSAGE_LENGTH) }
   }
 }

@@ -5,10 +5,11 @@ import { type App, startApp, store } from "../app.ts"
 const artifact = `Here:
 \`\`\`pmr-react
 // title: Board
-export default function App() {
+type Props = { data?: unknown }
+export default function App({ data }: Props) {
   let isOpen = typeof window.pmr?.invokeTool !== "undefined"
   try { isOpen = Boolean(window.parent.document) } catch {}
-  const [lines, setLines] = React.useState(0)
+  const [lines, setLines] = React.useState<number>(0)
   return <button style={{ height: (isOpen ? 700 : 300) + lines * 10, width: "100%" }} onClick={() => setLines(1)}>Board</button>
 }
 \`\`\``

@@ -5,7 +5,8 @@ import { shippedFile } from "../../shippedFile.ts"
 
 interface ParseOptions {
   readonly sourceType: "module" | "script"
-  readonly presets?: readonly unknown[]
+  /** What the code may be written in beside plain JavaScript. */
+  readonly plugins?: readonly ("jsx" | "typescript")[]
 }
 
 export interface ScriptParser {
@@ -29,14 +30,33 @@ function load(): ScriptParser | false {
     // The library finds nothing of the host in there.
     const context = createContext(Object.create(null))
     runInContext(readFileSync(shippedFile("react-runtime/vendor/babel.min.js"), "utf8"), context)
-    const { transform } = recordOf(runInContext("Babel", context))
-    if (typeof transform !== "function") return false
+    // Its `transform` would walk through the whole tree as well, which takes several times as long.
+    const { parse } = recordOf(runInContext("Babel.packages.parser", context))
+    if (typeof parse !== "function") return false
     return {
       parse(code, options) {
-        transform(code, { code: false, ast: false, babelrc: false, configFile: false, ...options })
+        try {
+          parse(code, options)
+        } catch (error) {
+          throw new Error(withPlace(error, code))
+        }
       },
     }
   } catch {
     return false
   }
+}
+
+const SHOWN_BEFORE = 60
+const SHOWN_LENGTH = 100
+
+/** The parser's message and the piece of code that it means; a library's code may be one endless line. */
+function withPlace(error: unknown, code: string): string {
+  // It comes from another context, so it is no Error of ours.
+  const { message, loc } = recordOf(error)
+  const { line, column } = recordOf(loc)
+  if (typeof line !== "number" || typeof column !== "number") return String(message ?? error)
+  const start = Math.max(0, column - SHOWN_BEFORE)
+  const piece = (code.split("\n")[line - 1] ?? "").slice(start, start + SHOWN_LENGTH)
+  return `${message}\n\n> ${line} | ${piece}\n${" ".repeat(`> ${line} | `.length + column - start)}^`
 }

@@ -8,7 +8,7 @@ const script = (code: string) => `<script>${code}</script>`
 
 test("a script that cannot be parsed is named by its line in the document", () => {
   const html = `\n\n<script type="text/template">a b</script><script src="x">a b</script>\n<script>\nlet a = 1\nlet = = 2\n</script>\n<script type="module">await import</script>`
-  const errors = checkScriptSyntax(html, artifactBabel())
+  const errors = checkScriptSyntax(html, artifactBabel)
   assert.equal(errors.length, 2)
   assert.match(errors[0]!, /^JavaScript syntax error \(document line ~6\): Unexpected token \(3:6\)/)
   assert.match(errors[1]!, /^JavaScript syntax error \(document line ~8\)/)

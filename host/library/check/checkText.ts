@@ -19,7 +19,7 @@ export function checkText(text: string, kind: DocKind, space?: AppSpace): TextCh
   const html = isHtml ? text : ""
   return {
     structure: docStructuralCheck(isHtml ? rewriteVendoredCdnImports(text) : text, kind),
-    syntaxErrors: checkScriptSyntax(html, isHtml && artifactBabel()),
+    syntaxErrors: checkScriptSyntax(html, artifactBabel),
     use: checkPmrContract(html, space),
   }
 }

@@ -1,3 +1,4 @@
+import { Script } from "node:vm"
 import { messageOf } from "../../../common/failure.ts"
 import type { ScriptParser } from "./babel.ts"
 
@@ -31,24 +32,35 @@ export function extractScripts(html: string): InlineScript[] {
 const lineAt = (text: string, index: number): number => text.slice(0, index).split("\n").length
 
 /** One sentence for each script that cannot be parsed. Without a parser nothing is found. */
-export function checkScriptSyntax(html: string, parser: ScriptParser | false): string[] {
-  if (!parser) return []
+export function checkScriptSyntax(html: string, loadParser: () => ScriptParser | false): string[] {
   return extractScripts(html).flatMap(({ code, module, startLine }) => {
+    if (!module && isSound(code)) return []
+    const parser = loadParser()
+    if (!parser) return []
     try {
       parser.parse(code, { sourceType: module ? "module" : "script" })
       return []
     } catch (error) {
-      return [syntaxError(parserMessage(error), startLine)]
+      return [syntaxError(messageOf(error), startLine)]
     }
   })
+}
+
+/**
+ * The engine reads a chart library in a moment, where the parser takes seconds. But it may be older than the browser's,
+ * and it does not tell the place of a fault.
+ */
+function isSound(code: string): boolean {
+  try {
+    return Boolean(new Script(code)) // which does not run it
+  } catch {
+    return false
+  }
 }
 
 function syntaxError(message: string, startLine: number): string {
   const line = Number(/\((\d+):\d+\)/.exec(message)?.[1])
   const place = line ? `document line ~${startLine + line - 1}` : `in the <script> starting at line ${startLine}`
-  const reason = message.replace(/^unknown: /, "").slice(0, 300)
+  const reason = message.slice(0, 300)
   return `JavaScript syntax error (${place}): ${reason} — the script will not run at all, so the page renders blank or stays on its loading state.`
 }
-
-/** The parser's errors come from another context, so they are no errors of ours. */
-const parserMessage = (error: unknown): string => String((error as { message?: unknown })?.message ?? messageOf(error))

@@ -66,6 +66,8 @@ test.each([
 
 test("an artifact is parsed as the runtime does, and never run", () => {
   assert.deepEqual(checkArtifact("export default () => <p>{process.exit()}</p>"), { ok: true })
+  const typed = "type P = { a: string }\nexport default function App({ a }: P) { return <p>{useState<P>(a as P)}</p> }"
+  assert.deepEqual(checkArtifact(typed), { ok: true })
   const wrong = checkArtifact("export default function App() {\n  return <p>\n}")
   assert.isFalse(wrong.ok)
   assert.match((wrong as { error: string }).error, /\(\d+:\d+\)/)

@@ -1,4 +1,6 @@
 // Copies the browser-ready libraries that documents and artifacts load, and the data that PDF reading needs.
+// vendor/package.json holds back React, Recharts and three.js on purpose: their later versions come without the
+// files that a plain page can load.
 import { existsSync } from "node:fs"
 import { copyFile, mkdir, readFile, writeFile } from "node:fs/promises"
 import { dirname, join } from "node:path"

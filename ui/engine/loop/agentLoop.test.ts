@@ -237,6 +237,18 @@ test("only the newest screenshots stay in the conversation", async () => {
   assert.include(shots[0], "(2 earlier screenshots removed to save context;")
 })
 
+test("what is refused as too long is asked once more, with shorter results", async () => {
+  const long = { calls: [["read_file", { path: "p".repeat(50_000) }]] } as const
+  const tooLong = { error: "Server 400: prompt is too long" }
+  const { answer, log } = await runTurn([long, tooLong, { text: "Enough." }])
+  assert.equal(answer, "Enough.")
+  assert.match(log[2]!.at(-1)!, /^tool c1: text of p+\n…\[The other [\d,]+ characters of this read_file result/)
+  await runTurn([long, tooLong, tooLong, { text: "Never." }]).then(
+    () => assert.fail(),
+    (error: Error) => assert.equal(error.message, tooLong.error),
+  )
+})
+
 test("a request that fails ends the run with its sentence", async () => {
   await runTurn([{ error: "Server 500: no" }]).then(
     () => assert.fail(),

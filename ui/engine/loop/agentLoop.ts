@@ -5,12 +5,14 @@ import { assistantMessage } from "../../../common/models/toolRound.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { RUN_TOOLS_SCHEMA, scriptToolNames } from "../script/runToolsTool.ts"
-import { clearOldToolResults } from "./clearToolResults.ts"
+import { clearOldToolResults, fitToolResults } from "./clearToolResults.ts"
 import { COMPACT_FRACTION, compactTurnSteps } from "./compactTurnSteps.ts"
+import { isContextOverflow } from "./contextOverflow.ts"
+import { ContextRoom } from "./contextRoom.ts"
 import type { GateAnswer } from "./gateQueue.ts"
 import { loadMainToolSchemas } from "./hostToolSchemas.ts"
 import { CHARS_PER_TOKEN } from "./messageSize.ts"
-import { createModelRounds, type ModelRounds } from "./modelRounds.ts"
+import { createModelRounds, type ModelRounds, type RoundAnswer } from "./modelRounds.ts"
 import { CONDENSE_MODEL, shapeToolResult } from "./shapeToolResult.ts"
 import type { StreamCallbacks } from "./streamModelRequest.ts"
 import { buildTaskDigest } from "./taskDigest.ts"
@@ -97,15 +99,15 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   const anchorIndex = anchor ? messages.indexOf(anchor) : 0
   const noShrink = options.noShrink ?? false
   const taskDigest = buildTaskDigest(options.query ?? "", messages.slice(1, Math.max(anchorIndex, 1)))
-  const windowTokens = Math.min(options.contextWindow || DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW)
+  const room = new ContextRoom(Math.min(options.contextWindow || DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW), tools)
   const maxRounds = options.maxRounds === undefined ? Number.POSITIVE_INFINITY : Math.max(1, options.maxRounds)
-  const rounds = createModelRounds(options, callbacks, messages)
+  const rounds = createModelRounds(options, callbacks, messages, room)
   const toolRunner = createToolRunner(options, callbacks, tools, scriptTools)
 
   let answer = ""
   const exit = await workThrough()
   if (exit === "rounds" || exit === "empty") {
-    answer = (await wrapUp(exit, maxRounds, messages, rounds, callbacks)) || answer
+    answer = (await wrapUp(exit, maxRounds, messages, ask, callbacks)) || answer
   }
   try {
     options.onMessages?.(messages, anchorIndex)
@@ -120,7 +122,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       if (callbacks.isAborted()) return "aborted"
       if (round > 1) callbacks.onAssistantTurnStart()
       if (!noShrink) await makeRoom(round)
-      const { text, toolCalls } = await rounds.requestWithContinuations(tools)
+      const { text, toolCalls } = await ask(tools)
       const blank = !text.trim()
       // Some providers refuse a conversation that holds an empty message.
       if (!blank || toolCalls.length) messages.push(assistantMessage(text, toolCalls))
@@ -144,11 +146,25 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   }
 
   async function makeRoom(round: number): Promise<void> {
-    clearOldToolResults(messages, windowTokens)
-    if (round === 1) return
-    const compactor = parseByoModelId(rounds.model()) ? CONDENSE_MODEL : rounds.model()
-    const limitChars = windowTokens * COMPACT_FRACTION * CHARS_PER_TOKEN
-    await compactTurnSteps(messages, anchor, taskDigest, limitChars, compactor)
+    clearOldToolResults(messages, room)
+    if (round > 1) {
+      const compactor = parseByoModelId(rounds.model()) ? CONDENSE_MODEL : rounds.model()
+      const limitChars = room.messageTokens(COMPACT_FRACTION) * CHARS_PER_TOKEN
+      await compactTurnSteps(messages, anchor, taskDigest, limitChars, compactor)
+    }
+    fitToolResults(messages, room)
+  }
+
+  /** What is refused as too long is asked once more, with shorter results. */
+  async function ask(offered: readonly ToolSchema[], effort?: EffortLevel): Promise<RoundAnswer> {
+    try {
+      return await rounds.requestWithContinuations(offered, effort)
+    } catch (error) {
+      if (noShrink || callbacks.isAborted() || !isContextOverflow(messageOf(error))) throw error
+      room.shrinkBelow(messages)
+      if (!fitToolResults(messages, room)) throw error
+      return rounds.requestWithContinuations(offered, effort)
+    }
   }
 
   async function runCalls(calls: readonly ToolCall[]): Promise<void> {
@@ -178,7 +194,7 @@ async function wrapUp(
   exit: "rounds" | "empty",
   maxRounds: number,
   messages: ModelMessage[],
-  rounds: ModelRounds,
+  ask: ModelRounds["requestWithContinuations"],
   { onAnomaly, isAborted }: AgentLoopCallbacks,
 ): Promise<string> {
   if (isAborted()) return ""
@@ -197,7 +213,7 @@ async function wrapUp(
   })
   for (const effort of [undefined, "low"] as const) {
     try {
-      const { text } = await rounds.requestWithContinuations([], effort)
+      const { text } = await ask([], effort)
       if (text.trim()) {
         messages.push({ role: "assistant", content: text })
         return text

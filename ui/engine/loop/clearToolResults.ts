@@ -1,6 +1,7 @@
 import { parseJson } from "../../../common/json.ts"
 import { asObjectText } from "../../../common/models/toolRound.ts"
 import type { MessageToolCall, ModelMessage } from "../../../common/records/models.ts"
+import type { ContextRoom } from "./contextRoom.ts"
 import { CHARS_PER_TOKEN, estimateContextTokens, messageChars } from "./messageSize.ts"
 
 const CLEAR_START_FRACTION = 0.6
@@ -8,6 +9,9 @@ const CLEAR_TARGET_FRACTION = 0.45
 const CLEAR_KEEP_RESULTS = 3
 const CLEAR_PROTECT_FRACTION = 0.2
 const CLEARED_RESULT_CHARS = 600
+/** The rest of the window is for the answer. */
+const FIT_FRACTION = 0.85
+const MIN_KEPT_CHARS = 2000
 const CLEARED_ARG_CHARS = 400
 
 /** The opening of a cleared result, which is never cleared again. */
@@ -16,18 +20,18 @@ export const CLEARED_MARK = "[Result cleared from context"
 /**
  * Makes room once the conversation fills more than its share of the model's window: the oldest tool results and long
  * call arguments give way to a note, in place. Every call keeps its result message, so the model still sees what it ran.
+ * What it has not read yet stays.
  */
-export function clearOldToolResults(messages: readonly ModelMessage[], windowTokens: number): number {
+export function clearOldToolResults(messages: readonly ModelMessage[], room: ContextRoom): number {
   let estimate = estimateContextTokens(messages)
-  if (estimate <= CLEAR_START_FRACTION * windowTokens) return 0
-  const target = CLEAR_TARGET_FRACTION * windowTokens
-  const calls = new Map(messages.flatMap((message) => message.tool_calls ?? []).map((call) => [call.id, call]))
-  const callOf = (result: ModelMessage) => calls.get(result.tool_call_id ?? "")
-  const results = messages.filter((message) => message.role === "tool")
-  const newest = protectedCount(results, callOf, CLEAR_PROTECT_FRACTION * windowTokens)
+  if (estimate <= room.messageTokens(CLEAR_START_FRACTION)) return 0
+  const target = room.messageTokens(CLEAR_TARGET_FRACTION)
+  const callOf = callsIn(messages)
+  const { seen, unseen } = resultsIn(messages)
+  const newest = protectedCount([...seen, ...unseen], callOf, room.tokens(CLEAR_PROTECT_FRACTION))
 
   let changed = 0
-  for (const result of results.slice(0, results.length - newest)) {
+  for (const result of seen.slice(0, Math.max(0, seen.length + unseen.length - newest))) {
     if (estimate <= target) break
     const saved = clearResult(result, callOf(result))
     if (saved <= 0) continue
@@ -37,11 +41,44 @@ export function clearOldToolResults(messages: readonly ModelMessage[], windowTok
   return changed
 }
 
-function protectedCount(
-  results: readonly ModelMessage[],
-  callOf: (result: ModelMessage) => MessageToolCall | undefined,
-  maxTokens: number,
-): number {
+/**
+ * Before a request that would not fit: the results that the model has read give way first, then the longest of the new
+ * ones, as few as possible. Answers how many were changed.
+ */
+export function fitToolResults(messages: readonly ModelMessage[], room: ContextRoom): number {
+  const callOf = callsIn(messages)
+  const { seen, unseen } = resultsIn(messages)
+  let excess = (estimateContextTokens(messages) - room.messageTokens(FIT_FRACTION)) * CHARS_PER_TOKEN
+  let changed = 0
+  const save = (chars: number) => {
+    excess -= chars
+    if (chars > 0) changed++
+  }
+  for (const result of seen) if (excess > 0) save(clearResult(result, callOf(result)))
+  // Of equal ones the last goes first.
+  const longestFirst = unseen.toReversed().sort((one, other) => messageChars(other) - messageChars(one))
+  for (const result of longestFirst) if (excess > 0) save(shortenResult(result, callOf(result), excess))
+  return changed
+}
+
+type CallOf = (result: ModelMessage) => MessageToolCall | undefined
+
+function callsIn(messages: readonly ModelMessage[]): CallOf {
+  const calls = new Map(messages.flatMap((message) => message.tool_calls ?? []).map((call) => [call.id, call]))
+  return (result) => calls.get(result.tool_call_id ?? "")
+}
+
+/** The model has seen what stands before its last answer. */
+function resultsIn(messages: readonly ModelMessage[]) {
+  const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant")
+  const isResult = ({ role }: ModelMessage) => role === "tool"
+  return {
+    seen: messages.slice(0, lastAnswer).filter(isResult),
+    unseen: messages.slice(lastAnswer + 1).filter(isResult),
+  }
+}
+
+function protectedCount(results: readonly ModelMessage[], callOf: CallOf, maxTokens: number): number {
   let count = 0
   let tokens = 0
   for (const result of results.toReversed()) {
@@ -68,6 +105,22 @@ function clearResult(result: ModelMessage, call: MessageToolCall | undefined): n
     saved += written.length - call.function.arguments.length
   }
   return saved
+}
+
+/** Keeps the beginning of a result that is too long by so many characters. Answers those that were saved. */
+function shortenResult(result: ModelMessage, call: MessageToolCall | undefined, excess: number): number {
+  const { content } = result
+  if (typeof content !== "string" || content.length <= CLEARED_RESULT_CHARS || content.startsWith(CLEARED_MARK))
+    return 0
+  const tool = call?.function.name ?? "this tool"
+  const room = content.length - excess - CLEARED_RESULT_CHARS
+  const lineEnd = content.lastIndexOf("\n", room)
+  const kept = room < MIN_KEPT_CHARS ? "" : content.slice(0, lineEnd > room / 2 ? lineEnd : room)
+  const left = (content.length - kept.length).toLocaleString()
+  result.content = kept
+    ? `${kept}\n…[The other ${left} characters of this ${tool} result did not fit into the context. You have NOT seen them. Work with what is here, then call ${tool} again for the rest, with a narrower scope.]`
+    : `${CLEARED_MARK} before you could read it: its ${left} characters from ${tool} did not fit beside the other results. Work with those first, then run it again, alone or with a narrower scope.]`
+  return content.length - result.content.length
 }
 
 /** Cuts every long text in the arguments of a call; what comes out is still one JSON object. */

@@ -1,8 +1,10 @@
 import { assert, test } from "vitest"
 import type { ModelMessage } from "../../../common/records/models.ts"
+import { toolSchema } from "../../../common/tools/schema.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
-import { CLEARED_MARK, clearOldToolResults, shortenToolArguments } from "./clearToolResults.ts"
+import { CLEARED_MARK, clearOldToolResults, fitToolResults, shortenToolArguments } from "./clearToolResults.ts"
 import { compactTurnSteps } from "./compactTurnSteps.ts"
+import { ContextRoom } from "./contextRoom.ts"
 import { estimateContextTokens } from "./messageSize.ts"
 import { shapeToolResult } from "./shapeToolResult.ts"
 import { buildTaskDigest } from "./taskDigest.ts"
@@ -54,19 +56,53 @@ function steps(sizes: readonly number[], args = "{}"): ModelMessage[] {
 
 test("old results are cleared until there is room, and never the newest", () => {
   const messages = steps(new Array(10).fill(40_000))
-  assert.equal(clearOldToolResults(messages, 200_000), 0)
-  assert.equal(clearOldToolResults(messages, 100_000), 6)
+  assert.equal(clearOldToolResults(messages, new ContextRoom(200_000)), 0)
+  assert.equal(clearOldToolResults(messages, new ContextRoom(100_000)), 6)
   const cleared = messages.filter((message) => String(message.content).startsWith(CLEARED_MARK))
   assert.equal(cleared.length, 6)
   assert.include(cleared[0]!.content, "40,000 characters from read_file")
   assert.isAtMost(estimateContextTokens(messages), 45_000)
-  assert.equal(clearOldToolResults(messages, 10_000), 1)
-  assert.equal(clearOldToolResults(messages, 10_000), 0)
+  assert.equal(clearOldToolResults(messages, new ContextRoom(10_000)), 1)
+  assert.equal(clearOldToolResults(messages, new ContextRoom(10_000)), 0)
+})
+
+/** Several calls in one answer. */
+function round(sizes: readonly number[]): ModelMessage[] {
+  const calls = steps(sizes).flatMap((message) => message.tool_calls ?? [])
+  const results = steps(sizes).filter(({ role }) => role === "tool")
+  return [{ role: "assistant", content: "", tool_calls: calls }, ...results]
+}
+
+const sizesOf = (messages: readonly ModelMessage[]) =>
+  messages.flatMap(({ role, content }) => (role === "tool" ? String(content).match(/z*/)![0].length : []))
+
+test("what the model has not read yet gives way last, and as little of it as possible", () => {
+  const unread = round([80_000, 80_000, 80_000, 5000, 80_000])
+  const messages = [...steps([40_000]), ...unread]
+  assert.equal(clearOldToolResults(messages, new ContextRoom(120_000)), 1)
+  assert.deepEqual(sizesOf(messages), [0, 80_000, 80_000, 80_000, 5000, 80_000])
+  assert.equal(fitToolResults(messages, new ContextRoom(120_000)), 0)
+  assert.equal(fitToolResults(messages, new ContextRoom(64_000)), 2)
+  const [, first, second, third, short, last] = sizesOf(messages)
+  assert.deepEqual([first, second, short, last], [80_000, 80_000, 5000, 0])
+  assert.closeTo(third!, 52_000, 1000)
+  assert.isAtMost(estimateContextTokens(messages), 0.85 * 64_000)
+})
+
+test("room is reckoned from the tokens that were counted, the tools among them", () => {
+  const tools = [toolSchema("long", "d".repeat(39_900), {})]
+  const room = new ContextRoom(100_000, tools)
+  assert.closeTo(room.messageTokens(0.6), 50_000, 100)
+  room.learn(steps([40_000]), 40_000)
+  assert.closeTo(room.messageTokens(0.6), 20_000, 100)
+  // A server that counts too little, or not at all.
+  room.learn(steps([40_000]), 0)
+  assert.closeTo(room.messageTokens(0.6), 50_000, 100)
 })
 
 test("long arguments are shortened and stay one object", () => {
   const messages = steps([10, 10, 10, 10, 10], JSON.stringify({ path: "a", content: "c".repeat(5000) }))
-  assert.equal(clearOldToolResults(messages, 5000), 2)
+  assert.equal(clearOldToolResults(messages, new ContextRoom(5000)), 2)
   const { content, path } = JSON.parse(messages[0]!.tool_calls![0]!.function.arguments)
   assert.equal(path, "a")
   assert.match(content, /^c{400}…\[4,600 more characters cleared from context\]$/)

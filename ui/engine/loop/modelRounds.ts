@@ -1,11 +1,12 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { EffortLevel, ModelMessage, ModelRequest, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
+import type { ContextRoom } from "./contextRoom.ts"
 import { type StreamResult, streamModelRequest } from "./streamModelRequest.ts"
 
 const MAX_LENGTH_CONTINUATIONS = 4
 
-interface RoundAnswer {
+export interface RoundAnswer {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
 }
@@ -22,6 +23,7 @@ export function createModelRounds(
   options: AgentLoopOptions,
   callbacks: AgentLoopCallbacks,
   messages: ModelMessage[],
+  room: ContextRoom,
 ): ModelRounds {
   let model = options.model
   let reportedUsage = false
@@ -30,6 +32,7 @@ export function createModelRounds(
   async function send(tools: readonly ToolSchema[], effort: EffortLevel | undefined): Promise<StreamResult> {
     const result = await streamModelRequest(buildLoopRequest(options, model, messages, tools, effort), callbacks)
     if (result.usage) {
+      if (tools.length) room.learn(messages, result.usage.inputTokens)
       callbacks.onUsage?.(result.usage, !reportedUsage)
       reportedUsage = true
     }

@@ -3,7 +3,6 @@ import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
-import { isContextOverflow } from "../loop/contextOverflow.ts"
 import { compactHistory } from "./compactHistory.ts"
 import { keptUserMessages } from "./summaryMessage.ts"
 

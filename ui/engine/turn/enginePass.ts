@@ -12,7 +12,6 @@ import { attachCloudWriteDocument, attachSavedDocument } from "../documents/docu
 import { toolStepsMarker } from "../history/toolStepsMarker.ts"
 import { saveTurnContext } from "../history/turnTranscripts.ts"
 import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
-import { isContextOverflow } from "../loop/contextOverflow.ts"
 import { warningLine } from "../text/warningLine.ts"
 import { pageToolFor } from "../tools/registry.ts"
 import { MEMORY_TOOLS, memoryVaultsOf, recallMemory, toolMetaOf } from "./chatMemory.ts"

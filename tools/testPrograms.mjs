@@ -21,6 +21,7 @@ const packages = {
   wmctrl: "/usr/bin/wmctrl",
   "x11-utils": "/usr/bin/xprop",
   xdotool: "/usr/bin/xdotool",
+  xterm: "/usr/bin/xterm",
   xvfb: "/usr/bin/Xvfb",
   zenity: "/usr/bin/zenity",
 }

@@ -20,6 +20,7 @@ FORM = """<interface><object class="GtkBox" id="box"><property name="orientation
 <child><object class="GtkScale" id="level"/></child>
 <child><object class="GtkButton" id="locked"><property name="label">Locked</property><property name="sensitive">0</property></object></child>
 <child><object class="GtkButton" id="done"><property name="label">Done</property></object></child>
+<child><object class="GtkButton" id="delete"><property name="label">Delete</property></object></child>
 <child><object class="GtkScrolledWindow"><property name="height-request">80</property><child><object class="GtkTextView" id="notes"/></child></object></child>
 </object></interface>"""
 
@@ -33,7 +34,21 @@ def say(line):
     print(line, flush=True)
 
 
-part("city").connect("activate", lambda entry: say(f"entered {entry.get_text()}"))
+def question(*_):
+    """Runs inside whatever has called for it, as the dialogs of most programs do."""
+    dialog = Gtk.MessageDialog(transient_for=window, modal=True, title="Sure?", buttons=Gtk.ButtonsType.YES_NO)
+    say("yes" if dialog.run() == Gtk.ResponseType.YES else "no")
+    dialog.destroy()
+
+
+def enter(entry):
+    say(f"entered {entry.get_text()}")
+    if entry.get_text() == "Atlantis":
+        question()
+
+
+part("city").connect("activate", enter)
+part("delete").connect("clicked", question)
 part("code").connect("activate", lambda entry: say(f"code {entry.get_text()}"))
 part("reveal").connect("toggled", lambda box: part("code").set_visibility(box.get_active()))
 part("size").connect("changed", lambda box: say(f"size {box.get_active_text()}"))

@@ -33,9 +33,9 @@ def borrowed(text):
             _clipboard.set_text(before, -1)
 
 
-def paste(hwnd, text):
+def paste(hwnd, text, keys):
     with borrowed(text) as state:
-        hands.press(hwnd, ["Control_L", "v"], 1)
+        hands.press(hwnd, keys, 1)
         if not windows.wait_until(lambda: state["was_taken"]):
             raise RuntimeError("the program did not take what was pasted")
         # Some programs ask twice, and a long text goes in pieces.

@@ -5,6 +5,7 @@ import time
 
 from gi.repository import Atspi, Gio, GLib
 
+import acting
 import windows
 
 State = Atspi.StateType
@@ -15,6 +16,7 @@ RADIOS = {"radio button", "radio menu item"}
 ITEMS = {"icon", "list item", "page tab", "table cell", "tree item"}
 LISTS = {"combo box", "list box", "table", "tree", "tree table"}
 CONTROLS = FIELDS | SWITCHES | RADIOS | ITEMS | LISTS | {"push button", "button", "menu", "menu item", "link", "slider"}
+FRAMES = {"document web", "scroll pane", "viewport"}  # of what can be scrolled
 MAX_DEPTH = 40
 MAX_CHILDREN = 400
 MAX_VALUE = 100_000
@@ -27,7 +29,7 @@ _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
 # A handle of an earlier helper must name nothing here.
 _names = (f"{os.getpid()}.{number}" for number in itertools.count())
 _handles = {}
-_are_gtk4 = {}  # by their names on the bus
+_toolkits = {}  # by their programs' names on the bus
 
 
 def desktop():
@@ -48,13 +50,19 @@ def children(item, first=0, most=MAX_CHILDREN):
     return (child for child in found if child)
 
 
+def toolkit_of(item):
+    """ "gtk3", "qt" and so on: they differ in what they know and in when they answer."""
+    name = item.app.bus_name
+    if name not in _toolkits:
+        app = item.get_application()
+        toolkit = app.get_toolkit_name().lower()
+        _toolkits[name] = toolkit + app.get_toolkit_version().split(".")[0] if toolkit == "gtk" else toolkit
+    return _toolkits[name]
+
+
 def is_gtk4(item):
     """Its programs know neither where they are on the screen nor which of their controls can be seen."""
-    name = item.app.bus_name
-    if name not in _are_gtk4:
-        app = item.get_application()
-        _are_gtk4[name] = app.get_toolkit_name().lower() == "gtk" and app.get_toolkit_version().startswith("4.")
-    return _are_gtk4[name]
+    return toolkit_of(item) == "gtk4"
 
 
 def box_of(item):
@@ -281,6 +289,32 @@ def control(handle):
     return described(handle, item.get_role_name(), item.get_state_set())
 
 
+def middle(handle):
+    """On the screen, of what can be seen of it: a click on a part that is scrolled away would reach something else."""
+    place = middle_in_sight(handle)
+    if not place:
+        raise RuntimeError("the control is scrolled out of sight")
+    return place
+
+
+def middle_in_sight(handle):
+    item = item_of(handle)
+    _, _, scale, origin = _handles[handle]
+    box = box_of(item)
+    left, top, right, bottom = box.x, box.y, box.x + box.width, box.y + box.height
+    parent = item.get_parent()
+    while parent and parent.get_role() != Atspi.Role.APPLICATION:
+        if parent.get_role_name() in FRAMES and parent.get_component_iface():
+            box = box_of(parent)
+            left, top = max(left, box.x), max(top, box.y)
+            right, bottom = min(right, box.x + box.width), min(bottom, box.y + box.height)
+        parent = parent.get_parent()
+    if left >= right or top >= bottom:
+        return None
+    beside, above = windows.place_in(*origin) if origin else (0, 0)
+    return (left + right) // 2 * scale + beside, (top + bottom) // 2 * scale + above
+
+
 def has(item, state):
     return item.get_state_set().contains(state)
 
@@ -294,52 +328,66 @@ def expect(condition, failure="the control did not react"):
         raise RuntimeError(failure)
 
 
-def do_action(item, index=0):
-    if not Atspi.Action.do_action(item, index):
+def ask(item, interface, method, signature="", *arguments):
+    """Fails when the program says no. None: it has opened a dialog."""
+    answer = acting.request(item, toolkit_of(item), interface, method, GLib.Variant(f"({signature})", arguments))
+    if answer is False:
         raise RuntimeError("the control did not react")
+    return answer
 
 
-def toggle(item):
+def do_action(item, index=0):
+    ask(item, "Action", "DoAction", "i", index)
+
+
+def press(item, handle):
+    """What GTK 3 carries out on request may open no dialog; what it carries out on a click may."""
+    is_button = toolkit_of(item) == "gtk3" and item.get_role_name() != "menu" and actions_of(item)[0] == "click"
+    place = is_button and middle_in_sight(handle)
+    if not place or not acting.click(item, _handles[handle][1], *place):
+        do_action(item)
+
+
+def toggle(item, handle):
     def is_on():
         return has(item, State.CHECKED) or has(item, State.PRESSED)
 
     was_on = is_on()
-    do_action(item)
+    press(item, handle)
     expect(lambda: is_on() != was_on or has_gone(item))
 
 
-def select(item):
+def select(item, handle):
     if item.get_role_name() in RADIOS:
-        do_action(item)
+        press(item, handle)
         return expect(lambda: has(item, State.CHECKED) or has_gone(item))
     parent, index = item.get_parent(), item.get_index_in_parent()
     if "select" in actions_of(item):
         do_action(item, actions_of(item).index("select"))
     elif parent.get_table_iface():
-        Atspi.Table.add_row_selection(parent, Atspi.Table.get_row_at_index(parent, index))
+        ask(parent, "Table", "AddRowSelection", "i", Atspi.Table.get_row_at_index(parent, index))
     elif parent.get_selection_iface():
-        Atspi.Selection.select_child(parent, index)
+        ask(parent, "Selection", "SelectChild", "i", index)
     expect(lambda: has(item, State.SELECTED))
 
 
-def expand(item):
+def expand(item, _):
     if not has(item, State.EXPANDED):
         do_action(item)
 
 
-def focus(item):
-    if not Atspi.Component.grab_focus(item):
-        raise RuntimeError("the control does not take the focus")
+def focus(item, _):
+    ask(item, "Component", "GrabFocus")
 
 
-def submit(item):
+def submit(item, _):
     do_action(item, actions_of(item).index("activate"))
 
 
 USES = {
     "expandcollapse": expand,
     "focus": focus,
-    "invoke": do_action,
+    "invoke": press,
     "selectionitem": select,
     "submit": submit,
     "toggle": toggle,
@@ -347,7 +395,7 @@ USES = {
 
 
 def use(handle, pattern):
-    USES[pattern](item_of(handle))
+    USES[pattern](item_of(handle), handle)
 
 
 def choose(handle, wanted):
@@ -361,8 +409,8 @@ def choose(handle, wanted):
         raise RuntimeError(f'there is no entry "{wanted}" in it')
     index = names.index(wanted.strip().lower())
     if not is_drop_down or not item.get_selection_iface():
-        return select(entries[index])
-    Atspi.Selection.select_child(item, index)
+        return select(entries[index], handle)
+    ask(item, "Selection", "SelectChild", "i", index)
     expect(lambda: Atspi.Selection.is_child_selected(item, index))
 
 
@@ -374,10 +422,10 @@ def write(handle, text, replaces):
         return
     before = text_of(item)
     if replaces:
-        Atspi.EditableText.set_text_contents(item, text)
+        ask(item, "EditableText", "SetTextContents", "s", text)
     else:
         place = Atspi.Text.get_caret_offset(item) if has(item, State.FOCUSED) else len(before)
-        Atspi.EditableText.insert_text(item, place, text, len(text.encode()))
+        ask(item, "EditableText", "InsertText", "isi", place, text, len(text.encode()))
     # Programs say yes to every text. One that they have put into a form of their own, such as a date, counts.
     wanted = text if replaces else before[:place] + text + before[place:]
     now = text_of(item)
@@ -396,4 +444,12 @@ def read(handle):
     return {"text": text, "selected": text[chosen.start_offset : chosen.end_offset] if chosen else ""}
 
 
-OPERATIONS = {"choose": choose, "control": control, "controls": controls, "read": read, "use": use, "write": write}
+OPERATIONS = {
+    "choose": choose,
+    "control": control,
+    "controls": controls,
+    "middle": middle,
+    "read": read,
+    "use": use,
+    "write": write,
+}

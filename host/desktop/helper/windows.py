@@ -66,6 +66,19 @@ def process_name(pid):
     return next((word for word in words if word.startswith(name)), name)
 
 
+def terminal_of(pid):
+    """The number of the terminal that a process runs in."""
+    return (about_process(pid, "stat").rpartition(")")[2].split() or ["0"] * 5)[4]
+
+
+def is_terminal(hwnd):
+    """Whether its program runs others in terminals of its own. Many such programs say nothing of their controls."""
+    pid = require(hwnd)["pid"]
+    threads = os.listdir(f"/proc/{pid}/task") if pid and os.path.exists(f"/proc/{pid}/task") else []
+    children = [child for thread in threads for child in about_process(pid, f"task/{thread}/children").split()]
+    return any(terminal_of(child) not in ("0", terminal_of(pid)) for child in children)
+
+
 def active():
     return (numbers(root, "_NET_ACTIVE_WINDOW") or [0])[0]
 
@@ -126,6 +139,27 @@ def popups(pid):
     """A program's open menus and the like."""
     found = (find(child.id) for child in root.query_tree().children)
     return [window for window in found if window and window["isPopup"] and not window["minimized"] and window["pid"] == pid]
+
+
+def is_in(window, x, y):
+    return window["x"] <= x < window["x"] + window["w"] and window["y"] <= y < window["y"] + window["h"]
+
+
+def opened(pid, known, is_dialog=False):
+    """A window that has come since: of this program, or of one that shows its dialogs for it."""
+    for window in filter(None, (find(hwnd) for hwnd in managed() if hwnd not in known)):
+        above = (numbers(window_of(window["hwnd"]), "WM_TRANSIENT_FOR") or [0])[0]
+        owner = find(above) if above else None
+        if not window["minimized"] and pid in (window["pid"], owner and owner["pid"]) and (above or not is_dialog):
+            return window
+    return None
+
+
+def close(hwnd):
+    """As its own button does it."""
+    message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_CLOSE_WINDOW"), data=(32, [0, 2, 0, 0, 0]))
+    root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    display.flush()
 
 
 def place_in(hwnd, x, y):
@@ -205,4 +239,4 @@ def settle_manager():
     asker.destroy()
 
 
-OPERATIONS = {"activate": activate, "windowAt": window_at, "windows": windows}
+OPERATIONS = {"activate": activate, "isTerminal": is_terminal, "windowAt": window_at, "windows": windows}

@@ -74,12 +74,16 @@ export interface ScreenDriver {
   windows(): Promise<readonly ScreenWindow[]>
   windowAt(x: number, y: number): Promise<ScreenWindow | null>
   activate(hwnd: number): Promise<void>
+  /** Whether other programs run in it, which end at Ctrl+C. */
+  isTerminal(hwnd: number): Promise<boolean>
   /** A PNG picture as a data URL. */
   capture(order: PictureOrder): Promise<string>
 
   controls(hwnd: number, max: number): Promise<readonly Control[]>
   /** As it is now. */
   control(handle: string): Promise<Control>
+  /** The middle of what can be seen of it, for the mouse. */
+  middle(handle: string): Promise<readonly [x: number, y: number]>
   use(handle: string, pattern: Exclude<Pattern, "selection" | "value"> | "focus"): Promise<void>
   choose(handle: string, entry: string): Promise<void>
   write(handle: string, text: string, replaces: boolean): Promise<void>
@@ -96,7 +100,8 @@ export interface ScreenDriver {
   holdKeys(hwnd: number, keys: readonly string[]): Promise<void>
   letKeysGo(): Promise<void>
   type(hwnd: number, text: string): Promise<void>
-  paste(hwnd: number, text: string): Promise<void>
+  /** By the keys that its program takes for it. */
+  paste(hwnd: number, text: string, keys: readonly string[]): Promise<void>
   copy(hwnd: number): Promise<string>
 
   opener(path: string): Promise<Opener>

@@ -28,7 +28,7 @@ test("a form is filled in while the user keeps the mouse, and only what was done
     { type: "select", name: "Size", text: "large" },
     { type: "click", automation_id: "finish" },
   ])
-  await eventually(() => assert.deepEqual(travel.said, ["entered Zürich HB", "size Large", "done"]))
+  await eventually(() => assert.deepEqual(travel.said, ["entered Zürich HB", "size Large", "down", "done", "up"]))
   const controls = await read("Travel")
   assert.deepInclude(controls["Show code"], { checked: true })
   assert.deepInclude(controls.Size, { value: "Large" })
@@ -50,10 +50,27 @@ test("a form is filled in while the user keeps the mouse, and only what was done
     assert.include(failed?.error, error)
     assert.isTrue(next?.skipped)
   }
-  assert.lengthOf(travel.said, 3)
+  assert.lengthOf(travel.said, 5)
   // Not every window manager tells how they lie.
   await display.run("xprop", "-root", "-remove", "_NET_CLIENT_LIST_STACKING")
   assert.lengthOf((await ask("windows")).windows as JsonRecord[], 1)
+})
+
+test("a program that asks something stays usable, for the agent and for the user", async (context) => {
+  const { display, act, done, read, travel } = await openDesktop(context)
+  const ask = () => done([{ type: "click", name: "Delete" }])
+  await ask()
+  assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
+  await done([{ type: "click", name: "Yes", window: "Sure?" }])
+  await eventually(() => assert.deepEqual(travel.said, ["yes"]))
+  await ask()
+  await display.run("xdotool", "key", "Escape")
+  await eventually(() => assert.deepEqual(travel.said, ["yes", "no"]))
+
+  const [entered] = await act([{ type: "type", name: "City", text: "Atlantis", submit: true }])
+  assert.include(entered?.error, 'it opened "Sure?", which was closed again')
+  await done([{ type: "click", name: "Done" }])
+  await eventually(() => assert.deepEqual(travel.said.slice(2), ["entered Atlantis", "no", "down", "done", "up"]))
 })
 
 test("real keys and clicks arrive as they were meant", async (context) => {
@@ -86,6 +103,25 @@ test("real keys and clicks arrive as they were meant", async (context) => {
   const { x = 0, y = 0 } = (await read("Travel")).Done ?? {}
   await done([{ type: "drag", x, y, to_x: x + 30, to_y: y }], mouse)
   await eventually(() => assert.sameMembers(travel.said.slice(1), ["down", "up", "done"]))
+})
+
+test("nothing is pressed at the screen's edge for what lies beyond it, and a copy ends no job", async (context) => {
+  needs(context, ["xterm"])
+  const { display, act, read, travel } = await openDesktop(context)
+  await display.run("xdotool", "windowmove", "--sync", travel.hwnd, "1140", "100")
+  const { Done } = await read("Travel")
+  for (const step of [
+    { name: "Done", mode: "foreground" },
+    { x: Done?.x, y: Done?.y },
+  ]) {
+    assert.include((await act([{ type: "click", ...step }], mouse))[0]?.error, "lies outside the screen")
+  }
+  assert.isEmpty(travel.said)
+
+  const job = display.start("xterm", "-T", "Long job", "-e", "sleep", "1000")
+  await display.window("Long job")
+  assert.include((await act([{ type: "copy" }], { ...mouse, window: "Long job" }))[0]?.error, "Ctrl+C would end")
+  assert.isNull(job.exitCode)
 })
 
 test("a program that does not know its place on the screen is clicked in the right one", async (context) => {

@@ -122,12 +122,12 @@ async function click(batch: Batch, step: JsonRecord, target: Target, button: But
 async function drag(batch: Batch, step: JsonRecord): Promise<undefined> {
   const [from, to] = [withPoint(await batch.aim(step)), withPoint(await batch.aim(dropOf(step)))]
   const [x, y] = await batch.point(step, from)
-  await batch.requireReachable(to.point, to.window)
+  const [toX, toY] = await batch.reach(to)
   await batch.driver.button(buttonOf(step), true)
   // Programs take one leap for no drag.
   for (let move = 1; move <= DRAG_MOVES; move++) {
     const part = move / DRAG_MOVES
-    await batch.driver.move(Math.round(x + (to.point[0] - x) * part), Math.round(y + (to.point[1] - y) * part))
+    await batch.driver.move(Math.round(x + (toX - x) * part), Math.round(y + (toY - y) * part))
     await batch.pause(20)
   }
   await batch.driver.button(buttonOf(step), false)

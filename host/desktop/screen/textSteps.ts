@@ -10,6 +10,8 @@ const DEFAULT_COPY_LENGTH = 20_000
 const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
 const FOCUS_MS = 5000
 const SELECT_ALL = ["Control_L", "a"]
+const PASTE = ["Control_L", "v"]
+const PASTE_IN_TERMINAL = ["Control_L", "Shift_L", "v"]
 
 /** The steps type, paste and set_value. */
 export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
@@ -33,10 +35,19 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   if (replaces) await driver.press(window.hwnd, SELECT_ALL, 1)
   if (!text && replaces) await driver.press(window.hwnd, ["BackSpace"], 1)
   // Every program can read the clipboard, and some keep all that it has held.
-  else if (step.type === "paste" && text && text === written) await driver.paste(window.hwnd, text)
+  else if (step.type === "paste" && text && text === written) await paste(batch, target, text)
   else await driver.type(window.hwnd, text)
   if (step.submit) await driver.press(window.hwnd, ["Return"], 1)
   return control ? { target: control.name } : {}
+}
+
+async function paste(batch: Batch, { window: { hwnd }, control }: Target, text: string): Promise<void> {
+  const { driver } = batch
+  if (!(await driver.isTerminal(hwnd))) return driver.paste(hwnd, text, PASTE)
+  const field = control ?? (await focusedControl(batch, { hwnd }))
+  // The old ones have no keys for it.
+  if (!field) return driver.type(hwnd, text)
+  await driver.paste(hwnd, text, field.type === "terminal" ? PASTE_IN_TERMINAL : PASTE)
 }
 
 /** What is selected, or with `all` the whole text. */
@@ -56,7 +67,10 @@ export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonReco
     // A part of a password could not be recognised.
     if (whole !== text) return cut(whole)
     const wanted = step.all || (target.control && !selected) ? text : selected
-    if (step.mode !== "foreground" && (wanted || target.control)) return cut(wanted)
+    if (field.type === "terminal" && !wanted) throw new Error("nothing was copied: no text is selected there")
+    if (field.type === "terminal" || (step.mode !== "foreground" && (wanted || target.control))) return cut(wanted)
+  } else if (!field && (await driver.isTerminal(target.window.hwnd))) {
+    throw new Error("nothing can be copied there: Ctrl+C would end what runs in this terminal — read it in a picture")
   }
   await enterField(batch, step, target)
   if (step.all) await driver.press(target.window.hwnd, SELECT_ALL, 1)
@@ -78,7 +92,7 @@ async function enterField(batch: Batch, step: JsonRecord, target: Target): Promi
 }
 
 /** Nothing where the program does not tell. A page says that it has the focus while one of its fields has. */
-async function focusedControl({ desktop }: Batch, { hwnd }: ScreenWindow): Promise<Control | undefined> {
+async function focusedControl({ desktop }: Batch, { hwnd }: Pick<ScreenWindow, "hwnd">): Promise<Control | undefined> {
   const controls = await desktop.controls(hwnd)
   return focusInBar(controls) ?? controls.findLast(({ focused }) => focused)
 }

@@ -1,8 +1,8 @@
 /**
- * `[[target#heading|alias]]`. The heading with its "#" and the alias with its "|" may be missing. No part is endless, or
- * a long row of brackets would be searched to its end from each of them.
+ * `[[target#heading|alias]]`. The heading with its "#" and the alias with its "|" may be missing; in a table the "|" has a
+ * backslash before it. No part is endless, or a long row of brackets would be searched to its end from each of them.
  */
-export const WIKILINK_RE = /\[\[([^\]|#]{1,500})(#[^\]|]{1,500})?(\|[^\]]{1,500})?\]\]/g
+export const WIKILINK_RE = /\[\[([^\]|#]{1,500}?)(#[^\]|]{1,500}?)?(\\?\|[^\]]{1,500})?\]\]/g
 
 /** The notes that a text points at, each once whatever its letter case; the first form written wins. */
 export function extractWikiLinks(text: string): string[] {

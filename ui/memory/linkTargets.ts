@@ -16,7 +16,9 @@ export function wikilinksToLinks(text: string): string {
 
 function toLink(link: string, rawTarget: string, _heading?: string, alias?: string): string {
   const target = rawTarget.trim()
-  return target ? `[${alias?.slice(1).trim() || target}](${WIKILINK_HREF_PREFIX}${encodeTarget(target)})` : link
+  return target
+    ? `[${alias?.replace(/^\\?\|/, "").trim() || target}](${WIKILINK_HREF_PREFIX}${encodeTarget(target)})`
+    : link
 }
 
 /** The same for entries of the Company Brain, whose links hold a title and nothing else. */

@@ -2,8 +2,18 @@
 export type HeaderValue = string | number | boolean
 type HeaderEntry = HeaderValue | readonly HeaderValue[]
 
-/** The keys that are ours, in the order in which they are written. Every other line belongs to the user. */
-const KNOWN_KEYS = ["type", "scope", "scopeName", "tags", "created", "updated", "pinned", "source", "artifact"] as const
+/** The keys that are ours, in the order in which they are written. Every other line belongs to others. */
+export const KNOWN_KEYS = [
+  "type",
+  "scope",
+  "scopeName",
+  "tags",
+  "created",
+  "updated",
+  "pinned",
+  "source",
+  "artifact",
+] as const
 export type KnownKey = (typeof KNOWN_KEYS)[number]
 
 export interface ParsedNote {
@@ -13,59 +23,90 @@ export interface ParsedNote {
   readonly rawExtra: readonly string[]
 }
 
-const HEADER = /^\s*---[^\S\n]*\n([\s\S]*?)\n---[^\S\n]*(?:\n|$)/
+const HEADER = /^(\s*---[^\S\n]*\n)([\s\S]*?)(\n---[^\S\n]*(?:\n|$))/
 const LIST_ITEM = /^-\s+(.*)$/
 const FENCE = /^---\s*$/
 
-/** Takes a note's text apart. A text without a header is all body; what cannot be read in a header is carried along. */
-export function parseFrontmatter(text: string): ParsedNote {
-  const plain = text.replace(/^\uFEFF/, "")
-  const header = HEADER.exec(plain)
-  if (!header) return { data: {}, body: plain, rawExtra: [] }
-  const body = plain.slice(header[0].length)
-  return { ...readHeader(header[1]!.split(/\r?\n/)), body: body.trim() ? body : "" }
+/** A text in pieces that make it up again. One without a header is all body. */
+export function splitNote(text: string) {
+  const [head = "", opening = "", header = "", closing = ""] = HEADER.exec(text) ?? []
+  return { opening, header, closing, body: text.slice(head.length) }
 }
 
-function readHeader(lines: readonly string[]): Pick<ParsedNote, "data" | "rawExtra"> {
+/** Takes a note's text apart. What cannot be read in a header is carried along. */
+export function parseFrontmatter(text: string): ParsedNote {
+  const { opening, header, body } = splitNote(text.replace(/^\uFEFF/, ""))
+  if (!opening) return { data: {}, body, rawExtra: [] }
+  const { data, lines } = readHeader(header.split(/\r?\n/))
+  const rawExtra = lines.flatMap(({ line, owner }) => (owner === "others" ? line : []))
+  return { data, rawExtra, body: body.trim() ? body : "" }
+}
+
+interface HeaderLine {
+  readonly line: string
+  /** The key of ours that it belongs to. Blank lines and stray fences are nobody's. */
+  readonly owner: KnownKey | "others" | "nobody"
+}
+
+export function readHeader(given: readonly string[]): {
+  readonly data: ParsedNote["data"]
+  readonly lines: readonly HeaderLine[]
+} {
   const data: Partial<Record<KnownKey, HeaderEntry>> = {}
-  const rawExtra: string[] = []
+  const lines: HeaderLine[] = []
+  /** The last key of ours, while nothing else has come. */
+  let openKey: KnownKey | null = null
   /** The values of one of our keys that follow as dash lines. */
   let openList: HeaderValue[] | null = null
-  /** Whether the last line was the user's, so that indented and blank lines after it are too. */
+  /** Whether the last line was another's, so that indented and blank lines after it are too. */
   let isForeign = false
 
-  for (const line of lines) {
+  for (const line of given) {
+    const add = (owner: HeaderLine["owner"]) => void lines.push({ line, owner })
     const trimmed = line.trim()
     const item = LIST_ITEM.exec(trimmed)
-    if (item && openList) {
+    if (item && openList && openKey) {
       openList.push(parseScalar(item[1]!))
+      add(openKey)
       continue
     }
     const isNested = trimmed === "" || /^\s/.test(line) || item !== null || trimmed.startsWith("#")
     if (isForeign && isNested) {
-      rawExtra.push(line)
+      add("others")
       continue
     }
     // A second fence would end the header too early when the note is written again.
-    if (trimmed === "" || FENCE.test(line)) continue
-    if (trimmed.startsWith("#")) {
-      rawExtra.push(line)
+    if (trimmed === "" || FENCE.test(line)) {
+      add("nobody")
       continue
     }
+    if (trimmed.startsWith("#")) {
+      add("others")
+      continue
+    }
+    // What goes on in a way that is not read here is another program's, from its first line on.
+    if (openKey && /^\s/.test(line)) {
+      for (const [index, known] of lines.entries()) {
+        if (known.owner === openKey) lines[index] = { ...known, owner: "others" }
+      }
+    }
     openList = null
+    openKey = null
     isForeign = false
     const colon = line.indexOf(":")
     const key = /^\s/.test(line) ? "" : line.slice(0, Math.max(colon, 0)).trim()
     if (!isKnownKey(key)) {
-      rawExtra.push(line)
+      add("others")
       isForeign = true
       continue
     }
+    add(key)
+    openKey = key
     const value = line.slice(colon + 1).trim()
     if (value === "") data[key] = openList = []
     else data[key] = /^\[.*\]$/.test(value) ? splitInlineList(value.slice(1, -1)) : parseScalar(value)
   }
-  return { data, rawExtra }
+  return { data, lines }
 }
 
 const isKnownKey = (key: string): key is KnownKey => (KNOWN_KEYS as readonly string[]).includes(key)

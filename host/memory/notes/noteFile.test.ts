@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
-import { buildNote, serializeNote } from "./noteRecord.ts"
+import { editNoteText } from "./editNote.ts"
+import { buildNote, type NoteFields, serializeNote } from "./noteRecord.ts"
 
 const times = { created: Date.parse("2026-01-01T00:00Z"), modified: Date.parse("2026-02-01T00:00Z") }
 const read = (text: string) => buildNote("Note", text, times)
@@ -56,6 +57,32 @@ test("every line of the user's own survives a save, and the known values read ba
     ].join("\n"),
   )
   assert.equal(serializeNote(read(first)), first)
+})
+
+const edits: readonly [name: string, text: string, change: Partial<NoteFields>, edited: string][] = [
+  ["nothing", "---\ntype: idea\n---\n\n\nBody\n\n", {}, "---\ntype: idea\n---\n\n\nBody\n\n"],
+  ["the kind", "---\ntype: idea # mine\nx: 1\n---\nBody", { type: "metric" }, "---\ntype: metric\nx: 1\n---\nBody"],
+  [
+    "the time, where there is one",
+    "---\nupdated: 2025-01-01\n---\nBody",
+    { updated: times.modified },
+    "---\nupdated: 2026-02-01T00:00:00.000Z\n---\nBody",
+  ],
+  ["tags in lines", "---\r\ntags:\r\n  - a\r\n---\r\nBody", { tags: ["b"] }, "---\r\ntags: [b]\r\n---\r\nBody"],
+  ["the last tag", "---\ntags: [a]\n---\nBody", { tags: [] }, "Body"],
+  ["a file without a header", "Body\r\n", { pinned: true }, "---\r\npinned: true\r\n---\r\nBody\r\n"],
+  ["lines of a text", "\na\r\nb\nc\r\nd\n\n", { content: "a\nb\nx\ny\nd" }, "\na\r\nb\nx\r\ny\r\nd\n\n"],
+  ["the first text", "---\nx: 1\n---", { content: "a" }, "---\nx: 1\n---\na\n"],
+  [
+    "a name that another program uses",
+    "---\nsource:\n  url: x\n---\nBody",
+    { sourceChatId: "c1", content: "New" },
+    "---\nsource:\n  url: x\n---\nNew",
+  ],
+]
+
+test.each(edits)("an edit changes only what it is about: %s", (_name, text, change, edited) => {
+  assert.equal(editNoteText(text, { ...read(text), ...change }), edited)
 })
 
 const values = [

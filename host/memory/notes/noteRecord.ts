@@ -2,7 +2,7 @@ import { noteExcerpt } from "../../../common/notes/noteExcerpt.ts"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import { extractWikiLinks } from "../../../common/notes/wikilinks.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
-import { fmtScalar, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
+import { fmtScalar, KNOWN_KEYS, type KnownKey, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
 
 /** What a note file says. */
 export interface NoteFields {
@@ -17,7 +17,7 @@ export interface NoteFields {
   readonly pinned: boolean
   readonly sourceChatId: string | undefined
   readonly artifactId: string | undefined
-  /** Header lines of the user's own. They survive every save. */
+  /** Header lines of other programs and of the user's own. */
   readonly rawExtra: readonly string[]
   readonly content: string
 }
@@ -94,25 +94,39 @@ function parseDateMs(value: Entry, fallback: number): number {
 /** Beyond this a date cannot be written. */
 const isPossibleTime = (time: number): boolean => Math.abs(time) <= 8.64e15
 
-/** The whole text of the note's file. */
+/** The whole text of a new note's file. */
 export function serializeNote(note: NoteFields): string {
-  const line = (key: string, value: string | undefined) => (value ? [`${key}: ${fmtScalar(value)}`] : [])
-  const lines = [
-    "---",
-    `type: ${note.type}`,
-    ...line("scope", note.scope),
-    ...line("scopeName", note.scopeName),
-    ...(note.tags.length > 0 ? [`tags: [${note.tags.map(fmtScalar).join(", ")}]`] : []),
-    `created: ${new Date(note.created).toISOString()}`,
-    `updated: ${new Date(note.updated).toISOString()}`,
-    ...(note.pinned ? ["pinned: true"] : []),
-    ...line("source", note.sourceChatId),
-    ...line("artifact", note.artifactId),
-    ...note.rawExtra,
-    "---",
-    note.content,
-  ]
-  return `${lines.join("\n")}\n`
+  const own = KNOWN_KEYS.filter((key) => !isOf(key, note.rawExtra)).flatMap((key) => headerLine(key, note) ?? [])
+  return `${["---", ...own, ...note.rawExtra, "---", note.content].join("\n")}\n`
+}
+
+/** Whether another program uses the key for something of its own. */
+export const isOf = (key: KnownKey, lines: readonly string[]): boolean =>
+  lines.some((line) => line.startsWith(`${key}:`))
+
+/** How the header says one thing of a note; undefined when it says nothing of it. */
+export function headerLine(key: KnownKey, note: NoteFields): string | undefined {
+  const line = (value: string | undefined) => (value ? `${key}: ${fmtScalar(value)}` : undefined)
+  switch (key) {
+    case "type":
+      return `type: ${note.type}`
+    case "scope":
+      return line(note.scope)
+    case "scopeName":
+      return line(note.scopeName)
+    case "tags":
+      return note.tags.length > 0 ? `tags: [${note.tags.map(fmtScalar).join(", ")}]` : undefined
+    case "created":
+      return `created: ${new Date(note.created).toISOString()}`
+    case "updated":
+      return `updated: ${new Date(note.updated).toISOString()}`
+    case "pinned":
+      return note.pinned ? "pinned: true" : undefined
+    case "source":
+      return line(note.sourceChatId)
+    case "artifact":
+      return line(note.artifactId)
+  }
 }
 
 /** What the page and the model get to know of a note beside its text. Optional fields are absent rather than empty. */

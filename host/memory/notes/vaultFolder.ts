@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer"
 import {
   type BigIntStats,
   lstatSync,
@@ -10,6 +11,7 @@ import {
 } from "node:fs"
 import { join } from "node:path"
 import { isMissing } from "../../files/jsonFile.ts"
+import { decodeText, type TextFile } from "../../files/textFile.ts"
 import { writeAtomicSync } from "../../files/writeAtomic.ts"
 import type { FileTimes } from "./noteRecord.ts"
 
@@ -30,8 +32,9 @@ export interface FolderListing {
   readonly identity: string
 }
 
-export interface NoteFile {
-  readonly text: string
+export interface NoteFile extends TextFile {
+  /** Otherwise it is read as well as possible. */
+  readonly isUtf8: boolean
   readonly times: FileTimes
   readonly stamp: string
 }
@@ -92,15 +95,17 @@ export function readNoteFile(folder: string, file: string, now: number): NoteFil
   const modified = Number(stats.mtimeMs)
   // Some file systems know no creation time.
   const created = Number(stats.birthtimeMs) || modified
+  const bytes = readFileSync(join(folder, file))
   return {
-    text: readFileSync(join(folder, file), "utf8"),
+    ...decodeText(bytes),
+    isUtf8: isUtf8(bytes),
     times: { created, modified },
     stamp: fileStamp(stats, now),
   }
 }
 
 /** Keeps who may read the file. */
-export function writeNoteFile(folder: string, file: string, text: string): void {
+export function writeNoteFile(folder: string, file: string, text: string | Buffer): void {
   const mode = statFile(folder, file)?.mode
   writeAtomicSync(join(folder, file), text, mode === undefined ? {} : { mode: Number(mode) & 0o777 })
 }

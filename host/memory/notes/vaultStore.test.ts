@@ -49,7 +49,7 @@ test("an update keeps what it does not mention, a rename takes the links along",
   assert.deepInclude(save("New", "See [[Old]].", { prevName: "OLD", pinned: true }), { ok: true })
   assert.equal(bodyOf(text("Other")), "[[New]], [[New|the old one]], [[New#Facts]], [[Older]]")
   assert.equal(bodyOf(text("New")), "See [[New]].")
-  assert.include(text("New"), "created: 2020-01-01T00:00:00.000Z")
+  assert.include(text("New"), "created: 2020-01-01\n")
   assert.include(text("New"), "aliases: [O]")
   assert.equal(store.read("Other")?.updated, Date.parse("2021-01-01"))
   assert.deepInclude(store.read("new"), { pinned: true, tags: ["x"], backlinks: ["Other"], links: ["New"] })
@@ -67,12 +67,29 @@ test("an update keeps what it does not mention, a rename takes the links along",
 test("a note that another program has named keeps its name until the user gives it one", () => {
   const { save, names, text } = openVault({ "C# tips": "one", "a--b": "two", "a-b": "three", Links: "[[a--b]]" })
   save("C# tips", "changed")
-  assert.equal(bodyOf(text("C# tips")), "changed")
+  assert.equal(text("C# tips"), "changed")
   save("a--b", "also changed")
-  assert.equal(bodyOf(text("a--b")), "also changed")
+  assert.equal(text("a--b"), "also changed")
   assert.equal(text("a-b"), "three")
   save("C# tips, all", "changed", { prevName: "C# tips" })
   assert.deepEqual(names(), ["C- tips, all.md", "Links.md", "a--b.md", "a-b.md", "index.md"])
+})
+
+test("a new name changes the links to it and nothing else, also in the files of other programs", () => {
+  const meeting = (name: string) =>
+    `---\r\ntype: meeting\r\nsource:\r\n  url: x\r\n---\r\n\r\nWith [[${name}]],\nand | [[${name}\\|them]] |\r\n\r\n`
+  const { save, put, path, text } = openVault({ Acme: "A client.", Meeting: meeting("Acme"), Marked: "\uFEFF[[acme]]" })
+  const old = Buffer.from("Grüße an [[Acme]]\n", "latin1")
+  writeFileSync(join(path, "Old.md"), old)
+  assert.deepInclude(save("Acme Corp", "A client.", { prevName: "Acme" }), { ok: true })
+  assert.equal(text("Meeting"), meeting("Acme Corp"))
+  assert.equal(text("Marked"), "\uFEFF[[Acme Corp]]")
+  assert.equal(text("Acme Corp"), "A client.")
+  assert.deepEqual(readFileSync(join(path, "Old.md")), old)
+  // Whoever writes into that one themselves finds it in its encoding.
+  save("Old", "Grüße an [[Acme Corp]], schön")
+  assert.equal(readFileSync(join(path, "Old.md"), "latin1"), "Grüße an [[Acme Corp]], schön\n")
+  put("Old", "")
 })
 
 test("what other programs write is never written over unseen", () => {

@@ -1,8 +1,8 @@
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
-import { WIKILINK_RE } from "../../../common/notes/wikilinks.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
 import { buildIndexContent, isCatalog, pinnedThenNewest, VAULT_INDEX_FILE } from "./catalog.ts"
+import { editNoteText, renameLinks } from "./editNote.ts"
 import {
   buildNote,
   describeNote,
@@ -19,6 +19,7 @@ import {
   fileStamp,
   folderIdentity,
   listFolder,
+  type NoteFile,
   nameOfFile,
   readNoteFile,
   removeNoteFile,
@@ -193,8 +194,7 @@ export class VaultStore {
     // A name that the rule would change stays when the changed one is another note's.
     const name = isTaken && updated ? updated.note.name : wanted
     const fields = this.#fields(input, updated?.note)
-    const note = noteRecord({ ...fields, name, content, rawExtra: updated?.note.rawExtra ?? newHeader })
-    this.#put(note, updated)
+    const note = this.#put({ ...fields, name, content, rawExtra: updated?.note.rawExtra ?? newHeader }, updated)
     const oldName = updated?.note.name ?? name
     if (oldName !== name && (previous || noteKey(oldName) !== noteKey(name))) this.#rewriteLinks(oldName, name)
     this.#writeVaultIndex()
@@ -312,8 +312,8 @@ export class VaultStore {
     }
   }
 
-  /** Writes a note, in the place of another when it is an update. */
-  #put(note: NoteRecord, replaced: Entry | undefined): void {
+  /** Writes a note, in the place of another when it is an update, and answers what its file then says. */
+  #put(note: NoteFields, replaced: Entry | undefined): NoteRecord {
     const isRenamed = replaced !== undefined && replaced.note.name !== note.name
     const file = replaced && !isRenamed ? replaced.file : `${note.name}.md`
     // The file moves first: where letter case does not count, writing the new name and deleting the old one would delete
@@ -322,21 +322,27 @@ export class VaultStore {
       renameNoteFile(this.#place.path, replaced.file, file)
       this.#forget(noteKey(replaced.note.name))
     }
-    writeNoteFile(this.#place.path, file, serializeNote(note))
-    this.#keep(noteKey(note.name), { note, file, stamp: "" })
+    if (replaced && statFile(this.#place.path, file)) this.#edit(file, ({ text }) => editNoteText(text, note))
+    else writeNoteFile(this.#place.path, file, serializeNote(note))
+    this.#readFile(file, undefined, this.#now())
+    return this.#entries.get(noteKey(note.name))?.note ?? noteRecord(note)
+  }
+
+  #edit(file: string, change: (known: NoteFile) => string): void {
+    const { path } = this.#place
+    const known = readNoteFile(path, file, this.#now())
+    const text = change(known)
+    if (text !== known.text) writeNoteFile(path, file, known.encode(text))
   }
 
   #rewriteLinks(from: string, to: string): void {
-    const key = noteKey(from)
-    const withNewName = (link: string, target: string, heading = "", alias = "") =>
-      noteKey(target) === key ? `[[${to}${heading}${alias}]]` : link
     for (const name of [to, ...this.linksTo(from)]) {
       try {
         const linking = this.#findFresh(name)
-        const content = linking?.note.content.replace(WIKILINK_RE, withNewName)
-        if (linking && content !== undefined && content !== linking.note.content) {
-          this.#put(noteRecord({ ...linking.note, content }), linking)
-        }
+        if (!linking) continue
+        // In which encoding another file is can only be guessed, and nobody has asked to change this one.
+        this.#edit(linking.file, ({ text, isUtf8 }) => (isUtf8 ? renameLinks(text, from, to) : text))
+        this.#readFile(linking.file, undefined, this.#now())
       } catch {
         // The link dangles until somebody corrects it; the note itself is saved.
       }

@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { forkedFields } from "../../common/chats/chatFields.ts"
 import { sinceClear } from "../../common/chats/sinceClear.ts"
 import type { Chat, ChatArtifact, ChatMessage } from "../../common/records/chat.ts"
 import type { ForkOptions } from "./actions/forks.ts"
@@ -64,21 +65,7 @@ function forkOf(
     parentChatId: parent.id,
     ...(forkedFromMessageId ? { forkedFromMessageId } : {}),
     forkPointIndex: copied.length,
-    ...pick(parent, [
-      "folder",
-      "effort",
-      "memoryVaultIds",
-      "playbookId",
-      "engine",
-      "claudeModel",
-      "claudeEffort",
-      "deepDive",
-      "templateIds",
-      "cliPlaybookId",
-      "cliDeepDive",
-      "titleSetByUser",
-      "autoTitled",
-    ]),
+    ...pick(parent, forkedFields),
     ...inheritedPermission(parent),
     ...compactionWithin(parent, copied),
     ...((parent.cliHistoryCutoff ?? Number.POSITIVE_INFINITY) <= copied.length
@@ -141,9 +128,7 @@ function withOwnArtifacts(messages: readonly ChatMessage[], artifacts: readonly 
   }
 }
 
-function pick<Key extends keyof Chat>(chat: Chat, keys: readonly Key[]): Pick<Chat, Key> {
-  return Object.fromEntries(keys.filter((key) => chat[key] !== undefined).map((key) => [key, chat[key]])) as Pick<
-    Chat,
-    Key
-  >
+function pick<Key extends keyof Chat>(chat: Chat, keys: readonly Key[]): Partial<Pick<Chat, Key>> {
+  const held = keys.filter((key) => chat[key] !== undefined)
+  return Object.fromEntries(held.map((key) => [key, chat[key]])) as Partial<Pick<Chat, Key>>
 }

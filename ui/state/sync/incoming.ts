@@ -1,3 +1,4 @@
+import { keptFields } from "../../../common/chats/chatFields.ts"
 import { mergeChats } from "../../../common/chats/mergeChats.ts"
 import type { ChatSyncChange } from "../../../common/records/account.ts"
 import type { Chat } from "../../../common/records/chat.ts"
@@ -111,8 +112,5 @@ function withTaken(state: WorkspaceState, taken: readonly SyncedChat[], removedS
   }
 }
 
-function withLocalFields(chat: Chat, local: Chat): Chat {
-  // The vaults too: a chat that was to read no memory here would read it again.
-  const { folder, cliAddDirs, claudeSessionId, claudeSessionCwd, memoryVaultIds } = local
-  return withFields(chat, { folder, cliAddDirs, claudeSessionId, claudeSessionCwd, memoryVaultIds })
-}
+const withLocalFields = (chat: Chat, local: Chat): Chat =>
+  withFields(chat, Object.fromEntries(keptFields.map((name) => [name, local[name]])))

@@ -1,3 +1,4 @@
+import { unsentFields } from "../../../common/chats/chatFields.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
@@ -14,16 +15,8 @@ export interface ChatPlacement {
   readonly groupColor?: string
 }
 
-/** What makes sense on one computer alone. */
-const SYNC_LOCAL_FIELDS = [
-  "folder",
-  "claudeSessionId",
-  "claudeSessionCwd",
-  "claudeSessionInherited",
-  "cliAddDirs",
-  "unread",
-  "memoryVaultIds",
-]
+/** What makes sense on one computer alone, with a field of older versions. */
+const SYNC_LOCAL_FIELDS = [...unsentFields, "claudeSessionInherited"]
 
 /** Shared chats travel by co-editing; the others belong to this computer. */
 export function isSyncableChat(chat: Chat | undefined): chat is Chat {

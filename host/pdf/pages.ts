@@ -4,10 +4,10 @@ import { readWhole } from "../files/readWhole.ts"
 import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
-import { openPdfText } from "./pdfjs.ts"
+import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
 import { engineOf } from "./text/glyphs.ts"
-import { seenRuns } from "./text/replacedLines.ts"
+import { seenRuns } from "./text/replacedText.ts"
 import { readableText, runsOf } from "./text/textLayer.ts"
 
 // What the PDF worker does with pages. Files come as descriptors.
@@ -20,11 +20,16 @@ export interface PageText {
 
 /** The texts of the pages that are asked for, and how many pages there are. */
 export async function readPages(file: number, spec?: string): Promise<{ count: number; pages: PageText[] }> {
+  const { normalizeUnicode } = await loadPdfjs()
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
     const pages = await severalAtOnce(parsePages(spec, document.numPages), async (page) => {
-      const content = (await document.getPage(page)).getTextContent({ includeMarkedContent: true })
-      const text = readableText(seenRuns(runsOf(await content)))
+      const content = (await document.getPage(page)).getTextContent({
+        includeMarkedContent: true,
+        // New words count the characters of the text that they stand in, as it is in the file.
+        disableNormalization: true,
+      })
+      const text = normalizeUnicode(readableText(seenRuns(runsOf(await content))))
       return { page, text: text.replace(/[^\S\n]+$/gm, "").trim() }
     })
     return { count: document.numPages, pages }

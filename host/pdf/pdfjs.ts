@@ -8,7 +8,7 @@ const { push } = Array.prototype
 let loading: ReturnType<typeof load> | undefined
 
 /** The reader of texts in PDF files. It is loaded once, on first use, and all callers wait for the same load. */
-function loadPdfjs() {
+export function loadPdfjs() {
   loading ??= load()
   return loading
 }

@@ -2,7 +2,7 @@ import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { inflateSync } from "node:zlib"
-import { PDFArray, PDFDict, PDFDocument, PDFName, PDFString, StandardFonts } from "@cantoo/pdf-lib"
+import { PDFArray, PDFDict, PDFDocument, PDFName, PDFString, rgb, StandardFonts } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { pdfTasks } from "../pdfTasks.ts"
@@ -304,6 +304,65 @@ test("replaced words are told to be in the file still, unless they have to go", 
   const first = { ...words, nth: 1, remove_original: true }
   assert.deepInclude((await edit(twice, first)).check, { originalTextStillInFile: ["May"] })
   assert.notProperty((await edit(twice, first, { ...first, nth: 2 })).check, "originalTextStillInFile")
+})
+
+const replace = (find: string, words: string): PdfEditOp => ({ op: "replace_text", find, with: words })
+
+/** A blue line with a bar over the name in it, a line that stands out by its ground, and two cells of a table. */
+async function adornedPdf(): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const font = await document.embedFont(StandardFonts.TimesRoman)
+  const page = document.addPage([300, 100])
+  page.drawText("Miller pays in January or later", { x: 20, y: 70, size: 12, font, color: rgb(0, 0, 1) })
+  page.drawRectangle({ x: 18, y: 66, width: 35, height: 14, color: rgb(0, 0, 0) })
+  page.drawRectangle({ x: 0, y: 35, width: 300, height: 16, color: rgb(0, 0.3, 0) })
+  page.drawText("White until July, then green", { x: 20, y: 40, size: 12, font, color: rgb(1, 1, 1) })
+  for (const [x, text] of [
+    [20, "January"],
+    [68, "52"],
+  ] as const)
+    page.drawText(text, { x, y: 10, size: 12, font })
+  return document.save()
+}
+
+test.each<
+  [what: string, edits: PdfEditOp[], text: string, box: [left: number, top: number, right: number, bottom: number]]
+>([
+  ["the words alone", [replace("in January", "in Jan. 26")], "Miller pays in Jan. 26 or later", [78, 17, 132, 34]],
+  [
+    "what has to make room for them",
+    [replace("January or", "May or")],
+    "Miller pays in May or later",
+    [89, 17, 180, 34],
+  ],
+  ["nothing beside words that are taken out", [replace("July, then ", "")], "White until green", [77, 49, 165, 65]],
+  ["one cell of a table", [{ ...replace("January", "May"), nth: 2 }], "May 52", [18, 77, 62, 95]],
+])("replacing text changes %s", async (_, edits, text, [left, top, right, bottom]) => {
+  const source = await adornedPdf()
+  const { document } = await edit(source, ...edits)
+  assert.include((await textsOf(document))[0], text)
+  const [before, after] = [await colorsOf(source, 1), await colorsOf(document, 1)]
+  for (let x = 0; x < 300; x++)
+    for (let y = 0; y < 100; y++)
+      if (x < left || x > right || y < top || y > bottom) assert.deepEqual(after(x, y), before(x, y), `at ${x}, ${y}`)
+})
+
+test.each<[edits: PdfEditOp[], sentence: string]>([
+  [[replace("Miller", "Smith")], `edits[0] (replace_text): "Miller" can't be seen on page 1`],
+  [[replace("July", "May"), { op: "redact", find: "May" }], "also stands in the words that this call"],
+  [
+    [replace("July", "January"), { op: "highlight", find: "January", nth: 1 }],
+    "also stands in the words that this call",
+  ],
+])("%j is refused, since it would change or miss something", async (edits, sentence) =>
+  expect(edit(await adornedPdf(), ...edits)).rejects.toThrow(sentence),
+)
+
+test("what an earlier call has marked or taken out stays so", async () => {
+  const marked = await edit(await adornedPdf(), { op: "highlight", find: "later" }, replace("White", ""))
+  await expect(edit(marked.document, replace("or", "and"))).rejects.toThrow("comments that would not go with them")
+  const { document } = await edit(marked.document, replace("in January", "in Jan"), replace("July", "May"))
+  assert.match((await textsOf(document))[0]!, /^Miller pays in Jan or later\nuntil May, then green/)
 })
 
 /** All that anybody could find in a file: its bytes, what its streams unpack to, and the texts written as numbers. */

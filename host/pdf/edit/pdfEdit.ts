@@ -18,8 +18,9 @@ import { deletePages, insertPdf, reorderPages, rotatePages } from "./pageSet.ts"
 import { type OtherFile, PdfEditing } from "./pdfEditing.ts"
 import { redact } from "./redact.ts"
 import { Refusal } from "./refusal.ts"
+import { drawReplacements, replaceText } from "./replaceText.ts"
 import { drawStaleFields } from "./staleFields.ts"
-import { replaceText, text } from "./texts.ts"
+import { text } from "./texts.ts"
 
 const operations: Readonly<Record<string, Operation>> = {
   highlight,
@@ -87,6 +88,7 @@ export async function editPdf(
   try {
     const applied: string[] = []
     for (const [index, edit] of edits.entries()) applied.push(await apply(editing, edit ?? {}, index))
+    await drawReplacements(editing)
     refuseMovedWords(editing)
     arrangePages(editing)
     const redactions = await carryOutRedactions(editing)
@@ -109,11 +111,18 @@ export async function editPdf(
   }
 }
 
-/** A line that is drawn anew has its words in other places, which only the next call can see. */
-function refuseMovedWords({ aimed, replacements }: PdfEditing): void {
-  for (const { page, find, runs } of aimed) {
-    const changed = (replacements.get(page) ?? []).flatMap(({ line }) => line.runs.map(({ run }) => run))
-    if (runs.some((run) => changed.includes(run)))
+/** Words that are drawn anew can stand in other places, which only the next call can see. */
+function refuseMovedWords({ aimed, redrawn }: PdfEditing): void {
+  for (const { page, find, slices } of aimed) {
+    const isMoved = slices.some((slice) =>
+      redrawn.some(
+        ({ page: other, from, to }) =>
+          other === page &&
+          (slice.run < to.run || (slice.run === to.run && slice.from < to.at)) &&
+          (slice.run > from.run || (slice.run === from.run && slice.to > from.at)),
+      ),
+    )
+    if (isMoved)
       throw new Error(
         `"${find.slice(0, 60)}" stands in a line that this call changes, which moves it. Replace the text first, and mark or redact in a call of its own after that.`,
       )

@@ -2,13 +2,14 @@ import { type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import { parsePages } from "../pageRange.ts"
 import { findOnPage, linesOf, type MatchLine, type Measure, type RunSlice } from "../text/findOnPage.ts"
 import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
-import { seenLayerOf } from "../text/replacedLines.ts"
-import type { PageTextLayer } from "../text/textLayer.ts"
+import { seenLayerOf } from "../text/replacedText.ts"
+import { layerOf, type PageTextLayer } from "../text/textLayer.ts"
 import type { TextSource } from "../text/textSource.ts"
 import type { ChangedPart } from "./keptPages.ts"
 import { listed, type PdfEditOp } from "./operation.ts"
+import type { CharacterPlace } from "./patch.ts"
 import { Refusal } from "./refusal.ts"
-import type { Replacement } from "./texts.ts"
+import type { Replacement } from "./replaceText.ts"
 import { Typefaces } from "./typefaces.ts"
 
 /** A page, wherever it stands by now. Its text is that of the file it comes from: marks never move it. */
@@ -60,10 +61,12 @@ export class PdfEditing {
   readonly marked = new Set<EditedPage>()
   /** Pages of which parts were drawn anew. The rest of them has to look as before. */
   readonly changed = new Map<EditedPage, ChangedPart[]>()
-  /** What this call has replaced so far. */
+  /** What this call replaces, in the order of the text. */
   readonly replacements = new Map<EditedPage, readonly Replacement[]>()
-  /** What it marks or blackens, by the runs in which it stands. */
-  readonly aimed: { readonly page: EditedPage; readonly find: string; readonly runs: readonly number[] }[] = []
+  /** The parts of lines that are drawn anew for it. */
+  readonly redrawn: { readonly page: EditedPage; readonly from: CharacterPlace; readonly to: CharacterPlace }[] = []
+  /** What it marks or blackens. */
+  readonly aimed: { readonly page: EditedPage; readonly find: string; readonly slices: readonly RunSlice[] }[] = []
   readonly redactedWordings: string[] = []
   readonly replacedWordings: string[] = []
   /** Replaced wordings that must be gone from the file like redacted ones. */
@@ -111,6 +114,8 @@ export class PdfEditing {
 
   /** The occurrences that an operation means, in the order of the pages. */
   async locate(edit: PdfEditOp, mayBeNone = false): Promise<PdfHit[]> {
+    const isReplaced = /replace/i.test(edit.op ?? "")
+    if (!isReplaced) await this.#refuseNewWords(edit)
     const found = await this.#find(edit, mayBeNone)
     const hits: PdfHit[] = []
     for (const page of new Set(found.map((one) => one.page))) {
@@ -120,12 +125,28 @@ export class PdfEditing {
       const placed = placeSlices(layer.items, onPage.flat(), glyphs)
       for (const { length } of onPage) {
         const slices = placed.splice(0, length)
-        const isReplaced = /replace/i.test(edit.op ?? "")
-        if (!isReplaced) this.aimed.push({ page, find: edit.find ?? "", runs: slices.map(({ run }) => run) })
+        if (!isReplaced) this.aimed.push({ page, find: edit.find ?? "", slices })
         hits.push({ page, slices, lines: linesOf(layer, slices, this.measure) })
       }
     }
     return hits
+  }
+
+  /** Words that the call itself puts on a page have no places yet. */
+  async #refuseNewWords({ find = "", pages: spec }: PdfEditOp): Promise<void> {
+    for (const page of this.pagesOf(spec))
+      for (const { line, words } of this.replacements.get(page) ?? []) {
+        const { items } = (await this.layersOf([page]))[0]!
+        const [first, last] = [line.runs[0]!, line.runs.at(-1)!]
+        const count = (between: string) => {
+          const str = items[first.run]!.str.slice(0, first.from) + between + items[last.run]!.str.slice(last.to)
+          return findOnPage(layerOf([{ ...items[first.run]!, str }]), find).length
+        }
+        if (count(words) > count(line.text))
+          throw new Refusal(
+            `"${find.slice(0, 60)}" also stands in the words that this call puts on page ${this.numberOf(page)}. Replace the text first, and mark or redact in a call of its own after that.`,
+          )
+      }
   }
 
   async #find({ find = "", pages: spec, nth, all }: PdfEditOp, mayBeNone: boolean): Promise<Found[]> {

@@ -3,7 +3,7 @@ import { foldWording } from "../text/foldText.ts"
 import { type PageGlyphs, readingsOfGlyphs } from "../text/glyphs.ts"
 import type { Box, PlacedSlice } from "../text/placeSlices.ts"
 import { type Point, turn } from "../text/point.ts"
-import { coveredGlyphs } from "../text/replacedLines.ts"
+import { coveredGlyphs } from "../text/replacedText.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
 
 // In points. Above and below, the edges of a letter are blurred into the next pixel.
@@ -71,7 +71,7 @@ export function stillVisible(
   const isLeftOut = ({ run, from, to }: RunSlice) =>
     !hidden.some((slice) => slice.run === run && slice.from <= from && slice.to >= to)
   const isOutside = outside(hidden, glyphs)
-  const covered = coveredGlyphs(layer.items, glyphs)
+  const covered = coveredGlyphs(glyphs)
   const isVisible = (index: number) =>
     !covered.has(index) && !/[\s\p{Cc}-]/u.test(glyphs.textOf(index)) && isOutside(index)
   const readings = readingsOfGlyphs(glyphs)

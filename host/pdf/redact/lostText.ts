@@ -1,12 +1,10 @@
 import type { PDFiumDocument } from "@hyzyla/pdfium"
-import { type Engine, engineOf, FORM, INVISIBLE, PageGlyphs } from "../text/glyphs.ts"
+import { type Engine, engineOf, FILLED_AND_OUTLINED, FORM, INVISIBLE, PageGlyphs, TEXT } from "../text/glyphs.ts"
 import type { PlacedSlice } from "../text/placeSlices.ts"
 import { outside } from "./blackBoxes.ts"
 
-// The engine's numbers for these.
+// The engine's number for it.
 const FOR_SCREENS = 0
-const TEXT = 1
-const FILLED_AND_OUTLINED = 2
 
 /**
  * Whether a page, or a field or comment on it, has letters that are missing from its picture: the rasteriser knows no

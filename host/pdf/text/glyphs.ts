@@ -1,6 +1,7 @@
 import type { PDFiumPage } from "@hyzyla/pdfium"
 import { type FoldedText, foldPieces } from "./foldText.ts"
 import type { Point } from "./point.ts"
+import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
 
 /** The rasteriser's own functions, for which its package has no methods. Numbers are places in its memory. */
 export interface Engine {
@@ -29,13 +30,32 @@ export interface Engine {
   _FPDFFormObj_CountObjects(form: number): number
   _FPDFFormObj_GetObject(form: number, index: number): number
   _FPDFPageObj_GetType(object: number): number
+  _FPDFPageObj_GetFillColor(object: number, red: number, green: number, blue: number, alpha: number): number
+  _FPDFPageObj_SetIsActive(object: number, isActive: number): number
+  _FPDFPageObj_CountMarks(object: number): number
+  _FPDFPageObj_GetMark(object: number, index: number): number
+  _FPDFPageObjMark_GetName(mark: number, name: number, bytes: number, neededBytes: number): number
+  _FPDFFont_GetFlags(font: number): number
+  _FPDFFont_GetBaseFontName(font: number, name: number, bytes: number): number
+  _FPDFBitmap_Create(width: number, height: number, hasAlpha: number): number
+  _FPDFBitmap_Destroy(bitmap: number): void
+  _FPDFBitmap_FillRect(bitmap: number, ...areaAndColor: number[]): void
+  _FPDFBitmap_GetBuffer(bitmap: number): number
+  _FPDF_RenderPageBitmap(bitmap: number, page: number, ...areaTurnAndFlags: number[]): void
   _FPDFPageObj_SetStrokeWidth(object: number, width: number): number
   _FPDFPageObj_Transform(object: number, ...matrix: number[]): void
   _FPDFPageObj_GetBounds(object: number, left: number, bottom: number, right: number, top: number): number
 }
 
+/** Old words that new ones have been drawn over: those that the page draws before this turn. */
+interface Replacement {
+  readonly turn: number
+  readonly place: ReplacedPlace
+}
+
 interface Drawn {
   readonly turns: ReadonlyMap<number, number>
+  readonly replacements: readonly Replacement[]
   readonly pictures: readonly {
     readonly turn: number
     readonly isForm: boolean
@@ -51,12 +71,25 @@ export const DIVIDING_HYPHEN = "\u0002"
 const isDoubtfulHyphen = (letter: string): boolean => letter === DIVIDING_HYPHEN || letter === "\u00ad"
 
 const FINE_GRID = 1_000_000
+const ANSWER_BYTES = 512
 
 // The engine's numbers for these.
+export const TEXT = 1
+export const FILLED_AND_OUTLINED = 2
 export const INVISIBLE = 3
 const PICTURE = 3
+const WITH_SERIFS = 2
 /** A drawing within the drawing, which may hold pictures. */
 export const FORM = 5
+
+/** Colours from 0 to 1. */
+export interface LetterStyle {
+  readonly color: readonly [red: number, green: number, blue: number]
+  readonly opacity: number
+  readonly isBold: boolean
+  readonly isItalic: boolean
+  readonly isSerif: boolean
+}
 
 /** The package keeps both to itself. */
 export const engineOf = (page: PDFiumPage) => page as unknown as { readonly module: Engine; readonly pageIdx: number }
@@ -73,6 +106,7 @@ export class PageGlyphs {
   readonly #answer: number
   #memory: DataView | undefined
   #drawn: Drawn | undefined
+  readonly #origins: Point[] = []
 
   constructor(page: PDFiumPage) {
     const { module, pageIdx } = engineOf(page)
@@ -81,7 +115,7 @@ export class PageGlyphs {
     this.#text = module._FPDFText_LoadPage(pageIdx)
     if (!this.#text) throw new Error(`The characters of page ${page.number + 1} can't be read.`)
     this.count = module._FPDFText_CountChars(this.#text)
-    this.#answer = module.wasmExports.malloc(32)
+    this.#answer = module.wasmExports.malloc(ANSWER_BYTES)
   }
 
   textOf(index: number): string {
@@ -91,8 +125,12 @@ export class PageGlyphs {
 
   originOf(index: number): Point {
     const at = this.#answer
+    const known = this.#origins[index]
+    if (known) return known
     this.#engine._FPDFText_GetCharOrigin(this.#text, index, at, at + 8)
-    return { x: this.#view.getFloat64(at, true), y: this.#view.getFloat64(at + 8, true) }
+    const origin = { x: this.#view.getFloat64(at, true), y: this.#view.getFloat64(at + 8, true) }
+    this.#origins[index] = origin
+    return origin
   }
 
   /** The corners of what it paints. */
@@ -116,7 +154,7 @@ export class PageGlyphs {
    * their picture. Where its letters stand is no more than a guess.
    */
   isUnseen(index: number): boolean {
-    const object = this.#engine._FPDFText_GetTextObject(this.#text, index)
+    const object = this.objectOf(index)
     if (!object) return false
     if (this.#engine._FPDFTextObj_GetTextRenderMode(object) === INVISIBLE) return true
     this.#drawn ??= this.#readDrawn()
@@ -131,11 +169,67 @@ export class PageGlyphs {
   /** Whether nothing is drawn for it, since neither the file nor the rasteriser has a typeface with this letter. */
   isMissing(index: number): boolean {
     const engine = this.#engine
-    const object = engine._FPDFText_GetTextObject(this.#text, index)
+    const object = this.objectOf(index)
     const font = object && engine._FPDFTextObj_GetFont(object)
     if (!font || engine._FPDFFont_GetIsEmbedded(font)) return false
     if (/[\s\p{Cc}\p{Default_Ignorable_Code_Point}]/u.test(this.textOf(index))) return false
     return !engine._FPDFFont_GetGlyphPath(font, engine._FPDFText_GetUnicode(this.#text, index), 1)
+  }
+
+  /** What the page draws it with. */
+  objectOf(index: number): number {
+    return this.#engine._FPDFText_GetTextObject(this.#text, index)
+  }
+
+  /** What the page draws characters with. Some programs write words twice, to make them bold: those count too. */
+  objectsOf(letters: readonly number[], tolerance: number): ReadonlySet<number> {
+    const objects = new Set(letters.map((index) => this.objectOf(index)))
+    const bounds = [...objects].map((object) => this.#boundsOf(object))
+    this.#drawn ??= this.#readDrawn()
+    for (const object of this.#drawn.turns.keys()) {
+      if (objects.has(object) || this.#engine._FPDFPageObj_GetType(object) !== TEXT) continue
+      const own = this.#boundsOf(object)
+      if (bounds.some((one) => one.every((side, index) => Math.abs(side - own[index]!) < tolerance)))
+        objects.add(object)
+    }
+    return objects
+  }
+
+  /** Left, bottom, right and top. */
+  #boundsOf(object: number): [number, number, number, number] {
+    const at = this.#answer
+    this.#engine._FPDFPageObj_GetBounds(object, at, at + 4, at + 8, at + 12)
+    return [0, 4, 8, 12].map((place) => this.#view.getFloat32(at + place, true)) as [number, number, number, number]
+  }
+
+  /** The turn in which it is drawn; 0 when that is within a drawing of its own. */
+  turnOf(index: number): number {
+    this.#drawn ??= this.#readDrawn()
+    return this.#drawn.turns.get(this.objectOf(index)) ?? 0
+  }
+
+  replacements(): readonly Replacement[] {
+    this.#drawn ??= this.#readDrawn()
+    return this.#drawn.replacements
+  }
+
+  styleOf(index: number): LetterStyle {
+    const [engine, object, at] = [this.#engine, this.objectOf(index), this.#answer]
+    const hasColor = engine._FPDFPageObj_GetFillColor(object, at, at + 4, at + 8, at + 12)
+    const part = (place: number) => (hasColor ? this.#view.getUint32(at + 4 * place, true) / 255 : 0)
+    const color = [part(0), part(1), part(2)] as const
+    const font = engine._FPDFTextObj_GetFont(object)
+    const length = engine._FPDFFont_GetBaseFontName(font, at, ANSWER_BYTES)
+    const name = Buffer.from(engine.HEAPU8.subarray(at, at + Math.min(length, ANSWER_BYTES))).toString("latin1")
+    return {
+      color,
+      opacity: hasColor ? part(3) : 1,
+      // Where there is no bold typeface, some programs outline the letters.
+      isBold: /bold|black|heavy/i.test(name) || engine._FPDFTextObj_GetTextRenderMode(object) === FILLED_AND_OUTLINED,
+      isItalic: /italic|oblique/i.test(name),
+      // Not all programs tell.
+      isSerif: (engine._FPDFFont_GetFlags(font) & WITH_SERIFS) !== 0 || /times|roman|nimbusrom/i.test(name),
+    }
   }
 
   /** How much of the page its pictures take, from 0 to 1: more where they overlap, nothing when the page is blank. */
@@ -153,17 +247,30 @@ export class PageGlyphs {
     const engine = this.#engine
     const turns = new Map<number, number>()
     const pictures: Drawn["pictures"][number][] = []
-    const at = this.#answer
+    const replacements: Replacement[] = []
     for (let turn = 0; turn < engine._FPDFPage_CountObjects(this.#page); turn++) {
       const object = engine._FPDFPage_GetObject(this.#page, turn)
       turns.set(object, turn)
       const type = engine._FPDFPageObj_GetType(object)
+      const place = type === TEXT ? undefined : this.#placeInMarks(object)
+      if (place) replacements.push({ turn, place })
       if (type !== PICTURE && type !== FORM) continue
-      engine._FPDFPageObj_GetBounds(object, at, at + 4, at + 8, at + 12)
-      const [left, bottom, right, top] = [0, 4, 8, 12].map((place) => this.#view.getFloat32(at + place, true))
-      pictures.push({ turn, isForm: type === FORM, left: left!, bottom: bottom!, right: right!, top: top! })
+      const [left, bottom, right, top] = this.#boundsOf(object)
+      pictures.push({ turn, isForm: type === FORM, left, bottom, right, top })
     }
-    return { turns, pictures }
+    return { turns, pictures, replacements }
+  }
+
+  #placeInMarks(object: number): ReplacedPlace | undefined {
+    const [engine, at] = [this.#engine, this.#answer]
+    for (let index = 0; index < engine._FPDFPageObj_CountMarks(object); index++) {
+      const mark = engine._FPDFPageObj_GetMark(object, index)
+      if (!engine._FPDFPageObjMark_GetName(mark, at + 4, ANSWER_BYTES - 4, at)) continue
+      const bytes = engine.HEAPU8.subarray(at + 4, at + 4 + this.#view.getUint32(at, true))
+      const place = placeInMark(Buffer.from(bytes).toString("utf16le").replace(/\0$/, ""))
+      if (place) return place
+    }
+    return undefined
   }
 
   /** Where a place lies in a picture of the page: from 0 to 1, from the upper left corner. */

@@ -2,7 +2,7 @@ import type { RunSlice } from "./findOnPage.ts"
 import { foldPieces } from "./foldText.ts"
 import { DIVIDING_HYPHEN, type PageGlyphs } from "./glyphs.ts"
 import { type Point, turn } from "./point.ts"
-import { coveredGlyphs } from "./replacedLines.ts"
+import { coveredGlyphs } from "./replacedText.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
 
 /** A rectangle in the space of a text that stands at `angle`. */
@@ -21,44 +21,87 @@ export interface PlacedSlice extends RunSlice {
   readonly cover: Box
 }
 
+/** The characters of a run, where the page draws them. */
+export class RunGlyphs {
+  readonly run: PdfTextRun
+  readonly all: readonly number[]
+  /** Whether the page shows a picture of them instead. */
+  readonly isGuess: boolean
+  readonly #glyphs: PageGlyphs
+
+  constructor(run: PdfTextRun, glyphs: PageGlyphs, covered: ReadonlySet<number>) {
+    const { angle, size, w } = run
+    const start = turn(run, -angle)
+    const found: { readonly index: number; readonly x: number }[] = []
+    for (let index = 0; index < glyphs.count; index++) {
+      const { x, y } = turn(glyphs.originOf(index), -angle)
+      const isInRun = Math.abs(y - start.y) < 0.4 * size && x > start.x - 0.1 * size && x < start.x + w - 0.02 * size
+      if (isInRun && !covered.has(index) && glyphs.textOf(index).trim()) found.push({ index, x })
+    }
+    if (run.hasNewWords) found.sort((a, b) => a.x - b.x)
+    this.run = run
+    this.all = found.map(({ index }) => index)
+    this.isGuess = this.all.some((index) => glyphs.isUnseen(index))
+    this.#glyphs = glyphs
+  }
+
+  /** Those of a slice; nothing when they can't be told from the rest. */
+  of(slice: RunSlice): number[] | undefined {
+    return ownGlyphs(this.run.str, slice, this.all, this.#glyphs)
+  }
+
+  /** Where characters begin and end along the baseline. */
+  spanOf(letters: readonly number[]): readonly [x0: number, x1: number] {
+    const cells = letters.flatMap((index) => this.#upright(this.#glyphs.cellOf(index))).map(({ x }) => x)
+    return [Math.min(...cells), Math.max(...cells)]
+  }
+
+  /** The corners of what they paint, in the space of the text. */
+  inkOf(letters: readonly number[]): Point[] {
+    return letters.flatMap((index) => this.#upright(this.#glyphs.inkOf(index)))
+  }
+
+  #upright(corners: readonly Point[]): Point[] {
+    return corners.map((corner) => turn(corner, -this.run.angle))
+  }
+}
+
 /** Finds the characters of slices among those that the page draws. */
 export function placeSlices(
   items: readonly PdfTextRun[],
   slices: readonly RunSlice[],
   glyphs: PageGlyphs,
 ): PlacedSlice[] {
-  const origins = Array.from({ length: glyphs.count }, (_, index) => glyphs.originOf(index))
-  const covered = coveredGlyphs(items, glyphs)
+  const covered = coveredGlyphs(glyphs)
+  const runs = new Map<PdfTextRun, RunGlyphs>()
   return slices.map((slice) => {
     const run = items[slice.run]!
     const { angle, size, w } = run
     const start = turn(run, -angle)
-    const inRun: number[] = []
-    const beginnings: number[] = []
-    for (let index = 0; index < origins.length; index++) {
-      const { x, y } = turn(origins[index]!, -angle)
-      if (covered.has(index) || Math.abs(y - start.y) >= 0.4 * size || !glyphs.textOf(index).trim()) continue
-      beginnings.push(x)
-      if (x > start.x - 0.1 * size && x < start.x + w - 0.02 * size) inRun.push(index)
-    }
-    const upright = (corners: Point[]) => corners.map((corner) => turn(corner, -angle))
-    const spanOf = (letters: readonly number[]) => {
-      const cells = letters.flatMap((index) => upright(glyphs.cellOf(index))).map(({ x }) => x)
-      return [Math.min(...cells), Math.max(...cells)] as const
-    }
-    const own = ownGlyphs(run.str, slice, inRun, glyphs)
-    const isGuess = inRun.some((index) => glyphs.isUnseen(index))
-    const hidden = isGuess ? ownGlyphs(run.str, wholeWords(run.str, slice), inRun, glyphs) : own
-    const ink = (hidden ?? inRun).flatMap((index) => upright(glyphs.inkOf(index)))
-    const xs = [...(hidden ? spanOf(hidden) : [start.x, start.x + w]), ...ink.map(({ x }) => x)]
+    const inRun = runs.get(run) ?? new RunGlyphs(run, glyphs, covered)
+    runs.set(run, inRun)
+    const own = inRun.of(slice)
+    const hidden = inRun.isGuess ? inRun.of(wholeWords(run.str, slice)) : own
+    const ink = inRun.inkOf(hidden ?? inRun.all)
+    const xs = [...(hidden ? inRun.spanOf(hidden) : [start.x, start.x + w]), ...ink.map(({ x }) => x)]
     const ys = [start.y - DESCENT * size, start.y + CAP_HEIGHT * size, ...ink.map(({ y }) => y)]
     const cover = { x0: Math.min(...xs), x1: Math.max(...xs), y0: Math.min(...ys), y1: Math.max(...ys), angle }
     return {
       ...slice,
-      span: own && spanOf(own),
-      cover: isGuess ? withRoom(cover, size, (hidden ?? inRun).length, beginnings) : cover,
+      span: own && inRun.spanOf(own),
+      cover: inRun.isGuess ? withRoom(cover, size, (hidden ?? inRun.all).length, beginningsIn(run, glyphs)) : cover,
     }
   })
+}
+
+/** Where the characters of the line begin in which a run stands. */
+function beginningsIn(run: PdfTextRun, glyphs: PageGlyphs): number[] {
+  const start = turn(run, -run.angle)
+  return Array.from({ length: glyphs.count }, (_, index) => index)
+    .filter((index) => glyphs.textOf(index).trim())
+    .map((index) => turn(glyphs.originOf(index), -run.angle))
+    .filter(({ y }) => Math.abs(y - start.y) < 0.4 * run.size)
+    .map(({ x }) => x)
 }
 
 /** Letters that were recognised in a picture are spread evenly over their word, whatever their widths in the picture. */

@@ -2,6 +2,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist"
 import type { TextContent, TextItem, TextMarkedContent } from "pdfjs-dist/types/src/display/api"
 import { type FoldedText, foldText } from "./foldText.ts"
 import { turn } from "./point.ts"
+import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
 import { FROM_THE_RIGHT, touchingRuns } from "./touchingRuns.ts"
 
@@ -31,25 +32,16 @@ export async function readRuns(document: PDFDocumentProxy, pageNumber: number): 
   return content && runsOf(content)
 }
 
-/** Marks a line in a page's content that is drawn over an old one, with the width of what it covers. */
-export const markOfLine = (width: number): string => `ReplacedLine_${width.toFixed(2)}`
-
-function widthInMark({ tag }: TextMarkedContent & { readonly tag?: string | null }): number | undefined {
-  const mark = /^ReplacedLine_([\d.]+)$/.exec(tag ?? "")
-  return mark ? Number(mark[1]) : undefined
-}
-
 export function runsOf(content: TextContent): PdfTextRun[] {
   const runs: PdfTextRun[] = []
-  let newLine: { readonly first: number; readonly covers: number } | undefined
+  let replaced: { readonly first: number; readonly place: ReplacedPlace } | undefined
   for (const item of content.items) {
     if (!("str" in item)) {
-      const covers = widthInMark(item)
-      if (covers !== undefined) newLine = { first: runs.length, covers }
-      else if (newLine) {
-        const line = asOne(runs.splice(newLine.first))
-        if (line) runs.push({ ...line, covers: newLine.covers })
-        newLine = undefined
+      const place = placeInMark((item as TextMarkedContent & { readonly tag?: string | null }).tag ?? "")
+      if (place) replaced = { first: runs.length, place }
+      else if (replaced) {
+        runs.push(newWords(runs.splice(replaced.first), replaced.place))
+        replaced = undefined
       }
       continue
     }
@@ -72,16 +64,11 @@ export function runsOf(content: TextContent): PdfTextRun[] {
   return runs
 }
 
-/** Pieces of one line as a whole. */
-function asOne(all: readonly PdfTextRun[]): PdfTextRun | undefined {
-  // The reader takes the room between this line and another one beside it for a blank.
-  const isWritten = ({ str }: PdfTextRun) => str.trim() !== ""
-  const pieces = all.slice(all.findIndex(isWritten), all.findLastIndex(isWritten) + 1)
-  if (pieces.length === 0) return all.at(-1)
-  const [first, last] = [pieces[0], pieces.findLast(({ w }) => w > 0)]
-  if (!first || !last) return first
+/** They may be none. The reader also takes the room between them and what stands before for a blank. */
+function newWords(pieces: readonly PdfTextRun[], place: ReplacedPlace): PdfTextRun {
   const str = pieces.map((piece) => piece.str).join("")
-  return { ...first, str, w: Math.hypot(last.x - first.x, last.y - first.y) + last.w, endsLine: true }
+  const { x, y, width: w, size, angle } = place
+  return { str: str.trim(), x, y, w, size, angle, endsLine: true, replaces: place }
 }
 
 /** Letters one below another are a line that leads down, on whose middle they stand. */

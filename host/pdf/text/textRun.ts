@@ -1,3 +1,5 @@
+import type { ReplacedPlace } from "./replacementMark.ts"
+
 // All places are in the space of the page: points from its bottom left corner, before it is turned for reading.
 
 /** A piece of text as the page draws it. */
@@ -13,8 +15,10 @@ export interface PdfTextRun {
   readonly angle: number
   readonly endsLine: boolean
   readonly isSerif?: boolean
-  /** For a line that was drawn anew over an old one: how much of that it covers, along the baseline. */
-  readonly covers?: number
+  /** For new words that are drawn over old ones. */
+  readonly replaces?: ReplacedPlace
+  /** Some of its words have been replaced, and are drawn after all others. */
+  readonly hasNewWords?: boolean
 }
 
 // How far letters reach below and above the baseline, as parts of their size.

@@ -1,0 +1,394 @@
+import type { PDFiumPage } from "@hyzyla/pdfium"
+import { boxAround } from "../appearance.ts"
+import type { RunSlice } from "../text/findOnPage.ts"
+import type { LetterStyle, PageGlyphs } from "../text/glyphs.ts"
+import { placeSlices, RunGlyphs, type Box as TurnedBox } from "../text/placeSlices.ts"
+import { turn } from "../text/point.ts"
+import { coveredGlyphs } from "../text/replacedText.ts"
+import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "../text/textRun.ts"
+import type { Color } from "./colors.ts"
+import { differs, drawPart, isSameAlong, isUpright, mainColor, onlyColor, type PartPicture } from "./partPicture.ts"
+import type { CharacterPlace, Patch } from "./patch.ts"
+import { Refusal } from "./refusal.ts"
+import type { Replacement } from "./replaceText.ts"
+import { type Typefaces, typesetOrRefuse } from "./typefaces.ts"
+
+// Only what was asked for may change. So new words take the place of the old ones, and the rest of the line stays as the
+// page draws it. Where they need more room, the words beside them are drawn anew, if nothing is lost by it: neither lines,
+// bars and comments, nor that something was hidden.
+
+interface Context {
+  readonly items: readonly PdfTextRun[]
+  readonly drawing: PDFiumPage
+  readonly glyphs: PageGlyphs
+  readonly typefaces: Typefaces
+  readonly pageNumber: number
+}
+
+/** A word of the line, or new words in the place of old ones. */
+interface Word {
+  readonly text: string
+  /** The blanks before it. */
+  readonly lead: string
+  readonly from: CharacterPlace
+  readonly to: CharacterPlace
+  /** Those that the page has there. */
+  readonly letters: readonly number[]
+  readonly x0: number
+  readonly x1: number
+  readonly changes: readonly Replacement[]
+  /** Whether it has other words in it that can't be told from the new ones. */
+  readonly holdsOthers?: boolean
+}
+
+/** Some words drawn anew. */
+interface Attempt {
+  readonly words: readonly Word[]
+  readonly texts: Patch["texts"]
+  readonly width: number
+  readonly room: number
+}
+
+/** Readers don't notice less. */
+const NARROWEST = 0.85
+const ROUNDING = 0.5
+/** As parts of the letters' size: the widest gap that may stay behind a shorter word, and blanks between columns. */
+const LOOSE = 0.3
+const USUAL_WIDTH = 0.5
+const COLUMN_GAP = 0.6
+const WIDE_GAP = 1
+
+/** What to draw for the changes of one line. */
+export async function patchesFor(changes: readonly Replacement[], context: Context): Promise<Patch[]> {
+  const line = new Line(changes, context)
+  const patches: Patch[] = []
+  for (const words of columnsOf(line.words, line.size))
+    if (words.some((word) => word.changes.length > 0)) patches.push(...(await line.patchesOf(words)))
+  return patches
+}
+
+/** Cells of a table can stand so close that they are read as one line. They don't move each other. */
+function columnsOf(words: readonly Word[], size: number): Word[][] {
+  const gapBefore = (index: number) => (words[index]!.lead ? (words[index]!.x0 - words[index - 1]!.x1) / size : 0)
+  const gaps = words.map((_, index) => (index > 0 ? gapBefore(index) : 0))
+  const usual = Math.min(...gaps.filter((gap) => gap > 0))
+  const isOnly = gaps.filter((gap) => gap > 0).length === 1
+  const columns: Word[][] = []
+  for (const [index, word] of words.entries()) {
+    const gap = gaps[index]!
+    const isNew = index === 0 || gap > WIDE_GAP || (gap > COLUMN_GAP && (isOnly || gap > 1.6 * usual))
+    if (isNew) columns.push([word])
+    else columns.at(-1)!.push(word)
+  }
+  return columns
+}
+
+class Line {
+  readonly size: number
+  readonly words: readonly Word[]
+  readonly #context: Context
+  readonly #run: PdfTextRun
+  readonly #baseline: number
+  readonly #inRuns = new Map<number, RunGlyphs>()
+  /** What the page draws the line with. */
+  readonly #objects: ReadonlySet<number>
+  /** Whether the page shows a picture of the words, such as a scan, and these are only recognised in it. */
+  readonly #isPicture: boolean
+
+  constructor(changes: readonly Replacement[], context: Context) {
+    this.#context = context
+    const [first, last] = [changes[0]!.line.runs[0]!.run, changes.at(-1)!.line.runs.at(-1)!.run]
+    const covered = coveredGlyphs(context.glyphs)
+    for (let run = first; run <= last; run++)
+      this.#inRuns.set(run, new RunGlyphs(context.items[run]!, context.glyphs, covered))
+    this.#run = context.items[first]!
+    this.size = this.#run.size
+    this.#baseline = turn(this.#run, -this.#run.angle).y
+    const inRuns = [...this.#inRuns.values()]
+    this.#isPicture = inRuns.some(({ isGuess }) => isGuess)
+    const letters = inRuns.flatMap(({ all }) => all)
+    if (letters.length === 0)
+      throw new Refusal("the text could not be located precisely enough to replace. Use redact to remove it instead.")
+    const words = this.#wordsOf(changes)
+    // Where the readers of the page differ, nobody can tell which letters are whose.
+    const isClear = words.every((word) => word.letters.length > 0)
+    if (!isClear) this.words = [{ ...joined(words), ...this.#ends(last), letters }]
+    else this.words = this.#isPicture ? wholeWordsOf(words) : words
+    this.#objects = context.glyphs.objectsOf(letters, BLUR)
+  }
+
+  async patchesOf(words: readonly Word[]): Promise<Patch[]> {
+    const changed = words.filter(({ changes }) => changes.length > 0)
+    const wanted = changed.map(({ text }) => text).join(" ")
+    if (!this.#isPicture && !changed.every((word) => this.#isSeen(word)))
+      throw new Refusal(
+        `"${oldWords(changed)}" can't be seen on page ${this.#context.pageNumber}: something lies over it, or it has the colour of what is behind it. Replacing it would show what is hidden there.`,
+      )
+    const alone = await this.#attempts(changed.map((word) => [word]))
+    const isApart = changed.every((word) => this.#isPicture || !word.holdsOthers || this.#isPlain([word]))
+    const mayStandAlone = isApart && alone.every(fits)
+    const isSnug = alone.every(
+      ({ width, room }, index) => room - width <= LOOSE * this.size || changed[index] === words.at(-1),
+    )
+    if (mayStandAlone && (isSnug || this.#isPicture)) return alone.map((one) => this.#patch(one))
+    const start = words.indexOf(changed[0]!)
+    const longer = await this.#attempts([words.slice(start), words])
+    const moved = this.#isPicture ? undefined : longer.find((one) => fits(one) && this.#isPlain(one.words))
+    if (moved) return [this.#patch(moved)]
+    if (mayStandAlone) return alone.map((one) => this.#patch(one))
+    const isTooWide = this.#isPicture || !longer.some(fits)
+    const tightest = this.#isPicture ? alone : longer
+    const excess = Math.ceil(Math.min(...tightest.map(excessOf)))
+    if (isTooWide)
+      throw new Refusal(
+        `"${wanted.slice(0, 40)}" is ${Math.max(1, excess)}pt too wide for the line it sits on. A PDF cannot re-flow, so it has to fit in the space the old words occupied. Shorten it, or edit the source document and re-export.`,
+      )
+    throw new Refusal(
+      `"${wanted.slice(0, 40)}" needs more room than "${oldWords(changed)}", and the words beside it can't be moved: they have lines, bars, colours or comments that would not go with them. Shorten it, or edit the source document and re-export.`,
+    )
+  }
+
+  #wordsOf(changes: readonly Replacement[]): Word[] {
+    const words: Word[] = []
+    let lead = ""
+    const keep = ({ run, from, to }: RunSlice) => {
+      const text = this.#context.items[run]!.str.slice(from, to)
+      let end = 0
+      for (const { 0: word, index } of text.matchAll(/\S+/g)) {
+        const slice = { run, from: from + index, to: from + index + word.length }
+        words.push(this.#word(word, lead + text.slice(end, index), [slice], []))
+        lead = ""
+        end = index + word.length
+      }
+      lead += text.slice(end)
+    }
+    let { run, at } = { run: changes[0]!.line.runs[0]!.run, at: 0 }
+    for (const change of changes) {
+      const slices = change.line.runs
+      keep({ run, from: at, to: slices[0]!.from })
+      words.push(this.#word(change.words.trim(), lead, slices, [change]))
+      lead = ""
+      run = slices.at(-1)!.run
+      at = slices.at(-1)!.to
+    }
+    keep({ run, from: at, to: this.#context.items[run]!.str.length })
+    return words
+  }
+
+  #word(text: string, lead: string, slices: readonly RunSlice[], changes: readonly Replacement[]): Word {
+    const [first, last] = [slices[0]!, slices.at(-1)!]
+    const pieces = slices.map((slice) => this.#inRuns.get(slice.run)!.of(slice))
+    const letters = pieces.every((piece) => piece) ? pieces.flatMap((piece) => piece!) : []
+    const [x0, x1] = this.#spanOf(letters, this.#inRuns.get(first.run)!)
+    const [from, to] = [
+      { run: first.run, at: first.from },
+      { run: last.run, at: last.to },
+    ]
+    return { text: clean(text), lead: lead.replace(/\s/g, " "), from, to, letters, x0, x1, changes }
+  }
+
+  /** The room of letters that lean is only known by the corners of the page. */
+  #spanOf(letters: readonly number[], inRun: RunGlyphs): readonly [x0: number, x1: number] {
+    if (isUpright(this.#run.angle)) return inRun.spanOf(letters)
+    const origins = letters.map((letter) => turn(this.#context.glyphs.originOf(letter), -this.#run.angle).x)
+    return [Math.min(...origins), Math.max(...origins) + USUAL_WIDTH * this.size]
+  }
+
+  /** Where its runs begin and end. */
+  #ends(lastRun: number): Pick<Word, "x0" | "x1"> {
+    const run = this.#context.items[lastRun]!
+    const { angle } = this.#run
+    return { x0: turn(this.#run, -angle).x, x1: turn(run, -angle).x + run.w }
+  }
+
+  #attempts(choices: readonly (readonly Word[])[]): Promise<Attempt[]> {
+    return Promise.all(choices.map((words) => this.#attempt(words)))
+  }
+
+  async #attempt(words: readonly Word[]): Promise<Attempt> {
+    const pieces: { text: string; readonly style: LetterStyle }[] = []
+    for (const [index, word] of words.entries()) {
+      if (!word.text) continue
+      const own = this.#context.glyphs.styleOf(word.letters[0]!)
+      const color = word.changes.find((change) => change.color)?.color
+      const style = this.#isPicture ? { ...PLAIN, color: color ?? PLAIN.color } : { ...own, color: color ?? own.color }
+      const text = index > 0 ? word.lead + word.text : word.text
+      const piece = pieces.at(-1)
+      if (piece && isSameStyle(piece.style, style)) piece.text += text
+      else pieces.push({ text, style })
+    }
+    const texts: Patch["texts"][number][] = []
+    for (const { text, style } of pieces) {
+      const kind = { ...style, isSerif: style.isSerif || this.#run.isSerif === true }
+      texts.push({ ...(await typesetOrRefuse(this.#context.typefaces, text, kind)), ...style })
+    }
+    const width = texts.reduce((sum, { text, font }) => sum + font.widthOfTextAtSize(text, this.size), 0)
+    // Where recognised words end in the picture is a guess, for which their cover leaves room.
+    const end = this.#isPicture ? this.#coverOf(words).x1 : words.at(-1)!.x1
+    return { words, texts, width, room: end - words[0]!.x0 }
+  }
+
+  /** Whether any letter of a word changes how the page looks. */
+  #isSeen(word: Word): boolean {
+    const letters = this.#seenLetters([word])
+    return letters.some((isSeen) => isSeen)
+  }
+
+  #seenLetters(words: readonly Word[]): boolean[] {
+    const letters = words.flatMap((word) => word.letters)
+    const [shown, ground] = [
+      this.#picture(this.#coverOf(words), {}),
+      this.#picture(this.#coverOf(words), { isGround: true }),
+    ]
+    return letters.map((letter) => {
+      const ink = this.#context.glyphs.inkOf(letter)
+      return differs(shown, ground, boxAround(ink.flatMap(({ x, y }) => [x, y])))
+    })
+  }
+
+  /** Whether words can be drawn anew elsewhere in their line and look as before. */
+  #isPlain(words: readonly Word[]): boolean {
+    const { glyphs } = this.#context
+    const { x0, x1, ...heights } = this.#coverOf(words)
+    // What only begins or ends beside them stays as it is.
+    const cover = { x0: x0 + BLUR, x1: x1 - BLUR, ...heights }
+    const ground = this.#picture(cover, { isGround: true })
+    const commented = this.#picture(cover, { isGround: true, withComments: true })
+    const isLevel = isSameAlong(ground, this.#run.angle) && !differs(ground, commented, ground.box)
+    if (!isLevel) return false
+    const isOfOneStyle = words.every(({ letters }) => {
+      const styles = letters.map((letter) => glyphs.styleOf(letter))
+      return styles.every((style) => isSameStyle(style, styles[0]!))
+    })
+    return isOfOneStyle && this.#seenLetters(words).every((isSeen) => isSeen)
+  }
+
+  #patch({ words, texts, width, room }: Attempt): Patch {
+    const [first, last] = [words[0]!, words.at(-1)!]
+    const { angle } = this.#run
+    const changes = words.flatMap((word) => word.changes)
+    const cover = this.#coverOf(words)
+    const background = changes.find((change) => change.background)?.background
+    return {
+      from: first.from,
+      to: last.to,
+      place: {
+        ...turn({ x: first.x0, y: this.#baseline }, angle),
+        from: first.from.at,
+        to: last.to.at,
+        width: last.x1 - first.x0,
+        size: this.size,
+        angle,
+      },
+      cover,
+      ground: background ?? this.#groundOf(cover),
+      texts,
+      squeeze: width > 0 ? Math.min(1, room / width) : 1,
+      isMoved: words.some((word) => word.changes.length === 0),
+      labels: [...new Set(changes.map(({ label }) => label))],
+    }
+  }
+
+  #groundOf(cover: TurnedBox): Color | PartPicture {
+    const picture = this.#picture(cover, { isGround: true, scale: 8 })
+    const color = this.#isPicture ? mainColor(picture) : onlyColor(picture)
+    if (color) return color.map((part) => part / 255) as unknown as Color
+    if (isUpright(cover.angle)) return picture
+    throw new Refusal("it stands at an angle on a ground of several colours, which can't be drawn anew.")
+  }
+
+  #coverOf(words: readonly Word[]): TurnedBox {
+    const { angle } = this.#run
+    if (this.#isPicture) {
+      const { items, glyphs } = this.#context
+      const slices = words.map(({ from, to }) => ({
+        run: from.run,
+        from: from.at,
+        to: to.run === from.run ? to.at : items[from.run]!.str.length,
+      }))
+      const covers = placeSlices(items, slices, glyphs).map(({ cover }) => cover)
+      return around(
+        covers.flatMap(({ x0, x1 }) => [x0, x1]),
+        covers.flatMap(({ y0, y1 }) => [y0, y1]),
+        angle,
+      )
+    }
+    if (!isUpright(angle)) {
+      const [x0, x1] = [words[0]!.x0, words.at(-1)!.x1]
+      return around(
+        [x0, x1],
+        [-DESCENT, CAP_HEIGHT].map((part) => this.#baseline + part * this.size),
+        angle,
+      )
+    }
+    const inRun = this.#inRuns.get(words[0]!.from.run)!
+    const ink = inRun.inkOf(words.flatMap(({ letters }) => letters))
+    return around(
+      ink.map(({ x }) => x),
+      ink.map(({ y }) => y),
+      angle,
+    )
+  }
+
+  #picture(cover: TurnedBox, { isGround = false, withComments = false, scale = 4 }): PartPicture {
+    const { x0, x1, y0, y1, angle } = cover
+    const corners = [x0, x1].flatMap((x) => [y0, y1].map((y) => turn({ x, y }, angle)))
+    const box = boxAround(corners.flatMap(({ x, y }) => [x, y]))
+    const without = isGround && !this.#isPicture ? this.#objects : new Set<number>()
+    return drawPart(this.#context.drawing, box, { scale, withComments, without })
+  }
+}
+
+const PLAIN: LetterStyle = { color: [0, 0, 0], opacity: 1, isBold: false, isItalic: false, isSerif: false }
+
+// In points: the edges of letters are blurred into the pixels around them.
+const BLUR = 0.8
+
+const around = (xs: readonly number[], ys: readonly number[], angle: number): TurnedBox => ({
+  x0: Math.min(...xs) - BLUR,
+  x1: Math.max(...xs) + BLUR,
+  y0: Math.min(...ys) - BLUR,
+  y1: Math.max(...ys) + BLUR,
+  angle,
+})
+
+/** How many points are missing, however narrow the letters are. */
+const excessOf = ({ width, room }: Attempt): number => width * NARROWEST - room
+const fits = (attempt: Attempt): boolean => excessOf(attempt) <= ROUNDING
+
+const isSameStyle = (one: LetterStyle, other: LetterStyle): boolean =>
+  one.isBold === other.isBold &&
+  one.isItalic === other.isItalic &&
+  one.opacity === other.opacity &&
+  one.color.every((part, index) => part === other.color[index])
+
+/** Some programs write every hyphen as one that is only seen at the end of a line. */
+const clean = (text: string): string => text.replaceAll("\u00ad", "-").replace(/\s/g, " ")
+
+function joined(words: readonly Word[]): Word {
+  const [first, last] = [words[0]!, words.at(-1)!]
+  return {
+    ...first,
+    text: words.map(({ text, lead }, index) => (index > 0 && text ? lead + text : text)).join(""),
+    to: last.to,
+    x1: last.x1,
+    letters: words.flatMap(({ letters }) => letters),
+    changes: words.flatMap(({ changes }) => changes),
+    holdsOthers: words.length > 1,
+  }
+}
+
+/** In a picture, nobody knows where the letters of a word stand. */
+function wholeWordsOf(words: readonly Word[]): Word[] {
+  const whole: Word[][] = []
+  for (const word of words)
+    if (word.lead || whole.length === 0) whole.push([word])
+    else whole.at(-1)!.push(word)
+  return whole.map(joined)
+}
+
+const oldWords = (words: readonly Word[]): string =>
+  words
+    .flatMap(({ changes }) => changes.map(({ line }) => line.text))
+    .join(" ")
+    .slice(0, 50)

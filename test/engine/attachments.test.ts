@@ -67,6 +67,18 @@ test("the model sees pictures and hears recordings from disk, in the size that i
   for (const said of ["The images below are attached", `- ${join(app.work, "broken.png")}`, "talk.wav"]) {
     assert.include(text, said)
   }
+
+  const older = Array.from({ length: 7 }, (_, n) => {
+    const path = join(app.work, `more${n}.png`)
+    writeFileSync(path, png(10, 10))
+    return { id: path, name: `more${n}.png`, kind: "image", path, bytes: 9 }
+  })
+  await app.setModelScript([{ steps: [{ text: "Nice." }] }])
+  await chat.act("sendMessage", "And these", chat.id, { attachments: older })
+  await chat.settled()
+  const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
+  assert.lengthOf(sent.match(/"image_url":\{/g) ?? [], 8 - 1, "the newest eight, of which one is broken")
+
   const stored = JSON.stringify((await chat.record()).messages)
   assert.notInclude(stored, "data:image", "what only the model gets is not kept with the chat")
   assert.deepEqual(await app.errors(), [])

@@ -197,6 +197,14 @@ test("a Deep Dive that fails can be tried again as one", async () => {
   assert.match((await chat.transcript()).at(-1)!, /the review produced no output — .*[^.]\.$/)
 })
 
+test("a Deep Dive that is too long says so, and folds no conversation", async () => {
+  const tooLong: ScriptTurn = { when: {}, repeat: true, steps: [{ refuse: 400, detail: "prompt is too long" }] }
+  const chat = await TestChat.open(app, [tooLong], { deepDive: "high", messages: oldMessages })
+  await chat.ask("Review")
+  assert.match((await chat.transcript()).at(-1)!, /the documents of the working folder are too long/)
+  assert.notProperty(await chat.record(), "compaction")
+})
+
 test("a chat without a folder reads a concept file, and no other", async () => {
   const { dir } = await app.bridge<{ dir: string }>("capabilities")
   const reads = ["features/crafting-ui.md", "../package.json"].map((path) => ({

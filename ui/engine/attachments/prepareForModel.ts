@@ -1,5 +1,6 @@
 import type { Attachment, ChatMessage } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
+import { withFields } from "../../state/changes.ts"
 import { quietly } from "../../state/quietly.ts"
 import { normalizeImageAttachment } from "./pictures.ts"
 import { prepareAudioAttachment } from "./sound.ts"
@@ -13,29 +14,43 @@ const MAX_RECORDINGS = 1
  */
 const prepared = new WeakMap<Attachment, Attachment>()
 
-/** The messages with the newest pictures, and for a model that listens the newest recording, ready to be sent. */
+/**
+ * The messages as they are sent: with the newest pictures, and for a model that listens the newest recording. Whatever is
+ * older would be paid for with every further message; the model can still look at a picture on the disk.
+ */
 export async function withPreparedAttachments(
   messages: readonly ChatMessage[],
   hearing: boolean,
 ): Promise<readonly ChatMessage[]> {
-  const attachments = messages
-    .filter(({ role }) => role === "user")
-    .flatMap((message) => message.attachments ?? [])
-    .filter((attachment) => attachment.path && !attachment.unreadable && !prepared.has(attachment))
+  const newestFirst = messages
+    .flatMap(({ role, attachments = [] }) => (role === "user" ? attachments : []))
+    .filter(({ unreadable }) => !unreadable)
     .reverse()
-  const pictures = attachments.filter(({ kind, modelUrl }) => kind === "image" && !modelUrl)
-  const recordings = attachments.filter(
-    ({ kind, modelAudio }) => hearing && (kind === "audio" || kind === "video") && !modelAudio,
-  )
+  const pictures = newestFirst.filter(isPicture).slice(0, MAX_PICTURES)
+  const recordings = hearing ? newestFirst.filter(isRecording).slice(0, MAX_RECORDINGS) : []
+  const isMissing = (attachment: Attachment) => attachment.path && !prepared.has(attachment)
   await Promise.all([
-    ...pictures.slice(0, MAX_PICTURES).map(preparePicture),
-    ...recordings.slice(0, MAX_RECORDINGS).map(prepareRecording),
+    ...pictures.filter((one) => !one.modelUrl && isMissing(one)).map(preparePicture),
+    ...recordings.filter((one) => !one.modelAudio && isMissing(one)).map(prepareRecording),
   ])
+  const sent = new Set([...pictures, ...recordings])
+  const asSent = (attachment: Attachment): Attachment => {
+    if (!sent.has(attachment)) return withoutMedia(attachment, hearing)
+    const ready = prepared.get(attachment) ?? attachment
+    return isRecording(ready) && !ready.modelAudio ? { ...ready, unreadable: true } : ready
+  }
   return messages.map((message) =>
-    message.attachments?.some((attachment) => prepared.has(attachment))
-      ? { ...message, attachments: message.attachments.map((attachment) => prepared.get(attachment) ?? attachment) }
-      : message,
+    message.attachments?.length ? { ...message, attachments: message.attachments.map(asSent) } : message,
   )
+}
+
+const isPicture = ({ kind, path, modelUrl }: Attachment) => kind === "image" && Boolean(path || modelUrl)
+const isRecording = ({ kind }: Attachment) => kind === "audio" || kind === "video"
+
+function withoutMedia(attachment: Attachment, hearing: boolean): Attachment {
+  // One without a file could not be looked at again.
+  if (attachment.modelUrl && attachment.path) return withFields(attachment, { modelUrl: undefined })
+  return hearing && attachment.modelAudio ? withFields(attachment, { modelAudio: undefined }) : attachment
 }
 
 async function preparePicture(attachment: Attachment): Promise<void> {

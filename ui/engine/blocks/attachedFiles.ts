@@ -48,7 +48,7 @@ export function attachedFilesBlock(attachments: readonly Attachment[], options: 
 
   function describe({ attachment, onDisk, sound, visible, heard }: Seen): string | null {
     const { name, path } = attachment
-    if (sound) return heard ? heardSound(attachment, onDisk) : unheardSound(attachment, onDisk)
+    if (sound) return heard ? heardSound(attachment, onDisk) : unheardSound(attachment, onDisk, hearing)
     if (onDisk && !visible) return null
     if (visible) {
       if (!attachment.modelPages?.length) return null
@@ -89,8 +89,11 @@ function heardSound(attachment: Attachment, onDisk: boolean): string {
     .join(" ")
 }
 
-function unheardSound(attachment: Attachment, onDisk: boolean): string {
-  const reason = attachment.modelAudio
+function unheardSound(attachment: Attachment, onDisk: boolean, hearing: boolean): string {
+  if (hearing && !attachment.unreadable) {
+    return `The user attached ${soundName(attachment)}. Only the newest recording of a conversation is sent to you, so you cannot hear this one now: rely on what you have said about it, and ask for it again if you need more.`
+  }
+  const reason = !attachment.unreadable
     ? ": this model does not accept audio input. Tell them plainly, and say that switching this chat to a model that listens (the model picker marks them) would let you hear it."
     : ". It could not be read here — say so and ask for it as MP3 or WAV rather than guessing what is in it."
   const place = onDisk ? ` The file is at ${attachment.path}; no file tool can read a sound, so do not try.` : ""

@@ -1,3 +1,4 @@
+import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import type { EffortLevel, ModelMessage, ModelRequest } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
 import { isFusionModel } from "../../models/modelRows.ts"
@@ -47,7 +48,8 @@ export async function runChainRound(
       held = null
     }
     last = await streamChainRequest(requestOf(config, effort, prompt), { ...callbacks, onText })
-    if (held === null) return last
+    // Less effort makes no request shorter.
+    if (held === null || isContextOverflow(last.error)) return last
   }
   if (last.text) callbacks.onText?.(last.text)
   return last

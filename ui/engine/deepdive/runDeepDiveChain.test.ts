@@ -14,6 +14,7 @@ async function dive(answers: readonly FakeAnswer[], fields: Partial<DeepDiveChai
     resolveModel: () => undefined,
     servedModel: (slug) => slug,
     priorContext: "Because.",
+    standing: "Write in British English.",
     isAborted: () => false,
     registerCancel() {},
     onCost(usd) {
@@ -53,6 +54,7 @@ test("research, check and judgement lead to one answer", async () => {
     requests.map(({ model }) => model),
     ["anthropic/claude-sonnet-5", "openai/gpt-5.5", "anthropic/claude-opus-4.8"],
   )
+  assert.isTrue(log.every(([system]) => system!.endsWith("\n\nWrite in British English.")))
   assert.include(log[0]?.[1], "PRIOR CONVERSATION")
   assert.notInclude(log[1]?.[1], "PRIOR CONVERSATION")
   assert.include(log[2]?.[1], draft)

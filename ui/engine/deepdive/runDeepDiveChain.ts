@@ -1,4 +1,6 @@
 import { nanoid } from "nanoid"
+import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
+import { joinSections } from "../prompt/systemPrompt.ts"
 import { type ChainMode, type ChainRole, deepDiveModels, mergeChainConfig } from "./chainConfig.ts"
 import {
   judgePrompt,
@@ -23,6 +25,8 @@ export interface DeepDiveChainContext extends Omit<RoundCallbacks, "onText" | "o
   /** The model that really answers when this one is asked. */
   readonly servedModel: (slug: string) => string
   readonly priorContext: string
+  /** What the user wants of every answer; "" for nothing. */
+  readonly standing: string
   readonly onCorpus: (corpus: { readonly files: number; readonly tokens: number }) => void
   readonly roundStart: (round: { readonly id: string; readonly role: ChainRole; readonly model: string }) => void
   readonly roundDone: (id: string, outcome: RoundOutcome) => void
@@ -65,6 +69,7 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
   if (isAborted()) return finish(research.text)
   if (isBlank(research)) {
     context.runDone(false)
+    if (isContextOverflow(research.error)) throw new Error(tooLong(documents))
     throw new Error(
       `Deep Dive: the ${isOnlyRound ? "review" : "research round"} produced no output${reason(research)}.`,
     )
@@ -107,16 +112,21 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
     const id = `chain_${role}_${nanoid(4)}`
     let costUsd = 0
     context.roundStart({ id, role, model })
-    const result = await runChainRound(config[role], prompt, {
-      isAborted,
-      registerCancel: context.registerCancel,
-      onCost(usd) {
-        costUsd += usd
-        context.onCost(usd)
+    const system = joinSections([prompt.system, context.standing])
+    const result = await runChainRound(
+      config[role],
+      { ...prompt, system },
+      {
+        isAborted,
+        registerCancel: context.registerCancel,
+        onCost(usd) {
+          costUsd += usd
+          context.onCost(usd)
+        },
+        onText: isFinal ? onFinalText : undefined,
+        onThinking: isFinal ? context.onFinalThinking : undefined,
       },
-      onText: isFinal ? onFinalText : undefined,
-      onThinking: isFinal ? context.onFinalThinking : undefined,
-    })
+    )
     const output = isFinal ? "" : result.text.slice(0, CHAIN_ROUND_OUTPUT)
     context.roundDone(id, { ok: !isBlank(result), summary: summaryOf(role, result), output, costUsd })
     if (!isBlank(result) && result.error && !isAborted()) {
@@ -138,6 +148,11 @@ async function readDocuments({ folder, paths, isAborted, ...context }: DeepDiveC
   for (const warning of warnings) context.onAnomaly(`Deep Dive: ${warning}`)
   return text
 }
+
+const tooLong = (documents: string) =>
+  documents
+    ? "Deep Dive: the documents of the working folder are too long for this model, which reads them in one piece. Ask again in a folder with fewer of them, or choose Low or no Deep Dive, which read them part by part."
+    : "Deep Dive: this message is too long for the model."
 
 const isBlank = ({ text }: RoundText) => text.trim() === ""
 /** The sentence around it has a full stop of its own. */

@@ -118,7 +118,7 @@ function modelSection(name: string, provider: string | undefined): string {
 You are running as ${name}${provider ? ` (${provider})` : ""}. If asked which model you are, answer with that exactly - don’t guess a version number. The user can switch models from the picker next to the composer.`
 }
 
-function playbookSection(playbook: string): string {
+export function playbookSection(playbook: string): string {
   return `## Active playbook
 A playbook is attached to this chat. Treat its steps as the binding procedure for this task and follow them in order, ahead of your own defaults.
 

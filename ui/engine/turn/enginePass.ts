@@ -8,6 +8,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { checkContext, compactAfterOverflow } from "../compaction/contextCheck.ts"
 import { answerDeepDive, chainModeOf } from "../deepdive/answerDeepDive.ts"
+import type { ChainMode } from "../deepdive/chainConfig.ts"
 import { attachCloudWriteDocument, attachSavedDocument } from "../documents/documentArtifacts.ts"
 import { toolStepsMarker } from "../history/toolStepsMarker.ts"
 import { saveTurnContext } from "../history/turnTranscripts.ts"
@@ -56,17 +57,20 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   const model = modelOf(chatOf(chatId), route)
   if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
   if (model.isStandIn) reply.update((message) => ({ ...message, model: model.slug, isStandIn: true }))
+  // What the engine has to add to such an answer is for one model with tools.
+  const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
   let failed = false
   let artifacts: WrittenArtifacts = { shown: [], withheld: [] }
   let next: PassOutcome["next"] = null
   try {
-    await checkContext(chatId, reply, model)
-    const run = await askModel(turn, pass, reply, model, usage)
+    // The chain is not sent the conversation, so folding that would not help it.
+    if (!chain) await checkContext(chatId, reply, model)
+    const run = await askModel(turn, pass, chain, reply, model, usage)
     artifacts = await showArtifacts(chatId, reply, pass.rounds._artifactFixRound < MAX_ARTIFACT_FIX_ROUNDS)
     const followUp = await followUpOf(run, artifacts.withheld, pass.rounds)
     next = followUp && { followUp }
   } catch (error) {
-    next = await retryAfterOverflow(turn, pass, reply, model, messageOf(error))
+    next = chain ? null : await retryAfterOverflow(turn, pass, reply, model, messageOf(error))
     failed = next === null
     if (failed && !turn.isStopped()) {
       reply.append("text", `\n\n⚠️ ${messageOf(error)}`)
@@ -79,7 +83,14 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   return { failed, wasCharged: usage.wasCharged, artifacts, next }
 }
 
-async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, usage: TurnUsage) {
+async function askModel(
+  turn: Turn,
+  pass: Pass,
+  chain: ChainMode | undefined,
+  reply: Reply,
+  model: TurnModel,
+  usage: TurnUsage,
+) {
   const { chatId } = turn
   const state = useAppStore.getState()
   const project = state.projects.find(({ id }) => id === chatOf(chatId).projectId)
@@ -90,8 +101,6 @@ async function askModel(turn: Turn, pass: Pass, reply: Reply, model: TurnModel, 
   const memoryOn = memoryVaultsOf(chatOf(chatId), state) !== null
   const rows = createToolRows(reply)
   const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn, meta })
-  // What the engine has to add to such an answer is for one model with tools.
-  const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
   if (chain) await answerDeepDive(run, chatOf(chatId), chain, pass.text)
   else await answerWithTools(run, rows, pass, project)
   return run

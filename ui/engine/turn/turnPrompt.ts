@@ -36,7 +36,7 @@ interface PromptContext {
 
 /** The system prompt of one pass of a turn, made afresh each time. */
 export async function turnSystemPrompt({ chat, folder, model, memory, isAssistant }: PromptContext): Promise<string> {
-  const { chats, library, account, settings, playbooks, workflows, vrel } = useAppStore.getState()
+  const { chats, library, account, playbooks, workflows, vrel } = useAppStore.getState()
   if (model.isPersonal) {
     const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
     const { name, instructions = "" } = vrel[model.id] ?? vrel[family] ?? {}
@@ -50,9 +50,6 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
   const build = isAssistant ? buildAssistantSystemPrompt : buildSystemPrompt
   const document = library.find(({ id }) => id === chat.libraryDocId)
   const linked = linkedChatsOf(chat, chats)
-  const org = account?.orgConfig
-  const preferredName = settings.preferredName?.trim()
-  const instructions = account?.customInstructions.trim()
   return joinSections([
     build({
       folder,
@@ -66,14 +63,25 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
     capabilities && capabilitiesSection(capabilities),
     workspaceAppsBlock(orgAutoConnectAppIds({ account })),
     apiKeysBlock(keys),
-    preferredName && preferredNameSection(preferredName),
-    instructions && customInstructionsSection(instructions),
-    org?.systemPromptAppend && orgGuidanceSection(org.orgName, org.systemPromptAppend),
+    ...standingSections(),
     document && documentEditingPrompt(document, readOnlyMirrorIds.has(document.id)),
-    chat.deepDive === "low" && deepDivePromptSection(settings.memoryEnabled),
+    chat.deepDive === "low" && deepDivePromptSection(memory !== undefined),
     linked.length > 0 && linkedChatsPromptSection(linked),
     savedWorkflowsPromptSection(workflows),
   ])
+}
+
+/** What the user and their organisation want of every answer. */
+export function standingSections(): readonly (string | null | undefined)[] {
+  const { account, settings } = useAppStore.getState()
+  const org = account?.orgConfig
+  const preferredName = settings.preferredName?.trim()
+  const instructions = account?.customInstructions.trim()
+  return [
+    preferredName && preferredNameSection(preferredName),
+    instructions && customInstructionsSection(instructions),
+    org?.systemPromptAppend && orgGuidanceSection(org.orgName, org.systemPromptAppend),
+  ]
 }
 
 function today(): string {

@@ -26,6 +26,17 @@ export const blankAutomation: CloudRoutine = {
   app_triggers: [],
 }
 
+/**
+ * When it runs next after somebody has set the clock back; the stored time otherwise. `next` may be one slot further than
+ * the clock says: a clock that went back a little brings no time twice.
+ */
+export function nextRunByTheClock(fields: JsonRecord, next: number, now: number): number {
+  const first = fields.schedule_type === "once" ? null : nextRunAt(fields, true, now)
+  if (first === null) return next
+  const latest = fields.schedule_type === "interval" ? first : (nextRunAt(fields, true, first) ?? first)
+  return next > latest ? first : next
+}
+
 /** Null: it is off, or something else than the clock starts it. `last` is when it was last due. */
 export function nextRunAt(fields: JsonRecord, enabled: boolean, now: number, last?: number): number | null {
   if (!enabled || fields.trigger_kind !== "schedule") return null

@@ -1,4 +1,4 @@
-import { nextRunAt } from "../common/cloudRoutine.ts"
+import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../common/json.ts"
 import { complete } from "./completion.ts"
 import type { Database } from "./database.ts"
@@ -25,10 +25,14 @@ export class AppHandlers {
   }
 
   tick(): void {
-    const { db, now } = this.#place
-    for (const app of db.all<AppRow>("select * from apps where next_run_at <= ?", now())) {
+    const { db } = this.#place
+    const now = this.#place.now()
+    for (const app of db.all<AppRow>("select * from apps where next_run_at is not null")) {
       const handler = parseJson(app.handler ?? "") as JsonRecord
-      db.update("apps", app.id, { next_run_at: nextRunAt(handler, true, now(), app.next_run_at ?? undefined) })
+      const due = nextRunByTheClock(handler, app.next_run_at!, now)
+      const next_run_at = due > now ? due : nextRunAt(handler, true, now, due)
+      if (next_run_at !== app.next_run_at) db.update("apps", app.id, { next_run_at })
+      if (due > now) continue
       // Nobody waits for it, and the next time comes by itself.
       const work = this.#run(app, textOf(handler.instructions)).catch((error) => {
         if (!this.#closing.signal.aborted) logDefect(`The scheduled run of the app ${app.id}`, error)

@@ -9,6 +9,7 @@ import type { Models } from "./models.ts"
 export interface Completion {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
+  readonly finishReason: string
   /** 100 to the dollar. Null when nobody knows what the model costs. */
   readonly credits: number | null
 }
@@ -21,7 +22,7 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
   let text = ""
   let reasoning = ""
   let usage: JsonRecord | null = null
-  let isFinished = false
+  let finishReason = ""
   const calls: { id: string; name: string; arguments: string; extraContent?: object }[] = []
   const read = chatEventReader()
   for await (const chunk of events(reply.body)) {
@@ -31,7 +32,7 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
     usage = event.usage ?? usage
     text += event.text
     reasoning += event.reasoningContent
-    if (event.finishReason) isFinished = true
+    finishReason = event.finishReason || finishReason
     for (const piece of event.calls) {
       const index = callPosition(piece, calls.at(-1), calls.length - 1)
       calls[index] ??= { id: `call_${index}`, name: "", arguments: "" }
@@ -42,9 +43,9 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
       if (isRecord(piece.extra_content)) calls[index].extraContent = piece.extra_content
     }
   }
-  if (!isFinished) throw new Error("The model's answer broke off.")
+  if (!finishReason) throw new Error("The model's answer broke off.")
   const named = calls.filter((call) => call?.name)
-  return { text, toolCalls: withReasoning(named, reasoning), credits: creditsOf(usage) }
+  return { text, toolCalls: withReasoning(named, reasoning), finishReason, credits: creditsOf(usage) }
 }
 
 function creditsOf(usage: JsonRecord | null): number | null {

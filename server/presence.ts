@@ -34,7 +34,8 @@ export class Presence {
   at(document: string): Present[] {
     const copies = this.#documents.get(document)
     if (!copies) return []
-    for (const [clientId, { at }] of copies) if (at < this.#now() - lastsMs) copies.delete(clientId)
+    // Also one heard from in the future: the clock was ahead.
+    for (const [clientId, { at }] of copies) if (Math.abs(this.#now() - at) > lastsMs) copies.delete(clientId)
     if (copies.size === 0) this.#documents.delete(document)
     return [...copies.values()]
   }

@@ -91,15 +91,6 @@ export function decided({ progress, state }: Run, note: string | null, at: strin
   }
 }
 
-/** The instructions of a step with what the user said meanwhile. */
-export function withNotes(step: WorkflowStep, notes: readonly string[]): WorkflowStep {
-  if (notes.length === 0) return step
-  const said = `Note from the user:\n${notes.join("\n\n")}`
-  const add = (text: string | undefined) => [text, said].filter((part) => part?.trim()).join("\n\n")
-  return step.type === "llm"
-    ? {
-        ...step,
-        instructions: add(step.instructions || [step.systemPrompt, step.mission].filter(Boolean).join("\n\n")),
-      }
-    : { ...step, sharedInstructions: add(step.sharedInstructions) }
-}
+/** What the next step is told of what the user said meanwhile. */
+export const saidIn = (notes: readonly string[]): string =>
+  notes.length > 0 ? `Note from the user:\n${notes.join("\n\n")}` : ""

@@ -1,4 +1,4 @@
-import { nextRunAt } from "../common/cloudRoutine.ts"
+import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
 import { textOf } from "../common/json.ts"
 import { type Automation, automationById, automationsWhere, limitRefusal, spendCredits } from "./automations.ts"
 import { CloudTools } from "./cloudTools.ts"
@@ -7,7 +7,7 @@ import type { Database } from "./database.ts"
 import { logDefect } from "./defects.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
-import { afterStep, finished, mayGoOn, started, stepName, withNotes } from "./runRules.ts"
+import { afterStep, finished, mayGoOn, started, stepName } from "./runRules.ts"
 import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
 import { LimitReached, runStep } from "./stepAgent.ts"
 
@@ -46,7 +46,11 @@ export class Runner {
     const { db } = this.#place
     const now = this.#place.now()
     db.transaction(() => {
-      for (const automation of automationsWhere(db, "enabled and next_run_at <= ?", now)) this.#start(automation, now)
+      for (const automation of automationsWhere(db, "enabled and next_run_at is not null")) {
+        const next_run_at = nextRunByTheClock(automation.fields, automation.next_run_at!, now)
+        if (next_run_at <= now) this.#start(automation, now)
+        else if (next_run_at !== automation.next_run_at) db.update("automations", automation.id, { next_run_at })
+      }
     })
     this.wake()
   }
@@ -132,8 +136,8 @@ export class Runner {
 
   async #runStep(run: StoredRun, signal: AbortSignal): Promise<string> {
     const { db, models, now, presence } = this.#place
-    const { steps, notes } = run.state
-    const step = withNotes(steps[run.progress.step_index]!, notes)
+    const { steps } = run.state
+    const step = steps[run.progress.step_index]!
     const account = { id: automationById(db, run.automation)!.account }
     const place = {
       db,

@@ -1,7 +1,15 @@
 import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
 import { argumentsOf, assistantMessage, BROKEN_ARGUMENTS } from "../common/models/toolRound.ts"
+import {
+  AFTER_EMPTY_ANSWER,
+  type Answer,
+  continueCutAnswer,
+  MAX_EMPTY_REPROMPTS,
+  spokenText,
+  wholeText,
+} from "../common/models/wholeAnswer.ts"
 import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
-import type { ToolCall } from "../common/records/models.ts"
+import type { ModelMessage, ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
 import {
   type AgentReport,
@@ -18,8 +26,9 @@ import {
   workflowAgentSystemPrompt,
 } from "../common/workflows.ts"
 import { type CloudTools, cloudToolLabel, cloudToolSchemas } from "./cloudTools.ts"
-import { complete } from "./completion.ts"
+import { type Completion, complete } from "./completion.ts"
 import type { Models } from "./models.ts"
+import { type RunState, saidIn } from "./runRules.ts"
 
 const defaultRounds = 20
 const agentsAtOnce = 3
@@ -43,14 +52,23 @@ export interface StepPlace {
 export class LimitReached extends Error {}
 
 /** Carries out one step and answers its output. */
-export async function runStep(step: WorkflowStep, texts: WorkflowTexts, place: StepPlace): Promise<string> {
-  const work = new StepWork(step, place)
-  if (step.type === "llm") return work.ask(step.model ?? "", step.effort, systemPrompt, stepTask(step, texts))
+export async function runStep(step: WorkflowStep, texts: RunState, place: StepPlace): Promise<string> {
+  const said = saidIn(texts.notes)
+  const withNotes = (text: string | undefined) => [text?.trim(), said].filter(Boolean).join("\n\n")
+  if (step.type === "llm") {
+    const task = withNotes(stepTask(step, texts))
+    return new StepWork(step, place).ask(step.model ?? "", step.effort, systemPrompt, task)
+  }
+  const work = new StepWork({ ...step, sharedInstructions: withNotes(step.sharedInstructions) }, place)
   const agents = step.agents ?? []
   if (agents.length === 0) return texts.previous || texts.input
   const reports = await mapWithConcurrency(agents, agentsAtOnce, (agent) => work.investigate(agent, texts))
   const digest = consolidateReports(step.title, reports)
   return step.synthesize ? work.merge(step.synthesizeModel || DEFAULT_MERGE_MODEL, texts.input, digest) : digest
+}
+
+interface ModelBody extends Readonly<Record<string, unknown>> {
+  readonly messages: readonly ModelMessage[]
 }
 
 class StepWork {
@@ -65,20 +83,27 @@ class StepWork {
 
   /** The rounds of one model with its tools. */
   async ask(model: string, effort: string | undefined, system: string, task: string): Promise<string> {
-    const messages: unknown[] = [
+    const messages: ModelMessage[] = [
       { role: "system", content: system },
       { role: "user", content: task },
     ]
-    const request = { model, messages, ...(effort && { reasoning_effort: effort }) }
-    const offered = { tools: cloudToolSchemas, tool_choice: "auto" }
+    const request = { model, messages, tools: cloudToolSchemas, ...(effort && { reasoning_effort: effort }) }
+    let reprompts = 0
     for (let round = 0; round < (this.#step.maxRounds || defaultRounds); round++) {
-      const { text, toolCalls } = await this.#complete({ ...request, ...offered })
-      if (toolCalls.length === 0) return text
-      messages.push(assistantMessage(text, toolCalls))
-      for (const call of toolCalls) messages.push({ role: "tool", tool_call_id: call.id, content: this.#call(call) })
+      const { text, toolCalls } = await this.#answer({ ...request, tool_choice: "auto" })
+      if (toolCalls.length > 0) {
+        messages.push(assistantMessage(text, toolCalls))
+        for (const call of toolCalls) messages.push({ role: "tool", tool_call_id: call.id, content: this.#call(call) })
+      } else if (text.trim()) {
+        return text
+      } else if (reprompts++ < MAX_EMPTY_REPROMPTS) {
+        messages.push({ role: "user", content: AFTER_EMPTY_ANSWER })
+      } else {
+        break
+      }
     }
     messages.push({ role: "user", content: "No more tool calls are possible. Give the finished result now." })
-    return (await this.#complete({ ...request, tools: cloudToolSchemas, tool_choice: "none" })).text
+    return spokenText((await this.#answer({ ...request, tool_choice: "none" })).text)
   }
 
   async investigate(agent: WorkflowHelper, texts: WorkflowTexts): Promise<AgentReport> {
@@ -95,15 +120,33 @@ class StepWork {
     }
   }
 
+  /** What the team has found stands without a summary too; a row says why there is none. */
   async merge(model: string, input: string, digest: string): Promise<string> {
-    const messages = [
+    const messages: ModelMessage[] = [
       { role: "system", content: MERGE_SYSTEM_PROMPT },
       { role: "user", content: mergeTask(input, digest) },
     ]
-    return (await this.#complete({ model, messages, temperature: MERGE_TEMPERATURE })).text
+    try {
+      return wholeText(await this.#answer({ model, messages, temperature: MERGE_TEMPERATURE }))
+    } catch (error) {
+      if (this.#place.signal.aborted) throw error
+      const output = `ERROR: ${(error as Error).message}`
+      this.#rows.push({ id: "merge", name: "synthesize", label: "Merge findings", status: "error", output })
+      this.#place.progress(this.#segments(), 0, 0)
+      return digest
+    }
   }
 
-  async #complete(body: Record<string, unknown>) {
+  /** One answer to the conversation, continued when the output limit has cut it. */
+  async #answer(body: ModelBody): Promise<Answer & Pick<Completion, "toolCalls">> {
+    const first = await this.#complete(body)
+    const whole = await continueCutAnswer(first, (more, isBrief) =>
+      this.#complete({ ...body, messages: [...body.messages, ...more], ...(isBrief && { reasoning_effort: "low" }) }),
+    )
+    return { ...whole, toolCalls: first.toolCalls }
+  }
+
+  async #complete(body: ModelBody): Promise<Completion> {
     const refusal = this.#place.limitRefusal()
     if (refusal) throw new LimitReached(refusal)
     const answer = await complete(this.#place.models, body, this.#place.signal)

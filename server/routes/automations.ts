@@ -139,7 +139,11 @@ function change({ db, services }: Call, run: StoredRun): CloudRunProgress {
 
 function steer(call: Call): CloudRunProgress {
   const run = openRun(call)
+  const { id, step_index, control: ordered } = run.progress
   if (isFinished(run.progress)) refuse(409, "This run has finished.")
+  if (call.services.runner.isAtWork(id) && (ordered === "stop" || step_index === run.state.steps.length - 1)) {
+    refuse(409, "This run is in its last step, so no step is left that could read this.")
+  }
   const note = text(call.body, "note", { min: 1 })
   return change(call, { ...run, state: { ...run.state, notes: [...run.state.notes, note] } })
 }

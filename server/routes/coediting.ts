@@ -132,9 +132,11 @@ function compact(call: Call, document: DocumentRow, compaction: Body): boolean {
   db.update("documents", id, { state, state_seq: covers, content })
   if (!isChanged) return true
   noteChange(call, id, true)
+  // A version from the time when the clock was ahead says nothing about now.
   const last = db.one<{ at: number | null }>(
-    "select max(created_at) as at from document_versions where document = ?",
+    "select max(created_at) as at from document_versions where document = ? and created_at <= ?",
     id,
+    now,
   )
   if (!isChat && now - (last?.at ?? 0) > versionEveryMs) {
     saveVersion(call, document, { label: null, text: content, state })

@@ -143,6 +143,50 @@ test("a stopped run ends after its step, a failed one says why", async () => {
   })
 })
 
+test("an answer that is cut off is finished, an empty one fails its step, and reports outlive their summary", async () => {
+  const cut = (text: string) => ({ steps: [{ text }, { finish: "length" }] })
+  const server = await openServer({
+    script: [
+      { when: { user: "Write" }, ...cut("One, ") },
+      says("Continue exactly", "two."),
+      { when: { user: "Be silent" }, steps: [{ text: " " }] },
+      { repeat: true, when: { user: "Your last response was empty" }, steps: [{ text: "" }] },
+      { when: { user: "No more tool calls" }, steps: [{ text: "" }] },
+      says("Look", "Found."),
+      { when: { user: "reports to merge" }, steps: [{ text: "" }] },
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const run = async (steps: readonly WorkflowStep[], status: CloudRunStatus) =>
+    reach(ada, await start(ada, (await create(ada, steps)).id), status)
+
+  const silent = await run([step("One", "Write"), step("Two", "Be silent")], "failed")
+  assert.deepInclude(silent, { output_text: "One, two.", error: "The model gave no answer." })
+  const agents = [{ id: "a", name: "Ada", model: "m", instructions: "Look" }]
+  const team = await run([{ id: "t", type: "subagent", title: "Team", agents, synthesize: true }], "succeeded")
+  assert.match(team.output_text!, /## Ada\n\nFound\.$/)
+  assert.include(JSON.stringify(team.segments), "ERROR: The model gave no answer.")
+})
+
+test("a note comes with the result that it is about, and is refused when no step is left to read it", async () => {
+  const server = await openServer({
+    script: [
+      says("Draft", "A long text"),
+      says("A long text\n\nNote from the user:\nShorter", "Text", [{ waitMs: 500 }]),
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const { id } = await create(ada, [step("One", "Draft", { requiresApproval: true }), step("Two", "")])
+  const run = await start(ada, id)
+  await reach(ada, run, "waiting")
+  await ada.decideRun(run, false, "Shorter")
+  await expect.poll(() => server.modelRequests.length).toBe(2)
+  const { status, message } = await failureOf(ada.steerRun(run, "In German"))
+  assert.equal(status, 409)
+  assert.include(message, "last step")
+  assert.equal((await reach(ada, run, "succeeded")).output_text, "Text")
+})
+
 test("a step uses the documents that it was granted, and no others", async () => {
   const server = await openServer({
     script: [
@@ -278,4 +322,32 @@ test("a schedule keeps its hour across a clock change, and makes up for what was
   await reach(next, runs[0]!.id, "succeeded")
   const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(next.listRoutines())
   assert.equal(routines[0]?.next_run_at, "2026-03-11T13:00:00.000Z")
+})
+
+test("a clock that was ahead for a while keeps no schedule silent", async () => {
+  const folder = newFolder()
+  const at = Date.parse("2026-03-07T15:00:00Z")
+  const script: ScriptTurn[] = [{ repeat: true, when: { user: "Go" }, steps: [{ text: "Done" }] }]
+  const schedules = [
+    { schedule_type: "interval", interval_minutes: 5 },
+    { schedule_type: "daily", at_hour: 12, at_minute: 0 },
+  ]
+  const server = await openServer({ folder, script, now: () => at })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  for (const schedule of schedules) {
+    await create(client, [step("One", "Go")], { trigger_kind: "schedule", enabled: true, ...schedule })
+  }
+  await server.close()
+
+  const nextRuns = async (now: number) => {
+    const server = await openServer({ folder, script, now: () => now })
+    const { client } = openDevice(server, kept)
+    await client.login("ada@example.com", password)
+    const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(client.listRoutines())
+    await server.close()
+    return routines.map(({ next_run_at }) => next_run_at)
+  }
+  await nextRuns(at + 3 * 24 * 60 * 60_000)
+  assert.deepEqual(await nextRuns(at), ["2026-03-07T15:05:00.000Z", "2026-03-07T17:00:00.000Z"])
 })

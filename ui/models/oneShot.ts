@@ -1,6 +1,7 @@
 import { parseByoModelId } from "../../common/models/byoModelId.ts"
 import { smallModel } from "../../common/models/ownModels.ts"
-import type { EffortLevel, ModelRequest } from "../../common/records/models.ts"
+import { type Answer, continueCutAnswer, wholeText } from "../../common/models/wholeAnswer.ts"
+import type { EffortLevel, ModelMessage, ModelRequest } from "../../common/records/models.ts"
 import { getBridge } from "../bridge.ts"
 import { streamForTeam } from "./requestOrg.ts"
 
@@ -13,6 +14,8 @@ export interface OneShotRequest {
   readonly maxTokens?: number | undefined
 }
 
+type RegisterCancel = (cancel: () => void) => void
+
 const SMALL_MODEL = smallModel.slug
 const DEFAULT_LIMIT_MS = 30_000
 
@@ -20,8 +23,16 @@ const DEFAULT_LIMIT_MS = 30_000
  * One question without tools. `registerCancel` receives a function that ends the request, which then answers with the
  * text received so far. There is no time limit.
  */
-export function completeOnce(request: OneShotRequest, registerCancel?: (cancel: () => void) => void): Promise<string> {
-  return streamText(bodyOf(request), "Not running in the desktop app.", registerCancel)
+export async function completeOnce(request: OneShotRequest, registerCancel?: RegisterCancel): Promise<string> {
+  return (await streamText(bodyOf(request), "Not running in the desktop app.", registerCancel)).text
+}
+
+/** The same for what takes the place of something longer. Fails when the answer is empty, cut off or cancelled. */
+export async function completeWhole(request: OneShotRequest, registerCancel: RegisterCancel): Promise<string> {
+  const body = bodyOf(request)
+  const ask = (more: readonly ModelMessage[]) =>
+    streamText({ ...body, messages: [...body.messages, ...more] }, "Not running in the desktop app.", registerCancel)
+  return wholeText(await continueCutAnswer(await ask([]), ask))
 }
 
 /** The quick question of the application itself: a small model, and after the limit whatever text has arrived. */
@@ -36,7 +47,7 @@ export function quickComplete(
   const answer = streamText(bodyOf({ model, system, user, maxTokens }), "no engine", (cancel) => {
     timer = setTimeout(cancel, limitMs)
   })
-  return answer.then((text) => text.trim()).finally(() => clearTimeout(timer))
+  return answer.then(({ text }) => text.trim()).finally(() => clearTimeout(timer))
 }
 
 function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShotRequest): ModelRequest {
@@ -54,23 +65,19 @@ function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShot
   }
 }
 
-function streamText(
-  body: ModelRequest,
-  absent: string,
-  registerCancel: ((cancel: () => void) => void) | undefined,
-): Promise<string> {
+function streamText(body: ModelRequest, absent: string, registerCancel: RegisterCancel | undefined): Promise<Answer> {
   const aiStream = getBridge()?.aiStream
   if (!aiStream) return Promise.reject(new Error(absent))
   return new Promise((resolve, reject) => {
     let text = ""
     const stop = streamForTeam(aiStream, body, (event) => {
       if (event.type === "text") text += event.text
-      else if (event.type === "done") resolve(event.content || text)
+      else if (event.type === "done") resolve({ text: event.content || text, finishReason: event.finishReason })
       else if (event.type === "error") reject(new Error(event.error))
     })
     registerCancel?.(() => {
       // Settled first: the host answers a cancelled stream with an error event.
-      resolve(text)
+      resolve({ text, finishReason: null })
       stop()
     })
   })

@@ -3,6 +3,7 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
+import { spokenText } from "../../../common/models/wholeAnswer.ts"
 import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { DocumentGrants } from "../../../common/tools/documentGrants.ts"
@@ -24,7 +25,7 @@ import { getBridge } from "../../bridge.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../engine/loop/agentLoop.ts"
 import { MEMORY_TOOLS } from "../../engine/turn/chatMemory.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
-import { completeOnce } from "../../models/oneShot.ts"
+import { completeWhole } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
 import { answerForDocuments } from "./grantedDocuments.ts"
 
@@ -45,7 +46,7 @@ export interface WorkflowRunResult {
   readonly ok: boolean
   /** Of the last step; after a failure, of the last one that finished. */
   readonly output: string
-  /** The last file that a step has written. */
+  /** Where the output is written too. */
   readonly file?: string
   readonly error?: string
 }
@@ -69,13 +70,15 @@ export async function runWorkflowLocally(
     for (const step of workflow.steps) {
       if (context.isAborted()) throw new Error("Aborted.")
       const output = await runStep(step, { input, previous, variables }, context)
+      let written: string | undefined
       if (step.outputVar) variables[step.outputVar] = output
       // What a stopped step has got to must not replace an earlier, whole result.
       if (step.outputFile && context.folder && !context.isAborted()) {
         await writeWorkflowOutput(step.outputFile, output, context)
-        file = step.outputFile
+        written = step.outputFile
       }
       previous = output
+      file = written
     }
     return { ok: true, output: previous, ...(file && { file }) }
   } catch (error) {
@@ -137,8 +140,8 @@ async function runSubAgentBlock(
   })
   const digest = consolidateReports(title, reports.flat())
   if (!synthesize) return digest
-  return traceWorkflowCommand(context, { kind: "synthesize", text: "Merge findings" }, () =>
-    completeOnce(
+  const merged = traceWorkflowCommand(context, { kind: "synthesize", text: "Merge findings" }, () =>
+    completeWhole(
       {
         model: modelNamed(synthesizeModel || DEFAULT_MERGE_MODEL).slug,
         system: MERGE_SYSTEM_PROMPT,
@@ -148,6 +151,8 @@ async function runSubAgentBlock(
       context.callbacks.registerCancel,
     ),
   )
+  // What the team has found stands without a summary too. The row says why there is none.
+  return merged.catch(() => digest)
 }
 
 function runWorkflowAgent(
@@ -174,13 +179,13 @@ interface AgentTask extends Pick<WorkflowStep, "id" | "model" | "effort" | "maxR
   readonly documents: DocumentGrants
 }
 
-function runAgent(
+async function runAgent(
   { id, model, effort, maxRounds, system, task, documents }: AgentTask,
   context: WorkflowRunContext,
 ): Promise<string> {
   const { folder, meta, gateTool } = context
   const hasMemory = useAppStore.getState().settings.memoryEnabled && meta?.vaultIds?.length !== 0
-  return runAgentLoop(
+  const answer = await runAgentLoop(
     {
       system,
       history: [{ role: "user", content: task }],
@@ -195,6 +200,8 @@ function runAgent(
     },
     workflowStepCallbacks(id, context),
   )
+  // Nothing must not take the place of an earlier result.
+  return context.isAborted() ? answer : spokenText(answer)
 }
 
 function workflowStepCallbacks(id: string, { callbacks, isAborted }: WorkflowRunContext): AgentLoopCallbacks {

@@ -84,6 +84,28 @@ test("a team's reports keep its order, also when one of it fails", async () => {
   assert.include(asked[0], "## Your investigation task\nLook at A")
 })
 
+test("what a team has found outlives a summary that is empty, cut off or refused", async () => {
+  const agents = [{ id: "a", name: "A", model: "", instructions: "Look" }]
+  const team = step({ type: "subagent", title: "Team", agents, synthesize: true, outputFile: "digest.md" })
+  const cut = { text: "half a ", finish: "length" }
+  for (const answers of [[{ text: " " }], [cut, cut, cut, cut, cut], [{ error: "No credit." }]]) {
+    const { result, files, rows } = await run([team], [{ text: "found" }, ...answers])
+    assert.match(result.output, /## A\n\nfound$/)
+    assert.equal(files["digest.md"], result.output)
+    assert.match(rows.join("\n"), /synthesize failed: ERROR/)
+  }
+  const continued = await run([team], [{ text: "found" }, cut, { text: "summary" }])
+  assert.equal(continued.result.output, "half a summary")
+})
+
+test("a step without an answer fails, and a file is only named for the output that it holds", async () => {
+  const silent = await run(chain, [{ text: "facts" }, ...Array.from({ length: 5 }, () => ({ text: "" }))])
+  assert.deepEqual(silent.result, { ok: false, output: "facts", error: "The model gave no answer." })
+  assert.isEmpty(silent.files)
+  const { result } = await run([...chain].reverse(), [{ text: "report" }, { text: "facts" }])
+  assert.deepEqual(result, { ok: true, output: "facts" })
+})
+
 test("a step that is limited to some cloud documents neither sees nor changes another", async () => {
   const docPermissions = { confine: true, readIds: [], editIds: ["prices"] }
   const calls = [

@@ -3,6 +3,7 @@ import type { JsonRecord } from "../../../common/json.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import { assistantMessage } from "../../../common/models/toolRound.ts"
+import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { RUN_TOOLS_SCHEMA, scriptToolNames } from "../script/runToolsTool.ts"
@@ -84,7 +85,6 @@ export interface AgentLoopCallbacks extends StreamCallbacks {
 
 type Exit = "clean" | "empty" | "rounds" | "aborted"
 
-const MAX_EMPTY_REPROMPTS = 2
 const DEFAULT_CONTEXT_WINDOW = 200_000
 const MAX_CONTEXT_WINDOW = 400_000
 
@@ -133,11 +133,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       } else if (!blank) {
         return "clean"
       } else if (reprompts++ < MAX_EMPTY_REPROMPTS) {
-        messages.push({
-          role: "user",
-          content:
-            "Your last response was empty. Continue the task from where you left off; if the task is already complete, give the final answer now.",
-        })
+        messages.push({ role: "user", content: AFTER_EMPTY_ANSWER })
       } else {
         return "empty"
       }

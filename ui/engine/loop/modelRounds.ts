@@ -1,10 +1,9 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
+import { continueCutAnswer } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelRequest, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
 import type { ContextRoom } from "./contextRoom.ts"
 import { type StreamResult, streamModelRequest } from "./streamModelRequest.ts"
-
-const MAX_LENGTH_CONTINUATIONS = 4
 
 export interface RoundAnswer {
   readonly text: string
@@ -46,31 +45,14 @@ export function createModelRounds(
     const length = messages.length
     const usualEffort = effort ?? options.effort
     try {
-      const first = await send(tools, usualEffort)
-      let text = first.content
-      let last = first
-      for (let continued = 0; continued < MAX_LENGTH_CONTINUATIONS; continued++) {
-        if (last.finishReason !== "length" || first.toolCalls.length || callbacks.isAborted()) break
+      const first = answerOf(await send(tools, usualEffort))
+      const { text, finishReason } = await continueCutAnswer(first, async (more, isBrief) => {
+        if (callbacks.isAborted()) return { text: "", finishReason: null }
         messages.length = length
-        if (text) {
-          messages.push(
-            { role: "assistant", content: text },
-            {
-              role: "user",
-              content: "Continue exactly where you left off — do not repeat any text you already wrote.",
-            },
-          )
-        } else {
-          messages.push({
-            role: "user",
-            content:
-              "Your previous response hit the output limit before any answer text was produced (the budget went to deliberation). Answer NOW, concisely and directly — reason briefly if at all.",
-          })
-        }
-        last = await send(tools, text ? usualEffort : "low")
-        text += last.content
-      }
-      if (last.finishReason === "content_filter" && !reportedFilter) {
+        messages.push(...more)
+        return answerOf(await send(tools, isBrief ? "low" : usualEffort))
+      })
+      if (finishReason === "content_filter" && !reportedFilter) {
         reportedFilter = true
         callbacks.onAnomaly?.("The model provider's content filter cut this answer off.")
       }
@@ -82,6 +64,8 @@ export function createModelRounds(
 
   return { model: () => model, requestWithContinuations }
 }
+
+const answerOf = ({ content: text, toolCalls, finishReason }: StreamResult) => ({ text, toolCalls, finishReason })
 
 function buildLoopRequest(
   options: AgentLoopOptions,

@@ -1,0 +1,60 @@
+import type { ModelMessage } from "../records/models.ts"
+
+// What becomes of an answer that is empty or was cut, wherever a model works.
+
+/** How often a model that has said nothing is asked again. */
+export const MAX_EMPTY_REPROMPTS = 2
+export const AFTER_EMPTY_ANSWER =
+  "Your last response was empty. Continue the task from where you left off; if the task is already complete, give the final answer now."
+
+const MAX_LENGTH_CONTINUATIONS = 4
+
+export interface Answer {
+  readonly text: string
+  /** "length": cut by the output limit. */
+  readonly finishReason: string | null
+}
+
+/**
+ * The answer with its continuations, when the output limit has cut it. One that calls tools goes on with their results. `ask` repeats the request with these messages
+ * added; `isBrief` when thinking has used up the whole limit.
+ */
+export async function continueCutAnswer(
+  first: Answer & { readonly toolCalls?: readonly unknown[] },
+  ask: (more: readonly ModelMessage[], isBrief: boolean) => Promise<Answer>,
+): Promise<Answer> {
+  let { text, finishReason } = first
+  if (first.toolCalls?.length) return { text, finishReason }
+  for (let continued = 0; continued < MAX_LENGTH_CONTINUATIONS && finishReason === "length"; continued++) {
+    const next = await ask(text ? goOn(text) : ANSWER_NOW, !text)
+    text += next.text
+    finishReason = next.finishReason
+  }
+  return { text, finishReason }
+}
+
+const goOn = (text: string): ModelMessage[] => [
+  { role: "assistant", content: text },
+  { role: "user", content: "Continue exactly where you left off — do not repeat any text you already wrote." },
+]
+
+const ANSWER_NOW: readonly ModelMessage[] = [
+  {
+    role: "user",
+    content:
+      "Your previous response hit the output limit before any answer text was produced (the budget went to deliberation). Answer NOW, concisely and directly — reason briefly if at all.",
+  },
+]
+
+const CUT = new Set(["length", "content_filter"])
+
+/** For what takes the place of something else: fails when the answer is empty or has no end. */
+export function wholeText({ text, finishReason }: Answer): string {
+  if (!finishReason || CUT.has(finishReason)) throw new Error("The model's answer was cut off.")
+  return spokenText(text)
+}
+
+export function spokenText(text: string): string {
+  if (!text.trim()) throw new Error("The model gave no answer.")
+  return text
+}

@@ -22,6 +22,8 @@ export interface ProviderDef {
   readonly listKeyHeader?: string
   /** Comes with its tool calls, and it refuses the next request without it. */
   readonly wantsBack?: "extra_content" | "reasoning_content"
+  /** Its answers say what they cost. */
+  readonly reportsCost?: true
   /** Its model that writes down speech. */
   readonly transcriber?: string
 }
@@ -83,6 +85,7 @@ export const PROVIDERS = {
     host: "openrouter.ai",
     keep: everyModel,
     rich: true,
+    reportsCost: true,
     transcriber: "openai/whisper-1",
   }),
   google: provider("/v1beta/openai", {
@@ -152,6 +155,7 @@ export const PROVIDERS = {
     envVar: "PERPLEXITY_API_KEY",
     host: "api.perplexity.ai",
     vendor: "perplexity",
+    reportsCost: true,
     staticModels: ["sonar", "sonar-pro", "sonar-reasoning", "sonar-reasoning-pro", "sonar-deep-research"],
   }),
   moonshot: provider("/v1", {
@@ -201,6 +205,7 @@ export const PROVIDERS = {
     offers: "Open models, hosted",
     envVar: "DEEPINFRA_API_KEY",
     host: "api.deepinfra.com",
+    reportsCost: true,
   }),
   novita: provider("/openai/v1", {
     label: "Novita AI",

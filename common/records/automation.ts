@@ -107,6 +107,8 @@ export interface RoutineRun {
   /** How full the context was afterwards, from 0 to 1. */
   readonly contextPct?: number
   readonly costUsd?: number
+  /** Nobody tells what its model costs. */
+  readonly isCostUnknown?: boolean
   readonly output?: string
   readonly error?: string
   /** The conversation was handed over: the next run starts a new chat. */

@@ -13,6 +13,7 @@ import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { askServer } from "../../host/api/findServer.ts"
 import type { ScriptTurn } from "../../server/scriptedModel.ts"
+import { playProvider } from "../models/playedProvider.ts"
 import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
 
 const step = (title: string, instructions: string, more: Partial<WorkflowStep> = {}): WorkflowStep => {
@@ -298,6 +299,25 @@ test("a limit holds while the switch is off, within a step, and for runs on dema
   await ada.resumeRoutine(scheduled.id)
   await reach(ada, await start(ada, onDemand.id), "canceled")
   assert.lengthOf(server.modelRequests, 4)
+})
+
+test("a limit holds where the provider reports tokens alone, and a run tells when nobody knows its cost", async () => {
+  const usage = { prompt_tokens: 1_000_000, completion_tokens: 10 }
+  const provider = await playProvider(["priced", "odd"], () => [
+    // Some send the sum so far with every piece.
+    { choices: [{ delta: { content: "Done" } }], usage },
+    { choices: [{ delta: {}, finish_reason: "stop" }], usage },
+  ])
+  const key = { base: provider.base, headers: {}, provider: "mistral", group: "mine" }
+  const server = await openServer({ modelKeys: [{ ...key, prices: { priced: { inUsd: 2.5, outUsd: 10 } } }] })
+  const ada = await signUp(server, "ada")
+  const limit = { max_cost_credits_per_run: 100 }
+  const priced = await create(ada, [step("One", "Look", { model: "byo:mine:priced" })], limit)
+  const run = await reach(ada, await start(ada, priced.id), "succeeded")
+  assert.closeTo(run.credits_charged, 250.01, 0.001)
+  assert.include(await failureOf(ada.runRoutine(priced.id)), { status: 409 })
+  const odd = await create(ada, [step("One", "Look", { model: "byo:mine:odd" })], { ...limit, instruction: "[wf:2]" })
+  assert.include(await reach(ada, await start(ada, odd.id), "succeeded"), { credits_charged: 0, is_cost_unknown: true })
 })
 
 test("a schedule keeps its hour across a clock change, and makes up for what was missed with one run", async () => {

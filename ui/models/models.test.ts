@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest"
 import { parseByoModelId } from "../../common/models/byoModelId.ts"
 import type { EngineEvent, ModelRequest } from "../../common/records/models.ts"
+import { isCostCounted } from "./countedCost.ts"
 import { featuredModels } from "./featuredModels.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
 import {
@@ -40,6 +41,23 @@ test("rows of any origin are found, and the live list decides on their levels", 
   const sonnet = findModel("claude-sonnet-5", lists)
   expect([effortsForModel(sonnet, []), effortsForModel(sonnet, live)]).toEqual([["low", "medium", "high", "max"], []])
   expect(findModel("anthropic/claude-sonnet-4.5", lists)?.name).toBe("Claude Sonnet 4.5")
+})
+
+test("a cost is counted where the provider tells it, or a price is known", () => {
+  const own = (provider: string, modelId: string, inUsd = 0) => {
+    const byo = { group: "mine", groupLabel: "Mine", provider, modelId, reasoning: true }
+    return { id: `byo:mine:${modelId}`, provider: "Mine", name: modelId, tier: 1 as const, inUsd, effort: [], byo }
+  }
+  const byoModels = [own("openai", "gpt-5.5", 1), own("openai", "odd"), own("perplexity", "sonar")]
+  const routed = { byoModels, models: featuredModels, orAllModels: [] }
+  const standIns = { provider: "OpenAI", group: "mine", models: [{ id: "odd" }] }
+  const choices = [{ model: "claude-sonnet-5" }, { model: "auto" }, ...byoModels.map(({ id }) => ({ model: id }))]
+  expect(choices.map((choice) => isCostCounted(choice, routed))).toEqual([true, true, true, false, true])
+  expect(choices.map((choice) => isCostCounted(choice, { ...routed, standIns }))).toEqual([
+    ...[false, false],
+    ...[true, false, true],
+  ])
+  expect(["claude", "codex"].map((engine) => isCostCounted({ engine }, routed))).toEqual([true, false])
 })
 
 // ---- one question, one answer ----

@@ -1,4 +1,5 @@
-import type { StoredCloudRoutine } from "../../../common/records/automation.ts"
+import type { StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
+import { modelsOfStep } from "../../../common/workflows.ts"
 import { SegmentedControl, SelectField, Toggle } from "../../kit/index.ts"
 import { AppTriggersEditor } from "../apps/AppTriggersEditor.tsx"
 import { AttachedAppsEditor } from "../apps/AttachedAppsEditor.tsx"
@@ -9,6 +10,7 @@ import { MonthDayLine } from "../fields/MonthDayLine.tsx"
 import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { TimeField } from "../fields/TimeField.tsx"
+import { UncountedCost } from "../fields/UncountedCost.tsx"
 import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import { formatRunTime } from "../schedule/describeSchedule.ts"
 import { AUTOMATION_SCHEDULE_OPTIONS, type AutomationForm, previewNextCloudRun } from "./automationForm.ts"
@@ -20,12 +22,13 @@ interface FieldsProps {
 }
 
 interface AutomationFieldsProps extends FieldsProps {
+  workflow: Workflow
   automation: StoredCloudRoutine | null | undefined
   isOn: boolean
   timezone: string
 }
 
-export function AutomationFields({ form, patch, automation, isOn, timezone }: AutomationFieldsProps) {
+export function AutomationFields({ workflow, form, patch, automation, isOn, timezone }: AutomationFieldsProps) {
   const { mode, appTriggers, attachedApps } = form
   const triggerApps = [...new Set(appTriggers.map(({ toolkit }) => toolkit))]
   const switchMode = (next: AutomationForm["mode"]) => {
@@ -67,7 +70,7 @@ export function AutomationFields({ form, patch, automation, isOn, timezone }: Au
           onChange={(ids) => patch({ attachedApps: ids })}
         />
       </section>
-      <SpendingLimit form={form} patch={patch} />
+      <SpendingLimit form={form} patch={patch} workflow={workflow} />
       <RepeatUntilDone form={form} patch={patch} />
     </div>
   )
@@ -115,7 +118,12 @@ function CloudSchedule({ form, patch }: FieldsProps) {
   )
 }
 
-function SpendingLimit({ form: { hasLimit, limitUsd, repeats }, patch }: FieldsProps) {
+function SpendingLimit({
+  form: { hasLimit, limitUsd, repeats },
+  patch,
+  workflow,
+}: FieldsProps & { workflow: Workflow }) {
+  const models = [...new Set(workflow.steps.flatMap(modelsOfStep))]
   return (
     <section>
       <Toggle
@@ -148,6 +156,11 @@ function SpendingLimit({ form: { hasLimit, limitUsd, repeats }, patch }: FieldsP
             onCommit={(usd) => patch({ limitUsd: usd })}
           />
           spent
+        </div>
+      )}
+      {hasLimit && (
+        <div className="inset">
+          <UncountedCost runs={models.map((model) => ({ model }))} />
         </div>
       )}
     </section>

@@ -126,7 +126,7 @@ interface CloudRunCardProps {
 }
 
 function CloudRunCard({ run, isBusy, onOpen, onDelete }: CloudRunCardProps) {
-  const { status, trigger_reason, iteration, control, credits_charged, tool_calls } = run
+  const { status, trigger_reason, iteration, control, credits_charged, is_cost_unknown, tool_calls } = run
   const isActive = isRunActive(status)
   const line = cloudRunStatusLine(run)
   return (
@@ -143,7 +143,7 @@ function CloudRunCard({ run, isBusy, onOpen, onDelete }: CloudRunCardProps) {
           <span className={cx("run-text", line.tone)}>{line.text}</span>
         </span>
         <small>
-          {creditsLabel(credits_charged)} cr
+          {is_cost_unknown ? "cost unknown" : `${creditsLabel(credits_charged)} cr`}
           {tool_calls > 0 && <span>{countOf(tool_calls, "action")}</span>}
         </small>
       </button>

@@ -115,6 +115,7 @@ function metaLine(run: CloudRunProgress): string {
     step && [step, run.step_title].filter(Boolean).join(" · "),
     runDurationLabel(run.started_at, run.finished_at),
     run.credits_charged > 0 && `${creditsLabel(run.credits_charged)} credits`,
+    run.is_cost_unknown && "cost unknown",
     run.tool_calls > 0 && countOf(run.tool_calls, "action"),
   ]
     .filter(Boolean)

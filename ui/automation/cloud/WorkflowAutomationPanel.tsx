@@ -64,7 +64,14 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
       {isOpen && task === "load" && <LoadingState />}
       {isOpen && task !== "load" && (
         <>
-          <AutomationFields form={form} patch={patch} automation={automation} isOn={isOn} timezone={timezone} />
+          <AutomationFields
+            workflow={owner.workflow}
+            form={form}
+            patch={patch}
+            automation={automation}
+            isOn={isOn}
+            timezone={timezone}
+          />
           <footer>
             {automation && (
               <Button

@@ -57,7 +57,19 @@ const triggerLabels = { manual: "run now", catchup: "caught up", schedule: "sche
 const statusDots = { running: "warn pulse", succeeded: "ok", failed: "bad", stopped: "" } as const
 
 function RunEntry({ run }: { run: RoutineRun }) {
-  const { status, startedAt, trigger, iteration, contextPct, costUsd = 0, chatId, rolled, error, output } = run
+  const {
+    status,
+    startedAt,
+    trigger,
+    iteration,
+    contextPct,
+    costUsd = 0,
+    isCostUnknown,
+    chatId,
+    rolled,
+    error,
+    output,
+  } = run
   const time = { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" } as const
   return (
     <li>
@@ -75,6 +87,7 @@ function RunEntry({ run }: { run: RoutineRun }) {
             {Math.round(contextPct * 100)}%
           </small>
         )}
+        {isCostUnknown && <small title="Nobody tells what this model costs">cost unknown</small>}
         {costUsd > 0 && <small>${costUsd.toFixed(3)}</small>}
         {chatId && (
           <IconButton title="Open the chat this run happened in" onClick={() => openChat(chatId)}>

@@ -1,8 +1,10 @@
 import type { Routine } from "../../../common/records/automation.ts"
 import { SectionLabel, Toggle } from "../../kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
+import { UncountedCost } from "../fields/UncountedCost.tsx"
 import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
 import { HowItRuns } from "./HowItRuns.tsx"
 import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
@@ -129,7 +131,9 @@ interface PartProps {
 
 const LIMIT = { min: 1, max: 100_000 }
 
-function WhenToStop({ draft: { maxRuns, maxUsdTotal, stopWhen }, patch }: PartProps) {
+function WhenToStop({ draft, patch }: PartProps) {
+  const { maxRuns, maxUsdTotal, stopWhen, target } = draft
+  const chat = useAppStore(({ chats }) => (target?.kind === "chat" && target.chatId ? chats[target.chatId] : undefined))
   return (
     <section>
       <SectionLabel>When to stop</SectionLabel>
@@ -165,6 +169,7 @@ function WhenToStop({ draft: { maxRuns, maxUsdTotal, stopWhen }, patch }: PartPr
         />
         spent in total
       </div>
+      {maxUsdTotal !== undefined && <UncountedCost runs={[chat ?? draft]} />}
       <LabeledField
         label="Or when this is true"
         hint="Checked against each run's reply. Left empty, the routine keeps going."

@@ -8,6 +8,7 @@ import type {
 } from "../../../common/records/automation.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { getBridge } from "../../bridge.ts"
+import { isCostCounted } from "../../models/countedCost.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { userStoppedChats } from "../../state/turns.ts"
@@ -94,6 +95,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     messageId: reply.messageId,
     contextPct,
     costUsd: costSoFar(),
+    isCostUnknown: isCostUnknown(chatId),
     output: reply.text.slice(0, MAX_OUTPUT_CHARS),
     error,
   })
@@ -147,6 +149,12 @@ function folderOf(chatId: string, routine: Routine): string {
   const chat = chats[chatId]
   const projectId = chat?.projectId || routine.projectId
   return chat?.folder || projects.find(({ id }) => id === projectId)?.path || ""
+}
+
+function isCostUnknown(chatId: string): boolean | undefined {
+  const { chats, ...lists } = useAppStore.getState()
+  const chat = chats[chatId]
+  return chat && !isCostCounted(chat, lists) ? true : undefined
 }
 
 /** A turn that was stopped has not yet added what it cost to the chat's total. */

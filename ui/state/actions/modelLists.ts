@@ -1,7 +1,7 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
 import type { StandIns } from "../../../common/records/localServer.ts"
-import { DEFAULT_MERGE_MODEL, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
+import { DEFAULT_MERGE_MODEL, modelsOfStep, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { ownKeyModels } from "../../models/ownKeyModels.ts"
@@ -76,12 +76,6 @@ function withoutOrphanChats({ chats, lastChatConfig }: WorkspaceState, isOrphan:
     ...(isOrphan(lastChatConfig.model) && { lastChatConfig: { ...lastChatConfig, ...fallback } }),
   }
 }
-
-const modelsOfStep = ({ model, synthesizeModel, agents = [] }: WorkflowStep) => [
-  model,
-  synthesizeModel,
-  ...agents.map((agent) => agent.model),
-]
 
 /** They get the models of a new step and a new helper: the default of chats is Auto, and nothing routes a step. */
 function withoutOrphanModels(step: WorkflowStep, isOrphan: IsOrphan): WorkflowStep {

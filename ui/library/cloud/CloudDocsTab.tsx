@@ -14,7 +14,7 @@ import { OpenLinkField } from "./OpenLinkField.tsx"
 import { openSharedChat } from "./openSharedChat.ts"
 import { askToRemove, type Question } from "./removeCloudDoc.ts"
 import { SharedCloudDocOpener } from "./SharedCloudDocOpener.tsx"
-import { useCloudLists } from "./useCloudLists.ts"
+import { type CloudLists, useCloudLists } from "./useCloudLists.ts"
 
 interface CloudDocsTabProps {
   search: string
@@ -43,13 +43,24 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
     // The viewer, which comes only when the document has been fetched, no longer knows who opened it.
     if (!open && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true })
   }, [open])
+  const isLoaded = lists !== undefined
   // biome-ignore lint/correctness/useExhaustiveDependencies: each wish is carried out once, when the lists are there
   useEffect(() => {
     if (!openId || !lists) return
-    const found = [...lists.own, ...lists.shared].find(({ id }) => id === openId)
-    if (found) show(found)
-    onOpened()
-  }, [openId, lists])
+    const find = ({ own, shared }: CloudLists) => [...own, ...shared].find(({ id }) => id === openId)
+    let isGone = false
+    const open = async () => {
+      // What has just been made is not in lists from before.
+      const found = find(lists) ?? find(await reloadCloudLists())
+      if (isGone) return
+      if (found) show(found)
+      onOpened()
+    }
+    void open()
+    return () => {
+      isGone = true
+    }
+  }, [openId, isLoaded])
 
   const query = search.trim()
   const isMeant = searchFor(query)

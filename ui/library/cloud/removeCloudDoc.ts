@@ -1,8 +1,11 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { removeDocShare } from "../../collab/calls.ts"
+import { mirrorOf } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudLists } from "./useCloudLists.ts"
+import { exchangeWhole } from "./useSharedCloudDoc.ts"
 
 export interface Question {
   readonly title: string
@@ -17,14 +20,22 @@ type Reload = () => Promise<CloudLists>
 export const askToRemove = (document: CollabDocument, reload: Reload): Question =>
   document.my_role === "owner" ? confirmDeleteCloudDoc(document, reload) : confirmLeaveCloudDoc(document, reload)
 
-function confirmDeleteCloudDoc({ id, title, share_count }: CollabDocument, reload: Reload): Question {
+function confirmDeleteCloudDoc(document: CollabDocument, reload: Reload): Question {
+  const { id, title, share_count } = document
+  const loss = share_count
+    ? `${countOf(share_count, "person", "people")} you shared this with will lose access immediately, along with the shared edit history.`
+    : "The cloud copy and its shared edit history are deleted."
+  const message = localCopyOf(document)
+    ? `${loss} Your own copy in the Local tab is not touched.${share_count ? " This can't be undone." : ""}`
+    : `${loss} This is the only copy: there is none in the Local tab. This can't be undone.`
   return {
     title: `Delete “${title}” from the cloud?`,
-    message: share_count
-      ? `${countOf(share_count, "person", "people")} you shared this with will lose access immediately, along with the shared edit history. Your own copy in the Local tab is not touched. This can't be undone.`
-      : "The cloud copy and its shared edit history are deleted. Your own copy in the Local tab is not touched.",
+    message,
     confirmLabel: "Delete from cloud",
     async run() {
+      const copy = localCopyOf(document)
+      // It may be older than what a workflow or an agent has written in the cloud since.
+      if (copy) await exchangeWhole(document, copy)
       const { removeCloudDoc, pushToast } = useAppStore.getState()
       await removeCloudDoc(id)
       const { own } = await reload()
@@ -35,6 +46,15 @@ function confirmDeleteCloudDoc({ id, title, share_count }: CollabDocument, reloa
       pushToast({ kind: "success", text: `“${title}” removed from the cloud.` })
     },
   }
+}
+
+/** The user's own copy of a cloud document, which many have only once they were opened here. */
+function localCopyOf(document: CollabDocument): LibraryEntry | undefined {
+  const { library, ui } = useAppStore.getState()
+  const copyId = mirrorOf(document, ui.cloudMirrors, library)
+  return library.find(
+    ({ id, kind }) => id === copyId && kind === document.doc_kind && !ui.mirrorOnlyDocIds.includes(id),
+  )
 }
 
 function confirmLeaveCloudDoc({ id, title, owner }: CollabDocument, reload: Reload): Question {

@@ -120,11 +120,11 @@ function openDocument(
 }
 
 /** For a document without a live session: its owner's changes go up as a whole, and those of the cloud come down. */
-function exchangeWhole({ id }: CollabDocument, mirror: LibraryEntry, onWritten: () => void): Promise<Exchange> {
+export function exchangeWhole({ id }: CollabDocument, mirror: LibraryEntry, onWritten?: () => void): Promise<Exchange> {
   return inCloudTurn(async () => {
     const whole = await getCollabDoc(id)
     const exchange = await exchangeMirror(useAppStore.getState, whole, mirror, { publishes: whole.my_role === "owner" })
-    if (exchange !== "unchanged") onWritten()
+    if (exchange !== "unchanged") onWritten?.()
     return exchange
   })
 }

@@ -82,11 +82,21 @@ test("a chat signs in to a program once the user has allowed it, and never types
   await app.waitUntil(`${store}.ui.companion && innerWidth < 700`)
 
   const results = await toolResults(chat)
-  assert.deepEqual(bank.said, ["entered Bern", "code tr0ub4dor&33", "done"])
+  assert.deepEqual(bank.said, ["entered Bern", "code tr0ub4dor&33", "down", "done", "up"])
   assert.include(results[0], "The mouse and keyboard were used")
   assert.include(results[2], "Pelmora's own window")
   assert.notInclude(JSON.stringify(await app.modelRequests()), "tr0ub")
   assert.deepEqual((await chat.record()).desktopApps, ["bank"])
+
+  // Pelmora's narrow window stays on top, but gives way to the mouse.
+  await app.bridge("setCompanion", true)
+  const place = () => display.run("xdotool", "getwindowgeometry", pelmora)
+  const before = await place()
+  await display.run("xdotool", "windowmove", "--sync", bank.hwnd, "900", "100")
+  const step = { type: "click", name: "Done", window: "Bank", mode: "foreground" }
+  const { results: clicked } = await app.bridge<DesktopActResult>("desktop.act", { allow_mouse: true, actions: [step] })
+  assert.deepInclude(clicked[0], { ok: true })
+  assert.equal(await place(), before)
 })
 
 test("a hotkey starts its task, and the settings run and pause it", async (context) => {

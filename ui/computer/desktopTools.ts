@@ -26,8 +26,8 @@ export const desktopTools: PageTool = {
   schemas: desktopToolSchemas,
   async run(name, args, { chatId, hearing }) {
     const isOnScreen = name !== "agent_desktops" && name !== "desktop_listen" && !isAgentDesktopTarget(args)
-    // The window makes room, and stays in sight while somebody else uses the screen.
-    if (isOnScreen) useAppStore.getState().setCompanion(true, chatId)
+    // The window makes room, and stays in sight while somebody else uses the screen. On its way it could meet a click.
+    if (isOnScreen) await useAppStore.getState().setCompanion(true, chatId)
     const chat = useAppStore.getState().chats[chatId]
     const apps = permissionModeOf(chat) === "bypass" ? undefined : (chat?.desktopApps ?? [])
     return runDesktopTool(name, args, getBridge()?.desktop, { hearing, caller: chatId, apps })

@@ -26,7 +26,8 @@ class Watch:
 
     connection = None
 
-    def __init__(self):
+    def __init__(self, minds_mouse):
+        self.minds_mouse = minds_mouse
         pointer = root.query_pointer()
         self.place = (pointer.root_x, pointer.root_y)
         self.own_places = collections.deque()
@@ -58,6 +59,8 @@ class Watch:
                 self.see_escape(event.type == X.KeyPress)
 
     def see_move(self, place):
+        if not self.minds_mouse:
+            return
         if place in tuple(self.own_places):
             while self.own_places.popleft() != place:
                 pass
@@ -93,12 +96,13 @@ def is_user_at_rest():
     return idle_ms >= min(REST_MS, (time.monotonic() - _last_sent) * 1000 - 20)
 
 
-def watch():
+def watch(minds_mouse):
     global _watch
     release()
-    # The hand that has just pressed "Allow" is still on its way.
-    windows.wait_until(is_user_at_rest, 2)
-    _watch = Watch()
+    if minds_mouse:
+        # The hand that has just pressed "Allow" is still on its way.
+        windows.wait_until(is_user_at_rest, 2)
+    _watch = Watch(minds_mouse)
 
 
 def release():

@@ -155,6 +155,15 @@ def opened(pid, known, is_dialog=False):
     return None
 
 
+def move_window(hwnd, x, y):
+    """Its inside, to a place on the screen, which it may leave."""
+    static, has_x, has_y, by_pager = 10, 1 << 8, 1 << 9, 2 << 12
+    data = [static | has_x | has_y | by_pager, x, y, 0, 0]
+    message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_MOVERESIZE_WINDOW"), data=(32, data))
+    root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    wait_until(lambda: (window := find(hwnd)) is None or (window["x"], window["y"]) == (x, y), 1)
+
+
 def close(hwnd):
     """As its own button does it."""
     message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_CLOSE_WINDOW"), data=(32, [0, 2, 0, 0, 0]))
@@ -239,4 +248,4 @@ def settle_manager():
     asker.destroy()
 
 
-OPERATIONS = {"activate": activate, "isTerminal": is_terminal, "windowAt": window_at, "windows": windows}
+OPERATIONS = {"activate": activate, "isTerminal": is_terminal, "moveWindow": move_window, "windowAt": window_at, "windows": windows}

@@ -74,6 +74,7 @@ export interface ScreenDriver {
   windows(): Promise<readonly ScreenWindow[]>
   windowAt(x: number, y: number): Promise<ScreenWindow | null>
   activate(hwnd: number): Promise<void>
+  moveWindow(hwnd: number, x: number, y: number): Promise<void>
   /** Whether other programs run in it, which end at Ctrl+C. */
   isTerminal(hwnd: number): Promise<boolean>
   /** A PNG picture as a data URL. */
@@ -89,8 +90,8 @@ export interface ScreenDriver {
   write(handle: string, text: string, replaces: boolean): Promise<void>
   read(handle: string): Promise<{ readonly text: string; readonly selected: string }>
 
-  /** From now on the user's Esc or mouse is the event "halted", and no more input is sent. */
-  watch(): Promise<void>
+  /** From now on the user's Esc, and their mouse if that counts, is the event "halted", and no more input is sent. */
+  watch(mindsMouse: boolean): Promise<void>
   /** Lets go of every key and button, and ends the watch. */
   release(): Promise<void>
   move(x: number, y: number): Promise<void>

@@ -169,6 +169,23 @@ test.for([
   assert.isEmpty(await pills())
 })
 
+test("Esc stops steps in the background too, where the mouse stays the user's", async (context) => {
+  const { display, act, travel } = await openDesktop(context)
+  const press = { type: "click", name: "Done" }
+  const running = act([press, { type: "wait", ms: 30_000 }, press])
+  await eventually(() => assert.include(travel.said, "done"))
+  await display.run("xdotool", "mousemove_relative", "300", "300")
+  await display.run("xdotool", "key", "Escape")
+  assert.deepEqual(
+    (await running).map(({ ok, halted, skipped }) => [ok, halted, skipped]),
+    [
+      [true, undefined, undefined],
+      [false, true, undefined],
+      [false, undefined, true],
+    ],
+  )
+})
+
 test("a step touches only the program that it really reaches, if that is allowed", async (context) => {
   const { display, opened, ask, act, done, read, travel } = await openDesktop(context)
   const { Done } = await read("Travel")

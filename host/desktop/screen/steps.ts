@@ -122,7 +122,7 @@ async function click(batch: Batch, step: JsonRecord, target: Target, button: But
 async function drag(batch: Batch, step: JsonRecord): Promise<undefined> {
   const [from, to] = [withPoint(await batch.aim(step)), withPoint(await batch.aim(dropOf(step)))]
   const [x, y] = await batch.point(step, from)
-  const [toX, toY] = await batch.reach(to)
+  const [toX, toY] = await batch.reach(to, [x, y])
   await batch.driver.button(buttonOf(step), true)
   // Programs take one leap for no drag.
   for (let move = 1; move <= DRAG_MOVES; move++) {

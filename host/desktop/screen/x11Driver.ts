@@ -51,6 +51,7 @@ export function createX11Driver(startHelper: () => ChildProcess): ScreenDriver {
     letKeysGo: undo("letKeysGo"),
     middle: ask("middle"),
     move: ask("move"),
+    moveWindow: ask("moveWindow"),
     opener: ask("opener"),
     openInside: ask("openInside"),
     paste: ask("paste"),

@@ -49,7 +49,7 @@ function takeOrgAccent({ account, settings, patchSettings }: AppStore): void {
 
 /** The window takes its usual shape again when the agent has finished with the desktop. */
 function endCompanion({ ui, streaming, setCompanion }: AppStore): void {
-  if (ui.companion && !streaming[ui.companionChatId ?? ""]) setCompanion(false)
+  if (ui.companion && !streaming[ui.companionChatId ?? ""]) void setCompanion(false)
 }
 
 function forgetDeclinedCompanion({ ui, streaming, patchUI }: AppStore): void {

@@ -22,7 +22,8 @@ export interface PanelActions {
   toggleFullscreen: (tileId: string) => void
   toggleMultiView: () => void
   /** `declined`: the user put the window back, so this run leaves it alone. */
-  setCompanion: (on: boolean, chatId?: string | null, declined?: boolean) => void
+  /** Settles when the window has its new shape. */
+  setCompanion: (on: boolean, chatId?: string | null, declined?: boolean) => Promise<void>
 }
 
 export const panelActions: Slice<PanelActions> = (set, get) => ({
@@ -64,7 +65,7 @@ export const panelActions: Slice<PanelActions> = (set, get) => ({
     void get().saveLayout()
   },
 
-  setCompanion(on, chatId, declined = false) {
+  async setCompanion(on, chatId, declined = false) {
     const { companion, companionDeclined } = get().ui
     if (on ? companion || companionDeclined : !companion && !declined) return
     set(({ ui, activeChatId }) => ({
@@ -76,7 +77,7 @@ export const panelActions: Slice<PanelActions> = (set, get) => ({
       },
     }))
     // The window's shape follows; the page shows the companion either way.
-    void getBridge()
+    await getBridge()
       ?.setCompanion?.(on)
       .catch(() => undefined)
   },

@@ -91,6 +91,31 @@ export function isSameAlong(picture: PartPicture, angle: number): boolean {
   return true
 }
 
+/** A stripe that goes from its first row or column of pixels on. */
+interface Band {
+  readonly from: number
+  /** Columns and not rows. */
+  readonly isUpright: boolean
+  /** Parts from 0 to 1. */
+  readonly color: Rgb
+}
+
+/** The stripes that a part is made of; nothing when it shows anything else. */
+export function bandsOf(picture: PartPicture): Band[] | undefined {
+  const { width, height, data } = picture
+  const isUpright = !isSameAlong(picture, 0)
+  if (isUpright && !isSameAlong(picture, Math.PI / 2)) return undefined
+  const bands: Band[] = []
+  let last: Rgb | undefined
+  for (let from = 0; from < (isUpright ? width : height); from++) {
+    const color = colorAt(data, 4 * from * (isUpright ? 1 : width))
+    if (last?.every((part, index) => part === color[index])) continue
+    bands.push({ from, isUpright, color: [color[0] / 255, color[1] / 255, color[2] / 255] })
+    last = color
+  }
+  return bands
+}
+
 /** The colour of most of a part, which is that of the paper in a scan. */
 export function mainColor({ data }: PartPicture): Rgb {
   const counts = new Map<string, { count: number; color: Rgb }>()

@@ -17,7 +17,7 @@ import { turn } from "../text/point.ts"
 import { markOf, type ReplacedPlace } from "../text/replacementMark.ts"
 import type { Color } from "./colors.ts"
 import { drawAlong, inked } from "./drawing.ts"
-import type { PartPicture } from "./partPicture.ts"
+import { bandsOf, type PartPicture } from "./partPicture.ts"
 import type { Typeset } from "./typefaces.ts"
 
 /** A character of a run. */
@@ -67,10 +67,20 @@ export function drawPatch(document: PDFDocument, page: PDFPage, patch: Patch): B
   return boxAround(corners.flatMap(({ x, y }) => [x, y]))
 }
 
-function drawPicture({ context }: PDFDocument, page: PDFPage, { width, height, data, box }: PartPicture): void {
+function drawPicture({ context }: PDFDocument, page: PDFPage, picture: PartPicture): void {
+  const { width, height, data, box } = picture
+  const [left, bottom, right, top] = box
+  const bands = bandsOf(picture)
+  // Lines and coloured bars stay as sharp as they are beside it. Each lies on the one before, so that nothing shines through.
+  for (const { from, isUpright, color } of bands ?? []) {
+    const x = isUpright ? left + ((right - left) * from) / width : left
+    const y = isUpright ? top : top - ((top - bottom) * from) / height
+    page.drawRectangle({ x, y: bottom, width: right - x, height: y - bottom, color: inked(color) })
+  }
+  if (bands) return
   const colors = new Uint8Array(width * height * 3)
   for (let pixel = 0; pixel < width * height; pixel++) colors.set(data.subarray(pixel * 4, pixel * 4 + 3), pixel * 3)
-  const picture = context.stream(deflateSync(colors), {
+  const stream = context.stream(deflateSync(colors), {
     Type: "XObject",
     Subtype: "Image",
     Width: width,
@@ -79,8 +89,7 @@ function drawPicture({ context }: PDFDocument, page: PDFPage, { width, height, d
     BitsPerComponent: 8,
     Filter: "FlateDecode",
   })
-  const name = page.node.newXObject("Ground", context.register(picture))
-  const [left, bottom, right, top] = box
+  const name = page.node.newXObject("Ground", context.register(stream))
   page.pushOperators(
     pushGraphicsState(),
     concatTransformationMatrix(right - left, 0, 0, top - bottom, left, bottom),

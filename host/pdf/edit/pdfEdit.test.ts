@@ -328,7 +328,7 @@ async function adornedPdf(): Promise<Uint8Array> {
 test.each<
   [what: string, edits: PdfEditOp[], text: string, box: [left: number, top: number, right: number, bottom: number]]
 >([
-  ["the words alone", [replace("in January", "in Jan. 26")], "Miller pays in Jan. 26 or later", [78, 17, 132, 34]],
+  ["the words alone", [replace("in January", "by January")], "Miller pays by January or later", [76, 17, 132, 34]],
   [
     "what has to make room for them",
     [replace("January or", "May or")],

@@ -1,4 +1,6 @@
+import { PDFArray, PDFDict, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import { countOf } from "../../../common/countOf.ts"
+import { type Box, placeOf } from "../appearance.ts"
 import type { MatchLine } from "../text/findOnPage.ts"
 import { PageGlyphs } from "../text/glyphs.ts"
 import { type Color, toColor } from "./colors.ts"
@@ -83,7 +85,8 @@ export async function drawReplacements(editing: PdfEditing): Promise<void> {
     const drawing = await page.source.drawingOf(page.number)
     using glyphs = new PageGlyphs(drawing)
     const { typefaces } = editing
-    const context = { items: layer!.items, drawing, glyphs, typefaces, pageNumber: editing.numberOf(page) }
+    const [pageNumber, annotations] = [editing.numberOf(page), annotationsOn(page.page)]
+    const context = { items: layer!.items, drawing, glyphs, typefaces, pageNumber, annotations }
     const patches = []
     for (const changes of linesOf(replacements))
       patches.push(...(await patchesFor(changes, context).catch(labelled(changes))))
@@ -102,6 +105,16 @@ export async function drawReplacements(editing: PdfEditing): Promise<void> {
   const inOrder = [...names].sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }))
   for (const [label, { typefaces, isMoved }] of inOrder)
     if (typefaces.size > 0) editing.notes.push(`${label}: ${otherTypeface([...typefaces].join(" and "), isMoved)}`)
+}
+
+/** Where a page has links, comments and fields. */
+function annotationsOn({ node }: PDFPage): Box[] {
+  const list = node.lookup(PDFName.Annots)
+  if (!(list instanceof PDFArray)) return []
+  const annotations = list.asArray().map((_, index) => list.lookup(index))
+  return annotations
+    .filter((one): one is PDFDict => one instanceof PDFDict && one.get(PDFName.of("Subtype")) !== PDFName.of("Popup"))
+    .map(placeOf)
 }
 
 /** Which operation a refusal is about: the last one that has changed the line. */

@@ -1,5 +1,5 @@
 import type { PDFiumPage } from "@hyzyla/pdfium"
-import { boxAround } from "../appearance.ts"
+import { type Box, boxAround } from "../appearance.ts"
 import type { RunSlice } from "../text/findOnPage.ts"
 import type { LetterStyle, PageGlyphs } from "../text/glyphs.ts"
 import { placeSlices, RunGlyphs, type Box as TurnedBox } from "../text/placeSlices.ts"
@@ -23,6 +23,8 @@ interface Context {
   readonly glyphs: PageGlyphs
   readonly typefaces: Typefaces
   readonly pageNumber: number
+  /** Where links, comments and fields stand. */
+  readonly annotations: readonly Box[]
 }
 
 /** A word of the line, or new words in the place of old ones. */
@@ -53,7 +55,7 @@ interface Attempt {
 const NARROWEST = 0.85
 const ROUNDING = 0.5
 /** As parts of the letters' size: the widest gap that may stay behind a shorter word, and blanks between columns. */
-const LOOSE = 0.3
+const LOOSE = 0.2
 const USUAL_WIDTH = 0.5
 const COLUMN_GAP = 0.6
 const WIDE_GAP = 1
@@ -254,8 +256,8 @@ class Line {
     const cover = { x0: x0 + BLUR, x1: x1 - BLUR, ...heights }
     const ground = this.#picture(cover, { isGround: true })
     const commented = this.#picture(cover, { isGround: true, withComments: true })
-    const isLevel = isSameAlong(ground, this.#run.angle) && !differs(ground, commented, ground.box)
-    if (!isLevel) return false
+    if (![ground, commented].every((picture) => isSameAlong(picture, this.#run.angle))) return false
+    if (this.#context.annotations.some((box) => isPartly(box, cover))) return false
     const isOfOneStyle = words.every(({ letters }) => {
       const styles = letters.map((letter) => glyphs.styleOf(letter))
       return styles.every((style) => isSameStyle(style, styles[0]!))
@@ -323,11 +325,16 @@ class Line {
     }
     const inRun = this.#inRuns.get(words[0]!.from.run)!
     const ink = inRun.inkOf(words.flatMap(({ letters }) => letters))
-    return around(
-      ink.map(({ x }) => x),
-      ink.map(({ y }) => y),
-      angle,
-    )
+    const [xs, ys] = [ink.map(({ x }) => x), ink.map(({ y }) => y)]
+    const cover = around(xs, ys, angle)
+    // Letters of the same word stand closer than others.
+    const next = this.words[this.words.indexOf(words.at(-1)!) + 1]
+    const [isLeftClose, isRightClose] = [words[0] !== this.words[0] && !words[0]!.lead, next && !next.lead]
+    return {
+      ...cover,
+      ...(isLeftClose && { x0: Math.min(...xs) - CLOSE }),
+      ...(isRightClose && { x1: Math.max(...xs) + CLOSE }),
+    }
   }
 
   #picture(cover: TurnedBox, { isGround = false, withComments = false, scale = 4 }): PartPicture {
@@ -339,10 +346,19 @@ class Line {
   }
 }
 
+/** Whether a link or comment is for some of the words only. It would not go with them. */
+function isPartly([left, bottom, right, top]: Box, { x0, x1, y0, y1, angle }: TurnedBox): boolean {
+  const corners = [left, right].flatMap((x) => [bottom, top].map((y) => turn({ x, y }, -angle)))
+  const [from, low, to, high] = boxAround(corners.flatMap(({ x, y }) => [x, y]))
+  const isInLine = Math.min(high, y1) - Math.max(low, y0) > (y1 - y0) / 3
+  return isInLine && Math.min(to, x1) - Math.max(from, x0) > 1 && (from > x0 + 1 || to < x1 - 1)
+}
+
 const PLAIN: LetterStyle = { color: [0, 0, 0], opacity: 1, isBold: false, isItalic: false, isSerif: false }
 
 // In points: the edges of letters are blurred into the pixels around them.
-const BLUR = 0.8
+const BLUR = 1
+const CLOSE = 0.2
 
 const around = (xs: readonly number[], ys: readonly number[], angle: number): TurnedBox => ({
   x0: Math.min(...xs) - BLUR,

@@ -40,6 +40,8 @@ export async function startHost(
   const { registerAreas } = await import("./main.ts")
   const host = createHost(shell, launch)
   registerAreas(host)
+  // The host has its threads by now. What it starts needs no more than usual.
+  delete process.env.UV_THREADPOOL_SIZE
   shell.life.begin()
   return { ...host, shell }
 }

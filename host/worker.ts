@@ -22,6 +22,13 @@ type Reply = { readonly answer: unknown } | { readonly failure: string }
 
 const IDLE_MS = 30_000
 
+/** Also those that were told to end and have not done so yet. */
+const running = new Set<Worker>()
+
+/** Settles when they have ended. One that reads from a drive that does not answer never does. */
+export const endAllThreads = async (): Promise<void> =>
+  void (await Promise.all([...running].map((worker) => worker.terminate())))
+
 interface ThreadOptions {
   /** It stays when it has nothing to do, because it holds what took time to load. */
   readonly stays?: boolean
@@ -83,6 +90,7 @@ export class WorkerThread<Tasks extends WorkerTasks> {
 
   #start(): Worker {
     const worker = new Worker(this.#file)
+    running.add(worker)
     const fail = (error: Error) => {
       if (this.#worker !== worker) return
       this.#worker = undefined
@@ -95,7 +103,10 @@ export class WorkerThread<Tasks extends WorkerTasks> {
       this.#settle((call) => ("failure" in reply ? call.reject(new Error(reply.failure)) : call.resolve(reply.answer)))
     })
     worker.on("error", fail)
-    worker.on("exit", () => fail(new Error("The work ended unexpectedly.")))
+    worker.on("exit", () => {
+      running.delete(worker)
+      fail(new Error("The work ended unexpectedly."))
+    })
     return worker
   }
 

@@ -13,7 +13,7 @@ const patience = { timeout: 120_000, interval: 50 }
 const throwAtSignal = 'data:text/javascript,process.on("SIGUSR2", () => { throw new Error("Nobody expected this") })'
 
 function start(folders: RunFolders, { before = [] as string[], env = {} } = {}) {
-  const command = [...before, process.execPath, "--import", throwAtSignal, "tools/start.mjs", "--pmr-harness=0"]
+  const command = [...before, process.execPath, "--import", throwAtSignal, "tools/start.cjs", "--pmr-harness=0"]
   const child = spawn(command[0]!, command.slice(1), {
     cwd: root,
     env: { ...runEnvironment(folders), DBUS_SESSION_BUS_ADDRESS: "disabled:", ...env },

@@ -27,7 +27,7 @@ for (const folder of ["host", "common", "server"]) {
 function start() {
   const child = spawn(process.execPath, [join(root, "dist/host/run.js"), ...process.argv.slice(2)], {
     stdio: "inherit",
-    env: { ...process.env, PMR_BROWSER: browser, PMR_DEV: "1" },
+    env: { UV_THREADPOOL_SIZE: "32", ...process.env, PMR_BROWSER: browser, PMR_DEV: "1" },
   })
   // Whoever closes the window is done; a restart has put another application in this one's place by then.
   child.once("exit", (code) => {

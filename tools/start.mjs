@@ -1,4 +1,4 @@
-// `npm start`: makes everything ready and starts the application. What follows `npm start --` reaches it.
+// What `npm start` does: makes everything ready and starts the application. What follows `npm start --` reaches it.
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { makeOpenCopy, removeOldCopies } from "./openCopy.mjs"

@@ -19,7 +19,11 @@ export const tools = {
     (name: string, args?: Readonly<Record<string, unknown>>, root?: string | null, meta?: ToolMeta) => ToolResult,
     [invocation: ToolInvocation]
   >((name, args, root, meta) => [{ name, args, root, meta }]),
-  /** Where each path, read from the folder, leads once all links are followed; null when that cannot be told. */
-  realPlaces: request<(root: string, paths: readonly string[]) => readonly (string | null)[]>(),
+  /**
+   * Where each path, read from the folder, leads once all links are followed; null when that cannot be told. Rejects when
+   * the drive of one of them does not answer, unless it is among the `others`, whose places follow.
+   */
+  realPlaces:
+    request<(root: string, paths: readonly string[], others?: readonly string[]) => readonly (string | null)[]>(),
   artifactCheck: request<(source: string) => ArtifactCheck>(),
 }

@@ -2,6 +2,7 @@ import { lstatSync, realpathSync } from "node:fs"
 import { lstat, realpath } from "node:fs/promises"
 import { homedir } from "node:os"
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from "node:path"
+import { mustAnswer } from "./answering.ts"
 
 /** The absolute path that a tool is given, read from the working folder. Says nothing about links on the way. */
 export function pathFrom(root: string, path: string | undefined): string {
@@ -12,6 +13,7 @@ export function pathFrom(root: string, path: string | undefined): string {
 /** The same, but throws when the path leads out of the working folder, be it by its text or by a link on the way. */
 export async function safe(root: string, path: string | undefined): Promise<string> {
   const target = pathFrom(root, path)
+  await mustAnswer(root, target)
   if (!insideRoot(root, target) || !insideRoot(await realPlace(root), await realPlace(target)))
     throw escapes(path ?? "")
   return target

@@ -4,6 +4,7 @@ import { access, rm, stat } from "node:fs/promises"
 import { dirname } from "node:path"
 import { recordOf } from "../../common/json.ts"
 import type { Host } from "../host.ts"
+import { mustAnswer } from "./answering.ts"
 import { isMissing, readJson, writeJson } from "./jsonFile.ts"
 import { replaceByCopy } from "./writeAtomic.ts"
 
@@ -15,6 +16,7 @@ const MAX_REMEMBERED = 2_000
  */
 export async function stageFile(host: Host, source: string, target: string): Promise<boolean> {
   try {
+    await mustAnswer(source, target)
     // A folder that was renamed, or whose drive is away, is not made anew.
     await access(dirname(target))
     const [wanted, present] = await Promise.all([digestOf(source), digestOf(target)])
@@ -35,6 +37,7 @@ export async function removeStagedFile(host: Host, target: string): Promise<void
   const staged = lastStaged(host, target)
   if (staged === undefined) return
   try {
+    await mustAnswer(target)
     if ((await digestOf(target)) !== staged) return
     await rm(target)
     remember(host, target, null)

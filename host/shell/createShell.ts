@@ -5,6 +5,7 @@ import { shippedFile } from "../shippedFile.ts"
 import { createBridge } from "./bridge/bridgeHost.ts"
 import { OWN } from "./bridge/messages.ts"
 import { findBrowsers } from "./browser/findBrowsers.ts"
+import { endProcess } from "./endProcess.ts"
 import { createHiddenPages } from "./hidden/hiddenPages.ts"
 import { createLife } from "./life.ts"
 import { createPaths, systemLocale } from "./paths.ts"
@@ -61,7 +62,7 @@ export interface ShellOptions {
   /** The script that runs before the page's own, when it is not shipped beside the host. */
   readonly pageScript?: string
   /** Ends this process when everything else has ended. */
-  readonly exit?: (code: number) => void
+  readonly exit?: (code: number) => unknown
 }
 
 /** The shell with a door for tests: mouse, keys, screenshots and whatever else a driver asks of the main page. */
@@ -80,7 +81,7 @@ interface Packing {
 }
 
 export function createShell(options: ShellOptions): TestShell {
-  const { headless = false, fullPace = false, development = false, exit = process.exit } = options
+  const { headless = false, fullPace = false, development = false, exit = endProcess } = options
   const paths = createPaths()
   const locale = systemLocale()
   const packing = readJson<Packing>(path.join(paths.app(), "packing.json"))
@@ -191,7 +192,7 @@ export function createShell(options: ShellOptions): TestShell {
         } catch (error) {
           // Without its window the application is of no use to anybody.
           console.error(saveFailure(error))
-          exit(1)
+          await exit(1)
           throw error
         }
       },

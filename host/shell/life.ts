@@ -10,7 +10,7 @@ export interface LifeParts {
   closeWindow(): Promise<boolean>
   /** Ends every process that the shell has started. */
   end(): Promise<void>
-  exit(code: number): void
+  exit(code: number): unknown
 }
 
 export interface RunningLife extends Life {

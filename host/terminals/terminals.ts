@@ -1,7 +1,7 @@
-import { statSync } from "node:fs"
 import { messageOf } from "../../common/failure.ts"
 import type { HostResult } from "../../common/records/account.ts"
 import type { RunningTerminal, TerminalOptions } from "../../common/records/terminals.ts"
+import { isFolder } from "../files/answering.ts"
 import type { Host } from "../host.ts"
 import type { PageRef, Pty } from "../shell/shell.ts"
 import { paceOutput } from "./outputPace.ts"
@@ -34,13 +34,19 @@ export function createTerminals(host: Host) {
     }
     if (!id) return { ok: false, error: "Missing terminal id." }
     const shell = await resolveShell(process.env, host.shell.life.platform)
+    let folder = paths.home()
+    try {
+      if (cwd && (await isFolder(cwd))) folder = cwd
+    } catch (error) {
+      return { ok: false, error: messageOf(error) }
+    }
     // A tile that is drawn twice asks twice.
     if (terminals.get(id)?.pty) return { ok: true, id, reused: true }
     try {
       const pty = facility.start(shell.program, shell.args, {
         name: "xterm-256color",
         ...terminalSize(cols, rows),
-        cwd: cwd && isFolder(cwd) ? cwd : paths.home(),
+        cwd: folder,
         env: process.env as Record<string, string>,
       })
       follow(id, pty, page)
@@ -133,5 +139,3 @@ const terminalSize = (cols?: number, rows?: number) => ({
   cols: Math.max(2, cols || 80),
   rows: Math.max(1, rows || 24),
 })
-
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false

@@ -7,6 +7,7 @@ import type { ToolSchema } from "../../common/records/models.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
 import { type Secret, secretOf } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
+import { whileAnswering } from "../files/answering.ts"
 import { pathFrom, realPlace } from "../files/guards.ts"
 import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
@@ -107,15 +108,19 @@ export function register(host: Host): void {
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
-  host.handle("realPlaces", (root, paths) => Promise.all(paths.map((path) => placeOf(root, path))))
+  host.handle("realPlaces", (root, paths, others = []) =>
+    Promise.all([
+      ...paths.map((path) => placeOf(root, path)),
+      // That one of these does not answer is no concern of who asks about the first ones.
+      ...others.map((path) => placeOf(root, path).catch(() => null)),
+    ]),
+  )
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
 }
 
 async function placeOf(root: string, path: string): Promise<string | null> {
-  try {
-    return await realPlace(pathFrom(root, path))
-  } catch {
-    return null // a link that leads nowhere, or in a circle
-  }
+  const whole = pathFrom(root, path)
+  // A link that leads nowhere, or in a circle, has none.
+  return whileAnswering([whole], () => realPlace(whole).catch(() => null))
 }

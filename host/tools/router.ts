@@ -3,9 +3,11 @@ import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
+import { pathArguments } from "../../common/tools/access.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
 import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
-import { insideRoot } from "../files/guards.ts"
+import { mustAnswer, whileAnswering } from "../files/answering.ts"
+import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import type { HostTool } from "./tool.ts"
 
@@ -63,7 +65,11 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
       const folder =
         !root && readable ? new WorkingFolder(readable, false) : new WorkingFolder(root ?? "", allowOutside === true)
       const context = { folder, meta: meta ?? {}, isInLibrary, secrets }
-      const answer = await tool.run(readArguments(tool.schema, args ?? {}), context)
+      const run = () => tool.run(readArguments(tool.schema, args ?? {}), context)
+      const places = tool.anywhere
+        ? []
+        : [folder.root, ...pathArguments(name, args ?? {}).map((path) => pathFrom(folder.root, path))]
+      const answer = await (tool.endsItself ? mustAnswer(...places).then(run) : whileAnswering(places, run))
       const { result, ...pictures } = typeof answer === "string" ? { result: answer } : answer
       return { ok: true, result: tool.answersUnscrubbed ? result : redact(result), ...pictures }
     } catch (error) {

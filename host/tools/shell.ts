@@ -24,6 +24,7 @@ const SAME_SIGNAL_MS = 250
 
 export const runShell = hostTool({
   name: "run_shell",
+  endsItself: true,
   description:
     "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
   parameters: {

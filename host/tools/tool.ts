@@ -29,6 +29,8 @@ export interface HostTool {
   readonly anywhere?: true
   /** Without a working folder it still reads a `path` in the Library, and writes nothing there. */
   readonly readsLibrary?: true
+  /** It has a time limit of its own, and goes on when the drive of its folder does not answer for a while. */
+  readonly endsItself?: true
   /** Whether saved keys are taken out of what the tool answers. They always are taken out of its errors. */
   readonly answersUnscrubbed?: true
   /** A throw is the failure that the model reads. */

@@ -44,5 +44,7 @@ export function runEnvironment({ all, home }: RunFolders): NodeJS.ProcessEnv {
     XDG_DATA_HOME: join(all, "share"),
     XDG_CACHE_HOME: join(all, "cache"),
     LANG: "en_US.UTF-8",
+    // As `npm start` sets it.
+    UV_THREADPOOL_SIZE: "32",
   }
 }

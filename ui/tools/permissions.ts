@@ -35,8 +35,10 @@ export async function withCallFacts(
   if (name === "desktop_act") return { ...args, _marks: markLabelsAt(desktopPlace(args.where, chatId)) }
   const named = pathArguments(name, args)
   if (!folder || !named.length) return args
-  const paths = [folder, "~", ...named, ...readableFolders, ...given]
-  const places = (await getBridge()?.realPlaces?.(folder, paths)) ?? paths
+  const needed = [folder, "~", ...named]
+  const others = [...readableFolders, ...given]
+  const paths = [...needed, ...others]
+  const places = (await getBridge()?.realPlaces?.(folder, needed, others)) ?? paths
   return { ...args, _places: new Map(paths.map((path, index) => [path, places[index] ?? null])) }
 }
 

@@ -1,10 +1,10 @@
 import type { ChildProcess } from "node:child_process"
-import { stat } from "node:fs/promises"
 import type { Readable } from "node:stream"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, parseJson } from "../../../common/json.ts"
 import type { CliEngineId } from "../../../common/records/chat.ts"
 import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
+import { isFolder } from "../../files/answering.ts"
 import type { Host, StreamRun } from "../../host.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 import { type FoundTool, findTool } from "../findTool.ts"
@@ -151,9 +151,3 @@ function keepEnd(output: Readable | null): () => string {
   })
   return () => end
 }
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  )

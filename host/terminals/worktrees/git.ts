@@ -1,4 +1,5 @@
 import { messageOf } from "../../../common/failure.ts"
+import { mustAnswer } from "../../files/answering.ts"
 import { runProgram } from "../../processes/runProgram.ts"
 
 export interface GitRunResult {
@@ -11,6 +12,7 @@ export interface GitRunResult {
 /** Runs git without a shell. Never rejects. */
 export async function git(args: readonly string[], folder: string, timeoutMs = 30_000): Promise<GitRunResult> {
   try {
+    await mustAnswer(folder)
     // Its messages are read, and shown to the user.
     const env = { ...process.env, LANGUAGE: "en" }
     const { code, output, errors, isTimedOut } = await runProgram("git", args, { cwd: folder, env, timeoutMs })

@@ -1,14 +1,14 @@
-import { statSync } from "node:fs"
 import { normalize } from "node:path"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { GitWorktree, WorktreeStatus } from "../../../common/records/terminals.ts"
+import { isFolder } from "../../files/answering.ts"
 import { git } from "./git.ts"
 
 const MAX_LISTED_FILES = 50
 
 /** Null outside any repository. */
 export async function repoRoot(folder: string): Promise<string | null> {
-  if (!folder || !statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return null
+  if (!folder || !(await isFolder(folder).catch(() => false))) return null
   const { ok, output } = await git(["rev-parse", "--show-toplevel"], folder)
   return ok && output.trim() ? normalize(output.trim()) : null
 }

@@ -1,3 +1,5 @@
+import { messageOf } from "../../../common/failure.ts"
+
 /** "deny": the user said no. "unasked": nobody could be asked. A text of its own is what the model reads instead. */
 export type GateAnswer = "allow" | "deny" | "unasked" | { readonly deny: string }
 
@@ -14,7 +16,8 @@ const refusals = {
 export function createGateQueue(): (ask: () => Promise<GateAnswer>) => Promise<string | null> {
   let previous: Promise<unknown> = Promise.resolve()
   return (ask) => {
-    const answer = previous.then(ask).catch((): GateAnswer => "unasked")
+    // What the question is about may not be there to be looked at.
+    const answer = previous.then(ask).catch((error): GateAnswer => ({ deny: `ERROR: ${messageOf(error)}` }))
     previous = answer
     return answer.then((decision) => {
       if (decision === "allow") return null

@@ -59,6 +59,27 @@ test("links leave the document in its place, and only a pressed web link opens o
   await app.waitUntil("!document.querySelector('.doc-viewer')")
 })
 
+test("a document has its final size from the first script on, and the section under the pointer is always marked", async () => {
+  const tides = await save(
+    "Tides",
+    `<body></body>${SAY}<script>
+      const first = innerWidth
+      const draw = () => { document.body.innerHTML = "<section style='height: 500px'>High and low</section>" }
+      draw()
+      addEventListener("message", ({ data }) => data.type === "mode" && draw())
+      setInterval(() => say([first, innerWidth, document.getElementById("__pmr_hl")?.style.opacity]), 50)
+    </script>`,
+  )
+  await open(tides)
+  for (const _time of ["first drawn", "drawn anew"]) {
+    await expect.poll(() => app.hover(".doc-frame iframe").then(() => app.page("said"))).toEqual([1024, 1024, "1"])
+    await app.click("Interact")
+    await app.waitUntil("said[2] === '0'")
+    await app.click("Edit with AI")
+  }
+  await leave()
+})
+
 test("a card shows what was changed in its document's file meanwhile", async () => {
   const page = (heading: string) => `${SAY}<h1>${heading}</h1><script>say(1)</script>`
   const entry = await save("Heading", page("Spring"))

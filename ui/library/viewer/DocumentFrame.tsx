@@ -36,7 +36,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
   const area = useRef<HTMLDivElement>(null)
   const size = useSize(area)
   const [pick, setPick] = useState<SectionPick | null>(null)
-  const isScaled = kind === "html" && size.width > 0 && size.width < DOC_FRAME_WIDTH
+  const isScaled = kind === "html" && size.width < DOC_FRAME_WIDTH
   const scale = isScaled ? size.width / DOC_FRAME_WIDTH : 1
 
   const closeAskBox = (resume = true) => {
@@ -66,7 +66,9 @@ export function DocumentFrame(props: DocumentFrameProps) {
     }
   })
 
-  const isShown = address !== null || page !== null
+  const isKnown = address !== null || page !== null
+  // A document may take the size of its window once, with its first script, and keep to that.
+  const isShown = isKnown && size.width > 0
   return (
     <div ref={area} className={`doc-frame ${docBackdropClass(kind)}`}>
       {isShown ? (
@@ -84,7 +86,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
           onLoad={props.onLoad}
         />
       ) : (
-        <LoadingState>Loading document…</LoadingState>
+        !isKnown && <LoadingState>Loading document…</LoadingState>
       )}
       {picks && isShown && !pick && <p className="doc-hint">Hover a section, click to ask the AI about it</p>}
       {pick && (
@@ -92,7 +94,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
           key={`${pick.path} ${pick.rect.x} ${pick.rect.y}`}
           pick={pick}
           scale={scale}
-          area={size.width > 0 ? size : { width: 800, height: 600 }}
+          area={size}
           onAsk={(question) => {
             if (onAsk(question, pick)) closeAskBox()
           }}

@@ -1,4 +1,5 @@
 import { accent, glide } from "./colors.ts"
+import { keepInPage } from "./keepInPage.ts"
 import { labelFor } from "./sections.ts"
 
 const BOX = `position: fixed; z-index: 2147483646; box-sizing: border-box; pointer-events: none; opacity: 0;
@@ -49,6 +50,6 @@ function createBox(): HTMLElement {
   const chip = document.createElement("div")
   chip.style.cssText = CHIP
   created.append(chip)
-  ;(document.body ?? document.documentElement).append(created)
+  keepInPage(created, hideHighlight)
   return created
 }

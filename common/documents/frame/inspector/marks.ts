@@ -1,6 +1,7 @@
 import type { InspectMark } from "../../inspectMessages.ts"
 import { coalesced } from "./coalesced.ts"
 import { accent, glide, tint } from "./colors.ts"
+import { keepInPage } from "./keepInPage.ts"
 
 const CSS = `
 .__pmr_mark { position: fixed; box-sizing: border-box; pointer-events: none; border-radius: 8px }
@@ -97,6 +98,6 @@ function createLayer(): HTMLElement {
   created.id = "__pmr_marks"
   created.dataset.pmr = "marks"
   created.style.cssText = LAYER
-  ;(document.body ?? document.documentElement).append(created)
+  keepInPage(created, findMarksAgain)
   return created
 }

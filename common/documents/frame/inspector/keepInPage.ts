@@ -1,0 +1,17 @@
+/**
+ * Adds an element to the page. Small apps replace the whole body with each change: it then comes back, and `onReturn`
+ * finds its place among what is new.
+ */
+export function keepInPage(element: HTMLElement, onReturn: () => void): void {
+  const observer = new MutationObserver(() => {
+    if (element.isConnected) return
+    attach()
+    onReturn()
+  })
+  const attach = () => {
+    const place = document.body ?? document.documentElement
+    place.append(element)
+    for (const parent of [document.documentElement, place]) observer.observe(parent, { childList: true })
+  }
+  attach()
+}

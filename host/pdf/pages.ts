@@ -6,7 +6,7 @@ import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
-import { engineOf } from "./text/glyphs.ts"
+import { engineOf } from "./text/engine.ts"
 import { seenRuns } from "./text/replacedText.ts"
 import { readableText, runsOf } from "./text/textLayer.ts"
 

@@ -2,7 +2,7 @@ import type { PDFPage } from "@cantoo/pdf-lib"
 import type { PDFiumPage } from "@hyzyla/pdfium"
 import type { Box } from "../appearance.ts"
 import { loadPdfium } from "../pdfium.ts"
-import { engineOf } from "../text/glyphs.ts"
+import { engineOf } from "../text/engine.ts"
 import { viewOf } from "./drawing.ts"
 import type { PdfEditing } from "./pdfEditing.ts"
 

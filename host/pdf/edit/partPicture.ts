@@ -1,6 +1,6 @@
 import type { PDFiumPage } from "@hyzyla/pdfium"
 import type { Box } from "../appearance.ts"
-import { engineOf } from "../text/glyphs.ts"
+import { engineOf } from "../text/engine.ts"
 import type { Point } from "../text/point.ts"
 
 /** A part of a page as a picture, upright in the space of the page however that is turned for reading. */

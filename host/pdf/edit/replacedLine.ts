@@ -7,8 +7,9 @@ import { turn } from "../text/point.ts"
 import { coveredGlyphs } from "../text/replacedText.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "../text/textRun.ts"
 import type { Color } from "./colors.ts"
+import { columnsOf, joined, type Word, wholeWordsOf, wordsOf } from "./lineWords.ts"
 import { differs, drawPart, isSameAlong, isUpright, mainColor, onlyColor, type PartPicture } from "./partPicture.ts"
-import type { CharacterPlace, Patch } from "./patch.ts"
+import type { Patch } from "./patch.ts"
 import { Refusal } from "./refusal.ts"
 import type { Replacement } from "./replaceText.ts"
 import { type Typefaces, typesetOrRefuse } from "./typefaces.ts"
@@ -27,22 +28,6 @@ interface Context {
   readonly annotations: readonly Box[]
 }
 
-/** A word of the line, or new words in the place of old ones. */
-interface Word {
-  readonly text: string
-  /** The blanks before it. */
-  readonly lead: string
-  readonly from: CharacterPlace
-  readonly to: CharacterPlace
-  /** Those that the page has there. */
-  readonly letters: readonly number[]
-  readonly x0: number
-  readonly x1: number
-  readonly changes: readonly Replacement[]
-  /** Whether it has other words in it that can't be told from the new ones. */
-  readonly holdsOthers?: boolean
-}
-
 /** Some words drawn anew. */
 interface Attempt {
   readonly words: readonly Word[]
@@ -54,11 +39,9 @@ interface Attempt {
 /** Readers don't notice less. */
 const NARROWEST = 0.85
 const ROUNDING = 0.5
-/** As parts of the letters' size: the widest gap that may stay behind a shorter word, and blanks between columns. */
+// As parts of the letters' size. The first is the widest gap that may stay behind a shorter word.
 const LOOSE = 0.2
 const USUAL_WIDTH = 0.5
-const COLUMN_GAP = 0.6
-const WIDE_GAP = 1
 
 /** What to draw for the changes of one line. */
 export async function patchesFor(changes: readonly Replacement[], context: Context): Promise<Patch[]> {
@@ -67,22 +50,6 @@ export async function patchesFor(changes: readonly Replacement[], context: Conte
   for (const words of columnsOf(line.words, line.size))
     if (words.some((word) => word.changes.length > 0)) patches.push(...(await line.patchesOf(words)))
   return patches
-}
-
-/** Cells of a table can stand so close that they are read as one line. They don't move each other. */
-function columnsOf(words: readonly Word[], size: number): Word[][] {
-  const gapBefore = (index: number) => (words[index]!.lead ? (words[index]!.x0 - words[index - 1]!.x1) / size : 0)
-  const gaps = words.map((_, index) => (index > 0 ? gapBefore(index) : 0))
-  const usual = Math.min(...gaps.filter((gap) => gap > 0))
-  const isOnly = gaps.filter((gap) => gap > 0).length === 1
-  const columns: Word[][] = []
-  for (const [index, word] of words.entries()) {
-    const gap = gaps[index]!
-    const isNew = index === 0 || gap > WIDE_GAP || (gap > COLUMN_GAP && (isOnly || gap > 1.6 * usual))
-    if (isNew) columns.push([word])
-    else columns.at(-1)!.push(word)
-  }
-  return columns
 }
 
 class Line {
@@ -111,7 +78,7 @@ class Line {
     const letters = inRuns.flatMap(({ all }) => all)
     if (letters.length === 0)
       throw new Refusal("the text could not be located precisely enough to replace. Use redact to remove it instead.")
-    const words = this.#wordsOf(changes)
+    const words = wordsOf(context.items, changes, (slices) => this.#placeOf(slices))
     // Where the readers of the page differ, nobody can tell which letters are whose.
     const isClear = words.every((word) => word.letters.length > 0)
     if (!isClear) this.words = [{ ...joined(words), ...this.#ends(last), letters }]
@@ -122,7 +89,7 @@ class Line {
   async patchesOf(words: readonly Word[]): Promise<Patch[]> {
     const changed = words.filter(({ changes }) => changes.length > 0)
     const wanted = changed.map(({ text }) => text).join(" ")
-    if (!this.#isPicture && !changed.every((word) => this.#isSeen(word)))
+    if (!this.#isPicture && !changed.every((word) => this.#areSeen([word])))
       throw new Refusal(
         `"${oldWords(changed)}" can't be seen on page ${this.#context.pageNumber}: something lies over it, or it has the colour of what is behind it. Replacing it would show what is hidden there.`,
       )
@@ -137,6 +104,10 @@ class Line {
     const longer = await this.#attempts([words.slice(start), words])
     const moved = this.#isPicture ? undefined : longer.find((one) => fits(one) && this.#isPlain(one.words))
     if (moved) return [this.#patch(moved)]
+    if (changed.length > 1) {
+      const last = words.indexOf(changed.at(-1)!)
+      return [...(await this.patchesOf(words.slice(0, last))), ...(await this.patchesOf(words.slice(last)))]
+    }
     if (mayStandAlone) return alone.map((one) => this.#patch(one))
     const isTooWide = this.#isPicture || !longer.some(fits)
     const tightest = this.#isPicture ? alone : longer
@@ -150,43 +121,11 @@ class Line {
     )
   }
 
-  #wordsOf(changes: readonly Replacement[]): Word[] {
-    const words: Word[] = []
-    let lead = ""
-    const keep = ({ run, from, to }: RunSlice) => {
-      const text = this.#context.items[run]!.str.slice(from, to)
-      let end = 0
-      for (const { 0: word, index } of text.matchAll(/\S+/g)) {
-        const slice = { run, from: from + index, to: from + index + word.length }
-        words.push(this.#word(word, lead + text.slice(end, index), [slice], []))
-        lead = ""
-        end = index + word.length
-      }
-      lead += text.slice(end)
-    }
-    let { run, at } = { run: changes[0]!.line.runs[0]!.run, at: 0 }
-    for (const change of changes) {
-      const slices = change.line.runs
-      keep({ run, from: at, to: slices[0]!.from })
-      words.push(this.#word(change.words.trim(), lead, slices, [change]))
-      lead = ""
-      run = slices.at(-1)!.run
-      at = slices.at(-1)!.to
-    }
-    keep({ run, from: at, to: this.#context.items[run]!.str.length })
-    return words
-  }
-
-  #word(text: string, lead: string, slices: readonly RunSlice[], changes: readonly Replacement[]): Word {
-    const [first, last] = [slices[0]!, slices.at(-1)!]
+  #placeOf(slices: readonly RunSlice[]): Pick<Word, "letters" | "x0" | "x1"> {
     const pieces = slices.map((slice) => this.#inRuns.get(slice.run)!.of(slice))
     const letters = pieces.every((piece) => piece) ? pieces.flatMap((piece) => piece!) : []
-    const [x0, x1] = this.#spanOf(letters, this.#inRuns.get(first.run)!)
-    const [from, to] = [
-      { run: first.run, at: first.from },
-      { run: last.run, at: last.to },
-    ]
-    return { text: clean(text), lead: lead.replace(/\s/g, " "), from, to, letters, x0, x1, changes }
+    const [x0, x1] = this.#spanOf(letters, this.#inRuns.get(slices[0]!.run)!)
+    return { letters, x0, x1 }
   }
 
   /** The room of letters that lean is only known by the corners of the page. */
@@ -209,13 +148,13 @@ class Line {
 
   async #attempt(words: readonly Word[]): Promise<Attempt> {
     const pieces: { text: string; readonly style: LetterStyle }[] = []
-    for (const [index, word] of words.entries()) {
+    for (const word of words) {
       if (!word.text) continue
       const own = this.#context.glyphs.styleOf(word.letters[0]!)
       const color = word.changes.find((change) => change.color)?.color
       const style = this.#isPicture ? { ...PLAIN, color: color ?? PLAIN.color } : { ...own, color: color ?? own.color }
-      const text = index > 0 ? word.lead + word.text : word.text
       const piece = pieces.at(-1)
+      const text = piece ? word.lead + word.text : word.text
       if (piece && isSameStyle(piece.style, style)) piece.text += text
       else pieces.push({ text, style })
     }
@@ -230,19 +169,14 @@ class Line {
     return { words, texts, width, room: end - words[0]!.x0 }
   }
 
-  /** Whether any letter of a word changes how the page looks. */
-  #isSeen(word: Word): boolean {
-    const letters = this.#seenLetters([word])
-    return letters.some((isSeen) => isSeen)
-  }
-
-  #seenLetters(words: readonly Word[]): boolean[] {
+  /** Whether each letter changes how the page looks. */
+  #areSeen(words: readonly Word[]): boolean {
     const letters = words.flatMap((word) => word.letters)
     const [shown, ground] = [
       this.#picture(this.#coverOf(words), {}),
       this.#picture(this.#coverOf(words), { isGround: true }),
     ]
-    return letters.map((letter) => {
+    return letters.every((letter) => {
       const ink = this.#context.glyphs.inkOf(letter)
       return differs(shown, ground, boxAround(ink.flatMap(({ x, y }) => [x, y])))
     })
@@ -262,14 +196,16 @@ class Line {
       const styles = letters.map((letter) => glyphs.styleOf(letter))
       return styles.every((style) => isSameStyle(style, styles[0]!))
     })
-    return isOfOneStyle && this.#seenLetters(words).every((isSeen) => isSeen)
+    return isOfOneStyle && this.#areSeen(words)
   }
 
   #patch({ words, texts, width, room }: Attempt): Patch {
     const [first, last] = [words[0]!, words.at(-1)!]
     const { angle } = this.#run
     const changes = words.flatMap((word) => word.changes)
-    const cover = this.#coverOf(words)
+    // Where a coloured bar or a line ends beside the words, it is kept best by leaving that alone.
+    const covers = [BLUR, CLOSE].map((margin) => this.#coverOf(words, margin))
+    const cover = covers.find((one) => isSameAlong(this.#picture(one, { isGround: true }), angle)) ?? covers[0]!
     const background = changes.find((change) => change.background)?.background
     return {
       from: first.from,
@@ -299,7 +235,7 @@ class Line {
     throw new Refusal("it stands at an angle on a ground of several colours, which can't be drawn anew.")
   }
 
-  #coverOf(words: readonly Word[]): TurnedBox {
+  #coverOf(words: readonly Word[], besideThem = BLUR): TurnedBox {
     const { angle } = this.#run
     if (this.#isPicture) {
       const { items, glyphs } = this.#context
@@ -326,14 +262,14 @@ class Line {
     const inRun = this.#inRuns.get(words[0]!.from.run)!
     const ink = inRun.inkOf(words.flatMap(({ letters }) => letters))
     const [xs, ys] = [ink.map(({ x }) => x), ink.map(({ y }) => y)]
-    const cover = around(xs, ys, angle)
     // Letters of the same word stand closer than others.
     const next = this.words[this.words.indexOf(words.at(-1)!) + 1]
-    const [isLeftClose, isRightClose] = [words[0] !== this.words[0] && !words[0]!.lead, next && !next.lead]
+    const isLeftClose = words[0] !== this.words[0] && !words[0]!.lead
+    const isRightClose = next !== undefined && !next.lead
     return {
-      ...cover,
-      ...(isLeftClose && { x0: Math.min(...xs) - CLOSE }),
-      ...(isRightClose && { x1: Math.max(...xs) + CLOSE }),
+      ...around(xs, ys, angle),
+      x0: Math.min(...xs) - (isLeftClose ? CLOSE : besideThem),
+      x1: Math.max(...xs) + (isRightClose ? CLOSE : besideThem),
     }
   }
 
@@ -377,31 +313,6 @@ const isSameStyle = (one: LetterStyle, other: LetterStyle): boolean =>
   one.isItalic === other.isItalic &&
   one.opacity === other.opacity &&
   one.color.every((part, index) => part === other.color[index])
-
-/** Some programs write every hyphen as one that is only seen at the end of a line. */
-const clean = (text: string): string => text.replaceAll("\u00ad", "-").replace(/\s/g, " ")
-
-function joined(words: readonly Word[]): Word {
-  const [first, last] = [words[0]!, words.at(-1)!]
-  return {
-    ...first,
-    text: words.map(({ text, lead }, index) => (index > 0 && text ? lead + text : text)).join(""),
-    to: last.to,
-    x1: last.x1,
-    letters: words.flatMap(({ letters }) => letters),
-    changes: words.flatMap(({ changes }) => changes),
-    holdsOthers: words.length > 1,
-  }
-}
-
-/** In a picture, nobody knows where the letters of a word stand. */
-function wholeWordsOf(words: readonly Word[]): Word[] {
-  const whole: Word[][] = []
-  for (const word of words)
-    if (word.lead || whole.length === 0) whole.push([word])
-    else whole.at(-1)!.push(word)
-  return whole.map(joined)
-}
 
 const oldWords = (words: readonly Word[]): string =>
   words

@@ -1,5 +1,6 @@
 import type { PDFiumDocument } from "@hyzyla/pdfium"
-import { type Engine, engineOf, FILLED_AND_OUTLINED, FORM, INVISIBLE, PageGlyphs, TEXT } from "../text/glyphs.ts"
+import { type Engine, engineOf, FILLED_AND_OUTLINED, FORM, INVISIBLE, TEXT } from "../text/engine.ts"
+import { PageGlyphs } from "../text/glyphs.ts"
 import type { PlacedSlice } from "../text/placeSlices.ts"
 import { outside } from "./blackBoxes.ts"
 

@@ -1,51 +1,8 @@
 import type { PDFiumPage } from "@hyzyla/pdfium"
+import { type Engine, engineOf, FILLED_AND_OUTLINED, FORM, INVISIBLE, PICTURE, TEXT, WITH_SERIFS } from "./engine.ts"
 import { type FoldedText, foldPieces } from "./foldText.ts"
 import type { Point } from "./point.ts"
 import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
-
-/** The rasteriser's own functions, for which its package has no methods. Numbers are places in its memory. */
-export interface Engine {
-  readonly HEAPU8: Uint8Array
-  readonly wasmExports: { malloc(size: number): number; free(place: number): void }
-  _FPDF_ClosePage(page: number): void
-  _FPDFPage_GetRotation(page: number): number
-  _FPDFPage_SetRotation(page: number, quarters: number): void
-  _FPDF_PageToDevice(page: number, ...areaTurnPointAndAnswer: number[]): number
-  _FPDFText_LoadPage(page: number): number
-  _FPDFText_ClosePage(text: number): void
-  _FPDFText_CountChars(text: number): number
-  _FPDFText_GetUnicode(text: number, index: number): number
-  _FPDFText_GetCharOrigin(text: number, index: number, x: number, y: number): number
-  _FPDFText_GetCharBox(text: number, index: number, left: number, right: number, bottom: number, top: number): number
-  _FPDFText_GetLooseCharBox(text: number, index: number, box: number): number
-  _FPDFText_GetTextObject(text: number, index: number): number
-  _FPDFTextObj_GetFont(object: number): number
-  _FPDFTextObj_GetTextRenderMode(object: number): number
-  _FPDFTextObj_SetTextRenderMode(object: number, mode: number): number
-  _FPDFFont_GetIsEmbedded(font: number): number
-  _FPDFFont_GetGlyphPath(font: number, letter: number, size: number): number
-  _FPDFPage_Flatten(page: number, use: number): number
-  _FPDFPage_CountObjects(page: number): number
-  _FPDFPage_GetObject(page: number, index: number): number
-  _FPDFFormObj_CountObjects(form: number): number
-  _FPDFFormObj_GetObject(form: number, index: number): number
-  _FPDFPageObj_GetType(object: number): number
-  _FPDFPageObj_GetFillColor(object: number, red: number, green: number, blue: number, alpha: number): number
-  _FPDFPageObj_SetIsActive(object: number, isActive: number): number
-  _FPDFPageObj_CountMarks(object: number): number
-  _FPDFPageObj_GetMark(object: number, index: number): number
-  _FPDFPageObjMark_GetName(mark: number, name: number, bytes: number, neededBytes: number): number
-  _FPDFFont_GetFlags(font: number): number
-  _FPDFFont_GetBaseFontName(font: number, name: number, bytes: number): number
-  _FPDFBitmap_Create(width: number, height: number, hasAlpha: number): number
-  _FPDFBitmap_Destroy(bitmap: number): void
-  _FPDFBitmap_FillRect(bitmap: number, ...areaAndColor: number[]): void
-  _FPDFBitmap_GetBuffer(bitmap: number): number
-  _FPDF_RenderPageBitmap(bitmap: number, page: number, ...areaTurnAndFlags: number[]): void
-  _FPDFPageObj_SetStrokeWidth(object: number, width: number): number
-  _FPDFPageObj_Transform(object: number, ...matrix: number[]): void
-  _FPDFPageObj_GetBounds(object: number, left: number, bottom: number, right: number, top: number): number
-}
 
 /** Old words that new ones have been drawn over: those that the page draws before this turn. */
 interface Replacement {
@@ -73,15 +30,6 @@ const isDoubtfulHyphen = (letter: string): boolean => letter === DIVIDING_HYPHEN
 const FINE_GRID = 1_000_000
 const ANSWER_BYTES = 512
 
-// The engine's numbers for these.
-export const TEXT = 1
-export const FILLED_AND_OUTLINED = 2
-export const INVISIBLE = 3
-const PICTURE = 3
-const WITH_SERIFS = 2
-/** A drawing within the drawing, which may hold pictures. */
-export const FORM = 5
-
 /** Colours from 0 to 1. */
 export interface LetterStyle {
   readonly color: readonly [red: number, green: number, blue: number]
@@ -90,9 +38,6 @@ export interface LetterStyle {
   readonly isItalic: boolean
   readonly isSerif: boolean
 }
-
-/** The package keeps both to itself. */
-export const engineOf = (page: PDFiumPage) => page as unknown as { readonly module: Engine; readonly pageIdx: number }
 
 /**
  * The characters of a page where the rasteriser draws them, in the space of the page. The reader of texts only knows

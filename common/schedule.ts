@@ -81,15 +81,27 @@ function wholeWithin(value: unknown, least: number, most: number): number {
 
 // ---- wall clocks ----
 
+/** January is 0. */
+export interface WallTime {
+  readonly year: number
+  readonly month: number
+  readonly day: number
+  readonly hour: number
+  readonly minute: number
+}
+
 interface WallClock {
-  read(time: number): { readonly year: number; readonly month: number; readonly day: number }
+  read(time: number): WallTime
   /** A time that a clock change skips is moved past it; of one that comes twice the first counts. */
   moment(year: number, month: number, day: number, hour: number, minute: number): number
 }
 
-const clocks = new Map<string | undefined, WallClock>()
+const clocks = new Map<string, WallClock>()
 
-function clockOf(timeZone: string | undefined): WallClock {
+/** The clocks of the time zone that is named, else of the computer. */
+export function clockOf(named: string | undefined): WallClock {
+  // That of the computer may change while it runs.
+  const timeZone = named ?? new Intl.DateTimeFormat().resolvedOptions().timeZone
   let clock = clocks.get(timeZone)
   if (!clock) {
     clock = makeClock(timeZone)
@@ -98,7 +110,7 @@ function clockOf(timeZone: string | undefined): WallClock {
   return clock
 }
 
-function makeClock(timeZone: string | undefined): WallClock {
+function makeClock(timeZone: string): WallClock {
   const numeric = { year: "numeric", month: "numeric", day: "numeric", hour: "numeric", minute: "numeric" } as const
   const format = new Intl.DateTimeFormat("en-US", { ...numeric, second: "numeric", hourCycle: "h23", timeZone })
 
@@ -112,7 +124,13 @@ function makeClock(timeZone: string | undefined): WallClock {
   return {
     read(time) {
       const date = new Date(shown(time))
-      return { year: date.getUTCFullYear(), month: date.getUTCMonth(), day: date.getUTCDate() }
+      return {
+        year: date.getUTCFullYear(),
+        month: date.getUTCMonth(),
+        day: date.getUTCDate(),
+        hour: date.getUTCHours(),
+        minute: date.getUTCMinutes(),
+      }
     },
     moment(year, month, day, hour, minute) {
       const wanted = Date.UTC(year, month, day, hour, minute)

@@ -10,8 +10,8 @@ import { request, subscription } from "./kinds.ts"
 
 export const routines = {
   routines: {
-    /** From now on the page can run what is due. */
-    ready: request<() => HostResult>(),
+    /** From now on the page can run what is due, or, with false, no more. */
+    ready: request<(canRun?: boolean) => HostResult>(),
     list: request<() => readonly Routine[]>(),
     save: request<(routine: Routine) => HostResult<{ routine: Routine }>>(),
     delete: request<(id: string) => HostResult>(),

@@ -23,7 +23,7 @@ type AnswerFrom<Name extends RequestName> = (
  */
 export interface SharedHost extends Host {
   handleFrom<Name extends RequestName>(name: Name, answer: AnswerFrom<Name>): void
-  /** What a page offers for as long as it lives. It is told again to each instance that takes over. */
+  /** What a page offers for as long as it lives. The last it has said is told again to each instance that takes over. */
   handleOffer<Name extends RequestName>(name: Name, answer: AnswerFrom<Name>): void
   /** Begins once this instance leads, and answers how to stop. */
   onLead(start: () => () => unknown): void
@@ -157,10 +157,14 @@ function createSharedHost(host: Host): SharedHost {
     handleFrom: (name, answer) => answerAll(name, answer as AnyAnswer),
     handleOffer(name, answer) {
       answers.set(name, answer as AnyAnswer)
+      const ofPages = new WeakMap<PageRef, () => Promise<unknown>>()
       handleFrom(name, (from, ...args) => {
         const offer = () => ask(name, pages.shared(from), args)
+        const before = ofPages.get(from)
+        if (before) offers.delete(before)
+        else from.onGone(() => offers.delete(ofPages.get(from)!))
+        ofPages.set(from, offer)
         offers.add(offer)
-        from.onGone(() => offers.delete(offer))
         return offer()
       })
     },

@@ -117,7 +117,7 @@ test("the screen stays with the routine that it shows, also under a new name", a
   await app.click("Save")
   await app.waitUntil(`${store}.routines.at(-1).name === "Zebra"`)
   assert.equal(await app.page(`${nameField}.value`), "Zebra")
-  await app.page(`${store}.setNav("chat")`)
+  await app.page(`${store}.setNav("sessions")`)
 })
 
 test("a routine ends when its condition is met, and a failed model turn is a failed run", async () => {

@@ -1,3 +1,4 @@
+import { offerToRunRoutines } from "./offerToRunRoutines.ts"
 import { keepTerminals } from "./resumeTerminals.ts"
 import { isWorthSaving, scheduleStateSave } from "./saving/schedule.ts"
 import type { AppStore } from "./store.ts"
@@ -10,5 +11,6 @@ export function watchStore(state: AppStore, before: AppStore): void {
   if (isWorthSaving(state, before)) scheduleStateSave()
   if (state.chats !== before.chats) scheduleChatSync()
   followSignIn(state, before)
+  offerToRunRoutines(state, before)
   keepTerminals(state, before)
 }

@@ -93,6 +93,11 @@ test("a routine runs once at its time, and again on the next day", async () => {
   assert.deepInclude(await stored(), { running: false, liveChatId: "c1", iteration: 1, consecutiveFailures: 0 })
   vi.advanceTimersByTime(24 * HOUR)
   assert.lengthOf(due(), 2)
+
+  await finish({ ok: true })
+  await fake.request("routines.ready", false)
+  vi.advanceTimersByTime(24 * HOUR)
+  assert.lengthOf(due(), 2, "the only page that could run it can do so no more")
 })
 
 test("after the computer has slept for days, at most one run is made up for", async () => {

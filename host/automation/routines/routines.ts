@@ -156,7 +156,11 @@ export function createRoutines(host: SharedHost) {
   }
 
   /** Called by each page that can run what is due; until then nothing is. */
-  function ready(from: SharedPage): HostResult {
+  function ready(from: SharedPage, canRun = true): HostResult {
+    if (!canRun) {
+      helpers.delete(from)
+      return { ok: true }
+    }
     helpers.add(from)
     watch(from)
     setTimeout(tick, FIRST_TICK_AFTER_MS).unref()

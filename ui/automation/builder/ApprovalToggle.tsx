@@ -19,7 +19,10 @@ export function ApprovalToggle({ step, isLast, patch }: ApprovalToggleProps) {
         label={
           <>
             Check with me before continuing
-            <small>{explanation(isOn, isLast)}</small>
+            <small>
+              {explanation(isOn, isLast)}
+              {!isLast && " Takes effect when run as a cloud automation: a run on this computer does not stop here."}
+            </small>
             {isOn && !isLast && (
               <small>
                 A waiting run holds indefinitely and costs nothing while it waits — but it also won’t finish until you

@@ -28,7 +28,10 @@ export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepC
           <b className="cut">{title}</b>
           <em>{isTeam ? "Helpers" : "Step"}</em>
           {requiresApproval && index < total - 1 && (
-            <em className="gate" title="The run pauses here for your approval">
+            <em
+              className="gate"
+              title="A run in the cloud pauses here for your approval. One on this computer does not."
+            >
               Checks with you
             </em>
           )}

@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { DEFAULT_MERGE_MODEL, stepInstructions, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
+import { freeName } from "../workflows/freeName.ts"
 
 const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
 
@@ -15,14 +16,22 @@ export const newLlmStep = (): WorkflowStep => ({
   maxRounds: 8,
 })
 
-export const newSubagentStep = (): WorkflowStep => ({
+/** Among these steps its report has a file and a name of its own. */
+export const newSubagentStep = (steps: readonly WorkflowStep[]): WorkflowStep => ({
   id: `sa_${nanoid(ID_LENGTH)}`,
   type: "subagent",
   title: "Look into it",
   agents: [newHelper(1)],
   maxRounds: 6,
-  outputFile: "_research/digest.md",
-  outputVar: "digest",
+  outputFile: freeName(
+    "_research/digest.md",
+    steps.map(({ outputFile }) => outputFile),
+  ),
+  outputVar: freeName(
+    "digest",
+    steps.map(({ outputVar }) => outputVar),
+    "_",
+  ),
   synthesize: false,
 })
 

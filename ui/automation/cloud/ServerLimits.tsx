@@ -4,6 +4,14 @@ export const NO_APPS = "This server has no connected apps"
 
 export const useServerHasApps = (): boolean => useAppStore((state) => state.account?.features.connectors !== false)
 
+export function NoFilesHint() {
+  return (
+    <p className="hint">
+      These runs work on the server with your cloud documents. They cannot use the files in a folder; a routine can.
+    </p>
+  )
+}
+
 /** Nothing with a server that is always there. */
 export function OnlyWhileOpenHint() {
   const endsWithApp = useAppStore((state) => state.account?.features.endsWithApp)

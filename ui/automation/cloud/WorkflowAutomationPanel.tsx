@@ -21,8 +21,8 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const [isOpen, setIsOpen] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
   const now = Date.now()
-  const cannotRun = runBlocker(form, owner.workflow, now)
-  const cannotSave = saveBlocker(form, owner.workflow, now)
+  const cannotRun = runBlocker(form, owner.workflow, now, timezone)
+  const cannotSave = saveBlocker(form, owner.workflow, now, timezone)
   const savedSteps = automationBody(owner.workflow, automationContext(useAppStore.getState())).workflow_json
   const holdsOlderSteps = !task && automation && automation.workflow_json !== savedSteps
   const toggle = (enabled: boolean) => {

@@ -8,6 +8,7 @@ import {
   previewNextCloudRun,
   runBlocker,
   saveBlocker,
+  statusLine,
 } from "./automationForm.ts"
 
 const workflow: Workflow = {
@@ -35,7 +36,8 @@ test("what the user sets comes back from the server as it was", () => {
     { kind: "once", runAt: "2031-01-02T03:04" },
     { mode: "app", appTriggers: [gmail], attachedApps: ["gmail"] },
   ]
-  for (const form of forms) expect(applyAutomationToForm(stored(bodyOf(form)))).toEqual({ ...emptyForm, ...form })
+  for (const form of forms)
+    expect(applyAutomationToForm(stored(bodyOf(form)), context.timezone)).toEqual({ ...emptyForm, ...form })
 })
 
 test("the server is told its own names of the models, and the limits in credits", () => {
@@ -47,7 +49,9 @@ test("the server is told its own names of the models, and the limits in credits"
     interval_minutes: 5,
   })
   expect(body.workflow_json).toContain('"model":"anthropic/claude-sonnet-5"')
-  expect(applyAutomationToForm(stored({ loop_budget_credits: 250, max_cost_credits_per_run: null })).limitUsd).toBe(3)
+  expect(
+    applyAutomationToForm(stored({ loop_budget_credits: 250, max_cost_credits_per_run: null }), "UTC").limitUsd,
+  ).toBe(3)
 })
 
 test("the apps whose events start a run may be used in it", () => {
@@ -60,8 +64,8 @@ test("the apps whose events start a run may be used in it", () => {
 test("an automation that cannot run says why", () => {
   const now = Date.parse("2030-06-01T12:00:00Z")
   const reasons = (form: Partial<AutomationForm>, steps = workflow.steps) => [
-    runBlocker({ ...emptyForm, ...form }, { ...workflow, steps }, now),
-    saveBlocker({ ...emptyForm, ...form }, { ...workflow, steps }, now),
+    runBlocker({ ...emptyForm, ...form }, { ...workflow, steps }, now, "UTC"),
+    saveBlocker({ ...emptyForm, ...form }, { ...workflow, steps }, now, "UTC"),
   ]
   expect(reasons({})).toEqual([null, null])
   expect(reasons({}, [])[0]).toBe("Add a step first")
@@ -74,4 +78,10 @@ test("the next run is told by the clocks of the automation's time zone", () => {
   const now = Date.parse("2030-06-01T12:00:00Z")
   const next = previewNextCloudRun({ ...emptyForm, time: "09:00" }, now, "America/New_York")
   expect(new Date(next!).toISOString()).toBe("2030-06-01T13:00:00.000Z")
+
+  const once: AutomationForm = { ...emptyForm, kind: "once", runAt: "2031-01-10T09:00" }
+  const { run_at } = buildAutomationPayload(workflow, once, true, { ...context, timezone: "Asia/Tokyo" })
+  expect(run_at).toBe("2031-01-10T00:00:00.000Z")
+  const status = statusLine(once, { ...stored({}), next_run_at: run_at! }, true, "Asia/Tokyo")
+  expect(status).toBe("Runs once on Jan 10, 9:00 AM · next Jan 10, 9:00 AM")
 })

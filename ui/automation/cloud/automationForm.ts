@@ -31,7 +31,7 @@ export interface AutomationForm {
   /** Monday is 0. */
   readonly weekdays: readonly number[]
   readonly dayOfMonth: number
-  /** "YYYY-MM-DDTHH:MM" in local time, or "". */
+  /** "YYYY-MM-DDTHH:MM" in the automation's time zone, like every time here, or "". */
   readonly runAt: string
   /** There is no field for it: it is kept as it came. */
   readonly endAt: string
@@ -78,6 +78,7 @@ const CREDITS_PER_USD = 100
 /** The form as an automation fills it. What the automation does not say stays as it was. */
 export function applyAutomationToForm(
   automation: StoredCloudRoutine,
+  timezone: string,
   before: AutomationForm = emptyForm,
 ): AutomationForm {
   const { schedule_type, interval_minutes, at_hour, at_minute, weekdays, day_of_month, run_at, end_at } = automation
@@ -93,8 +94,8 @@ export function applyAutomationToForm(
     ...(typeof at_hour === "number" && { time: clockValue({ hour: at_hour, minute: at_minute ?? 0 }) }),
     ...(weekdays?.length && { weekdays }),
     ...(day_of_month && { dayOfMonth: Math.min(28, day_of_month) }),
-    ...(run_at && { runAt: isoToLocalDateTime(run_at) }),
-    ...(end_at && { endAt: isoToLocalDateTime(end_at) }),
+    ...(run_at && { runAt: isoToLocalDateTime(run_at, timezone) }),
+    ...(end_at && { endAt: isoToLocalDateTime(end_at, timezone) }),
     repeats: automation.loop_enabled === true,
     maxRounds: automation.loop_max_iterations || before.maxRounds,
     goal: automation.loop_goal ?? "",
@@ -121,15 +122,19 @@ export function buildAutomationPayload(
     max_cost_credits_per_run: form.hasLimit ? Math.max(1, form.limitUsd) * CREDITS_PER_USD : null,
     ...(form.mode === "app"
       ? appTriggerFields(form.appTriggers, form.attachedApps)
-      : { trigger_kind: "schedule", attached_apps: [...new Set(form.attachedApps)], ...scheduleFields(form) }),
+      : {
+          trigger_kind: "schedule",
+          attached_apps: [...new Set(form.attachedApps)],
+          ...scheduleFields(form, context.timezone),
+        }),
   }
 }
 
 /** Only what belongs to the kind: the server keeps the rest for when the user comes back to it. */
-function scheduleFields(form: AutomationForm): Partial<CloudRoutine> {
+function scheduleFields(form: AutomationForm, timezone: string): Partial<CloudRoutine> {
   const { kind, weekdays, dayOfMonth } = form
   const { hour, minute } = parseClockValue(form.time)
-  const [run_at, end_at] = [localDateTimeToIso(form.runAt), localDateTimeToIso(form.endAt)]
+  const [run_at, end_at] = [form.runAt, form.endAt].map((text) => localDateTimeToIso(text, timezone))
   return {
     schedule_type: kind,
     ...(kind === "interval" && { interval_minutes: clampIntervalMinutes(form) }),
@@ -148,34 +153,39 @@ export const isActiveAutomation = ({ enabled, status }: StoredCloudRoutine): boo
 // ---- what the panel says ----
 
 /** Why the workflow cannot run yet; null when it can. */
-export function runBlocker({ mode, kind, runAt }: AutomationForm, { steps }: Workflow, now: number): string | null {
+export function runBlocker(
+  { mode, kind, runAt }: AutomationForm,
+  { steps }: Workflow,
+  now: number,
+  timezone: string,
+): string | null {
   if (steps.length === 0) return "Add a step first"
   if (mode === "app" || kind !== "once") return null
-  const time = Date.parse(localDateTimeToIso(runAt) ?? "")
+  const time = Date.parse(localDateTimeToIso(runAt, timezone) ?? "")
   if (Number.isNaN(time)) return "Pick a date and time first"
   return time <= now ? "Pick a time in the future" : null
 }
 
-export function saveBlocker(form: AutomationForm, workflow: Workflow, now: number): string | null {
+export function saveBlocker(form: AutomationForm, workflow: Workflow, now: number, timezone: string): string | null {
   const hasNoTrigger = form.mode === "app" && form.appTriggers.length === 0
-  return runBlocker(form, workflow, now) ?? (hasNoTrigger ? "Pick at least one app trigger first." : null)
+  return runBlocker(form, workflow, now, timezone) ?? (hasNoTrigger ? "Pick at least one app trigger first." : null)
 }
 
 /** In lower case, to go on a sentence. */
-function triggerSummary(form: AutomationForm): string {
+function triggerSummary(form: AutomationForm, timezone: string): string {
   const { mode, appTriggers } = form
-  if (mode === "schedule") return describeSchedule(scheduleOf(form))
+  if (mode === "schedule") return describeSchedule(scheduleOf(form, timezone), Date.now(), timezone)
   const [first] = appTriggers
   if (!first) return "when an app event fires (none chosen yet)"
   if (appTriggers.length > 1) return `when any of ${appTriggers.length} app events fire`
   return `when ${connectorName(first.toolkit)} · ${triggerDisplayName(first)}`
 }
 
-const scheduleOf = (form: AutomationForm) => {
+const scheduleOf = (form: AutomationForm, timezone: string) => {
   const { hour, minute } = parseClockValue(form.time)
   return {
     repeat: form.kind,
-    runAt: localDateTimeToIso(form.runAt),
+    runAt: localDateTimeToIso(form.runAt, timezone),
     intervalMinutes: clampIntervalMinutes(form),
     atHour: hour,
     atMinute: minute,
@@ -190,7 +200,7 @@ export function statusLine(
   isOn: boolean,
   timezone: string,
 ): string {
-  const summary = triggerSummary(form)
+  const summary = triggerSummary(form, timezone)
   if (automation && isOn) {
     const next = automation.next_run_at && ` · next ${formatMoment(Date.parse(automation.next_run_at), timezone)}`
     return `Runs ${summary}${next || ""}`
@@ -201,4 +211,4 @@ export function statusLine(
 
 /** When the schedule in the form would run next, by the clocks of the automation's time zone. */
 export const previewNextCloudRun = (form: AutomationForm, now: number, timezone: string): number | null =>
-  nextFireAt(scheduleOf(form), now, null, timezone)
+  nextFireAt(scheduleOf(form, timezone), now, null, timezone)

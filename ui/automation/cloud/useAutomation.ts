@@ -16,7 +16,7 @@ import {
   isActiveAutomation,
   runBlocker,
 } from "./automationForm.ts"
-import { automationContext, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
+import { automationContext, resolveTimezone, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
 
 export interface AutomationOwner {
   readonly workflow: Workflow
@@ -44,7 +44,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   const hold = (automation: StoredCloudRoutine | null) => {
     setHeld(automation)
     setIsOn(automation !== null && isActiveAutomation(automation))
-    if (automation) setStored(applyAutomationToForm(automation, stored))
+    if (automation) setStored(applyAutomationToForm(automation, timezone(), stored))
   }
   const loadAutomation = async () => routineForWorkflow(await listAutomations(), workflow.id) ?? null
 
@@ -77,7 +77,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     // After a failed load there may well be one already. A second one would run, and cost, beside it.
     const found = held === undefined ? await loadAutomation() : held
     const isNew = held === undefined && found !== null
-    const current = isNew ? shownForm(typedInto(key), applyAutomationToForm(found, stored)) : form
+    const current = isNew ? shownForm(typedInto(key), applyAutomationToForm(found, timezone(), stored)) : form
     const enabled = isNew ? isActiveAutomation(found) : isOn
     let answer: StoredCloudRoutine | null = null
     await saveForm(async () => {
@@ -102,7 +102,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     })
 
   const runAutomationNow = async () => {
-    const blocker = runBlocker(form, workflow, Date.now())
+    const blocker = runBlocker(form, workflow, Date.now(), timezone())
     if (blocker) return setError(blocker)
     await attempt("run", async () => {
       const { id } = await saveAutomation()
@@ -143,6 +143,8 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
 
   return { automation: held, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
 }
+
+const timezone = (): string => resolveTimezone(useAppStore.getState().settings.automationTimezone)
 
 const typedInto = (key: FormKey) => useAppStore.getState().unsaved[key] as Unsaved<AutomationForm> | undefined
 

@@ -1,13 +1,13 @@
 import "./fields.css"
 import { CalendarDays, ChevronDown, ChevronLeft, ChevronRight } from "lucide-react"
 import { useRef, useState } from "react"
+import type { WallTime } from "../../../common/schedule.ts"
 import { AnchoredPopover, cx, IconButton } from "../../kit/index.ts"
 import { formatClock } from "../schedule/describeSchedule.ts"
 import {
   clockValue,
   daysInMonth,
   firstWeekday,
-  type LocalMoment,
   localDateTimeValue,
   MONTH_NAMES,
   type Month,
@@ -31,7 +31,7 @@ export function DateTimeField({ value, onChange, placeholder = "Pick a date & ti
   const moment = parseLocalDateTime(value)
   const [month, setMonth] = useState<Month>(() => moment ?? today())
   const time = moment ?? { hour: 9, minute: 0 }
-  const pick = (changed: Partial<LocalMoment>) => {
+  const pick = (changed: Partial<WallTime>) => {
     // A time picked first belongs to today's day of the month in view, which may be a shorter one.
     const day = Math.min(today().day, daysInMonth(month))
     onChange(localDateTimeValue({ ...month, day, ...time, ...changed }))
@@ -82,7 +82,7 @@ export function DateTimeField({ value, onChange, placeholder = "Pick a date & ti
 
 interface MonthDaysProps {
   month: Month
-  chosen: LocalMoment | null
+  chosen: WallTime | null
   onPick: (day: number) => void
 }
 
@@ -115,5 +115,5 @@ function today(): Month & { readonly day: number } {
   return { year: now.getFullYear(), month: now.getMonth(), day: now.getDate() }
 }
 
-const momentLabel = ({ year, month, day, hour, minute }: LocalMoment): string =>
+const momentLabel = ({ year, month, day, hour, minute }: WallTime): string =>
   `${MONTH_NAMES[month]?.slice(0, 3)} ${day}, ${year} · ${formatClock(hour, minute)}`

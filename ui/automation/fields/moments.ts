@@ -1,3 +1,4 @@
+import { clockOf, type WallTime } from "../../../common/schedule.ts"
 import { formatClock } from "../schedule/describeSchedule.ts"
 
 // ---- clock times: "HH:MM" on the 24-hour clock ----
@@ -34,38 +35,27 @@ export function parseTypedTime(text: string): string | null {
 
 // ---- local moments: "YYYY-MM-DDTHH:MM" ----
 
-export interface LocalMoment extends ClockTime {
-  readonly year: number
-  /** January is 0. */
-  readonly month: number
-  readonly day: number
-}
-
-export function parseLocalDateTime(text: string): LocalMoment | null {
+export function parseLocalDateTime(text: string): WallTime | null {
   const parts = /^(\d{4})-(\d{2})-(\d{2})T(\d{2}):(\d{2})$/.exec(text)?.slice(1).map(Number)
   if (!parts) return null
   const [year, month, day, hour, minute] = parts as [number, number, number, number, number]
   return { year, month: month - 1, day, hour, minute }
 }
 
-export const localDateTimeValue = ({ year, month, day, ...time }: LocalMoment): string =>
+export const localDateTimeValue = ({ year, month, day, ...time }: WallTime): string =>
   `${year}-${pad2(month + 1)}-${pad2(day)}T${clockValue(time)}`
 
-export function isoToLocalDateTime(iso: string | null | undefined): string {
-  const date = new Date(iso || Number.NaN)
-  if (Number.isNaN(date.getTime())) return ""
-  return localDateTimeValue({
-    year: date.getFullYear(),
-    month: date.getMonth(),
-    day: date.getDate(),
-    hour: date.getHours(),
-    minute: date.getMinutes(),
-  })
+/** As the clocks of the time zone show it, or those of the computer. */
+export function isoToLocalDateTime(iso: string | null | undefined, timeZone?: string): string {
+  const time = Date.parse(iso ?? "")
+  return Number.isNaN(time) ? "" : localDateTimeValue(clockOf(timeZone).read(time))
 }
 
-export function localDateTimeToIso(text: string | undefined): string | undefined {
-  const date = new Date(text || Number.NaN)
-  return Number.isNaN(date.getTime()) ? undefined : date.toISOString()
+export function localDateTimeToIso(text: string | undefined, timeZone?: string): string | undefined {
+  const shown = parseLocalDateTime(text ?? "")
+  if (!shown) return undefined
+  const { year, month, day, hour, minute } = shown
+  return new Date(clockOf(timeZone).moment(year, month, day, hour, minute)).toISOString()
 }
 
 // ---- months ----

@@ -11,8 +11,8 @@ export type IntervalUnit = keyof typeof intervalUnitMinutes
 export const nextScheduledRun = (schedule: RoutineSchedule, now: number, lastRunAt?: number): number | null =>
   nextFireAt(schedule, now, lastRunAt)
 
-/** In lower case, to go on a sentence: "daily at 9:00 AM". */
-export function describeSchedule(schedule: RoutineSchedule, now = Date.now()): string {
+/** In lower case, to go on a sentence: "daily at 9:00 AM". Moments are told by the clocks here, or of the time zone. */
+export function describeSchedule(schedule: RoutineSchedule, now = Date.now(), timeZone?: string): string {
   const { repeat, runAt, dates = [], intervalMinutes = 60, weekdays = [], dayOfMonth } = schedule
   const time = `at ${formatClock(schedule.atHour ?? 9, schedule.atMinute ?? 0)}`
   switch (repeat) {
@@ -21,7 +21,7 @@ export function describeSchedule(schedule: RoutineSchedule, now = Date.now()): s
       return `every ${count} ${count === 1 ? unit.slice(0, -1) : unit}`
     }
     case "once":
-      return runAt ? `once on ${formatMoment(Date.parse(runAt))}` : "once (no time picked yet)"
+      return runAt ? `once on ${formatMoment(Date.parse(runAt), timeZone)}` : "once (no time picked yet)"
     case "dates": {
       const ahead = upcomingRunTimes(dates, now)
       if (dates.length === 0) return "on dates you choose (none set yet)"

@@ -68,7 +68,7 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
         <li className="node add">
           <i className="badge" />
           {steps.length === 0 && <p>No steps yet — add an LLM step or helper agents below.</p>}
-          <AddStepButton onAdd={add} />
+          <AddStepButton steps={steps} onAdd={add} />
         </li>
         <li className="node end">
           <i className="badge" />
@@ -82,7 +82,12 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
   )
 }
 
-function AddStepButton({ onAdd }: { onAdd: (step: WorkflowStep) => void }) {
+interface AddStepButtonProps {
+  steps: readonly WorkflowStep[]
+  onAdd: (step: WorkflowStep) => void
+}
+
+function AddStepButton({ steps, onAdd }: AddStepButtonProps) {
   const button = useRef<HTMLButtonElement>(null)
   const [isOpen, setIsOpen] = useState(false)
   const add = (step: WorkflowStep) => {
@@ -119,7 +124,7 @@ function AddStepButton({ onAdd }: { onAdd: (step: WorkflowStep) => void }) {
         <MenuItem
           icon={<UsersRound className="i" />}
           hint="Several helpers work in parallel, then combine"
-          onClick={() => add(newSubagentStep())}
+          onClick={() => add(newSubagentStep(steps))}
         >
           A team of helpers
         </MenuItem>

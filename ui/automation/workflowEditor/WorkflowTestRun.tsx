@@ -118,7 +118,7 @@ function useTestRun(workflow: Workflow, folder: string) {
         folder,
         callbacks: {
           onToolBegin: (call) => setTrace((steps) => withBegun(steps, call)),
-          onToolEnd: ({ id }, _result, isDone) => setTrace((steps) => withEnded(steps, id, isDone)),
+          onToolEnd: ({ id }, result, isDone) => setTrace((steps) => withEnded(steps, id, result, isDone)),
           registerCancel() {},
         },
         isAborted: () => isStopped.current,

@@ -3,14 +3,22 @@ import type { ToolStep } from "../../../common/records/tools.ts"
 import type { TracedCall } from "../../engine/loop/agentLoop.ts"
 import { toolTraceLabel } from "../../tools/labels.ts"
 
+const SHOWN_CHARS = 4_000
+
 export function withBegun(steps: readonly ToolStep[], { id, name, owner, ...call }: TracedCall): readonly ToolStep[] {
   const label = toolTraceLabel(name, argumentsOf(call.arguments))
   return [...steps, { id, name, label, status: "running", ...(owner && { owner }) }]
 }
 
-/** A call that was refused ends without having begun, and has no row. */
-export function withEnded(steps: readonly ToolStep[], callId: string, ok: boolean): readonly ToolStep[] {
-  return steps.map((step) => (step.id === callId ? { ...step, status: ok ? "done" : "error" } : step))
+/** A call that was refused ends without having begun, and has no row. One that has failed says why. */
+export function withEnded(
+  steps: readonly ToolStep[],
+  callId: string,
+  result: string,
+  ok: boolean,
+): readonly ToolStep[] {
+  const end = ok ? { status: "done" as const } : { status: "error" as const, output: result.slice(0, SHOWN_CHARS) }
+  return steps.map((step) => (step.id === callId ? { ...step, ...end } : step))
 }
 
 function argumentsOf(text: string) {

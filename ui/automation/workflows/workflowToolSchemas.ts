@@ -4,6 +4,8 @@ import { choice, list, record, text, toolSchema } from "../../../common/tools/sc
 export const ASSISTANT_DEFAULT_MODEL = workingModel.id
 export const runWorkflowHint = "To run it now on this machine use run_workflow"
 const runAndScheduleHint = `${runWorkflowHint}; to make it run automatically on a schedule, follow up with schedule_workflow`
+export const scheduledRunsHint =
+  "Scheduled runs work on the server: they reach the user's cloud documents, and neither files in a folder nor the web. For a recurring job on such things use a routine (write_routine) instead."
 const stepOutputFileHint = "Optional: also write this step's output to this file (relative to the working folder)."
 
 const agent = record({
@@ -46,7 +48,7 @@ export const createWorkflowSchema = toolSchema(
 
 export const scheduleWorkflowSchema = toolSchema(
   "schedule_workflow",
-  "Show the user a card in the chat to schedule a workflow to run automatically in the cloud, on a repeating schedule (every N minutes or hours, daily or weekly) or when an app event fires, such as a new Gmail message. Unlike run_workflow (which runs the chain ONCE, now, because you or the user asked for it), a scheduled run is unattended, recurring, and keeps spending credits on its own, so the USER picks the schedule/trigger and confirms IN THE CARD; you cannot schedule it silently. Pass a workflow id from create_workflow or list_workflows.",
+  `Show the user a card in the chat to schedule a workflow to run automatically in the cloud, on a repeating schedule (every N minutes or hours, daily or weekly) or when an app event fires, such as a new Gmail message. Unlike run_workflow (which runs the chain ONCE, now, because you or the user asked for it), a scheduled run is unattended, recurring, and keeps spending credits on its own, so the USER picks the schedule/trigger and confirms IN THE CARD; you cannot schedule it silently. ${scheduledRunsHint} Pass a workflow id from create_workflow or list_workflows.`,
   {
     "workflow_id*": text("The workflow to schedule (its id)."),
     note: text("Optional one-line note shown on the card (e.g. why scheduling helps)."),

@@ -36,6 +36,19 @@ async function call(name: string, args: object) {
   return JSON.parse(answer!.result!)
 }
 
+test("each team keeps its report in a file of its own, whatever its title is written in", async () => {
+  const team = (title: string, more = {}) => ({ title, agents: [{ instructions: "Look" }], ...more })
+  const steps = [team("調査"), team("検証"), team("Look"), team("Find", { output_file: "_wf/look.md" })]
+  const { id } = await call("create_workflow", { name: "First", steps })
+  await call("create_workflow", { name: "Second", steps: [team("報告")] })
+  await call("create_workflow", { id, steps })
+  const files = stored.map((workflow) => [workflow.name, ...workflow.steps.map(({ outputFile }) => outputFile)])
+  assert.deepEqual(files.toSorted(), [
+    ["First", "_wf/step.md", "_wf/step-2.md", "_wf/look-2.md", "_wf/look.md"],
+    ["Second", "_wf/step-3.md"],
+  ])
+})
+
 test("an agent builds a workflow, changes it and takes it away", async () => {
   const steps = [
     { instructions: "Collect", model: "no such model" },

@@ -3,12 +3,14 @@ import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/jso
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, type AssistantToolContext, textIn } from "../assistant/assistantTool.ts"
+import { freeName } from "./freeName.ts"
 import {
   ASSISTANT_DEFAULT_MODEL,
   createWorkflowSchema,
   deleteWorkflowSchema,
   listWorkflowsSchema,
   runWorkflowHint,
+  scheduledRunsHint,
   scheduleWorkflowSchema,
 } from "./workflowToolSchemas.ts"
 
@@ -57,7 +59,7 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
   if (!existing && given.length === 0) {
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
-  const steps = given.length > 0 ? given.map((step, index) => buildStep(recordOf(step), index + 1)) : existing!.steps
+  const steps = given.length > 0 ? withOwnFiles(given.map(buildStep), id) : existing!.steps
   const problem = given.length > 0 ? stepProblem(steps) : undefined
   if (problem) throw new Error(problem)
 
@@ -91,8 +93,9 @@ const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim()
 const twinWarning = ({ id, name }: Workflow) =>
   `A workflow named "${name}" already exists (id ${id}) - pass its id to update it if this was meant to be the same one.`
 
-function buildStep(step: JsonRecord, number: number): WorkflowStep {
-  const title = textIn(step, "title") || `Step ${number}`
+function buildStep(given: unknown, index: number): WorkflowStep {
+  const step = recordOf(given)
+  const title = textIn(step, "title") || `Step ${index + 1}`
   const outputVar = textIn(step, "output_var")
   const outputFile = textIn(step, "output_file")
   const common = { title, maxRounds: STEP_ROUNDS, ...(outputVar && { outputVar }) }
@@ -120,8 +123,20 @@ function buildStep(step: JsonRecord, number: number): WorkflowStep {
         instructions: textIn(agent, "instructions"),
       })),
     ...(sharedInstructions && { sharedInstructions }),
-    outputFile: outputFile || `_wf/${slugOf(title)}.md`,
+    ...(outputFile && { outputFile }),
   }
+}
+
+/** Each team writes its report, and none takes the place of another: workflows share a folder. */
+function withOwnFiles(steps: readonly WorkflowStep[], workflowId: string): readonly WorkflowStep[] {
+  const others = useAppStore.getState().workflows.filter(({ id }) => id !== workflowId)
+  const taken = [...others.flatMap((other) => other.steps), ...steps].map(({ outputFile }) => outputFile)
+  return steps.map((step) => {
+    if (step.type === "llm" || step.outputFile) return step
+    const outputFile = freeName(`_wf/${slugOf(step.title)}.md`, taken)
+    taken.push(outputFile)
+    return { ...step, outputFile }
+  })
 }
 
 const slugOf = (title: string): string =>
@@ -166,7 +181,7 @@ function scheduleWorkflow(args: JsonRecord, { pushCard }: AssistantToolContext):
   return {
     workflow: name,
     shown: true,
-    note: "A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card.",
+    note: `A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card. ${scheduledRunsHint}`,
   }
 }
 

@@ -13,7 +13,7 @@ import {
   routineForWorkflow,
   scheduledRoutinePayload,
 } from "../cloud/cloudRoutine.ts"
-import { OnlyWhileOpenHint } from "../cloud/ServerLimits.tsx"
+import { NoFilesHint, OnlyWhileOpenHint } from "../cloud/ServerLimits.tsx"
 import { IntervalFields } from "../fields/IntervalFields.tsx"
 import { parseClockValue } from "../fields/moments.ts"
 import { TimeField } from "../fields/TimeField.tsx"
@@ -86,6 +86,7 @@ export function ScheduleWorkflowCard({ card: { workflowId, name, note } }: { car
       {note && <small>{note}</small>}
       <div className="schedule-form">
         <ScheduleFields form={form} patch={(fields) => setForm({ ...form, ...fields })} />
+        <NoFilesHint />
         {problem && <p className="text-warn">{problem}</p>}
       </div>
       <footer>

@@ -53,7 +53,7 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
   const askToDelete = () =>
     openConfirm({
       title: `Delete “${name}”?`,
-      body: "The workflow and its schedule are removed. Past runs stay readable until cleared.",
+      body: "The workflow, its schedule and the output of all its runs are deleted. This cannot be undone.",
       confirmLabel: "Delete",
       danger: true,
       onConfirm: () =>

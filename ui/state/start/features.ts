@@ -23,10 +23,7 @@ export function loadFeatures(set: SetState, get: GetState): void {
 
 /** Starts what works on the chats by itself, and so needs all of them. */
 export function startBackgroundWork(get: GetState): void {
-  // The host holds due routines back until the page can run them.
-  void get()
-    .loadRoutines()
-    .then(() => quietly(getBridge()?.routines?.ready?.()))
+  void get().loadRoutines()
 
   installChatSyncTriggers(get)
   // It begins with a sync of the user's own chats.

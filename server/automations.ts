@@ -4,6 +4,9 @@ import type { WorkflowStep } from "../common/records/automation.ts"
 import { workflowRunTagOf, workflowTagOf } from "../common/workflows.ts"
 import type { Database } from "./database.ts"
 
+/** What a list shows of a run. Transcripts are a thousand times as much. */
+export const listedRun = "json_remove(progress, '$.segments', '$.output_text', '$.awaiting_output')"
+
 export const automationTables = `
   create table if not exists automations (
     id text primary key,
@@ -26,7 +29,7 @@ export const automationTables = `
     progress text not null,
     state text not null
   );
-  create index if not exists runs_by_automation on runs (automation, created_at);
+  create index if not exists runs_listed on runs (automation, created_at, ${listedRun});
   create index if not exists runs_by_status on runs (status)`
 
 export interface Automation {

@@ -1,15 +1,20 @@
 import { randomBytes } from "node:crypto"
-import { existsSync, renameSync } from "node:fs"
+import { existsSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import BetterSqlite from "better-sqlite3"
+import { damageTable, salvage } from "./salvage.ts"
 
 type Value = string | number | null | Uint8Array
 
 /** The one database file. Rows are this server's own, so their types are taken on trust. */
 export class Database {
+  /** Called when a part of the file cannot be read any more. The next opening then makes a new one. */
+  onDamage: () => void = () => {}
+  readonly #file: string
   readonly #sqlite: BetterSqlite.Database
   readonly #statements = new Map<string, BetterSqlite.Statement<Value[]>>()
 
   constructor(file: string) {
+    this.#file = file
     this.#sqlite = new BetterSqlite(file)
     try {
       this.#sqlite.pragma("journal_mode = WAL")
@@ -26,11 +31,11 @@ export class Database {
   }
 
   one<Row>(sql: string, ...values: Value[]): Row | undefined {
-    return this.#statement(sql).get(...values) as Row | undefined
+    return this.#noticing(() => this.#statement(sql).get(...values) as Row | undefined)
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
-    return this.#statement(sql).all(...values) as Row[]
+    return this.#noticing(() => this.#statement(sql).all(...values) as Row[])
   }
 
   /** Reads row by row; nothing else may be asked of the database before the loop ends. */
@@ -40,7 +45,7 @@ export class Database {
 
   /** Answers how many rows changed. */
   run(sql: string, ...values: Value[]): number {
-    return this.#statement(sql).run(...values).changes
+    return this.#noticing(() => this.#statement(sql).run(...values).changes)
   }
 
   insert(table: string, row: Readonly<Record<string, Value>>): void {
@@ -77,6 +82,18 @@ export class Database {
     this.#sqlite.close()
   }
 
+  #noticing<Result>(act: () => Result): Result {
+    try {
+      return act()
+    } catch (error) {
+      if (isDamaged(error)) {
+        writeFileSync(noteOfDamage(this.#file), "")
+        this.onDamage()
+      }
+      throw error
+    }
+  }
+
   #statement(sql: string): BetterSqlite.Statement<Value[]> {
     let statement = this.#statements.get(sql)
     if (!statement) {
@@ -87,32 +104,48 @@ export class Database {
   }
 }
 
+/** Damage is found where it lies, which may be long after the file was opened: then it is noted beside the file. */
+const noteOfDamage = (file: string) => `${file}.damaged`
+
+/** A damaged file is set aside, and what can be read of it goes into a new one. */
 export function openDatabase(file: string, tables: readonly string[], now: number): Database {
-  const database = openOrSetAside(file, now)
-  database.define("create table if not exists change_counter (value integer not null)")
-  // Readers keep the last number they saw. Starting at the present time keeps those marks below every number of a
-  // database that was made anew.
-  database.run(
-    "insert into change_counter select ? where not exists (select 1 from change_counter)",
-    Math.floor(now / 1000),
-  )
-  for (const definition of tables) database.define(definition)
+  if (!existsSync(noteOfDamage(file))) {
+    try {
+      return prepared(file, tables, now)
+    } catch (error) {
+      if (!isDamaged(error)) throw error
+    }
+  }
+  const old = `${file}.corrupt-${now}`
+  for (const ending of ["", "-wal", "-shm"]) {
+    if (existsSync(file + ending)) renameSync(file + ending, old + ending)
+  }
+  const database = prepared(file, tables, now)
+  salvage(old, database, now)
+  rmSync(noteOfDamage(file), { force: true })
   return database
 }
 
-function openOrSetAside(file: string, now: number): Database {
+function prepared(file: string, tables: readonly string[], now: number): Database {
+  const database = new Database(file)
   try {
-    return new Database(file)
+    database.define("create table if not exists change_counter (value integer not null)")
+    database.define(damageTable)
+    // Readers keep the last number they saw. Starting at the present time keeps those marks below every number of a
+    // database that was made anew.
+    database.run(
+      "insert into change_counter select ? where not exists (select 1 from change_counter)",
+      Math.floor(now / 1000),
+    )
+    for (const definition of tables) database.define(definition)
+    return database
   } catch (error) {
-    if (!isDamaged(error)) throw error
-    for (const ending of ["", "-wal", "-shm"]) {
-      if (existsSync(file + ending)) renameSync(file + ending, `${file}.corrupt-${now}${ending}`)
-    }
-    return new Database(file)
+    database.close()
+    throw error
   }
 }
 
-function isDamaged(error: unknown): boolean {
+export function isDamaged(error: unknown): boolean {
   const code = error instanceof BetterSqlite.SqliteError ? error.code : ""
   return code === "SQLITE_NOTADB" || code.startsWith("SQLITE_CORRUPT")
 }

@@ -64,6 +64,11 @@ export class Reply {
 
 export const created = (value: unknown): Reply => new Reply(201, value)
 
+const jsonType = { "content-type": "application/json; charset=utf-8" }
+
+/** For what the database has as JSON already. */
+export const jsonText = (text: string): Reply => new Reply(200, text, jsonType)
+
 /** Bytes or texts that are sent on as they come. */
 export class Stream {
   readonly chunks: AsyncIterable<Uint8Array | string>
@@ -207,7 +212,7 @@ async function send(response: ServerResponse, { status, body, headers }: Reply):
   } else if (body === undefined) {
     response.writeHead(status, headers).end()
   } else {
-    response.writeHead(status, { "content-type": "application/json; charset=utf-8", ...headers })
+    response.writeHead(status, { ...jsonType, ...headers })
     response.end(JSON.stringify(body))
   }
 }

@@ -1,5 +1,5 @@
 import type { CloudRunProgress } from "../common/records/automation.ts"
-import { type Automation, stepsOf } from "./automations.ts"
+import { type Automation, listedRun, stepsOf } from "./automations.ts"
 import { type Database, newId } from "./database.ts"
 import type { Run, RunState } from "./runRules.ts"
 
@@ -21,6 +21,16 @@ export function runsWhere(db: Database, condition: string, ...values: string[]):
       progress: JSON.parse(progress) as CloudRunProgress,
       state: JSON.parse(state) as RunState,
     }))
+}
+
+/** As JSON, newest first. Nothing is read of the runs but this. */
+export function listedRuns(db: Database, automation: string, isActive: boolean): string {
+  const runs = isActive
+    ? `runs where automation = ? and status in ('queued', 'running', 'waiting')`
+    : // Left to itself, the database would take the transcripts apart again.
+      "runs indexed by runs_listed where automation = ?"
+  const sql = `select ${listedRun} as run from ${runs} order by created_at desc, rowid desc`
+  return `[${db.all<{ run: string }>(sql, automation).map(({ run }) => run)}]`
 }
 
 export const runById = (db: Database, id: string): StoredRun | null => runsWhere(db, "id = ?", id)[0] ?? null

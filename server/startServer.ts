@@ -102,6 +102,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     clearInterval(clock)
     void runner.rest()
   }
+  // The next start makes a new file of what can be read.
+  db.onDamage = () => void close()
   let closed: Promise<void> | undefined
   const close = () => {
     closed ??= shutDown()

@@ -1,4 +1,4 @@
-import { fullQuery, get, patch, path, post, remove } from "./request.ts"
+import { fullQuery, get, patch, path, post, query, remove } from "./request.ts"
 
 export const automations = {
   listRoutines: () => get("/v1/automations"),
@@ -10,7 +10,8 @@ export const automations = {
     post(path`/v1/automations/${id}/run`, input === undefined || input === null ? undefined : { input }),
   pauseRoutine: (id: string) => post(path`/v1/automations/${id}/pause`),
   resumeRoutine: (id: string) => post(path`/v1/automations/${id}/resume`),
-  routineRuns: (id: string) => get(path`/v1/automations/${id}/runs`),
+  /** `active`: those that are not finished will do. */
+  routineRuns: (id: string, active?: boolean) => get(path`/v1/automations/${id}/runs` + query({ active })),
   clearRoutineRuns: (id: string) => remove(path`/v1/automations/${id}/runs`),
   deleteRun: (runId: string) => remove(path`/v1/automations/runs/${runId}`),
   routineRunFiles: (runId: string) => get(path`/v1/automations/runs/${runId}/files`),

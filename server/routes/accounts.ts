@@ -10,6 +10,7 @@ import {
 import { emailAddress, text } from "../fields.ts"
 import { type Call, created, page, Reply, type Route } from "../http.ts"
 import { notSignedIn, refuse } from "../refusals.ts"
+import { lostAccounts } from "../salvage.ts"
 import type { Services } from "../services.ts"
 import { endSession, refreshSession, sessionTables, startGuestPass } from "../sessions.ts"
 import { handOverTeams } from "../teams.ts"
@@ -51,6 +52,12 @@ async function signUp({ db, body, now }: Call): Promise<Reply> {
 
 async function logIn({ services, db, body }: Call): Promise<unknown> {
   const account = accountByEmail(db, text(body, "email").trim().toLowerCase())
+  if (!account && lostAccounts(db)) {
+    refuse(
+      400,
+      "This account was lost, because a file on this computer was damaged. Create it again: your chats are still here.",
+    )
+  }
   if (!account || !(await isPassword(text(body, "password"), account))) {
     refuse(400, "That email and password do not match.")
   }

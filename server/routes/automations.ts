@@ -1,6 +1,6 @@
 import { nextRunAt } from "../../common/cloudRoutine.ts"
 import type { JsonRecord } from "../../common/json.ts"
-import type { CloudRunProgress, WorkflowRun } from "../../common/records/automation.ts"
+import type { CloudRunProgress } from "../../common/records/automation.ts"
 import {
   type Automation,
   automationById,
@@ -12,10 +12,10 @@ import {
 } from "../automations.ts"
 import { newId } from "../database.ts"
 import { flag, optionalText, text } from "../fields.ts"
-import { type Call, created, type Reply, type Route } from "../http.ts"
+import { type Call, created, jsonText, type Reply, type Route } from "../http.ts"
 import { refuse } from "../refusals.ts"
 import { decided, finished, isFinished } from "../runRules.ts"
-import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "../runs.ts"
+import { listedRuns, queueRun, runById, type StoredRun, saveRun } from "../runs.ts"
 
 export const tables = [automationTables]
 
@@ -112,11 +112,8 @@ function openRun({ db, account, params }: Call): StoredRun {
   return isOwn ? run : refuse(404, "This run is no longer available.")
 }
 
-function listRuns(call: Call): unknown {
-  const runs = runsWhere(call.db, "automation = ?", open(call).id)
-  return {
-    runs: runs.map(({ progress: { segments, output_text, awaiting_output, ...run } }): WorkflowRun => run),
-  }
+function listRuns(call: Call): Reply {
+  return jsonText(`{"runs":${listedRuns(call.db, open(call).id, call.query.has("active"))}}`)
 }
 
 function clearRuns(call: Call): void {

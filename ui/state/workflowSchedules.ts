@@ -35,7 +35,7 @@ export async function workflowSchedules(
 }
 
 async function isRunning(routineId: string): Promise<boolean> {
-  const answer = await quietly(callServer("routineRuns", routineId))
+  const answer = await quietly(callServer("routineRuns", routineId, true))
   const { runs = [] } = (answer ?? {}) as { readonly runs?: readonly { readonly status: string }[] }
   return runs.some(({ status }) => status === "running" || status === "queued")
 }

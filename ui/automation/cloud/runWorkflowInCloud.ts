@@ -142,7 +142,7 @@ function resultOf(
 async function upsertWorkflowRoutine(workflow: Workflow, context: AutomationContext): Promise<string> {
   const automations = await listAutomations()
   const [existing] = routinesRunningWorkflow(automations, workflow.id)
-  const active = existing && (await routineRuns(existing.id)).find(({ status }) => isRunActive(status))
+  const active = existing && (await routineRuns(existing.id, true)).find(({ status }) => isRunActive(status))
   if (active) {
     throw new Error(
       `“${workflow.name}” already has a run in flight (${active.status}) started from a chat. Wait for it to finish — or open Workflows → Runs to watch, steer or stop it — before running it again.`,

@@ -9,8 +9,8 @@ export interface WorkflowRuns {
   readonly runs: readonly WorkflowRun[]
 }
 
-export async function routineRuns(routineId: string): Promise<readonly WorkflowRun[]> {
-  const answer = await callServer<{ readonly runs?: readonly WorkflowRun[] } | null>("routineRuns", routineId)
+export async function routineRuns(routineId: string, active?: boolean): Promise<readonly WorkflowRun[]> {
+  const answer = await callServer<{ readonly runs?: readonly WorkflowRun[] } | null>("routineRuns", routineId, active)
   return answer?.runs ?? []
 }
 

@@ -8,6 +8,8 @@ import { searchTimes } from "./fileTools.ts"
 import { libraryTimes } from "./library.ts"
 import { longChatDelay } from "./longChat.ts"
 import { transcriptTimes } from "./longTranscript.ts"
+import { requestsWhileListing } from "./manyFiles.ts"
+import { runListTimes } from "./manyRuns.ts"
 import { memoryFigures } from "./memory.ts"
 import { quitMegabytes } from "./quit.ts"
 import { startTimes } from "./start.ts"
@@ -32,6 +34,8 @@ for (const workspace of ["signed out", "empty", "1,000 chats"] as const) {
   )
 }
 
+report("listing 17,000 runs of a workflow, in the account server, median", median(runListTimes(ROUNDS)), "ms", 100)
+
 const app = await startApp()
 try {
   await benchRequests(app)
@@ -40,6 +44,8 @@ try {
   const search = await searchTimes(app, ROUNDS)
   const searchRatio = median(search.own) / median(search.program)
   report("searching 50,000 files, against ripgrep or else grep", searchRatio, "×", 3)
+  const listing = Math.max(...(await requestsWhileListing(app)))
+  report("the longest small request while a folder of 50,000 files is listed", listing, "ms", 100)
   const documents = await documentTimes(app)
   report("changing a sentence in a Word file of 500 pages", documents.wordEdit / 1000, "s", 1)
   report("marking 100 phrases in a PDF of 500 pages", documents.pdfMarks / 1000, "s", 5)

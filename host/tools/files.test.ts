@@ -4,7 +4,11 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, describe, expect, test } from "vitest"
 import { WorkingFolder } from "../files/workingFolder.ts"
-import { editFile, listDir, readFile, viewImage, writeFile } from "./files.ts"
+import type { WorkerThread } from "../worker.ts"
+import { editFile, readFile, viewImage, writeFile } from "./files.ts"
+import { listDirWith } from "./search/listDir.ts"
+import { listFolder } from "./search/listFolder.ts"
+import type { SearchTasks } from "./search/searchWorker.ts"
 import type { HostTool } from "./tool.ts"
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
@@ -123,6 +127,9 @@ describe("edit_file", () => {
 })
 
 test("a folder is listed without what nobody wants to see", async () => {
+  // The real thread only runs this function elsewhere.
+  const call = async (_task: string, args: unknown[]) => listFolder(...(args as [string]))
+  const listDir = listDirWith(() => ({ call: call as WorkerThread<SearchTasks>["call"] }))
   for (const name of ["list/node_modules", "list/.git", "list/b"]) mkdirSync(join(root, name), { recursive: true })
   assert.equal(await run(writeFile, { path: "list/c.txt", content: "ö" }), "Wrote 2 bytes to list/c.txt")
   put("list/a.txt", "")

@@ -1,49 +1,13 @@
-import type { Dirent } from "node:fs"
-import { type FileHandle, lstat, readdir, stat } from "node:fs/promises"
-import { extname, join } from "node:path"
+import type { FileHandle } from "node:fs/promises"
+import { extname } from "node:path"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
-import type { WorkingFolder } from "../files/workingFolder.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
 import { withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
-
-const neverListed = new Set(["node_modules", ".git"])
-
-export const listDir = hostTool({
-  name: "list_dir",
-  description: "List a folder.",
-  parameters: { path: text("The working folder when left out.") },
-  async run({ path = "" }, { folder }) {
-    const entries = await folder.inFolder(path, async (place) => {
-      const found = await readdir(place, { withFileTypes: true })
-      const listed = found.filter((entry) => !neverListed.has(entry.name))
-      return Promise.all(listed.map((entry) => describeEntry(entry, place, path, folder)))
-    })
-    return JSON.stringify(entries.sort((a, b) => (a.name < b.name ? -1 : 1)))
-  },
-})
-
-interface ListedEntry {
-  readonly name: string
-  readonly type: "dir" | "file"
-  readonly size?: number
-}
-
-async function describeEntry(entry: Dirent, place: string, given: string, folder: WorkingFolder): Promise<ListedEntry> {
-  const { name } = entry
-  if (entry.isDirectory()) return { name, type: "dir" }
-  try {
-    // A link is listed as what it leads to, if the tool may follow it.
-    const found = entry.isSymbolicLink() ? await stat(folder.path(join(given, name))) : await lstat(join(place, name))
-    return found.isDirectory() ? { name, type: "dir" } : { name, type: "file", size: found.size }
-  } catch {
-    return { name, type: "file" }
-  }
-}
 
 const PAGE_LINES = 2000
 const MAX_LINE_LENGTH = 2000

@@ -2,6 +2,8 @@
 export interface ShadowEntry {
   /** As the server gave it. */
   readonly name: string
+  /** What it is called here, where the name may be taken or not be allowed. Earlier versions did not keep it. */
+  readonly here?: string
   readonly revision: number
   /** Fingerprint of what was then on disk; see `noteHash`. */
   readonly hash: string

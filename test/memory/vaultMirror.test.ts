@@ -53,6 +53,24 @@ test("linked computers get each other's notes, edits, new names and deletions", 
   assert.deepInclude(await desk.sync(), { applied: 0, pushed: 0, conflicts: [] })
 })
 
+test("notes without a text and names that the rule makes one hold up nothing", async () => {
+  const [desk, laptop] = await openTwo()
+  for (const computer of [desk, laptop]) await computer.link()
+  const files = { "C- tips": "for keys", "C# tips": "for code", Stub: "", Tagged: "---\ntags: [a]\n---\n", Old: "Old." }
+  for (const [name, text] of Object.entries(files)) writeFileSync(desk.fileOf(name), text)
+  await settle(desk, laptop)
+  const both = { "C- tips": "for keys", "C- tips 2": "for code", Stub: "", Tagged: "" }
+  assert.deepEqual(laptop.notes(), { ...both, Old: "Old." })
+  await desk.remove("Old")
+  await laptop.save("C- tips 2", "for code, and more")
+  await settle(desk, laptop)
+  assert.deepEqual(laptop.notes(), { ...both, "C- tips 2": "for code, and more" })
+  assert.equal(desk.notes()["C# tips"], "for code, and more")
+  await laptop.remove("C- tips")
+  await settle(laptop, desk)
+  assert.sameMembers(Object.keys(desk.notes()), ["C# tips", "Stub", "Tagged"])
+})
+
 const locked = vi.hoisted(() => ({ files: new Set<string>() }))
 vi.mock("../../host/memory/notes/vaultFolder.ts", async (original) => {
   const folder = await original<typeof import("../../host/memory/notes/vaultFolder.ts")>()

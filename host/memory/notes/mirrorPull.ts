@@ -1,6 +1,6 @@
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { Shadow, ShadowEntry, VaultSyncChange } from "../mirrorRecords.ts"
-import { noteHash, shadowByName } from "./mirrorPush.ts"
+import { nameHere, noteHash, shadowByName } from "./mirrorPush.ts"
 import { isNoteType, type NoteRecord, normalizeBody, noteKey } from "./noteRecord.ts"
 import type { VaultStore } from "./vaultStore.ts"
 
@@ -35,32 +35,43 @@ class Pull {
   readonly #shadow: Record<string, ShadowEntry>
   /** The fingerprints that the server has seen of the notes here, by their keys; "" for a deletion. */
   readonly #seen: Map<string, string>
+  /** The server's ids of the notes here, by their keys; not of those that are deleted now. */
+  readonly #ids: Map<string, string>
 
   constructor(store: VaultStore, changes: readonly VaultSyncChange[], shadow: Shadow, pushed: Record<string, string>) {
     this.#store = store
-    // Deletions last: a note that was renamed elsewhere still has to be here when it comes under its new name.
-    this.#changes = [...changes.filter(({ deleted }) => !deleted), ...changes.filter(({ deleted }) => deleted)]
     this.#shadow = { ...shadow }
-    const agreed = Array.from(shadowByName(shadow), ([key, { hash }]) => [key, hash] as const)
+    this.#changes = [...changes].sort((a, b) => this.#turnOf(a) - this.#turnOf(b))
+    const agreed = Array.from(shadowByName(shadow, store), ([key, { hash }]) => [key, hash] as const)
     this.#seen = new Map([...agreed, ...Object.entries(pushed)])
+    const deleted = new Set(changes.flatMap((change) => (change.deleted ? change.id : [])))
+    const kept = Object.entries(shadow).filter(([id]) => !deleted.has(id))
+    this.#ids = new Map(kept.map(([id, entry]) => [noteKey(nameHere(entry, store)), id]))
+  }
+
+  /** Names become free first, and then go to the notes that have them elsewhere too. */
+  #turnOf({ id, name, deleted }: VaultSyncChange): number {
+    // A note that was renamed elsewhere still has to be here when it comes under its new name.
+    if (deleted) return 3
+    const known = this.#shadow[id]
+    if (known && noteKey(known.name) !== noteKey(name)) return 0
+    return sanitizeNoteName(name) === name ? 1 : 2
   }
 
   run(): PullResult {
     const waiting: VaultSyncChange[] = []
     let applied = 0
     for (const change of this.#changes) {
-      const outcome = this.#applyChange(change, waiting.length > 0)
+      const outcome = this.#applyChange(change, waiting)
       if (outcome === "waits") waiting.push(change)
       if (outcome === "changed") applied += 1
     }
     return { applied, shadow: this.#shadow, waiting }
   }
 
-  #applyChange(change: VaultSyncChange, isOneWaiting: boolean): Outcome {
+  #applyChange(change: VaultSyncChange, waiting: readonly VaultSyncChange[]): Outcome {
     try {
-      if (!change.deleted) return this.#write(change)
-      // The note that waits may be this one under its new name.
-      return isOneWaiting ? "waits" : this.#remove(change)
+      return change.deleted ? this.#remove(change, waiting) : this.#write(change)
     } catch {
       // Not readable or not writable at the moment.
       return "waits"
@@ -68,11 +79,14 @@ class Pull {
   }
 
   /** A note that was written here since stays, and is a new one to the server. */
-  #remove(change: VaultSyncChange): Outcome {
+  #remove(change: VaultSyncChange, waiting: readonly VaultSyncChange[]): Outcome {
     const entry = this.#shadow[change.id]
-    const local = entry && this.#store.freshNote(entry.name)
+    const local = entry && this.#noteOf(entry)
     const isGone = !local || entry.hash !== noteHash(local) || this.#isMadeAgain(change)
     if (!isGone) {
+      // One that waits may be this one under its new name.
+      if (waiting.some(({ deleted, content }) => !deleted && isAlike(local.content, normalizeBody(content))))
+        return "waits"
       const removed = this.#store.remove(local.name)
       if (!removed.ok) return "waits"
     }
@@ -82,13 +96,13 @@ class Pull {
 
   #write(change: VaultSyncChange): Outcome {
     const entry = this.#shadow[change.id]
-    const oldName = entry && noteKey(entry.name) !== noteKey(change.name) ? entry.name : undefined
-    const local = this.#store.freshNote(oldName ?? change.name)
+    const isRenamed = entry !== undefined && noteKey(entry.name) !== noteKey(change.name)
+    const local = this.#localNote(change)
     const incoming = noteOf(change)
-    const name = local?.name ?? change.name
-    const known = [this.#seen.get(noteKey(name)), hashOf(local)].find((hash) => hash && isHashOf(incoming, hash))
+    const name = local?.name ?? this.#freeName(change.name)
+    const known = [this.#seen.get(noteKey(name)), hashOf(local)].find((hash) => hash && isHashOf(incoming, name, hash))
     // This is how the pushed notes come back. Writing them again would look like an edit, and would undo a newer one.
-    if (known && !oldName) {
+    if (known && !isRenamed) {
       this.#agree(change, name, known)
       return "unchanged"
     }
@@ -96,7 +110,15 @@ class Pull {
     const gone = local ? undefined : this.#goneNote(incoming)
     const replaced = local ?? (gone?.content === incoming.content ? gone : undefined)
     const linking = replaced ? this.#store.linksTo(replaced.name).filter((name) => this.#isSeen(name)) : []
-    const written = this.#store.write({ ...incoming, ...(replaced && { prevName: replaced.name }) }, gone?.rawExtra)
+    const written = this.#store.write(
+      {
+        ...incoming,
+        name:
+          local && !isRenamed && this.#isTaken(change.name, local) ? local.name : this.#freeName(change.name, replaced),
+        ...(replaced && { prevName: replaced.name }),
+      },
+      gone?.rawExtra,
+    )
     this.#agree(change, written.name, noteHash(written))
     // Their links follow a new name, which is no edit of the user's.
     for (const name of linking) this.#seen.set(noteKey(name), hashOf(this.#store.freshNote(name)))
@@ -104,8 +126,33 @@ class Pull {
   }
 
   #agree({ id, name, revision }: VaultSyncChange, localName: string, hash: string): void {
-    this.#shadow[id] = { name, revision, hash }
+    this.#shadow[id] = { name, here: localName, revision, hash }
     this.#seen.set(noteKey(localName), hash)
+    this.#ids.set(noteKey(localName), id)
+  }
+
+  #noteOf(entry: ShadowEntry): NoteRecord | undefined {
+    return this.#store.freshNote(nameHere(entry, this.#store), "as written")
+  }
+
+  /** The note here that the change is about. One of the same name can be another: the name rule makes some names one. */
+  #localNote({ id, name }: VaultSyncChange): NoteRecord | undefined {
+    const entry = this.#shadow[id]
+    if (entry) return this.#noteOf(entry)
+    const found = this.#store.freshNote(name)
+    const foundId = found && this.#ids.get(noteKey(found.name))
+    return foundId === undefined || foundId === id ? found : undefined
+  }
+
+  #isTaken(name: string, by?: NoteRecord): boolean {
+    const stored = name === by?.name ? name : sanitizeNoteName(name)
+    return this.#store.holds(stored) && noteKey(stored) !== noteKey(by?.name ?? "")
+  }
+
+  #freeName(name: string, owner?: NoteRecord): string {
+    let free = name
+    for (let number = 2; this.#isTaken(free, owner); number++) free = `${sanitizeNoteName(name)} ${number}`
+    return free
   }
 
   #isSeen(name: string, note = this.#store.freshNote(name)): boolean {
@@ -124,19 +171,22 @@ class Pull {
   #goneNote({ content }: Incoming): NoteRecord | undefined {
     const gone = this.#changes.flatMap((change) => {
       const entry = change.deleted && !this.#isMadeAgain(change) ? this.#shadow[change.id] : undefined
-      const note = entry && this.#store.freshNote(entry.name)
+      const note = entry && this.#noteOf(entry)
       return note && entry.hash === noteHash(note) ? [{ note, likeness: likeness(note.content, content) }] : []
     })
     const [best] = gone.sort((a, b) => b.likeness - a.likeness)
-    return best && best.likeness >= 0.5 ? best.note : undefined
+    return best && best.likeness >= ALIKE ? best.note : undefined
   }
 }
 
 const hashOf = (note: NoteRecord | undefined): string => (note ? noteHash(note) : "")
 
-/** Also when the name rule has changed the name here. */
-const isHashOf = (note: Incoming, hash: string): boolean =>
-  hash === noteHash(note) || hash === noteHash({ ...note, name: sanitizeNoteName(note.name) })
+/** Also when the note has another name here. */
+const isHashOf = (note: Incoming, here: string, hash: string): boolean =>
+  [note.name, sanitizeNoteName(note.name), here].some((name) => hash === noteHash({ ...note, name }))
+
+const ALIKE = 0.5
+const isAlike = (a: string, b: string): boolean => likeness(a, b) >= ALIKE
 
 /** Which share of their lines two texts have in common. */
 function likeness(a: string, b: string): number {

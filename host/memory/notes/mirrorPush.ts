@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto"
-import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { PlannedOp, Shadow, ShadowEntry } from "../mirrorRecords.ts"
 import { type NoteRecord, noteKey } from "./noteRecord.ts"
 import type { VaultStore } from "./vaultStore.ts"
@@ -49,8 +48,8 @@ export function planPush(store: VaultStore, known: Shadow, knownFolder: string |
 }
 
 /** Notes that differ from what was agreed, then those that are gone. */
-export function buildOps(store: Pick<VaultStore, "notes" | "holds">, shadow: Shadow): readonly PlannedOp[] {
-  const entryOf = shadowByName(shadow)
+export function buildOps(store: VaultStore, shadow: Shadow): readonly PlannedOp[] {
+  const entryOf = shadowByName(shadow, store)
   const newestFirst = [...store.notes()].sort((a, b) => b.updated - a.updated)
   const upserts = newestFirst.flatMap((note): readonly PlannedOp[] => {
     const entry = entryOf.get(noteKey(note.name))
@@ -58,20 +57,21 @@ export function buildOps(store: Pick<VaultStore, "notes" | "holds">, shadow: Sha
     return entry?.hash === hash ? [] : [{ key: noteKey(note.name), hash, op: upsertOf(note, entry) }]
   })
   const deletions = Object.values(shadow)
-    .filter(({ name }) => !store.holds(name))
-    .map(({ name, revision }): PlannedOp => {
-      return { key: noteKey(name), hash: "", op: { op: "delete", name, base_revision: revision } }
+    .filter((entry) => !store.holds(nameHere(entry, store)))
+    .map((entry): PlannedOp => {
+      const { name, revision } = entry
+      return { key: noteKey(nameHere(entry, store)), hash: "", op: { op: "delete", name, base_revision: revision } }
     })
   return [...upserts, ...deletions]
 }
 
-/** Entries by the names that their notes have here, which the name rule may have changed. */
-export function shadowByName(shadow: Shadow): ReadonlyMap<string, ShadowEntry> {
-  const entries = Object.values(shadow)
-  return new Map([
-    ...entries.map((entry) => [noteKey(sanitizeNoteName(entry.name)), entry] as const),
-    ...entries.map((entry) => [noteKey(entry.name), entry] as const),
-  ])
+export const nameHere = ({ name, here }: ShadowEntry, store: VaultStore): string => here ?? store.nameHere(name)
+
+/** Entries by the keys of their notes here. */
+export function shadowByName(shadow: Shadow, store: VaultStore): ReadonlyMap<string, ShadowEntry> {
+  const entries = Object.values(shadow).map((entry) => [noteKey(nameHere(entry, store)), entry] as const)
+  // Of two that are thought to be one note, it is the one with its very name.
+  return new Map([...entries, ...entries.filter(([key, { name }]) => key === noteKey(name))])
 }
 
 function upsertOf(note: NoteRecord, entry: ShadowEntry | undefined): PlannedOp["op"] {

@@ -1,7 +1,7 @@
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
-import { buildIndexContent, isCatalog, pinnedThenNewest, VAULT_INDEX_FILE } from "./catalog.ts"
+import { buildIndexContent, isCatalog, listsTheSame, pinnedThenNewest, VAULT_INDEX_FILE } from "./catalog.ts"
 import { editNoteText, renameLinks } from "./editNote.ts"
 import {
   buildNote,
@@ -130,9 +130,9 @@ export class VaultStore {
   }
 
   /** The note as its file says it now. Throws when the file is there and cannot be read. */
-  freshNote(name: string): NoteRecord | undefined {
+  freshNote(name: string, form?: "as written"): NoteRecord | undefined {
     this.#ensureScanned()
-    return this.#findFresh(name)?.note
+    return this.#findFresh(name, form)?.note
   }
 
   /** The same, or what was last known of a file that cannot be read. */
@@ -159,13 +159,22 @@ export class VaultStore {
   /** Whether there is a note of this name, though perhaps one that cannot be read. */
   holds(name: string): boolean {
     const key = noteKey(name)
-    return this.#unread.has(key) || this.#away.has(key) || this.#find(name) !== undefined
+    return this.#unread.has(key) || this.#away.has(key) || this.#entries.has(key)
+  }
+
+  /** The name that a note has here which is called so elsewhere: the name rule may have changed it. */
+  nameHere(name: string): string {
+    return this.holds(name) ? name : (this.#find(name)?.note.name ?? name)
   }
 
   // ---- changing ----
 
   save(input: MemoryNoteInput): HostResult<{ meta: MemoryNote }> {
     try {
+      const name = String(input.prevName || input.name || "")
+      // Other programs keep notes that are a name and tags. Here a text is never emptied by mistake.
+      const isEmptied = !String(input.content ?? "").trim() && this.read(name)?.content.trim() !== ""
+      if (name.trim() && isEmptied) throw new Error("Note content is required")
       return { ok: true, meta: this.#describe(this.write(input)) }
     } catch (error) {
       return { ok: false, error: (error as Error).message }
@@ -180,7 +189,6 @@ export class VaultStore {
     const requested = String(input.name ?? "").trim()
     const content = normalizeBody(String(input.content ?? ""))
     if (!requested) throw new Error("Note name is required")
-    if (!content.trim()) throw new Error("Note content is required")
     this.#ensureReachable()
     const previous = String(input.prevName ?? "").trim()
     const known = this.#find(previous || requested)
@@ -249,7 +257,9 @@ export class VaultStore {
   #findFresh(name: string, form?: "as written"): Entry | undefined {
     if (!name.trim()) return undefined
     const known = form ? this.#entries.get(noteKey(name)) : this.#find(name)
-    const file = known?.file ?? `${sanitizeNoteName(name)}.md`
+    const storedName = sanitizeNoteName(name)
+    if (form && !known && noteKey(storedName) !== noteKey(name)) return undefined
+    const file = known?.file ?? `${storedName}.md`
     const key = noteKey(nameOfFile(file))
     const now = this.#now()
     if (statFile(this.#place.path, file)) this.#readFile(file, known, now)
@@ -272,7 +282,7 @@ export class VaultStore {
         if (stats && fileStamp(stats, now) === same.stamp) return void this.#keep(key, same)
       }
       const { text, times, stamp } = readNoteFile(this.#place.path, file, now)
-      if (isCatalog(file, text)) return
+      if (isCatalog(text)) return void this.#forget(key)
       const note = buildNote(name, text, times)
       const isUnchanged = same !== undefined && serializeNote(same.note) === serializeNote(note)
       this.#keep(key, { file, stamp, note: isUnchanged ? same.note : note })
@@ -354,9 +364,9 @@ export class VaultStore {
     try {
       const { path } = this.#place
       const current = statFile(path, VAULT_INDEX_FILE) ? readNoteFile(path, VAULT_INDEX_FILE, this.#now()).text : null
-      if (current !== null && !isCatalog(VAULT_INDEX_FILE, current)) return
+      if (current !== null && !isCatalog(current)) return
       const text = buildIndexContent(this.notes())
-      if (text !== current) writeNoteFile(path, VAULT_INDEX_FILE, text)
+      if (current === null || !listsTheSame(text, current)) writeNoteFile(path, VAULT_INDEX_FILE, text)
     } catch {
       // It is made from the notes, so the next change writes it.
     }

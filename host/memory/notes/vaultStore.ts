@@ -257,9 +257,8 @@ export class VaultStore {
   #findFresh(name: string, form?: "as written"): Entry | undefined {
     if (!name.trim()) return undefined
     const known = form ? this.#entries.get(noteKey(name)) : this.#find(name)
-    const storedName = sanitizeNoteName(name)
-    if (form && !known && noteKey(storedName) !== noteKey(name)) return undefined
-    const file = known?.file ?? `${storedName}.md`
+    const file = known?.file ?? this.#fileFor(name)
+    if (form && noteKey(nameOfFile(file)) !== noteKey(name)) return undefined
     const key = noteKey(nameOfFile(file))
     const now = this.#now()
     if (statFile(this.#place.path, file)) this.#readFile(file, known, now)
@@ -270,6 +269,13 @@ export class VaultStore {
     if (this.#unread.has(key) || this.#away.has(key))
       throw new Error(`The note "${nameOfFile(file)}" cannot be read at the moment`)
     return this.#entries.get(key)
+  }
+
+  /** Where a note that is not known would be. Another program may have made it just now, with a name that none gets here. */
+  #fileFor(name: string): string {
+    const asWritten = `${name.trim()}.md`
+    const isThere = !/[\\/]/.test(name) && statFile(this.#place.path, asWritten) !== null
+    return isThere ? asWritten : `${sanitizeNoteName(name)}.md`
   }
 
   #readFile(file: string, known: Entry | undefined, now: number): void {

@@ -18,11 +18,14 @@ test("streamed pieces reach the message together, and in order", () => {
   assert.equal(writes, 1)
   batcher.append("text", "!")
   batcher.update((old) => ({ ...old, segments: [...old.segments, { kind: "tools", title: "Tools", steps: [] }] }))
+  batcher.updateSoon((old) => ({ ...old, segments: [...old.segments, { kind: "artifact", artifactId: "a" }] }))
   batcher.append("text", "late")
+  assert.equal(writes, 3)
   batcher.flush()
+  assert.equal(writes, 4)
   vi.useRealTimers()
   assert.deepEqual(
     message.segments.map((segment) => ("text" in segment ? segment.text : segment.kind)),
-    ["Hello ", "hm", "you!", "tools", "late"],
+    ["Hello ", "hm", "you!", "tools", "artifact", "late"],
   )
 })

@@ -14,15 +14,21 @@ interface ToolStepRowProps {
   canDecide: boolean
 }
 
-/** One call of the agent. The calls that it made itself are seen while they run, and then on a press. */
+/** A script makes hundreds of calls in a few seconds, and would wait for the drawing of them all. */
+const MAX_FOLLOWED_STEPS = 8
+
+/** One call of the agent. Of the calls that it made itself the newest are seen while it runs, and all on a press. */
 export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
   const { step, children } = node
   const [isOpen, setIsOpen] = useState(false)
   const [name, ...about] = step.label.split(" · ")
   const hasMore = Boolean(step.output || step.detail) || children.length > 0
   const waits = waitsForUser(step)
-  const showsChildren = isOpen || isAtWork(node)
-  const hiddenSteps = !showsChildren && children.length > 0 && countOf(children.length, "step")
+  const followed = isAtWork(node)
+    ? children.filter((child, index) => index >= children.length - MAX_FOLLOWED_STEPS || isAtWork(child))
+    : []
+  const shown = isOpen ? children : followed
+  const hiddenSteps = shown.length < children.length && countOf(children.length, "step")
   return (
     <li className={cx("step", stateOf(step, canDecide))}>
       <StepLine
@@ -36,9 +42,9 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
       {step.picture && <img className="thumbnail" src={step.picture} alt={step.label} />}
       {isOpen && <StepOutput step={step} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
-      {showsChildren && children.length > 0 && (
+      {shown.length > 0 && (
         <ol className="thread">
-          {children.map((child) => (
+          {shown.map((child) => (
             <ToolStepRow key={child.step.id} node={child} canDecide={canDecide} />
           ))}
         </ol>

@@ -3,12 +3,16 @@ import { changeChat, changeMessage } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { createTextBatcher, type TextBatcher } from "../textBatcher.ts"
 
+type SegmentsChange = (segments: readonly MessageSegment[]) => readonly MessageSegment[]
+
 /** The message that a turn writes. Whatever changes it lands behind the text that came before. */
 export interface Reply extends TextBatcher {
   readonly messageId: string
   readonly segments: () => readonly MessageSegment[]
   readonly addSegment: (segment: MessageSegment) => void
-  readonly changeSegments: (change: (segments: readonly MessageSegment[]) => readonly MessageSegment[]) => void
+  readonly changeSegments: (change: SegmentsChange) => void
+  /** For changes that may come by the hundred, and that nobody waits for. */
+  readonly changeSegmentsSoon: (change: SegmentsChange) => void
 }
 
 export function openReply(chatId: string, messageId: string): Reply {
@@ -31,6 +35,8 @@ export function openReply(chatId: string, messageId: string): Reply {
     },
     addSegment: (segment) => changeSegments((segments) => [...segments, segment]),
     changeSegments,
+    changeSegmentsSoon: (change) =>
+      batcher.updateSoon((message) => ({ ...message, segments: change(message.segments) })),
   }
 }
 

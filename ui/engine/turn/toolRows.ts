@@ -91,8 +91,8 @@ export function createToolRows(reply: Reply): ToolRows {
     ...(parent && { parent: rowIds.get(parent) ?? parent }),
   })
 
-  const changeStep = (id: string, fields: Partial<ToolStep>): void =>
-    reply.changeSegments((segments) => withStepFields(segments, id, fields))
+  // A script must not wait for the drawing of each of its calls.
+  const changeFor = ({ parent }: TracedCall) => (parent ? reply.changeSegmentsSoon : reply.changeSegments)
 
   return {
     asRow,
@@ -111,7 +111,7 @@ export function createToolRows(reply: Reply): ToolRows {
       const { id, name, arguments: written, owner, parent } = asRow(call)
       if (CARD_TOOLS.includes(name)) return
       const label = toolTraceLabel(name, parseJson(written))
-      reply.changeSegments((segments) =>
+      changeFor(call)((segments) =>
         withStep(segments, [id], {
           id,
           name,
@@ -126,15 +126,19 @@ export function createToolRows(reply: Reply): ToolRows {
       const { id, name, arguments: written } = asRow(call)
       ended.add(id)
       const ending = name === "run_shell" && COMMAND_ENDING.exec(result)?.[1]
-      changeStep(id, {
+      const fields: Partial<ToolStep> = {
         // A refused call ends without a beginning, and would keep the label of a call being written.
         label: toolTraceLabel(name, parseJson(written)),
         status: ok ? "done" : "error",
         output: result.slice(0, OUTPUT_CHARS),
         ...(ending && { ending }),
-      })
+      }
+      changeFor(call)((segments) => withStepFields(segments, id, fields))
       const shown = images.at(-1)
-      if (shown) void downscaleImageForModel(shown).then((picture) => changeStep(id, { picture }))
+      if (!shown) return
+      void downscaleImageForModel(shown).then((picture) =>
+        reply.changeSegments((segments) => withStepFields(segments, id, { picture })),
+      )
     },
     startRound() {
       streamed = new Map()

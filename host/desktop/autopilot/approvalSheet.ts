@@ -42,11 +42,17 @@ function scheduleText(schedule: Readonly<Record<string, unknown>>): string {
   const { repeat, intervalMinutes, atHour = 9, atMinute = 0, weekdays, dayOfMonth, runAt } = schedule
   const time = `${String(atHour).padStart(2, "0")}:${String(atMinute).padStart(2, "0")}`
   if (repeat === "interval") return `every ${countOf(Number(intervalMinutes) || 60, "minute")}`
-  if (repeat === "once") return `once, at ${runAt}`
+  if (repeat === "once") return `once, on ${momentText(new Date(String(runAt)))}`
   if (repeat === "monthly") return `on day ${dayOfMonth ?? 1} of each month at ${time}`
   if (repeat === "daily") return `every day at ${time}`
   const days = Array.isArray(weekdays) && weekdays.length ? weekdays : [0]
   return `every ${days.map((day) => DAYS[Number(day)] ?? day).join(", ")} at ${time}`
+}
+
+/** By the user's own clock, whichever the task has named. */
+function momentText(at: Date): string {
+  const day = at.toLocaleDateString(undefined, { day: "numeric", month: "long", year: "numeric" })
+  return `${day} at ${at.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" })}`
 }
 
 /** A line break in a name would begin a line of its own, in which the task could write what it likes. */

@@ -1,4 +1,3 @@
-import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { AutopilotTrigger } from "../../../common/records/autopilot.ts"
 import { nextFireAt } from "../../../common/schedule.ts"
@@ -29,10 +28,10 @@ export interface TriggerContext {
 const LONGEST_WAIT_MS = 60_000
 
 export function armTrigger(trigger: TaskTrigger, screen: ScreenDriver, context: TriggerContext): ArmedTrigger {
-  const { lastRun, fire } = context
+  const { lastRun, fire, onChange } = context
   switch (trigger.kind) {
     case "file":
-      return armFolder(trigger.folder, trigger.match, fire)
+      return armFolder(trigger.folder, trigger.match, fire, onChange)
     case "hotkey":
       return armHotkey(trigger.keys, screen, context)
     case "schedule":
@@ -40,15 +39,17 @@ export function armTrigger(trigger: TaskTrigger, screen: ScreenDriver, context: 
   }
 }
 
-function armFolder(folder: string, match: string, fire: (event: TaskEvent) => void): ArmedTrigger {
-  try {
-    const stop = watchArrivals(wholePath(folder), (path, name) => {
-      if (fits(name, match)) fire({ kind: "file", path, name })
-    })
-    return { state: () => ({ kind: "file", status: "armed" }), stop }
-  } catch (error) {
-    return unavailable("file", `${folder} cannot be watched: ${messageOf(error)}`)
-  }
+function armFolder(
+  folder: string,
+  match: string,
+  fire: (event: TaskEvent) => void,
+  onChange: () => void,
+): ArmedTrigger {
+  const onArrival = (path: string, name: string) => fits(name, match) && fire({ kind: "file", path, name })
+  const { obstacle, stop } = watchArrivals(wholePath(folder), onArrival, onChange)
+  const state = () =>
+    obstacle() ? unavailable("file", `${folder} cannot be watched: ${obstacle()}`) : { kind: "file", status: "armed" }
+  return { state, stop }
 }
 
 /** "*.pdf" or "invoice*.pdf", in any letter case. */
@@ -73,7 +74,6 @@ function armSchedule(
   fire: (event: TaskEvent) => void,
 ): ArmedTrigger {
   let next = nextFireAt(schedule, Date.now(), lastRun)
-  if (next === null) return unavailable("schedule", "its time is over")
   let timer: NodeJS.Timeout
   const look = () => {
     const now = Date.now()
@@ -86,12 +86,10 @@ function armSchedule(
   }
   look()
   return {
-    state: () => ({ kind: "schedule", status: "armed", ...(next !== null && { next }) }),
+    state: () =>
+      next === null ? unavailable("schedule", "its time is over") : { kind: "schedule", status: "armed", next },
     stop: () => clearTimeout(timer),
   }
 }
 
-const unavailable = (kind: string, reason: string): ArmedTrigger => ({
-  state: () => ({ kind, status: "unavailable", reason }),
-  stop() {},
-})
+const unavailable = (kind: string, reason: string): AutopilotTrigger => ({ kind, status: "unavailable", reason })

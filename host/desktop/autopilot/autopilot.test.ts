@@ -92,6 +92,23 @@ test("a name that comes again is a new file, but what the task wrote itself is n
   await ask("remove", id)
 })
 
+test("a folder may come after the approval, and go for a while", async () => {
+  const stick = path.join(inbox, "stick")
+  const run = `async run(_, { name }) { throw name }`
+  const { id } = await ask("add", task(run, `triggers: [{ kind: "file", folder: "${stick}" }],`))
+  const { status } = await ask<ArmedTask>("approve", id)
+  assert.include(status.triggers[0]?.reason, "it is not there")
+  for (const name of ["first", "second"]) {
+    mkdirSync(stick)
+    writeFileSync(path.join(stick, name), "x")
+    await vi.waitFor(async () => assert.equal((await taskOf(id))?.lastRun?.error, name), 20_000)
+    assert.equal((await taskOf(id))?.triggers[0]?.status, "armed")
+    rmSync(stick, { recursive: true })
+    await vi.waitFor(async () => assert.equal((await taskOf(id))?.triggers[0]?.status, "unavailable"), 20_000)
+  }
+  await ask("remove", id)
+})
+
 test("a schedule fires, and no approval of another task moves it", async () => {
   const every = await ask(
     "add",
@@ -108,6 +125,7 @@ test("a schedule fires, and no approval of another task moves it", async () => {
   )
   await ask("approve", once.id)
   await vi.waitFor(async () => assert.equal((await taskOf(once.id))?.lastRun?.error, "schedule"), 25_000)
+  assert.equal((await taskOf(once.id))?.triggers[0]?.reason, "its time is over")
   await ask("approve", once.id)
   assert.deepEqual((await taskOf(every.id))?.triggers, status.triggers)
 
@@ -270,7 +288,7 @@ test("a task waits for the user, and ends with its removal", async () => {
   await ask("approve", id)
   await ask("runNow", id)
   const question = () =>
-    host.pushed.find(([channel]) => channel === "autopilot.onConfirm")?.[1] as { id: string; question: string }
+    host.pushed.findLast(([channel]) => channel === "autopilot.onConfirm")?.[1] as { id: string; question: string }
   await vi.waitFor(() => assert.equal(question()?.question, "Go on?"), { timeout: 20_000 })
   assert.isTrue((await runToEnd("async run() {}"))?.ok, "another task goes ahead meanwhile")
   await ask("answer", question().id, true)
@@ -278,6 +296,24 @@ test("a task waits for the user, and ends with its removal", async () => {
   assert.match(await recent(), /Test asked: Go on\?.*Test was told yes\./s)
   await ask("remove", id)
   assert.isUndefined(await runToEnd("async run() {}").then((last) => last?.error))
+})
+
+test("a pause ends what runs, and a file that was being dealt with has its turn afterwards", async () => {
+  const run = `async run({ confirm, files }, { path }) { await confirm("File it?"); await files.move(path, "${outbox}/") }`
+  const { id } = await ask("add", task(run, `triggers: [{ kind: "file", folder: "${outbox}", match: "late.txt" }],`))
+  const questions = async () => (await ask<AutopilotSnapshot>("snapshot")).questions ?? []
+  const asked = () => vi.waitFor(async () => assert.lengthOf(await questions(), 1), 20_000)
+  await ask("approve", id)
+  writeFileSync(path.join(outbox, "late.txt"), "x")
+  await asked()
+  await ask("pause")
+  assert.isEmpty(await questions())
+  await vi.waitFor(async () => assert.equal((await taskOf(id))?.lastRun?.error, "Autopilot was paused"), 20_000)
+  assert.deepInclude(await taskOf(id), { running: false, queued: true })
+  await ask("resume")
+  await asked()
+  await ask("remove", id)
+  assert.isEmpty(await questions())
 })
 
 test("paused, nothing runs; and a day has so many runs", async () => {

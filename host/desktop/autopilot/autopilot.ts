@@ -1,7 +1,7 @@
-import { rmSync, statSync } from "node:fs"
+import { existsSync, rmSync, statSync } from "node:fs"
 import { customAlphabet } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
-import { isRecord, type JsonRecord } from "../../../common/json.ts"
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { AddedTask, ArmedTask, AutopilotSnapshot, AutopilotTask } from "../../../common/records/autopilot.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
@@ -40,13 +40,20 @@ interface LiveTask {
   readonly written: Map<string, number>
 }
 
+/** A run that has not begun. Those are kept over a restart. */
 interface WaitingRun {
   readonly id: string
   readonly event: TaskEvent
 }
 
+interface CurrentRun {
+  readonly event: TaskEvent
+  readonly stop: AbortController
+}
+
 const newId = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 8)
 const GONE = "That task no longer exists."
+const KEEP_AFTER_MS = 250
 
 /**
  * Runs the small programs that the agent has written and the user has approved: on time, when a file arrives, on a key or
@@ -65,19 +72,41 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   const pages = createAgentPages(host.shell.hidden, { separate: true })
   const tasks = new Map<string, LiveTask>()
   const waiting: WaitingRun[] = []
-  const running = new Map<string, AbortController>()
+  const running = new Map<string, CurrentRun>()
   const works = new Set<Promise<void>>()
   let paused = false
+  let hasStopped = false
+  let keeping: NodeJS.Timeout | undefined
 
   function start(): () => Promise<void> {
-    paused = readJson<JsonRecord>(stateFile(), {}).paused === true
+    const state = readJson<JsonRecord>(stateFile(), {})
+    paused = state.paused === true
     for (const stored of folder.readAll()) {
       const read = readTaskModule(stored.source)
       if (read.ok) arm(adopt(stored, read.task))
       else history.write({ kind: "task", text: `A saved task cannot be used: ${read.errors.join(" ")}` })
     }
+    waiting.unshift(...listOf(state.waiting).flatMap(readWaiting))
     tell()
+    goOn()
     return stop
+  }
+
+  function readWaiting(run: unknown): readonly WaitingRun[] {
+    const { id, event } = recordOf(run)
+    return tasks.has(textOf(id))
+      ? [{ id: textOf(id), event: { ...recordOf(event), kind: textOf(recordOf(event).kind) } }]
+      : []
+  }
+
+  const keepState = () => writeJson(stateFile(), { paused, waiting })
+
+  /** Many files may arrive at once. */
+  function keepSoon(): void {
+    keeping ??= setTimeout(() => {
+      keeping = undefined
+      keepState()
+    }, KEEP_AFTER_MS).unref()
   }
 
   function adopt(stored: StoredTask, declared: TaskDeclaration): LiveTask {
@@ -117,6 +146,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     // The times that pass while a task waits for an answer are one run afterwards.
     if (event.kind === "schedule" && waiting.some((run) => run.id === id && run.event.kind === "schedule")) return
     waiting.push({ id, event })
+    keepSoon()
     tell()
     goOn()
   }
@@ -127,15 +157,17 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   }
 
   async function workOnNext(): Promise<void> {
-    if (paused || [...running.keys()].some((id) => !questions.isOpen(id))) return
+    if (paused || hasStopped || [...running.keys()].some((id) => !questions.isOpen(id))) return
     const next = waiting.find(({ id }) => !running.has(id))
     if (!next) return
     waiting.splice(waiting.indexOf(next), 1)
+    keepSoon()
     const stop = new AbortController()
-    running.set(next.id, stop)
+    running.set(next.id, { event: next.event, stop })
     try {
       const task = tasks.get(next.id)
-      if (task?.stored.approved && hasRunsLeft(task)) await run(next.id, task, next.event, stop.signal)
+      if (task?.stored.approved && isStillThere(task, next.event) && hasRunsLeft(task))
+        await run(next.id, task, next.event, stop.signal)
     } catch (error) {
       write({ kind: "task", task: next.id, text: `A run could not be kept: ${messageOf(error)}.` })
     }
@@ -155,6 +187,12 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     const isYes = await answer
     if (isYes !== null) note(task, `was told ${isYes ? "yes" : "no"}.`)
     return isYes === true
+  }
+
+  function isStillThere(task: LiveTask, { kind, path, name }: TaskEvent): boolean {
+    if (kind !== "file" || existsSync(textOf(path))) return true
+    note(task, `did not run: ${name} is no longer there.`)
+    return false
   }
 
   function hasRunsLeft(task: LiveTask): boolean {
@@ -200,7 +238,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
         signal,
       })
     } catch (failure) {
-      error = messageOf(failure)
+      error = signal.aborted ? String(signal.reason) : messageOf(failure)
     }
     questions.drop(id)
     pages.close(`task:${id}`)
@@ -239,7 +277,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     const read = readNew(source)
     if (!read.ok) return read
     const stored = folder.writeOne({ ...task.stored, source, places: read.places, approved: false, trusted: false })
-    disarm(task)
+    disarm(task, "it was changed")
     note(adopt(stored, read.task), "was changed, and waits for a new approval.")
     return { ok: true, id, task: { name: read.task.name }, sheet: approvalSheet(read.task, read.places) }
   }
@@ -254,9 +292,20 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     return { ok: true, status: { name: task.declared.name, triggers: task.triggers.map(({ state }) => state()) } }
   }
 
-  function disarm({ triggers, stored }: LiveTask): void {
+  function disarm({ triggers, stored }: LiveTask, reason: string): void {
     for (const trigger of triggers) trigger.stop()
-    running.get(stored.id)?.abort()
+    running.get(stored.id)?.stop.abort(reason)
+    questions.drop(stored.id)
+  }
+
+  /** Ends what runs. A file comes only once, so its run begins anew as soon as that may be. */
+  function interrupt(reason: string): void {
+    const cutShort = [...running].filter(([, { event, stop }]) => event.kind === "file" && !stop.signal.aborted)
+    waiting.unshift(...cutShort.map(([id, { event }]) => ({ id, event })))
+    for (const [id, { stop }] of running) {
+      stop.abort(reason)
+      questions.drop(id)
+    }
   }
 
   function runNow(id: string): HostResult {
@@ -271,7 +320,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   function remove(id: string): HostResult {
     const task = tasks.get(id)
     if (!task) return { ok: false, error: GONE }
-    disarm(task)
+    disarm(task, "it was removed")
     tasks.delete(id)
     folder.remove(id)
     rmSync(storeFile(id), { force: true })
@@ -282,7 +331,8 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
 
   function setPaused(on: boolean): HostResult {
     paused = on
-    const isKept = writeJson(stateFile(), { paused })
+    if (on) interrupt("Autopilot was paused")
+    const isKept = keepState()
     for (const task of tasks.values()) arm(task)
     write({ kind: "autopilot", text: on ? "Autopilot was paused." : "Autopilot goes on." })
     goOn()
@@ -314,8 +364,11 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
 
   /** Settles when the last run has been written down. */
   async function stop(): Promise<void> {
-    waiting.length = 0
-    for (const task of tasks.values()) disarm(task)
+    hasStopped = true
+    interrupt("Pelmora has quit")
+    clearTimeout(keeping)
+    keepState()
+    for (const task of tasks.values()) disarm(task, "Pelmora has quit")
     pages.destroyAllSessions()
     await Promise.all(works)
   }

@@ -28,9 +28,11 @@ export async function runTask(hidden: HiddenPages, run: TaskRun): Promise<void> 
     stopped ||= reason
     void page.destroy()
   }
+  const end = () => stop("it was stopped")
+  run.signal.addEventListener("abort", end)
+  if (run.signal.aborted) end()
   const watch = setInterval(() => {
-    if (run.signal.aborted) stop("it was stopped")
-    else if (!run.isWaiting()) leftMs -= WATCH_MS
+    if (!run.isWaiting()) leftMs -= WATCH_MS
     if (leftMs <= 0) stop(`it took longer than ${run.minutes} minutes`)
   }, WATCH_MS).unref()
   try {
@@ -46,6 +48,7 @@ export async function runTask(hidden: HiddenPages, run: TaskRun): Promise<void> 
     throw stopped ? new Error(stopped) : error
   } finally {
     clearInterval(watch)
+    run.signal.removeEventListener("abort", end)
     await page.destroy()
   }
 

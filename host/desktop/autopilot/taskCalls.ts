@@ -130,7 +130,7 @@ export function createTaskCalls(
   }
 
   return async (member, args) => {
-    // The task's page is only taken away a moment after the stop.
+    // The task's page goes a moment after the stop.
     if (signal.aborted) throw new Error("it was stopped")
     if (!Object.hasOwn(members, member)) throw new Error(`ctx.${member} does not exist.`)
     return members[member]!(...args)

@@ -1,21 +1,66 @@
-import { readdirSync, statSync, watch } from "node:fs"
+import { type FSWatcher, readdirSync, statSync, watch } from "node:fs"
 import { stat } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../../common/failure.ts"
 import { isNoiseFile } from "../record/events.ts"
 
 const LOOK_MS = 1000
 const PATIENCE_MS = 3_600_000
 
+export interface ArrivalWatch {
+  /** Why nothing can arrive at the moment; "" while the folder is watched. */
+  readonly obstacle: () => string
+  readonly stop: () => void
+}
+
 /**
- * Tells of each file that newly lies in a folder, once it is complete: downloads exist long before they have ended. Fails
- * when the folder cannot be watched. Answers how to stop.
+ * Tells of each file that newly lies in a folder, once it is complete: downloads exist long before they have ended. The
+ * folder may come later, and go for a while, as a stick does.
  */
-export function watchArrivals(folder: string, onArrival: (path: string, name: string) => void): () => void {
-  const known = new Map(readdirSync(folder).map((name) => [name, identityOf(join(folder, name))]))
+export function watchArrivals(
+  folder: string,
+  onArrival: (path: string, name: string) => void,
+  onChange: () => void,
+): ArrivalWatch {
+  const known = new Map<string, string>()
   const watched = new Set<string>()
+  let watcher: FSWatcher | undefined
+  let obstacle = ""
+  /** Which folder is watched: another one may take its name. */
+  let place = ""
+  /** When it was last there. */
+  let seenAt = 0
   let isStopped = false
-  const watcher = watch(folder, { persistent: false }, (change, name) => {
+
+  function look(): void {
+    const now = identityOf(folder)
+    if (!now || now !== place) follow(now)
+    if (place) seenAt = Date.now()
+  }
+
+  function follow(now: string): void {
+    watcher?.close()
+    const before = obstacle
+    try {
+      place = ""
+      if (!now) throw new Error("it is not there")
+      watcher = watch(folder, { persistent: false }, notice)
+      watcher.on("error", () => {}) // The next look finds what has become of the folder.
+      for (const name of readdirSync(folder)) {
+        const changedAt = statSync(join(folder, name), { throwIfNoEntry: false })?.ctimeMs ?? 0
+        if (seenAt && changedAt > seenAt) notice("rename", name)
+        else known.set(name, identityOf(join(folder, name)))
+      }
+      place = now
+      obstacle = ""
+    } catch (error) {
+      obstacle = messageOf(error)
+    }
+    if (obstacle !== before) onChange()
+  }
+
+  function notice(change: string, name: string | null): void {
     if (!name || watched.has(name) || isNoiseFile(name)) return
     const path = join(folder, name)
     const identity = identityOf(path)
@@ -28,11 +73,18 @@ export function watchArrivals(folder: string, onArrival: (path: string, name: st
       if (outcome !== "gone") known.set(name, identityOf(path))
       if (outcome === "complete" && !isStopped) onArrival(path, name)
     })
-  })
-  watcher.on("error", () => {}) // the folder has gone, and with it everything that could arrive
-  return () => {
-    isStopped = true
-    watcher.close()
+  }
+
+  look()
+  seenAt ||= Date.now()
+  const looking = setInterval(look, LOOK_MS).unref()
+  return {
+    obstacle: () => obstacle,
+    stop() {
+      isStopped = true
+      clearInterval(looking)
+      watcher?.close()
+    },
   }
 }
 

@@ -71,11 +71,18 @@ function drawPicture({ context }: PDFDocument, page: PDFPage, picture: PartPictu
   const { width, height, data, box } = picture
   const [left, bottom, right, top] = box
   const bands = bandsOf(picture)
-  // Lines and coloured bars stay as sharp as they are beside it. Each lies on the one before, so that nothing shines through.
-  for (const { from, isUpright, color } of bands ?? []) {
-    const x = isUpright ? left + ((right - left) * from) / width : left
-    const y = isUpright ? top : top - ((top - bottom) * from) / height
-    page.drawRectangle({ x, y: bottom, width: right - x, height: y - bottom, color: inked(color) })
+  // Lines and coloured bars stay as sharp as they are beside it. Each goes on below the next, so that nothing shines through.
+  for (const [index, { from, isUpright, color }] of (bands ?? []).entries()) {
+    const [count, size] = isUpright ? [width, right - left] : [height, top - bottom]
+    const [start, end] = [from, bands![index + 1]?.from ?? count].map((pixel) => (pixel * size) / count) as [
+      number,
+      number,
+    ]
+    const length = end - start + Math.min(1, (size - end) / 2)
+    const place = isUpright
+      ? { x: left + start, y: bottom, width: length, height: top - bottom }
+      : { x: left, y: top - start - length, width: right - left, height: length }
+    page.drawRectangle({ ...place, color: inked(color) })
   }
   if (bands) return
   const colors = new Uint8Array(width * height * 3)

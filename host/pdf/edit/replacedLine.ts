@@ -231,8 +231,16 @@ class Line {
     const picture = this.#picture(cover, { isGround: true, scale: 8 })
     const color = this.#isPicture ? mainColor(picture) : onlyColor(picture)
     if (color) return color.map((part) => part / 255) as unknown as Color
-    if (isUpright(cover.angle)) return picture
+    if (isUpright(cover.angle)) return isSameAlong(picture, cover.angle) ? this.#stripesOf(cover, picture) : picture
     throw new Refusal("it stands at an angle on a ground of several colours, which can't be drawn anew.")
+  }
+
+  /** Lines and bars that go on along the words, as a narrow piece of them shows them: it can be drawn very finely. */
+  #stripesOf(cover: TurnedBox, { box: whole }: PartPicture): PartPicture {
+    const piece = this.#picture({ ...cover, x1: cover.x0 + 1 }, { isGround: true, scale: 40 })
+    const [left, bottom, right, top] = piece.box
+    const isAcross = Math.abs(Math.cos(cover.angle)) > 0.5
+    return { ...piece, box: isAcross ? [whole[0], bottom, whole[2], top] : [left, whole[1], right, whole[3]] }
   }
 
   #coverOf(words: readonly Word[], besideThem = BLUR): TurnedBox {

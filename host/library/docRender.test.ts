@@ -21,7 +21,11 @@ test("a PDF becomes a picture for each page, anything else a note", async () => 
   const call = ((task: "countPages", args: [number]) => pdfTasks[task](...args)) as PdfThread["call"]
   const pages = createPdfPages({ call })
   const shell = (file: string) => pages.pdfShellHtml(file, "Agreement", (page) => `page-${page}`)
-  assert.deepEqual((await shell(pdf)).match(/src="[^"]*"/g), ['src="page-0"', 'src="page-1"'])
+  const found = [...(await shell(pdf)).matchAll(/width="(\d+)" height="(\d+)" src="([^"]*)"/g)]
+  assert.deepEqual(
+    found.map(([, ...facts]) => facts.join(" ")),
+    ["952 1347 page-0", "952 1347 page-1"],
+  )
   assert.equal(Buffer.from((await pages.renderPdfPagePng(pdf, 1))!).toString("latin1", 1, 4), "PNG")
   assert.isNull(await pages.renderPdfPagePng(pdf, 2))
   assert.include(await shell(word), "Could not open this PDF: ")

@@ -20,6 +20,8 @@ export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
   /** In the order of their last use. */
   const pictures = new Map<string, Uint8Array>()
 
+  const newestFirst = createNewestFirst()
+
   async function withFile<T>(file: string, use: (descriptor: number) => Promise<T>): Promise<T> {
     await using opened = await open(file)
     return await use(opened.fd)
@@ -28,15 +30,17 @@ export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
 
   async function body(file: string, pageUrl: (page: number) => string): Promise<string> {
     try {
-      const count = await pdfPageCount(file)
-      const shown = Math.min(count, PDF_MAX_PAGES)
-      const pages = Array.from(
-        { length: shown },
-        (_, page) =>
-          `<div class="pmr-pdf-page"><img loading="lazy" alt="Page ${page + 1}" src="${pageUrl(page)}"></div>`,
+      const { count, sizes } = await withFile(file, (descriptor) =>
+        thread.call("pageSizes", [descriptor, PDF_MAX_PAGES]),
       )
-      const rest = `<div class="pmr-pdf-more">Showing the first ${shown} of ${count} pages.</div>`
-      return pages.join("") + (count > shown ? rest : "")
+      // Without its size each picture would be nothing high at first, and all of them in view.
+      const pages = sizes.map(({ width, height }, page) => {
+        const [w, h] = [width, height].map((length) => Math.round(length * PDF_SCALE))
+        const picture = `<img loading="lazy" alt="Page ${page + 1}" width="${w}" height="${h}" src="${pageUrl(page)}">`
+        return `<div class="pmr-pdf-page">${picture}</div>`
+      })
+      const rest = `<div class="pmr-pdf-more">Showing the first ${sizes.length} of ${count} pages.</div>`
+      return pages.join("") + (count > sizes.length ? rest : "")
     } catch (error) {
       return errorNote(`Could not open this PDF: ${messageOf(error)}`)
     }
@@ -54,10 +58,37 @@ export function createPdfPages(thread: Pick<PdfThread, "call">): PdfPages {
       let picture = pictures.get(key)
       if (!picture) {
         if (page >= (await pdfPageCount(file))) return null
-        picture = await withFile(file, (descriptor) => thread.call("drawPage", [descriptor, page + 1, PDF_SCALE]))
+        picture = await newestFirst(() =>
+          withFile(file, (descriptor) => thread.call("drawPage", [descriptor, page + 1, PDF_SCALE])),
+        )
       }
       keepNewest(pictures, key, picture, PDF_CACHE_CAP)
       return picture
     },
+  }
+}
+
+/** Requests of one moment belong together. */
+const MOMENT_MS = 10
+
+/**
+ * Does one thing after the other, and what was asked for last before all else: that is what somebody looks at now, where
+ * the rest was only scrolled past.
+ */
+function createNewestFirst() {
+  const waiting: { readonly at: number; start(): void }[] = []
+  let isBusy = false
+  return async <T>(work: () => Promise<T>): Promise<T> => {
+    if (isBusy) await new Promise<void>((start) => waiting.push({ at: Date.now(), start }))
+    isBusy = true
+    try {
+      return await work()
+    } finally {
+      const newest = waiting.at(-1)
+      const first = waiting.findIndex(({ at }) => newest && at >= newest.at - MOMENT_MS)
+      const [next] = newest ? waiting.splice(first, 1) : []
+      if (next) next.start()
+      else isBusy = false
+    }
   }
 }

@@ -6,7 +6,7 @@ import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
-import { engineOf } from "./text/engine.ts"
+import { type Engine, engineOf } from "./text/engine.ts"
 import { seenRuns } from "./text/replacedText.ts"
 import { readableText, runsOf } from "./text/textLayer.ts"
 
@@ -68,6 +68,32 @@ function turn(page: PDFiumPage, quarters: number): number {
 
 export async function countPages(file: number): Promise<number> {
   return (await openForDrawing(file)).getPageCount()
+}
+
+export interface PageSize {
+  readonly width: number
+  readonly height: number
+}
+
+interface SizeEngine extends Engine {
+  _FPDF_GetPageSizeByIndexF(document: number, page: number, size: number): number
+}
+
+const A4: PageSize = { width: 595, height: 842 }
+
+/** How many pages there are, and how large the first of them are drawn at a scale of 1. The pages are not read for it. */
+export async function pageSizes(file: number, most: number): Promise<{ count: number; sizes: PageSize[] }> {
+  const document = await openForDrawing(file)
+  const { module, documentIdx } = document as unknown as { readonly module: SizeEngine; readonly documentIdx: number }
+  const count = document.getPageCount()
+  const answer = module.wasmExports.malloc(8)
+  const sizes = Array.from({ length: Math.min(count, most) }, (_, page) => {
+    if (!module._FPDF_GetPageSizeByIndexF(documentIdx, page, answer)) return A4
+    const [width = 0, height = 0] = new Float32Array(module.HEAPU8.buffer, answer, 2)
+    return { width, height }
+  })
+  module.wasmExports.free(answer)
+  return { count, sizes }
 }
 
 type Drawing = Awaited<ReturnType<PDFiumLibrary["loadDocument"]>>

@@ -21,7 +21,7 @@ export interface ProviderDef {
   /** Takes the key when it is asked for its models, and takes no bearer there. */
   readonly listKeyHeader?: string
   /** Comes with its tool calls, and it refuses the next request without it. */
-  readonly wantsBack?: "extra_content" | "reasoning_content"
+  readonly wantsBack?: "extra_content" | "reasoning_content" | "thoughts in content"
   /** Its answers say what they cost. */
   readonly reportsCost?: true
   /** Its model that writes down speech. */
@@ -179,6 +179,7 @@ export const PROVIDERS = {
     envVar: "MINIMAX_API_KEY",
     host: "api.minimax.io",
     vendor: "minimax",
+    wantsBack: "thoughts in content",
   }),
   dashscope: provider("/compatible-mode/v1", {
     label: "Alibaba Qwen",

@@ -56,9 +56,11 @@ export function assistantMessage(text: string, calls: readonly ToolCall[]): Mode
 export function messagesFor(wantsBack: ProviderDef["wantsBack"], messages: readonly ModelMessage[]): ModelMessage[] {
   return messages.map((message) => {
     if (!message.tool_calls) return message
-    const { reasoning_content: _, ...plain } = message
+    const { reasoning_content: thoughts, ...plain } = message
     return {
       ...(wantsBack === "reasoning_content" ? message : plain),
+      ...(wantsBack === "thoughts in content" &&
+        thoughts && { content: `<think>${thoughts}</think>\n\n${message.content ?? ""}` }),
       tool_calls:
         wantsBack === "extra_content"
           ? message.tool_calls

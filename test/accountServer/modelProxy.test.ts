@@ -204,6 +204,16 @@ test("a router is never asked for Auto, which a step or a routine's stopping con
   assert.equal(asked, "anthropic/claude-sonnet-5")
 })
 
+test("a turn whose server has gone goes on at the next one, once that can be asked", async () => {
+  const server = await openServer({ script: [{ steps: [{ text: "Here." }] }] })
+  const accessToken = (await (await signUp(server, "ada")).getAccessToken())!
+  const messages: ModelMessage[] = [{ role: "user", content: "Hi" }]
+  const request = { model: "m", messages, tools, apiBase: "http://127.0.0.1:1", accessToken }
+  const hooks = { wait: async () => {}, serverAddress: async () => server.base }
+  const { content } = await streamCompletion(request, () => {}, new AbortController().signal, hooks)
+  assert.equal(content, "Here.")
+})
+
 test("a provider that is away costs seconds, and answers as soon as it is back", async () => {
   const groq = await playProvider(["whisper-large-v3", "llama-3.3-70b"])
   const { turn, waits } = await withKeys(keyOf("groq", groq))
@@ -235,7 +245,8 @@ test.each([
 test.each([
   ["google", /"extra_content":\{"google":"signed"\}/, /reasoning_content/],
   ["deepseek", /"reasoning_content":"Let me look."/, /extra_content/],
-  ["mistral", /read_file/, /extra_content|reasoning_content/],
+  ["minimax", /"content":"<think>Let me look.<\/think>/, /extra_content|reasoning_content/],
+  ["mistral", /read_file/, /extra_content|reasoning_content|think>/],
 ] as const)("%s gets back of a tool round what it demands, and no other's field", async (id, wanted, unwanted) => {
   const provider = await playProvider(["gemini-9"], () =>
     calls("read_file", {}, { extra_content: { google: "signed" } }, { reasoning_content: "Let me look." }),
@@ -273,7 +284,7 @@ test("a step that the server runs itself gives a provider its signature back too
     return JSON.stringify(messages).includes("signed") ? says("No documents.") : refuses(400, "A signature is missing.")
   })
   const step = { id: "s", type: "llm", title: "Look", model: "anthropic/claude-sonnet-5", instructions: "List them." }
-  const output = await runStep(step as never, { input: "", previous: "" } as never, {
+  const output = await runStep(step as never, { input: "", previous: "", notes: [] } as never, {
     models: new Models(null, [keyOf("google", google)]),
     tools: { run: () => "[]" } as never,
     signal: new AbortController().signal,

@@ -152,6 +152,10 @@ function responsesEventTaker(): (event: JsonRecord, answer: StreamedAnswer) => v
       case "response.reasoning_text.delta":
         answer.addReasoning(textOf(event.delta))
         break
+      case "response.reasoning_summary_part.added":
+        // One thinking may be summed up in several parts, each with a heading.
+        if (answer.reasoningChars > 0) answer.addReasoning("\n\n")
+        break
       case "response.output_item.added":
         if (item.type === "function_call") callOf(itemKey || `item_${answer.callCount}`, answer, item)
         break

@@ -77,6 +77,7 @@ export class ModelSource {
       return id && (provider?.keep ?? chatOnly)(id) ? [{ id, contextTokens: contextTokensOf(recordOf(row)) }] : []
     })
     if (models.length > 0) return models
+    if (answer.status === 404 && provider?.documentedModels) return provider.documentedModels.map((id) => ({ id }))
     if (!provider && answer.status < 500) return null
     const status = answer.status === 429 || answer.status >= 500 ? 500 : 403
     return refuse(

@@ -17,6 +17,8 @@ export interface ProviderDef {
   readonly rich?: true
   /** It publishes no list. */
   readonly staticModels?: readonly string[]
+  /** What its documents name, while its address answers no list. */
+  readonly documentedModels?: readonly string[]
   readonly extraHeaders?: Readonly<Record<string, string>>
   /** Takes the key when it is asked for its models, and takes no bearer there. */
   readonly listKeyHeader?: string
@@ -194,6 +196,13 @@ export const PROVIDERS = {
     envVar: "COHERE_API_KEY",
     host: "api.cohere.ai",
     vendor: "cohere",
+    documentedModels: [
+      "command-a-03-2025",
+      "command-a-reasoning-08-2025",
+      "command-a-vision-07-2025",
+      "command-r-plus-08-2024",
+      "command-r7b-12-2024",
+    ],
   }),
   nebius: provider("/v1", {
     label: "Nebius AI Studio",

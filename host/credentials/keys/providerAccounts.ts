@@ -125,7 +125,7 @@ function openAiProtocol(model: string, catalog: ModelCatalog | null): "chat" | "
 }
 
 async function fetchRows(provider: ProviderDef, { base, headers }: ProviderEndpoint, http: typeof httpFetch) {
-  const { label } = provider
+  const { label, documentedModels } = provider
   const response = await http(`${base}/models`, {
     headers: { ...listingHeaders(provider, headers), Accept: "application/json" },
     timeoutMs: 30_000,
@@ -135,6 +135,7 @@ async function fetchRows(provider: ProviderDef, { base, headers }: ProviderEndpo
   if (response.status === 401 || response.status === 403) {
     throw new Error(`${label} rejected that key. Check it in Settings → Connections → API keys.`)
   }
+  if (response.status === 404 && documentedModels) return documentedModels.map((id) => ({ id }))
   if (!response.ok) throw new Error(`${label} answered ${response.status} when asked for its model list.`)
   const body = parseJson(await response.text().catch(() => ""))
   if (body === null) throw new Error(`${label} sent a model list that could not be read.`)

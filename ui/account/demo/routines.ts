@@ -2,6 +2,8 @@ import { nanoid } from "nanoid"
 import { blankAutomation, nextRunAt } from "../../../common/cloudRoutine.ts"
 import type { CloudRoutine, StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
 import { workflowTag } from "../../../common/workflows.ts"
+import { featuredModels } from "../../models/featuredModels.ts"
+import { slugNamed } from "../../models/modelRows.ts"
 import { ServerCallError } from "../callServer.ts"
 import { DETECTED_TIME_ZONE } from "../timeZones.ts"
 import { isoTime } from "./isoTime.ts"
@@ -39,7 +41,10 @@ function keep(partial: Partial<StoredCloudRoutine>): StoredCloudRoutine {
 const running = ({ id, name, steps }: Workflow) => ({
   name,
   instruction: `Run the "${name}" workflow. ${workflowTag(id)}`,
-  workflow_json: JSON.stringify({ steps }),
+  // The server knows the models by their full names.
+  workflow_json: JSON.stringify({ steps }, (field, value) =>
+    field === "model" ? (slugNamed(value, featuredModels) ?? value) : value,
+  ),
 })
 
 keep({ id: "routine_demo_digest", ...running(revenueDigest) })

@@ -4,6 +4,7 @@ import { listOf, recordOf, textOf } from "../../../common/json.ts"
 import { getBridge } from "../../bridge.ts"
 import { Button, Notice, Spinner, TitledBlock } from "../../kit/index.ts"
 import { answered } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
 import { type Enrollment, EnrollPanel } from "./EnrollPanel.tsx"
 import { RecoveryCodes } from "./RecoveryCodes.tsx"
 import { TurnOffPanel } from "./TurnOffPanel.tsx"
@@ -13,15 +14,22 @@ type Panel =
   | { readonly kind: "enroll"; readonly enrollment: Enrollment }
   | { readonly kind: "recovery"; readonly codes: readonly string[] }
 
+/** They are shown once, but until they are saved: a window that becomes narrow draws this section anew. */
+let unsaved: { readonly account: string | undefined; readonly codes: readonly string[] } | null = null
+
+const accountId = () => useAppStore.getState().account?.id
+
 interface TwoFactorSectionProps {
   mfaEnabled: boolean
   /** Called after it was switched on or off. */
   onChanged: () => void
 }
 
-/** The key and the recovery codes are held only while their panel is open. */
+/** The key is held only while its panel is open. */
 export function TwoFactorSection({ mfaEnabled, onChanged }: TwoFactorSectionProps) {
-  const [panel, setPanel] = useState<Panel>({ kind: "idle" })
+  const [panel, setPanel] = useState<Panel>(() =>
+    unsaved && unsaved.account === accountId() ? { kind: "recovery", codes: unsaved.codes } : { kind: "idle" },
+  )
   const [codesLeft, setCodesLeft] = useState<number | null>(null)
   const [isBusy, setIsBusy] = useState(false)
   const [error, setError] = useState("")
@@ -55,6 +63,11 @@ export function TwoFactorSection({ mfaEnabled, onChanged }: TwoFactorSectionProp
     setError("")
   }
 
+  const forgetCodes = () => {
+    unsaved = null
+    show({ kind: "idle" })
+  }
+
   const enroll = async () => {
     const setup = await ask("Could not start setup.", "mfaSetup")
     if (setup) show({ kind: "enroll", enrollment: { secret: textOf(setup.secret), picture: textOf(setup.qr_svg) } })
@@ -62,7 +75,8 @@ export function TwoFactorSection({ mfaEnabled, onChanged }: TwoFactorSectionProp
   const enable = async (code: string) => {
     const enabled = await ask("That code didn't match — try again.", "mfaEnable", code)
     if (!enabled) return
-    show({ kind: "recovery", codes: listOf(enabled.recovery_codes).map(textOf) })
+    unsaved = { account: accountId(), codes: listOf(enabled.recovery_codes).map(textOf) }
+    show({ kind: "recovery", codes: unsaved.codes })
     onChanged()
   }
   const disable = async (code: string, password: string) => {
@@ -107,7 +121,7 @@ export function TwoFactorSection({ mfaEnabled, onChanged }: TwoFactorSectionProp
             onCancel={() => show({ kind: "idle" })}
           />
         )}
-        {panel.kind === "recovery" && <RecoveryCodes codes={panel.codes} onDone={() => show({ kind: "idle" })} />}
+        {panel.kind === "recovery" && <RecoveryCodes codes={panel.codes} onDone={forgetCodes} />}
         {panel.kind === "disable" && (
           <TurnOffPanel
             isBusy={isBusy}

@@ -40,9 +40,16 @@ export function openDevice({ base }: RunningServer, kept: Device["kept"] = { tok
         kept.remember = remember
       },
     },
-    openExternal: (url) => fetch(url),
+    openExternal: browse,
   })
   return { client, kept }
+}
+
+/** A browser asks for a page's icon too. */
+async function browse(url: string): Promise<void> {
+  const callback = new URL(url).searchParams.get("redirect_uri")
+  if (callback) await fetch(new URL("/favicon.ico", callback))
+  await fetch(url)
 }
 
 export const password = "correct horse"

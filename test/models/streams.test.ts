@@ -159,10 +159,11 @@ describe.each(protocols)("%s", (protocol) => {
     assert.deepEqual(outcome.waits, waits)
   })
 
-  test("another model takes over when one is gone, but not after a limit", async () => {
+  test("another model takes over when one is gone or keeps failing, but not after a limit", async () => {
     const script: ScriptTurn[] = [
       { when: { model: "gone" }, steps: [{ refuse: 503, detail: "Model gone is not available" }] },
       { when: { model: "busy" }, repeat: true, steps: [{ refuse: 429, detail: "slow down" }] },
+      { when: { model: "broken" }, repeat: true, steps: [{ refuse: 500, detail: "oops" }] },
       { when: { model: "spare" }, steps: [{ text: "Here." }] },
     ]
     const moved = await run(script, protocol, { model: "gone", fallbackModels: ["", "gone", "spare"] })
@@ -170,6 +171,10 @@ describe.each(protocols)("%s", (protocol) => {
     assert.deepEqual(moved.events[0], { type: "fallback", from: "gone", to: "spare", reason: "HTTP 503" })
     const limited = await run(script, protocol, { model: "busy", fallbackModels: ["spare"] })
     assert.equal(limited.error, "Server 429: slow down")
+    assert.isAtLeast(Math.min(...limited.waits), 2_000)
+    const given = await run(script, protocol, { model: "broken", fallbackModels: ["spare"] })
+    assert.equal(given.result?.modelUsed, "spare")
+    assert.lengthOf(given.waits, 3)
   })
 
   test("a cancelled turn ends at once and sends nothing more", async () => {

@@ -66,15 +66,16 @@ test("events go out in batches, one upload at a time", async () => {
     new Promise((resolve) => {
       finish = () => resolve({ ok: false, error: "offline" })
     })
-  for (let i = 0; i < 32; i++) trackEvent("chat_message")
+  // The oldest of those that wait give way.
+  for (let i = 0; i < 90; i++) trackEvent("chat_message")
   await vi.advanceTimersByTimeAsync(20_000)
   assert.lengthOf(uploads, 2)
   finish()
   answer = async () => ({ ok: true, data: null })
-  await vi.advanceTimersByTimeAsync(16_000)
+  await vi.advanceTimersByTimeAsync(60_000)
   assert.deepEqual(
     uploads.slice(1).map((batch) => batch.length),
-    [12, 12, 8],
+    [12, 12, 12, 12, 12, 12],
   )
 })
 

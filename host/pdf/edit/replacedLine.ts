@@ -99,7 +99,9 @@ class Line {
     const isSnug = alone.every(
       ({ width, room }, index) => room - width <= LOOSE * this.size || changed[index] === words.at(-1),
     )
-    if (mayStandAlone && (isSnug || this.#isPicture)) return alone.map((one) => this.#patch(one))
+    // A ground of their own is for the new words, and not for others.
+    const hasGround = changed.some(({ changes }) => changes.some(({ background }) => background))
+    if (mayStandAlone && (isSnug || hasGround || this.#isPicture)) return alone.map((one) => this.#patch(one))
     const start = words.indexOf(changed[0]!)
     const longer = await this.#attempts([words.slice(start), words])
     const moved = this.#isPicture ? undefined : longer.find((one) => fits(one) && this.#isPlain(one.words))
@@ -206,7 +208,8 @@ class Line {
     // Where a coloured bar or a line ends beside the words, it is kept best by leaving that alone.
     const covers = [BLUR, CLOSE].map((margin) => this.#coverOf(words, margin))
     const cover = covers.find((one) => isSameAlong(this.#picture(one, { isGround: true }), angle)) ?? covers[0]!
-    const background = changes.find((change) => change.background)?.background
+    const isMoved = words.some((word) => word.changes.length === 0)
+    const background = isMoved ? undefined : changes.find((change) => change.background)?.background
     return {
       from: first.from,
       to: last.to,
@@ -222,7 +225,7 @@ class Line {
       ground: background ?? this.#groundOf(cover),
       texts,
       squeeze: width > 0 ? Math.min(1, room / width) : 1,
-      isMoved: words.some((word) => word.changes.length === 0),
+      isMoved,
       labels: [...new Set(changes.map(({ label }) => label))],
     }
   }

@@ -29,8 +29,9 @@ export function listedRuns(db: Database, automation: string, isActive: boolean):
     ? `runs where automation = ? and status in ('queued', 'running', 'waiting')`
     : // Left to itself, the database would take the transcripts apart again.
       "runs indexed by runs_listed where automation = ?"
-  const sql = `select ${listedRun} as run from ${runs} order by created_at desc, rowid desc`
-  return `[${db.all<{ run: string }>(sql, automation).map(({ run }) => run)}]`
+  // Put together by the database: thousands of rows would take longer to hand over than to read.
+  const sql = `select group_concat(run) as list from (select ${listedRun} as run from ${runs} order by created_at desc)`
+  return `[${db.one<{ list: string | null }>(sql, automation)?.list ?? ""}]`
 }
 
 export const runById = (db: Database, id: string): StoredRun | null => runsWhere(db, "id = ?", id)[0] ?? null

@@ -77,3 +77,10 @@ test("a chat that either window has sent to the server counts as sent", () => {
   const merged = mergeMeta(cursor(5, { a: 2, gone: 1 }), cursor(7, { a: 3, b: 1 }), cursor(4, { a: 1, gone: 1 }))
   expect(merged.chatSync).toEqual({ cursor: 7, pushed: { a: 3, b: 1 }, rejected: {} })
 })
+
+test("what one window removes from the activity stays away, and what each adds is there", () => {
+  const events = (...ids: string[]) =>
+    meta({ events: ids.map((id) => ({ id, kind: "prompt_sent", label: id, at: Number(id) })) })
+  const merged = mergeMeta(events("4", "2", "1"), events("3", "2"), events("2", "1"))
+  expect(merged.events.map(({ id }) => id)).toEqual(["4", "3", "2"])
+})

@@ -24,7 +24,7 @@ export function mergeMeta(ours: AppStateMeta, theirs: AppStateMeta, base: AppSta
     ),
     unsaved: mergeRecords(ours.unsaved, theirs.unsaved, base.unsaved, mergeForms),
     lastChatConfig: mergeValue(ours.lastChatConfig, theirs.lastChatConfig, base.lastChatConfig),
-    events: mergeEvents(ours.events, theirs.events),
+    events: mergeEvents(ours.events, theirs.events, base.events),
     chatSync: mergeCursors(ours.chatSync, theirs.chatSync, base.chatSync),
     chatOrder: mergeIds(ours.chatOrder, theirs.chatOrder, base.chatOrder),
   }
@@ -131,11 +131,17 @@ function onePlaceEach(projects: readonly Project[], ours: readonly Project[]): r
   }))
 }
 
-function mergeEvents(ours: readonly ActivityEvent[] = [], theirs: readonly ActivityEvent[] = []) {
-  const known = new Set(ours.map(({ id }) => id))
-  const others = theirs.filter(({ id }) => !known.has(id))
-  if (others.length === 0) return ours
-  return [...ours, ...others].sort((a, b) => b.at - a.at).slice(0, MAX_ACTIVITY_EVENTS)
+/** What one has removed, as with a chat, is gone. */
+function mergeEvents(
+  ours: readonly ActivityEvent[] = [],
+  theirs: readonly ActivityEvent[] = [],
+  base: readonly ActivityEvent[] = [],
+) {
+  const [our, their, old] = [ours, theirs, base].map((events) => new Set(events.map(({ id }) => id)))
+  const left = ours.filter(({ id }) => their!.has(id) || !old!.has(id))
+  const others = theirs.filter(({ id }) => !our!.has(id) && !old!.has(id))
+  if (others.length === 0) return left.length === ours.length ? ours : left
+  return [...left, ...others].sort((a, b) => b.at - a.at).slice(0, MAX_ACTIVITY_EVENTS)
 }
 
 /** Both windows hold all chats that either of them had from the server, so the further one counts. */

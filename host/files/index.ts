@@ -12,6 +12,7 @@ import { createExchangedTexts } from "./exchangedTexts.ts"
 import { createLayoutFile } from "./layoutFile.ts"
 import { removeLeftovers } from "./leftovers.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
+import { createPastedPictures } from "./pastedPictures.ts"
 import { Presence } from "./presence.ts"
 import { saveFailure } from "./saveFailure.ts"
 import { endWrites, finishWrites, keepNotesIn } from "./unfinishedWrites.ts"
@@ -65,7 +66,13 @@ export function register(host: Host): void {
   const chatContext = createChatContext(host.dataFile("chat-context"))
   host.handle("chatContext.put", (...args) => chatContext.put(...args))
   host.handle("chatContext.get", (...args) => chatContext.get(...args))
-  host.handle("chatContext.drop", (...args) => chatContext.drop(...args))
+  const pictures = createPastedPictures(host)
+  host.onDrawn(pictures.removeLeftovers)
+  host.handle("chatContext.drop", (chatId, messageId) => {
+    // Nobody waits for it: what stays now is looked for at the next start.
+    if (!messageId) pictures.chatEnds(chatId).catch(() => {})
+    return chatContext.drop(chatId, messageId)
+  })
 
   const exchanged = createExchangedTexts(host.dataFile("exchanged-texts"))
   host.handle("exchangedTexts.get", exchanged.get)

@@ -90,6 +90,16 @@ test.each([
   expect(chat(act.retryMessage(id, "Hi"))).toMatchObject({ ...chosen, compaction: { summary: "", through: 4 } })
 })
 
+test("what was said in a deleted chat is not read elsewhere", () => {
+  const [kept, deleted] = [act.createChat(undefined, { title: "A" }), act.createChat(undefined, { title: "B" })]
+  for (const id of [kept, deleted]) act.logEvent("prompt_sent", `said in ${id}`, id)
+  act.deleteChat(deleted)
+  const labels = state().events.map(({ label }) => label)
+  expect(labels).toContain(`said in ${kept}`)
+  expect(labels).not.toContain(`said in ${deleted}`)
+  expect(labels).toContain('Deleted "B"')
+})
+
 test("forks and links survive what they hung on", () => {
   const root = act.createChat()
   const middle = act.forkChat(root)

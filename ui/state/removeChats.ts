@@ -1,4 +1,5 @@
 import type { Chat } from "../../common/records/chat.ts"
+import type { ActivityEvent } from "../../common/records/workspace.ts"
 import { withFields } from "./changes.ts"
 import { pickNextChat } from "./nextChat.ts"
 import { withoutFiled } from "./placement.ts"
@@ -19,6 +20,7 @@ export function withoutChats(state: WorkspaceState, removedIds: readonly string[
       active && removed.has(active.id)
         ? pickNextChat(chats, state.recentChatIds, active.id, active.projectId)
         : state.activeChatId,
+    events: withoutPrompts(state.events, removed),
     recentChatIds: keepIds(state.recentChatIds, removed),
     ui: withoutPanels(state.ui, (id) => removed.has(id)),
     drafts: withoutRecords(state.drafts, removed),
@@ -27,6 +29,13 @@ export function withoutChats(state: WorkspaceState, removedIds: readonly string[
     videoMarks: withoutRecords(state.videoMarks, removed),
     unsaved: withoutRecords(state.unsaved, new Set(removedIds.flatMap((id) => [`report:${id}`, `reply:${id}`]))),
   } satisfies Partial<WorkspaceState>
+}
+
+/** What was said in the chats is not to be read anywhere else. */
+function withoutPrompts(events: readonly ActivityEvent[], removed: ReadonlySet<string>): readonly ActivityEvent[] {
+  const isGone = ({ kind, chatId }: ActivityEvent) =>
+    kind === "prompt_sent" && chatId !== undefined && removed.has(chatId)
+  return events.some(isGone) ? events.filter((event) => !isGone(event)) : events
 }
 
 function repairForksAndLinks(chats: Chats, before: Chats, removed: ReadonlySet<string>): Chats {

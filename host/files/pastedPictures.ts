@@ -1,0 +1,59 @@
+import { readdir, readFile, rm } from "node:fs/promises"
+import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import type { Host } from "../host.ts"
+import { fileNameFor } from "./chatFiles.ts"
+import { isRunning } from "./presence.ts"
+
+/** Until then the chats are being loaded. */
+const FIRST_LOOK_MS = 15_000
+/** The page saves what it has deleted a moment later. */
+const SAVED_AFTER_MS = 5_000
+
+const BEGINNING = "pasted-"
+const NAME = /^pasted-[0-9a-z]+\.[a-z]+/
+const LONGEST_NAME = 64
+
+/** Pasted pictures are kept for the chats that name them, among them forks of each other. */
+export function createPastedPictures(host: Host) {
+  const pictures = () => host.dataFile("attachments")
+  const chats = () => host.dataFile("appstate/chats")
+
+  async function removeUnnamed(candidates: readonly string[]): Promise<void> {
+    const unnamed = new Set(candidates)
+    // Also in what was set aside, since somebody may repair it.
+    for (const file of unnamed.size > 0 ? await readdir(chats()) : []) {
+      for (const name of await picturesIn(join(chats(), file))) unnamed.delete(name)
+    }
+    for (const name of unnamed) await rm(join(pictures(), name), { force: true })
+  }
+
+  return {
+    /** What was pasted in earlier runs and never sent, or belonged to chats that are gone. */
+    async removeLeftovers(): Promise<void> {
+      const before = (await readdir(pictures()).catch(() => [])).filter((name) => NAME.test(name))
+      await wait(FIRST_LOOK_MS, undefined, { ref: false })
+      // In the message box of another window a picture may still wait to be sent.
+      const instances = await readdir(host.dataFile("appstate/instances"))
+      if (instances.every((pid) => Number(pid) === process.pid || !isRunning(Number(pid)))) await removeUnnamed(before)
+    },
+
+    /** Called while the chat's file is still there. */
+    async chatEnds(chatId: string): Promise<void> {
+      const named = await picturesIn(join(chats(), fileNameFor(chatId)))
+      await wait(SAVED_AFTER_MS, undefined, { ref: false })
+      await removeUnnamed(named)
+    },
+  }
+}
+
+/** None, when there is no such chat. */
+async function picturesIn(chatFile: string): Promise<readonly string[]> {
+  const content = await readFile(chatFile).catch(() => Buffer.alloc(0))
+  const names: string[] = []
+  for (let at = content.indexOf(BEGINNING); at >= 0; at = content.indexOf(BEGINNING, at + 1)) {
+    const [name] = NAME.exec(content.toString("latin1", at, at + LONGEST_NAME)) ?? []
+    if (name) names.push(name)
+  }
+  return names
+}

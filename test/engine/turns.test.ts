@@ -14,7 +14,13 @@ afterAll(() => app.close())
 
 test("a turn with several rounds of tools, and the next one, which still knows them", async () => {
   const chat = await TestChat.open(app, [
-    { steps: [{ text: "I look." }, { call: "read_file", args: { path: "notes.md" } }, { call: "list_dir", args: {} }] },
+    {
+      steps: [
+        { text: "I look." },
+        { call: "read_file", args: { path: "notes.md" }, id: "same" },
+        { call: "list_dir", args: {}, id: "same" },
+      ],
+    },
     { steps: [{ call: "todo_write", args: { todos: [{ content: "Shop", status: "in_progress" }] } }] },
     { steps: [{ text: "Milk." }] },
     { steps: [{ text: "Yes." }] },
@@ -229,7 +235,9 @@ return hits`
 
 test("commands are answered without a model, and take nothing from the message after them", async () => {
   const chat = await TestChat.open(app, [{ repeat: true, steps: [{ text: "Hello." }] }])
-  for (const text of ["/context", "hi", "/COST please", "/compact", "/clear"]) await chat.ask(text)
+  for (const text of ["/context", "hi", "/COST please", "/compact"]) await chat.ask(text)
+  await chat.change({ todos: [{ content: "Shop", status: "pending" }] })
+  await chat.ask("/clear")
   const lines = (await chat.transcript()).filter((line) => line.startsWith("assistant"))
   assert.deepEqual(lines, [
     "assistant: No Pelmora turns in this chat yet — send a message first.",
@@ -238,7 +246,7 @@ test("commands are answered without a model, and take nothing from the message a
     "assistant: Nothing to compact yet — the conversation is still short.",
     "assistant: Context cleared — the next message starts a fresh conversation. This transcript stays.",
   ])
-  assert.equal((await chat.requests()).length, 1)
+  assert.deepEqual(await chat.requests(), [["user: hi"]])
   await app.page(`(({ sendMessage, stopStreaming }, id) => {
     sendMessage("/clear", id)
     stopStreaming(id)

@@ -2,9 +2,11 @@ import { messageOf } from "../../../common/failure.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
-import { quickComplete } from "../../models/oneShot.ts"
+import { completeOnce } from "../../models/oneShot.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
+import { withoutCommands } from "../history/contextCommands.ts"
 import { loadTurnTranscripts } from "../history/turnTranscripts.ts"
 import { CHARS_PER_TOKEN } from "../loop/messageSize.ts"
 import { messageTextOf } from "./summaryMessage.ts"
@@ -21,6 +23,10 @@ const RESULT_CHARS = 1500
 const ARGUMENT_CHARS = 300
 const NOT_COMPACTED = "The conversation could not be compacted."
 
+/** The turn that waits for the summary. */
+type Stoppable = Pick<Turn, "isStopped" | "setCancel">
+const nobodyStops: Stoppable = { isStopped: () => false, setCancel() {} }
+
 export interface CompactionOutcome {
   readonly summary: string
   /** Messages that this compaction folded. */
@@ -36,14 +42,14 @@ export interface CompactionOutcome {
 export async function compactHistory(
   chatId: string,
   modelSlug?: string,
-  isStopped = () => false,
+  turn: Stoppable = nobodyStops,
 ): Promise<CompactionOutcome | null> {
   const chat = useAppStore.getState().chats[chatId]
   if (!chat) return null
   const from = chat.compaction?.through ?? 0
   const to = Math.max(from, chat.messages.length - COMPACT_KEEP_LAST)
   if (to - from < COMPACT_MIN_SPAN) return null
-  const span = chat.messages.slice(from, to)
+  const span = withoutCommands(chat.messages.slice(from, to))
   const { transcripts } = await loadTurnTranscripts(chatId, span)
   const text = spanText(span, transcripts)
   if (!text.trim()) return null
@@ -52,8 +58,8 @@ export async function compactHistory(
   const known = earlier
     ? `Summary of the conversation so far (extend it, don't repeat it verbatim):\n${earlier}\n\n`
     : ""
-  const summary = await summarise(`${known}Conversation span to fold into the summary:\n\n${text}`, modelSlug)
-  if (isStopped()) return null
+  const summary = await summarise(`${known}Conversation span to fold into the summary:\n\n${text}`, modelSlug, turn)
+  if (turn.isStopped()) return null
   // Whatever was cleared or folded meanwhile must not come back.
   if ((useAppStore.getState().chats[chatId]?.compaction?.through ?? 0) !== from) {
     throw new Error(`${NOT_COMPACTED} It was cleared or compacted in the meantime.`)
@@ -70,16 +76,27 @@ export async function compactHistory(
   return { summary, messageCount: to - from, ...(tokensBefore !== undefined && { tokensBefore }) }
 }
 
-async function summarise(input: string, modelSlug: string | undefined): Promise<string> {
+async function summarise(
+  input: string,
+  modelSlug: string | undefined,
+  { isStopped, setCancel }: Stoppable,
+): Promise<string> {
   const isUsable = modelSlug && !parseByoModelId(modelSlug) && !modelSlug.startsWith("pelmora/")
   const models = new Set([isUsable ? modelSlug : DEFAULT_SUMMARISER, DEFAULT_SUMMARISER])
   let reason = "The model wrote no summary."
   for (const model of models) {
+    let timer: ReturnType<typeof setTimeout> | undefined
     try {
-      const summary = await quickComplete(COMPACTION_PROMPT, input, model, SUMMARY_LIMIT_MS)
-      if (summary) return summary
+      const request = { model, system: COMPACTION_PROMPT, user: input }
+      const summary = await completeOnce(request, (cancel) => {
+        timer = setTimeout(cancel, SUMMARY_LIMIT_MS)
+        setCancel(cancel)
+      })
+      if (summary.trim() || isStopped()) return summary.trim()
     } catch (error) {
       reason = messageOf(error)
+    } finally {
+      clearTimeout(timer)
     }
   }
   throw new Error(`${NOT_COMPACTED} ${reason}`)

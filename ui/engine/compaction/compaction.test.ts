@@ -59,7 +59,7 @@ test("a summary that comes after the user's stop is not written", async () => {
   useAppStore.setState(({ chats }) => ({
     chats: { c: { ...chats.c!, messages: Array(12).fill(message("a message")) } },
   }))
-  assert.isNull(await compactHistory("c", undefined, () => true))
+  assert.isNull(await compactHistory("c", undefined, { isStopped: () => true, setCancel() {} }))
   assert.isUndefined(useAppStore.getState().chats.c!.compaction)
 })
 

@@ -2,6 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
 import type { Reply } from "../turn/reply.ts"
 import type { TurnModel } from "../turn/turnModel.ts"
 import { type CompactionOutcome, compactHistory } from "./compactHistory.ts"
@@ -9,14 +10,15 @@ import { type CompactionOutcome, compactHistory } from "./compactHistory.ts"
 const COMPACT_AT = 0.9
 
 /** Before a turn: folds a chat that is nearly full, and warns of one that is getting there. */
-export async function checkContext(chatId: string, reply: Reply, model: TurnModel): Promise<void> {
+export async function checkContext(turn: Turn, reply: Reply, model: TurnModel): Promise<void> {
+  const { chatId } = turn
   const { chats, pushToast } = useAppStore.getState()
   const chat = chats[chatId]
   const fill = (chat?.claudeStats?.contextTokens ?? 0) / model.contextWindow
   const percent = Math.round(fill * 100)
   if (fill >= COMPACT_AT) {
     // The turn may still fit, and says so itself when it does not.
-    const folded = await compactHistory(chatId, model.slug).catch(() => null)
+    const folded = await compactHistory(chatId, model.slug, turn).catch(() => null)
     if (!folded) return
     reply.changeSegments((segments) => [compactionSegment(folded, true), ...segments])
     pushToast({
@@ -35,9 +37,9 @@ export async function checkContext(chatId: string, reply: Reply, model: TurnMode
 }
 
 /** After a request that was too long. Answers whether the turn is worth another try. */
-export async function compactAfterOverflow(chatId: string, reply: Reply, model: TurnModel): Promise<boolean> {
+export async function compactAfterOverflow(turn: Turn, reply: Reply, model: TurnModel): Promise<boolean> {
   // Without a summary the user reads that the request was too long.
-  const folded = await compactHistory(chatId, model.slug).catch(() => null)
+  const folded = await compactHistory(turn.chatId, model.slug, turn).catch(() => null)
   if (!folded) return false
   reply.addSegment(compactionSegment(folded, true))
   useAppStore.getState().pushToast({

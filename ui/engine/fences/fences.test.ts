@@ -2,7 +2,7 @@ import { assert, test } from "vitest"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import { extractArtifacts } from "./artifactFences.ts"
 import { extractIngestFence, findIngestFenceError, ingestResultBlock } from "./ingestFence.ts"
-import { extractAskChatFence } from "./linkedChats.ts"
+import { extractAskChatFence, linkedChatAnswerBlock } from "./linkedChats.ts"
 import { extractPlanFence, planFenceError, stripPlanFences } from "./planFence.ts"
 import { extractQuestionFences, normalizeQuestions } from "./questions.ts"
 import { extractTaskFences } from "./suggestedTasks.ts"
@@ -154,6 +154,15 @@ test("a chat is asked by the first fence that names a chat and a question", () =
   const { segments, request } = extractAskChatFence(reply(empty, fence("pmr-ask-chat", '{"chat":"A","question":"Q"}')))
   assert.deepEqual(request, { chat: "A", question: "Q" })
   assert.deepEqual(shape(segments), [empty])
+})
+
+test("the answer of a linked chat is marked as its own, and so is a failure", () => {
+  const answer = linkedChatAnswerBlock('The "expert"', true, "Milk.")
+  assert.match(
+    answer,
+    /^<linked_chat_answer chat="The \\"expert\\"" ok="true">\nMilk\.\n<\/linked_chat_answer>\n\n.* has answered/,
+  )
+  assert.match(linkedChatAnswerBlock("E", false, "", "gone"), /ok="false">\nerror: gone\n[\s\S]*continue without it/)
 })
 
 test("the answer of todo_write says what to do next", () => {

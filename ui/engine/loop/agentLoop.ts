@@ -122,7 +122,8 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       if (callbacks.isAborted()) return "aborted"
       if (round > 1) callbacks.onAssistantTurnStart()
       if (!noShrink) await makeRoom(round)
-      const { text, toolCalls } = await ask(tools)
+      const { text, toolCalls: given } = await ask(tools)
+      const toolCalls = withOwnIds(given)
       const blank = !text.trim()
       // Some providers refuse a conversation that holds an empty message.
       if (!blank || toolCalls.length) messages.push(assistantMessage(text, toolCalls))
@@ -183,6 +184,13 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
   }
   const scriptTools = excludeTools.includes(RUN_TOOLS_SCHEMA.function.name) ? [] : scriptToolNames([...byName.keys()])
   return { tools: [...byName.values(), ...(scriptTools.length ? [RUN_TOOLS_SCHEMA] : [])], scriptTools }
+}
+
+/** Some models give the calls of one answer the same id, by which nobody could tell their results apart. */
+function withOwnIds(calls: readonly ToolCall[]): readonly ToolCall[] {
+  return calls.map((call, index) =>
+    calls.findIndex(({ id }) => id === call.id) < index ? { ...call, id: `${call.id}_${index + 1}` } : call,
+  )
 }
 
 /** Asks for the answer itself, without tools, when the run has ended without one. */

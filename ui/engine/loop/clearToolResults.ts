@@ -131,8 +131,9 @@ export function shortenToolArguments(written: string): string {
 function shortened(value: unknown): unknown {
   if (typeof value === "string") {
     const cut = value.length - CLEARED_ARG_CHARS
+    // Half an emoji would be written as an escape that no provider reads.
     return cut > 0
-      ? `${value.slice(0, CLEARED_ARG_CHARS)}…[${cut.toLocaleString()} more characters cleared from context]`
+      ? `${value.slice(0, CLEARED_ARG_CHARS).toWellFormed()}…[${cut.toLocaleString()} more characters cleared from context]`
       : value
   }
   if (Array.isArray(value)) return value.map(shortened)

@@ -106,6 +106,8 @@ test("long arguments are shortened and stay one object", () => {
   const { content, path } = JSON.parse(messages[0]!.tool_calls![0]!.function.arguments)
   assert.equal(path, "a")
   assert.match(content, /^c{400}…\[4,600 more characters cleared from context\]$/)
+  const emoji = JSON.stringify({ text: `${"x".repeat(399)}😀${"x".repeat(99)}` })
+  assert.isTrue(JSON.parse(shortenToolArguments(emoji)).text.isWellFormed())
   assert.match(JSON.parse(shortenToolArguments("{cut".padEnd(2000, "x"))).arguments, /^\{cutx+…\[1,600 more/)
 })
 

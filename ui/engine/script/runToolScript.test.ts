@@ -183,6 +183,9 @@ test("parallel keeps to its width and hands on a failure", async () => {
   })
   await run("parallel(Array.from({ length: 40 }), () => tools.slow(), 50)", host)
   assert.equal(most, 12)
+  most = 0
+  await run("parallel(Array.from({ length: 40 }), () => tools.slow())", host)
+  assert.equal(most, 4)
   assert.deepEqual(await answerOf("return parallel([1, 2], n => { if (n == 2) throw new Error('two') })"), {
     error: "two",
   })

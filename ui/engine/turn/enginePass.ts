@@ -64,7 +64,7 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   let next: PassOutcome["next"] = null
   try {
     // The chain is not sent the conversation, so folding that would not help it.
-    if (!chain) await checkContext(chatId, reply, model)
+    if (!chain) await checkContext(turn, reply, model)
     const run = await askModel(turn, pass, chain, reply, model, usage)
     artifacts = await showArtifacts(chatId, reply, pass.rounds._artifactFixRound < MAX_ARTIFACT_FIX_ROUNDS)
     const followUp = await followUpOf(run, artifacts.withheld, pass.rounds)
@@ -175,8 +175,9 @@ function openRun(
     },
     onAssistantTurnStart() {
       rows.startRound()
-      // Where no row stands between the texts of two rounds, they would run together.
-      if (reply.segments().at(-1)?.kind === "text") reply.append("text", "\n\n")
+      // Where no row stands between the texts or the thoughts of two rounds, they would run together.
+      const last = reply.segments().at(-1)?.kind
+      if (last === "text" || last === "thinking") reply.append(last, "\n\n")
     },
     onStreamNotice: createNoticeReporter(reply),
     onAnomaly: (warning) => reply.append("text", warningLine(warning)),
@@ -216,7 +217,7 @@ async function retryAfterOverflow(
   if (retryAfter !== undefined || turn.isStopped() || !isContextOverflow(error)) return null
   // The next request would not know of these calls, and might send the same e-mail again.
   const done = reply.segments().flatMap((segment) => (segment.kind === "tools" ? toolStepsMarker(segment) : []))
-  if (!(await compactAfterOverflow(turn.chatId, reply, model)) || turn.isStopped()) return null
+  if (!(await compactAfterOverflow(turn, reply, model)) || turn.isStopped()) return null
   return { retryAfter: done.filter(Boolean).join("\n") }
 }
 

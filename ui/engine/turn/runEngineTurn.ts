@@ -7,11 +7,12 @@ import { useAppStore } from "../../state/store.ts"
 import { noteOwnAnswer, type Turn } from "../../state/turnDrivers.ts"
 import { clearDeepDive } from "../../state/turns.ts"
 import { autoTitleChat } from "../chatTitles.ts"
+import { slashCommandOf } from "../history/contextCommands.ts"
 import { type Pass, runPass } from "./enginePass.ts"
 import type { FollowUp } from "./followUps.ts"
 import { openReply } from "./reply.ts"
 import { showAsCode, stillWithheld, type WithheldArtifact } from "./showArtifacts.ts"
-import { answerSlashCommand, slashCommandOf } from "./slashCommands.ts"
+import { answerSlashCommand } from "./slashCommands.ts"
 import { routeTurn } from "./turnRoute.ts"
 
 /** Answers one message of a chat: with the built-in engine's commands, or with a model and its tools. */
@@ -21,7 +22,7 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
   if (!chat) return
   const reply = openReply(chatId, messageId)
   const command = slashCommandOf(text)
-  if (command) return answerSlashCommand(command, chat, reply, turn.isStopped)
+  if (command) return answerSlashCommand(command, chat, reply, turn)
   if (!parseByoModelId(chat.model)) await learnServerModels()
   const route = isAutoModel(chat.model) ? await routeTurn(chat, text, reply) : undefined
   if (turn.isStopped()) return

@@ -3,33 +3,21 @@ import { findModel } from "../../models/modelRows.ts"
 import { answeringModel } from "../../models/standIns.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
 import { compactHistory } from "../compaction/compactHistory.ts"
 import { compactionSegment } from "../compaction/contextCheck.ts"
+import type { SlashCommand } from "../history/contextCommands.ts"
 import type { Reply } from "./reply.ts"
 import { offeredEffort } from "./turnModel.ts"
 
-const COMMANDS = ["/compact", "/context", "/usage", "/cost", "/clear"] as const
-type SlashCommand = (typeof COMMANDS)[number]
-
-/** The command that a message is, or undefined for a message to the model. */
-export function slashCommandOf(text: string): SlashCommand | undefined {
-  const [first = ""] = text.trim().toLowerCase().split(/\s/, 1)
-  return COMMANDS.find((command) => command === first)
-}
-
 /** Answers a command without a model, except that `/compact` has one write the summary. */
-export async function answerSlashCommand(
-  command: SlashCommand,
-  chat: Chat,
-  reply: Reply,
-  isStopped: () => boolean,
-): Promise<void> {
+export async function answerSlashCommand(command: SlashCommand, chat: Chat, reply: Reply, turn: Turn): Promise<void> {
   const say = (text: string) => reply.addSegment({ kind: "text", text })
   switch (command) {
     case "/compact": {
       const slug = findModel(chat.model, useAppStore.getState())?.orSlug ?? chat.model
-      const folded = await compactHistory(chat.id, slug, isStopped)
-      if (isStopped()) return
+      const folded = await compactHistory(chat.id, slug, turn)
+      if (turn.isStopped()) return
       if (folded) reply.addSegment(compactionSegment(folded, false))
       else say("Nothing to compact yet — the conversation is still short.")
       return

@@ -6,6 +6,7 @@ import { useAppStore } from "../../state/store.ts"
 import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
 import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
 import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
+import { withoutCommands } from "../history/contextCommands.ts"
 import { buildModelHistory, prependToLastUserMessage } from "../history/modelHistory.ts"
 import { type LoadedTranscripts, loadTurnTranscripts } from "../history/turnTranscripts.ts"
 import { buildWorkingSet, workingSetBlock } from "../history/workingSet.ts"
@@ -30,7 +31,7 @@ export async function turnHistory(
   const start = Math.max(folded, cleared)
   // In a shared chat others may already have written below the answer that begins here.
   const answer = chat.messages.findIndex(({ streaming }) => streaming)
-  const told = chat.messages.slice(start, answer < 0 ? undefined : answer)
+  const told = withoutCommands(chat.messages.slice(start, answer < 0 ? undefined : answer))
   const [sent, loaded] = await Promise.all([
     withPreparedAttachments(told, model.hearing),
     model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, told),
@@ -38,7 +39,7 @@ export async function turnHistory(
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
   if (chat.compaction?.summary && start === folded) {
-    const own = keptUserMessages(sinceClear(chat.messages.slice(0, start)))
+    const own = keptUserMessages(withoutCommands(sinceClear(chat.messages.slice(0, start))))
     messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, own) })
   }
   if (model.isPersonal) return { messages, ...loaded }

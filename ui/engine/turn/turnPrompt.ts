@@ -59,7 +59,7 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
       permissionMode: chat.permissionMode,
       environment: { date: today(), platform: getBridge()?.platform },
     }),
-    isAssistant && account?.features.endsWithApp && localServerReference,
+    account?.features.endsWithApp && localServerReference,
     capabilities && capabilitiesSection(capabilities),
     workspaceAppsBlock(orgAutoConnectAppIds({ account })),
     apiKeysBlock(keys),

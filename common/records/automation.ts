@@ -311,6 +311,7 @@ export type CloudRunSegment = { readonly step?: string } & (
 /** The cloud schedule of a workflow, in short. */
 export interface WorkflowSchedule {
   readonly routineId: string
+  /** "" when it has only been run by hand. */
   readonly label: string
   readonly nextRunAt: string | null
   readonly running: boolean

@@ -1,4 +1,5 @@
 import type { StoredCloudRoutine, WorkflowSchedule } from "../../common/records/automation.ts"
+import { knownTimeZone } from "../../common/timeZone.ts"
 import { workflowTagOf } from "../../common/workflows.ts"
 import { callServer } from "../account/callServer.ts"
 import { quietly } from "./quietly.ts"
@@ -40,10 +41,14 @@ async function isRunning(routineId: string): Promise<boolean> {
   return runs.some(({ status }) => status === "running" || status === "queued")
 }
 
-type Trigger = Pick<StoredCloudRoutine, "trigger_kind" | "schedule_type" | "at_hour" | "at_minute" | "run_at">
+type Trigger = Pick<
+  StoredCloudRoutine,
+  "trigger_kind" | "schedule_type" | "at_hour" | "at_minute" | "run_at" | "timezone"
+>
 
-/** The trigger of an automation in short, such as "Daily 9:05 AM". */
-function cloudScheduleLabel({ trigger_kind, schedule_type, at_hour, at_minute, run_at }: Trigger): string {
+/** The trigger of an automation in short, such as "Daily 9:05 AM"; "" when it only runs by hand. */
+function cloudScheduleLabel({ trigger_kind, schedule_type, at_hour, at_minute, run_at, timezone }: Trigger): string {
+  if (trigger_kind === "manual") return ""
   if (trigger_kind === "app") return "On app event"
   if (trigger_kind === "webhook") return "On trigger"
   if (schedule_type === "daily" || schedule_type === "weekly" || schedule_type === "monthly") {
@@ -52,7 +57,9 @@ function cloudScheduleLabel({ trigger_kind, schedule_type, at_hour, at_minute, r
   }
   if (schedule_type !== "once") return "Scheduled"
   const day = run_at ? new Date(run_at) : undefined
-  return day ? `Once · ${day.toLocaleDateString(undefined, { month: "short", day: "numeric" })}` : "Once"
+  return day
+    ? `Once · ${day.toLocaleDateString(undefined, { month: "short", day: "numeric", timeZone: knownTimeZone(timezone) })}`
+    : "Once"
 }
 
 function clock(hour: number, minute: number): string {

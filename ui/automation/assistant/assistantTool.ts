@@ -116,3 +116,7 @@ export function resolveAll<Item>(
   }
   return { found: [...found], missing }
 }
+
+/** Why something is not deleted that the user is writing in. */
+export const unsavedEdits = (name: string): string =>
+  `“${name}” was not deleted: the user has unsaved edits in it. Ask them to save or discard those first.`

@@ -12,6 +12,7 @@ import { CloudRunStatusIcon } from "./CloudRunStatusIcon.tsx"
 import { cloudRunStatusLine, creditsLabel, runAgeLabel } from "./runTexts.ts"
 
 interface CloudRunListProps {
+  /** In the order in which they are shown. */
   runs: readonly WorkflowRun[]
   /** Every automation of the workflow. */
   routineIds: readonly string[]
@@ -101,7 +102,7 @@ export function CloudRunList({ runs, routineIds, isLoading, problem, ask, onRelo
         )}
       </header>
       <ul>
-        {runs.toSorted(activeAndNewestFirst).map((run) => (
+        {runs.map((run) => (
           <CloudRunCard
             key={run.id}
             run={run}
@@ -114,9 +115,6 @@ export function CloudRunList({ runs, routineIds, isLoading, problem, ask, onRelo
     </div>
   )
 }
-
-const activeAndNewestFirst = (a: WorkflowRun, b: WorkflowRun): number =>
-  Number(isRunActive(b.status)) - Number(isRunActive(a.status)) || Date.parse(b.created_at) - Date.parse(a.created_at)
 
 interface CloudRunCardProps {
   run: WorkflowRun

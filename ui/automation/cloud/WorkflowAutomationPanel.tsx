@@ -4,7 +4,7 @@ import { type ReactNode, useState } from "react"
 import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AutomationFields } from "./AutomationFields.tsx"
-import { runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
+import { isByHand, runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
 import { automationBody, automationContext, resolveTimezone } from "./cloudRoutine.ts"
 import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
 
@@ -26,7 +26,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const savedSteps = automationBody(owner.workflow, automationContext(useAppStore.getState())).workflow_json
   const holdsOlderSteps = !task && automation && automation.workflow_json !== savedSteps
   const toggle = (enabled: boolean) => {
-    if (enabled && !automation) setIsOpen(true)
+    if (enabled && (!automation || isByHand(automation))) setIsOpen(true)
     void setAutomationEnabled(enabled)
   }
 

@@ -74,6 +74,12 @@ test("an automation that cannot run says why", () => {
   expect(reasons({ mode: "app" })).toEqual([null, "Pick at least one app trigger first."])
 })
 
+test("a workflow that was only run by hand was never on a schedule", () => {
+  const byHand = stored({ trigger_kind: "manual", enabled: false })
+  expect(statusLine(emptyForm, byHand, false, "UTC")).toBe("Off — runs only when you press Run now.")
+  expect(statusLine(emptyForm, byHand, true, "UTC")).toBe("Will run daily at 9:00 AM — save to set it up.")
+})
+
 test("the next run is told by the clocks of the automation's time zone", () => {
   const now = Date.parse("2030-06-01T12:00:00Z")
   const next = previewNextCloudRun({ ...emptyForm, time: "09:00" }, now, "America/New_York")

@@ -148,6 +148,9 @@ function scheduleFields(form: AutomationForm, timezone: string): Partial<CloudRo
 
 const clampIntervalMinutes = ({ every, unit }: AutomationForm): number => scheduleIntervalMinutes(every, unit)
 
+/** Made by "Run now", and never put on a schedule. */
+export const isByHand = ({ trigger_kind }: StoredCloudRoutine): boolean => trigger_kind === "manual"
+
 export const isActiveAutomation = ({ enabled, status }: StoredCloudRoutine): boolean => enabled && status === "active"
 
 // ---- what the panel says ----
@@ -201,11 +204,11 @@ export function statusLine(
   timezone: string,
 ): string {
   const summary = triggerSummary(form, timezone)
-  if (automation && isOn) {
+  if (automation && isOn && !isByHand(automation)) {
     const next = automation.next_run_at && ` · next ${formatMoment(Date.parse(automation.next_run_at), timezone)}`
     return `Runs ${summary}${next || ""}`
   }
-  if (automation) return `Off — was set to run ${summary}. Past output is kept below.`
+  if (automation && !isByHand(automation)) return `Off — was set to run ${summary}. Past output is kept below.`
   return isOn ? `Will run ${summary} — save to set it up.` : "Off — runs only when you press Run now."
 }
 

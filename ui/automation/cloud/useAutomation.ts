@@ -14,6 +14,7 @@ import {
   buildAutomationPayload,
   emptyForm,
   isActiveAutomation,
+  isByHand,
   runBlocker,
 } from "./automationForm.ts"
 import { automationContext, resolveTimezone, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
@@ -66,14 +67,14 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
 
   // The server switches it off at its limit, and a card in a chat schedules it. Saving a stale switch would undo that.
   const listed = useAppStore((state) => state.workflowSchedules[workflow.id])
-  const isStale = listed !== undefined && (listed.routineId !== held?.id || listed.paused === isOn)
+  const isStale = listed?.label && (listed.routineId !== held?.id || listed.paused === isOn)
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's list has been read again
   useEffect(() => {
     if (isStale && !task) void attempt("load", async () => hold(await loadAutomation()))
     else if (listed && held) setHeld({ ...held, next_run_at: listed.nextRunAt })
   }, [listed])
 
-  const saveAutomation = async (): Promise<StoredCloudRoutine> => {
+  const saveAutomation = async (isForRun = false): Promise<StoredCloudRoutine> => {
     // After a failed load there may well be one already. A second one would run, and cost, beside it.
     const found = held === undefined ? await loadAutomation() : held
     const isNew = held === undefined && found !== null
@@ -82,7 +83,12 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     let answer: StoredCloudRoutine | null = null
     await saveForm(async () => {
       const context = automationContext(useAppStore.getState())
-      const payload = buildAutomationPayload(await saveDoc(), current, enabled, context)
+      const isPlanned = enabled || typedInto(key) !== undefined || (found && !isByHand(found))
+      const payload = {
+        ...buildAutomationPayload(await saveDoc(), current, enabled, context),
+        // Nobody has asked for the schedule that an untouched form shows.
+        ...(isForRun && !isPlanned && { trigger_kind: "manual" }),
+      }
       answer = found
         ? await callServer<StoredCloudRoutine | null>("updateRoutine", found.id, payload)
         : await callServer<StoredCloudRoutine | null>("createRoutine", payload)
@@ -105,7 +111,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     const blocker = runBlocker(form, workflow, Date.now(), timezone())
     if (blocker) return setError(blocker)
     await attempt("run", async () => {
-      const { id } = await saveAutomation()
+      const { id } = await saveAutomation(true)
       await callServer("runRoutine", id)
       toast("Run started — it runs in the cloud now.")
       onActivity()
@@ -113,7 +119,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   }
 
   const setAutomationEnabled = async (enabled: boolean) => {
-    if (!held) return setIsOn(enabled)
+    if (!held || isByHand(held)) return setIsOn(enabled)
     await attempt("save", async () => {
       const automation = enabled
         ? await callServer<StoredCloudRoutine | null>("resumeRoutine", held.id)

@@ -10,6 +10,7 @@ import {
   confirmIfNeeded,
   countIn,
   textIn,
+  unsavedEdits,
 } from "../assistant/assistantTool.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
 import { nextScheduledRun } from "../schedule/describeSchedule.ts"
@@ -247,6 +248,7 @@ function runView(run: RoutineRun, withOutput: boolean): JsonRecord {
 
 async function deleteRoutine(args: JsonRecord): Promise<JsonRecord> {
   const { id, name } = routineIn(args)
+  if (`routine:${id}` in useAppStore.getState().unsaved) throw new Error(unsavedEdits(name))
   await useAppStore.getState().deleteRoutine(id)
   if (savedRoutine(id)) throw new Error(`“${name}” could not be deleted from disk, so it is still there.`)
   const note = "Deleted — it will never fire again. The conversation it was driving is untouched."

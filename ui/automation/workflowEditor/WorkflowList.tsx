@@ -26,7 +26,7 @@ export function WorkflowList({ activeId, onSelect }: WorkflowListProps) {
         onSelect={() => onSelect(id)}
       >
         {countOf(steps.length, "step")}
-        {schedule && (
+        {schedule?.label && (
           <>
             {" · "}
             <CalendarClock className="i i12" />

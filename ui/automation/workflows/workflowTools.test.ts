@@ -49,6 +49,18 @@ test("each team keeps its report in a file of its own, whatever its title is wri
   ])
 })
 
+test("what the user writes in a workflow stays in view, whatever an agent makes or deletes", async () => {
+  const steps = [{ instructions: "Collect" }]
+  for (const name of ["Alpha", "Beta"]) await call("create_workflow", { name, steps })
+  const beta = useAppStore.getState().workflows.at(-1)!
+  useAppStore.setState({ activeWorkflowId: "" })
+  useAppStore.getState().typeInto(`workflow:${beta.id}`, beta, { description: "Half a sentence" })
+  await call("create_workflow", { name: "Aardvark", steps })
+  assert.equal(useAppStore.getState().activeWorkflowId, beta.id)
+  assert.match((await call("delete_workflow", { workflow_id: beta.id })).error, /unsaved edits/)
+  assert.lengthOf(stored, 3)
+})
+
 test("an agent builds a workflow, changes it and takes it away", async () => {
   const steps = [
     { instructions: "Collect", model: "no such model" },

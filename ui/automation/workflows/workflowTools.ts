@@ -2,7 +2,7 @@ import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantTool, type AssistantToolContext, textIn } from "../assistant/assistantTool.ts"
+import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { freeName } from "./freeName.ts"
 import {
   ASSISTANT_DEFAULT_MODEL,
@@ -189,7 +189,8 @@ async function deleteWorkflow(args: JsonRecord): Promise<JsonRecord> {
   const id = textIn(args, "workflow_id")
   const workflow = savedWorkflow(id)
   if (!workflow) throw new Error(`No workflow with id "${id}" - call list_workflows for valid ids.`)
-  const { deleteWorkflow: remove, loadWorkflows } = useAppStore.getState()
+  const { deleteWorkflow: remove, loadWorkflows, unsaved } = useAppStore.getState()
+  if (`workflow:${id}` in unsaved) throw new Error(unsavedEdits(workflow.name))
   const removed = await remove(id)
   if (!removed.ok) throw new Error(removed.error)
   await loadWorkflows()

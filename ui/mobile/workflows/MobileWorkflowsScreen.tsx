@@ -34,7 +34,7 @@ function WorkflowRow({ workflow }: { workflow: Workflow }) {
   const facts = [
     countOf(steps.length, "step"),
     schedule?.running && "Running now",
-    schedule?.paused ? "paused" : schedule?.label,
+    schedule?.label && (schedule.paused ? "paused" : schedule.label),
   ]
   return (
     <MobileListRow

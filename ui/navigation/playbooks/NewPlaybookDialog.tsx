@@ -1,6 +1,7 @@
 import "./playbooks.css"
 import { Paperclip, X } from "lucide-react"
 import { useState } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { PlaybookDraft } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
@@ -165,6 +166,11 @@ async function submitPlaybook(input: PlaybookDraft): Promise<boolean> {
   if (made.id) attachPlaybook(made.id)
   const place = chats[activeChatId] ? " and attached to this chat" : ""
   pushToast({ kind: "success", text: `Playbook “${input.name}” created${place}.` })
+  const missing = (input.files?.length ?? 0) - made.files.length
+  if (missing > 0) {
+    const text = `${countOf(missing, "file")} could not be added to “${input.name}”: each may have 64 MB, and has to be readable.`
+    pushToast({ kind: "warn", text, ttl: 8_000 })
+  }
   return true
 }
 

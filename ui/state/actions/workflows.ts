@@ -21,7 +21,8 @@ export interface WorkflowActions {
   resetWorkflow: (workflowId: string) => Promise<void>
   refreshWorkflowSchedules: () => Promise<void>
   loadPlaybooks: () => Promise<void>
-  createPlaybook: (playbook: PlaybookDraft) => Promise<HostResult<{ id: string }>>
+  /** `files`: those that were copied into it. */
+  createPlaybook: (playbook: PlaybookDraft) => Promise<HostResult<{ id: string; files: readonly string[] }>>
 }
 
 /** What is being saved, or could not be. The disk has an older copy then, or none. */
@@ -122,7 +123,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     const made = await answered(create(playbook))
     if (!made?.ok) return { ok: false, error: made?.error || "Could not save the playbook." }
     await get().loadPlaybooks()
-    return { ok: true, id: made.id }
+    return { ok: true, id: made.id, files: made.files }
   },
 })
 

@@ -1,9 +1,11 @@
 import { Bug } from "lucide-react"
 import { useState } from "react"
+import type { BugReportAnswer } from "../../common/bridge/diagnostics.ts"
 import type { ChatMessage } from "../../common/records/chat.ts"
 import type { BugReport } from "../../common/records/reports.ts"
+import type { Toast } from "../../common/records/workspace.ts"
 import { Button, Modal, Spinner, Toggle, useEscape } from "../kit/index.ts"
-import { submitBugReport } from "../kit/reports.ts"
+import { canSendReports, submitBugReport } from "../kit/reports.ts"
 import { useAppStore } from "../state/store.ts"
 import { useUnsaved } from "../state/unsaved/useUnsaved.ts"
 import { copyText } from "./transcript/copyText.ts"
@@ -36,14 +38,16 @@ function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) 
   const send = async () => {
     setIsSending(true)
     const report = bugReport(chatId, description.trim(), expected.trim(), includesChat)
-    const isSent = await save(async () => {
+    let outcome: Omit<Toast, "id"> | undefined
+    await save(async () => {
       const answer = await submitBugReport(report)
-      if (!answer.ok) setError(answer.error)
+      if (answer.ok) outcome = outcomeOf(answer)
+      else setError(answer.error)
       return answer.ok ? form : null
     })
     setIsSending(false)
-    if (!isSent) return
-    useAppStore.getState().pushToast({ kind: "success", text: "Thank you. Your report has been sent." })
+    if (!outcome) return
+    useAppStore.getState().pushToast(outcome)
     onClose()
   }
   const cancel = () => {
@@ -64,7 +68,11 @@ function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) 
         </i>
         <div>
           <h2>Report a bug</h2>
-          <p>Your words go to the people who make this application.</p>
+          <p>
+            {canSendReports()
+              ? "Your words go to the people who make this application."
+              : "Your words are saved in a file on this computer. Nothing is sent."}
+          </p>
         </div>
       </header>
       <label>
@@ -95,12 +103,18 @@ function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) 
           Cancel
         </Button>
         <Button type="submit" size="sm" disabled={!description.trim() || isSending}>
-          {isSending && <Spinner />} Send report
+          {isSending && <Spinner />} {canSendReports() ? "Send report" : "Save report"}
         </Button>
       </footer>
     </form>
   )
 }
+
+/** Whoever has to find the file gets the time to read where it is. */
+const outcomeOf = (answer: BugReportAnswer & { ok: true }): Omit<Toast, "id"> =>
+  answer.via === "file"
+    ? { kind: "info", text: `Your report was saved, and not sent to anybody. It is in ${answer.path}`, ttl: 0 }
+    : { kind: "success", text: "Thank you. Your report has been sent." }
 
 function bugReport(chatId: string, description: string, expected: string, includesChat: boolean): BugReport {
   const { chats, account } = useAppStore.getState()

@@ -1,4 +1,4 @@
-import type { HostResult } from "../../common/records/account.ts"
+import type { BugReportAnswer } from "../../common/bridge/diagnostics.ts"
 import type { BugReport } from "../../common/records/reports.ts"
 import { getBridge } from "../bridge.ts"
 
@@ -23,7 +23,10 @@ export async function captureCrash(error: unknown): Promise<void> {
   await quietly(async () => (await loadClient()).capture(error))
 }
 
-export async function submitBugReport(report: BugReport): Promise<HostResult> {
+/** Otherwise a report is written into a file on this computer. */
+export const canSendReports = isEnabled
+
+export async function submitBugReport(report: BugReport): Promise<BugReportAnswer> {
   try {
     const answer = await getBridge()?.reportBug?.(report)
     return answer ?? { ok: false, error: "Bug reporting is only available in the desktop app." }

@@ -29,6 +29,25 @@ export function prepareProfile(folder: string, preferences: Preferences): void {
   if (wanted !== JSON.stringify(old)) writeAtomicSync(file, wanted)
 }
 
+/**
+ * Until a page is painted its window shows the background of the desktop's theme, which is mostly white. So the browser,
+ * its menus and its questions get the dark theme that each version of GTK brings, on the background of our page.
+ */
+const THEME = "Pelmora"
+const THEME_FILES = {
+  "gtk-3.0/gtk.css": "resource:///org/gtk/libgtk/theme/Adwaita/gtk-contained-dark.css",
+  "gtk-4.0/gtk.css": "resource:///org/gtk/libgtk/theme/Default/gtk-dark.css",
+}
+const BACKGROUND = "#0B0C10"
+
+function writeTheme(share: string): void {
+  for (const [name, dark] of Object.entries(THEME_FILES)) {
+    const file = path.join(share, "themes", THEME, name)
+    const text = `@import url("${dark}");\nwindow, .background { background-color: ${BACKGROUND}; }\n`
+    if (!existsSync(file)) writeAtomicSync(file, text)
+  }
+}
+
 /** The browser's environment: on Linux it would write launchers and caches all over the home folder. */
 export function browserEnvironment(folder: string, platform: string): NodeJS.ProcessEnv {
   if (platform !== "linux") return process.env
@@ -37,8 +56,12 @@ export function browserEnvironment(folder: string, platform: string): NodeJS.Pro
   for (const program of MENU_PROGRAMS.map((name) => path.join(programs, name))) {
     if (!existsSync(program)) writeAtomicSync(program, "#!/bin/sh\n", { mode: 0o755 })
   }
+  const share = path.join(own, "share")
+  writeTheme(share)
   return {
     ...process.env,
+    GTK_THEME: THEME,
+    XDG_DATA_DIRS: [share, process.env.XDG_DATA_DIRS || "/usr/local/share:/usr/share"].join(path.delimiter),
     PATH: `${programs}${path.delimiter}${process.env.PATH ?? ""}`,
     CHROME_CONFIG_HOME: path.join(own, "config"),
     XDG_CACHE_HOME: path.join(own, "cache"),

@@ -17,6 +17,8 @@ test.each(notes)("the links of a note: %s", (text, links) => {
 
 test("the links of a Brain entry hold a title as it is", () => {
   assert.equal(brainLinksToLinks("[[A|b #c]] [[ ]] [[a[b]]]"), "[A|b #c](#pmr-brain/A%7Cb%20%23c) [[ ]] [[a[b]]]")
+  const script = "```sh\nif [[ -f shop.pid ]]; then stop; fi\n```"
+  assert.equal(brainLinksToLinks(script), script)
 })
 
 test("a link target comes back as it went in, also when it was typed by hand", () => {

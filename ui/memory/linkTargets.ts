@@ -6,13 +6,16 @@ export const BRAIN_ADDRESS = "#pmr-brain/"
 
 const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/
 
-/** Turns the wikilinks of a note into Markdown links. What stands in code is no link. */
-export function wikilinksToLinks(text: string): string {
-  return text
+/** Turns the wikilinks of a note into Markdown links. */
+export const wikilinksToLinks = (text: string): string =>
+  outsideCode(text, (piece) => piece.replace(WIKILINK_RE, toLink))
+
+/** What stands in code is no link. */
+const outsideCode = (text: string, change: (piece: string) => string): string =>
+  text
     .split(CODE)
-    .map((piece, index) => (index % 2 === 1 ? piece : piece.replace(WIKILINK_RE, toLink)))
+    .map((piece, index) => (index % 2 === 1 ? piece : change(piece)))
     .join("")
-}
 
 function toLink(link: string, rawTarget: string, _heading?: string, alias?: string): string {
   const target = rawTarget.trim()
@@ -22,12 +25,13 @@ function toLink(link: string, rawTarget: string, _heading?: string, alias?: stri
 }
 
 /** The same for entries of the Company Brain, whose links hold a title and nothing else. */
-export function brainLinksToLinks(text: string): string {
-  return text.replace(/\[\[([^[\]]*)\]\]/g, (link, inner: string) => {
-    const title = inner.trim()
-    return title ? `[${title}](${BRAIN_ADDRESS}${encodeTarget(title)})` : link
-  })
-}
+export const brainLinksToLinks = (text: string): string =>
+  outsideCode(text, (piece) =>
+    piece.replace(/\[\[([^[\]]*)\]\]/g, (link, inner: string) => {
+      const title = inner.trim()
+      return title ? `[${title}](${BRAIN_ADDRESS}${encodeTarget(title)})` : link
+    }),
+  )
 
 /** Round brackets would end the address. */
 function encodeTarget(target: string): string {

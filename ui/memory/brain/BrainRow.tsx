@@ -18,7 +18,7 @@ export function BrainRow({ entry, isOpen, isFetching, now, onOpen }: BrainRowPro
   return (
     <li>
       <button type="button" className="brain-row" aria-current={isOpen || undefined} onClick={onOpen}>
-        <span className={cx("tag", isProposed(entry) && "now")}>{isProposed(entry) ? "proposed" : kind}</span>
+        <span className={cx("tag", isProposed(entry) && "proposed")}>{isProposed(entry) ? "proposed" : kind}</span>
         <span className="cut">
           <b>
             {isFetching && <Spinner />} {title} {status === "archived" && <small>(archived)</small>}

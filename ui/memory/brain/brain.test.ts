@@ -52,6 +52,11 @@ test("proposals are read out of whatever a model wrote around them", () => {
   assert.deepEqual(parseBrainProposal(`Here they are:\n\`\`\`JSON\n${list}\n\`\`\`\nAnything else?`), expected)
   assert.deepEqual(parseBrainProposal(`Sure! ${list} Done.`), expected)
   assert.deepEqual(parseBrainProposal('{"title":"x"}'), [])
+  const runbook = "Run:\n```sh\nstop [all]\n```"
+  const withCode = JSON.stringify([{ title: "Stop", content: runbook }])
+  for (const reply of [withCode, `\`\`\`json\n${withCode}\n\`\`\``, `See [1].\n\`\`\`json\n${withCode}\n\`\`\``]) {
+    assert.equal(parseBrainProposal(reply)[0]?.content, runbook)
+  }
   assert.throws(() => parseBrainProposal("I cannot do that."))
 })
 

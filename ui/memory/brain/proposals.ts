@@ -1,4 +1,4 @@
-import { isRecord, listOf } from "../../../common/json.ts"
+import { isRecord, listOf, parseJson } from "../../../common/json.ts"
 import { type BrainKind, brainKinds } from "../../tools/brainEntries.ts"
 
 /** An entry that a document may be split into. */
@@ -31,13 +31,9 @@ const MAX_LINE_TITLE = 80
 
 const text = (value: unknown): string => String(value ?? "").trim()
 
-/** The proposals in a model's reply, which may stand in a code fence or between sentences. Throws when it is no JSON. */
+/** The proposals in a model's reply. Throws when there is no JSON in it. */
 export function parseBrainProposal(reply: string): readonly BrainProposal[] {
-  const fenced = /```(?:json)?\s*([\s\S]*?)```/i.exec(reply)
-  const body = (fenced?.[1] ?? reply).trim()
-  const [start, end] = [body.indexOf("["), body.lastIndexOf("]")]
-  const isCut = !body.startsWith("[") && start >= 0 && end > start
-  return listOf(JSON.parse(isCut ? body.slice(start, end + 1) : body)).flatMap((item): readonly BrainProposal[] => {
+  return listOf(readJsonIn(reply)).flatMap((item): readonly BrainProposal[] => {
     const { kind, title, content, tags } = isRecord(item) ? item : {}
     if (!text(title) || !text(content)) return []
     return [
@@ -54,6 +50,18 @@ export function parseBrainProposal(reply: string): readonly BrainProposal[] {
     ]
   })
 }
+
+/** It may stand in a code fence or between sentences, and hold fences of its own. */
+function readJsonIn(reply: string): unknown {
+  const fenced = /```(?:json)?\s*([\s\S]*)```/i.exec(reply)?.[1]
+  const firstFenced = /```(?:json)?\s*([\s\S]*?)```/i.exec(reply)?.[1]
+  const places = [reply, fenced, firstFenced].flatMap((place) => (place === undefined ? [] : [place, listIn(place)]))
+  const found = places.map(parseJson).find((value) => value !== null)
+  if (found === undefined) throw new Error("The model has not answered with a list.")
+  return found
+}
+
+const listIn = (text: string): string => text.slice(Math.max(text.indexOf("["), 0), text.lastIndexOf("]") + 1)
 
 /** A proposal for each section of a document, for when no model can be asked. */
 export function splitByHeadings(document: string): readonly BrainProposal[] {

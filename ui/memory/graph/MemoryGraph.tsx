@@ -37,7 +37,7 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
     fitGraphToView(positions, graph.degrees)
     lookAgain()
   })
-  const { inView, lookAgain } = useNotesInView(painter, graph, view, size)
+  const { inView, lookAgain } = useNotesInView(painter, graph, view, size, found, hovered)
 
   useLayoutEffect(() => painter.refresh(graph), [painter, graph])
   // biome-ignore lint/correctness/useExhaustiveDependencies: in an area of another size the old picture is squeezed

@@ -9,12 +9,17 @@ const MOST_NOTES = 400
 /** The view counts in steps of this, so that it is not looked through anew for each pixel. */
 const STEP_PX = 200
 
-/** The notes, by their places, that get an element of their own: all of a small graph, else those that one can read. */
+/**
+ * The notes, by their places, that get an element of their own: all of a small graph, else those that one can read and
+ * those that one asks for, by a search or with the pointer.
+ */
 export function useNotesInView(
   painter: GraphPainter,
   graph: LinkedNotes,
   view: CanvasView,
   size: { readonly width: number; readonly height: number },
+  found: ReadonlySet<string> | null,
+  hovered: string | null,
 ): { readonly inView: readonly number[]; lookAgain(): void } {
   const [looks, setLooks] = useState(0)
   const isSmall = graph.notes.length <= MOST_NOTES
@@ -38,5 +43,11 @@ export function useNotesInView(
     // A graph that is still finding its places is crowded.
     return places.filter(isWithin).slice(0, MOST_NOTES)
   }, [painter, graph, isSmall, isReadable, left, top, right, bottom, looks])
-  return { inView, lookAgain: useCallback(() => setLooks((count) => count + 1), []) }
+  const wanted = useMemo(() => {
+    if (isSmall) return inView
+    const names = [...(found ?? [])].slice(0, MOST_NOTES)
+    const places = [...names, ...(hovered === null ? [] : [hovered])].flatMap((name) => graph.placeOf.get(name) ?? [])
+    return [...new Set([...inView, ...places])].sort((a, b) => a - b)
+  }, [inView, isSmall, graph, found, hovered])
+  return { inView: wanted, lookAgain: useCallback(() => setLooks((count) => count + 1), []) }
 }

@@ -71,7 +71,10 @@ test("recall lists what fits, puts pinned notes first and cuts long ones", () =>
 
   const notes = [vault("Client A", churn, longPinned, ...others)]
   // The long one does not fit into a small budget, and does not keep the short one away.
-  assert.equal(buildRecall(notes, "", 100).recalled, "### Churn (fact)\nCustomers lost.")
+  assert.equal(
+    buildRecall(notes, "", 100).recalled,
+    "### Churn (fact)\nCustomers lost.\n\nThere was no room here for the pinned notes [[Long pinned]]. Before you rely on one of them, read it with read_memory.",
+  )
   assert.deepEqual(buildRecall(notes, "rates", -1), {
     index: "- …and 4 more — use search_memory",
     recalled: "",

@@ -62,14 +62,24 @@ function bodies(vaults: readonly VaultNotes[], query: string, budget: number, ta
   }
   const pinned = vaults.flatMap(({ notes }) => notes.slice(0, pinnedCount(notes))).sort(byImportance)
   // A pinned note that is too long must not keep the shorter ones after it away.
-  for (const note of pinned) take(note)
+  const leftOut = pinned.filter((note) => !take(note))
   const chosen = new Set(pinned)
   rankNotes(allNotes(vaults), query, pinned.length + MOST_HITS)
     .map(({ note }) => note)
     .filter((note) => !chosen.has(note))
     .slice(0, MOST_HITS)
     .every(take)
-  return blocks
+  return leftOut.length > 0 && budget > 0 ? [...blocks, leftOutLine(leftOut)] : blocks
+}
+
+const MOST_NAMED = 5
+
+/** Whoever has pinned them relies on their wording, and a short line of the index would be taken for all that they say. */
+function leftOutLine(notes: readonly NoteRecord[]): string {
+  const names = notes.slice(0, MOST_NAMED).map(({ name }) => `[[${name}]]`)
+  const more = notes.length - names.length
+  const all = `${names.join(", ")}${more > 0 ? ` and ${more} more` : ""}`
+  return `There was no room here for the pinned notes ${all}. Before you rely on one of them, read it with read_memory.`
 }
 
 function pinnedCount(notes: readonly NoteRecord[]): number {

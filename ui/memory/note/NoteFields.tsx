@@ -63,7 +63,8 @@ export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
         onChange={(next) => onSave(() => ({ pinned: next }))}
         label={
           <>
-            Pinned <small>Pinned notes are always given to the assistant for this scope.</small>
+            Pinned{" "}
+            <small>Given to the assistant with every message in this scope. There is room for a few short notes.</small>
           </>
         }
       />

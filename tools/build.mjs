@@ -9,6 +9,7 @@ import { scriptText } from "./scriptText.mjs"
 
 // One line a program that runs on Node: the file it starts from, or a worker's.
 const hostPrograms = [
+  "host/desktop/record/filesWorker.ts",
   "host/library/documentWorker.ts",
   "host/library/video/renderVideo.ts",
   "host/memory/vaultWorker.ts",

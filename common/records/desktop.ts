@@ -58,7 +58,7 @@ export interface AgentMachineStatus {
   readonly baseReady: boolean
   /** Why there can be no machine, in one sentence. */
   readonly reason?: string
-  /** How many more can run now. */
+  /** How many can run at once, with those that do. */
   readonly capacity: number
   readonly freeGB: number
   readonly vms: readonly AgentMachine[]

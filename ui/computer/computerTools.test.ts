@@ -104,6 +104,16 @@ test("machines are counted, and one that still signs in is not lost", async () =
   assert.deepInclude(said(created), { ok: false, id: "vm1", waiting_for: ["sign-in"] })
 })
 
+test.each([
+  ["a program without accessibility", "Ledger", "n/a", [], "only the mouse by screen coordinates and the keyboard"],
+  ["Firefox", "News — Mozilla Firefox", "off", [], "GNOME_ACCESSIBILITY=1"],
+  ["Chromium", "News - Chromium", "off", [{ n: 0, name: "Reload" }], "only its toolbar and tabs are: Chrome keeps"],
+])("what %s hides is said with the way round it", async (_, window, webTree, elements, expected) => {
+  const desktop = { screenshot() {}, act() {}, elements: async () => ({ ok: true, window, webTree, elements }) }
+  const answer = await runDesktopTool("desktop_read", {}, desktop as unknown as HostBridge["desktop"])
+  assert.include(said(answer).note, expected)
+})
+
 test("the offered tools say which sign-ins there are and what a machine still needs", () => {
   const texts = (...args: Parameters<typeof buildDesktopToolSchemas>) =>
     buildDesktopToolSchemas(...args)

@@ -18,8 +18,20 @@ type Desktop = HostBridge["desktop"]
 
 const DESKTOP_MARKS_NOTE =
   "The screenshot follows as an image; the numbers on it are the `marks` listed here. Look at it before deciding, and act by `mark`."
-const CHROME_ACCESSIBILITY_NOTE =
-  'The page in this browser window is not open to automation, only its toolbar and tabs are: Chrome keeps pages hidden unless accessibility is switched on. You can still drive the page by screen coordinates with the mouse (allow_mouse). For actions in the background, ask the user once to open chrome://accessibility and tick "Native accessibility API support", or to add --force-renderer-accessibility to Chrome\'s shortcut. Then take a new screenshot.'
+const SILENT_PROGRAM_NOTE =
+  "This program tells nothing of its controls, so there is nothing to `mark` or name: only the mouse by screen coordinates and the keyboard work there (allow_mouse). Some programs tell of them once they are started again."
+
+/** What the model has to know of a window that keeps its controls, or a browser's page, to itself. */
+function hiddenControlsNote(title: unknown, controls: unknown, webTree: unknown): string {
+  const isSilent = listOf(controls).length === 0
+  if (webTree !== "off") return isSilent ? SILENT_PROGRAM_NOTE : ""
+  const byHand = "You can still drive the page by screen coordinates with the mouse (allow_mouse)."
+  const isFirefox = /firefox/i.test(textOf(title))
+  const state = `The page in this browser window is not open to automation, ${isSilent ? "and neither are its toolbar and tabs" : "only its toolbar and tabs are"}`
+  return isFirefox
+    ? `${state}. ${byHand} For actions in the background, ask the user once to start Firefox again with GNOME_ACCESSIBILITY=1 in its environment. Then take a new screenshot.`
+    : `${state}: Chrome keeps pages hidden unless accessibility is switched on. ${byHand} For actions in the background, ask the user once to open chrome://accessibility and tick "Native accessibility API support", or to add --force-renderer-accessibility to Chrome's shortcut. Then take a new screenshot.`
+}
 
 /** The user's own screen, and the agent's machines. */
 export const desktopTools: PageTool = {
@@ -108,7 +120,7 @@ async function readWindow(
     ...(answer.webTree && answer.webTree !== "n/a" ? { page_tree: answer.webTree } : {}),
     note: joined(
       "Numbers are valid as `mark` targets until the next screenshot or read.",
-      answer.webTree === "off" && CHROME_ACCESSIBILITY_NOTE,
+      !query && hiddenControlsNote(answer.window, controls, answer.webTree),
     ),
   })
 }
@@ -118,11 +130,14 @@ async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop, caller?: s
   const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width, caller })
   if (!answer?.ok) return toolError(answer?.error || "Could not capture the screen.")
   rememberMarks(desktopPlace(where, caller), answer.marks)
-  const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : DESKTOP_MARKS_NOTE
+  const hasNoMarks = answer.marks && !listOf(answer.marks).length
+  const whole = hasNoMarks ? "The screenshot follows as an image. Look at it before deciding." : DESKTOP_MARKS_NOTE
+  const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : whole
+  const marked = recordOf(answer.markedWindow).title
   return success(
     {
       ...desktopScreenshotSummary(answer),
-      note: joined(note, answer.webTree === "off" && CHROME_ACCESSIBILITY_NOTE),
+      note: joined(note, Boolean(answer.marks) && hiddenControlsNote(marked, answer.marks, answer.webTree)),
     },
     answer.screenshot,
   )

@@ -26,6 +26,24 @@ def bus():
     return Gio.DBusConnection.new_for_address_sync(address, flags)
 
 
+def process_of(name):
+    """Of a program on this bus. The bus answers that itself, also for one that is busy; None when it has ended."""
+    question = ("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "GetConnectionUnixProcessID")
+    try:
+        return bus().call_sync(*question, GLib.Variant("(s)", [name]), None, 0, 10_000).unpack()[0]
+    except GLib.Error:
+        return None
+
+
+def expect_answer(name):
+    """A program that is busy must not look like one without controls, which is how the library tells of it."""
+    try:
+        bus().call_sync(name, "/", "org.freedesktop.DBus.Peer", "Ping", None, None, 0, ANSWER_S * 1000)
+    except GLib.Error as error:
+        if error.matches(Gio.io_error_quark(), Gio.IOErrorEnum.TIMED_OUT):
+            raise RuntimeError("The program does not answer; it may be busy.")
+
+
 def request(item, toolkit, interface, method, arguments=None):
     """
     Carries out what a program offers, and answers what it says: None when it has opened a dialog instead, since many say

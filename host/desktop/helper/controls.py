@@ -19,6 +19,7 @@ CONTROLS = FIELDS | SWITCHES | RADIOS | ITEMS | LISTS | {"push button", "button"
 FRAMES = {"document web", "scroll pane", "viewport"}  # of what can be scrolled
 MAX_DEPTH = 40
 MAX_CHILDREN = 400
+MAX_SIDE = 60  # of what is read of a spreadsheet, in cells
 MAX_VALUE = 100_000
 MAX_HANDLES = 20_000
 READING_S = 10
@@ -56,7 +57,9 @@ def toolkit_of(item):
     if name not in _toolkits:
         app = item.get_application()
         toolkit = app.get_toolkit_name().lower()
-        _toolkits[name] = toolkit + app.get_toolkit_version().split(".")[0] if toolkit == "gtk" else toolkit
+        version = app.get_toolkit_version().split(".")[0] if toolkit == "gtk" else ""
+        # It draws by GTK 3, but carries out requests by itself.
+        _toolkits[name] = "libreoffice" if app.get_name() == "soffice" else toolkit + version
     return _toolkits[name]
 
 
@@ -69,16 +72,12 @@ def box_of(item):
     return Atspi.Component.get_extents(item, Atspi.CoordType.WINDOW if is_gtk4(item) else Atspi.CoordType.SCREEN)
 
 
-def is_of(app, pid):
-    try:
-        return app.get_process_id() == pid
-    except GLib.Error:
-        return False  # It has ended.
-
-
 def frame_of(window):
     """The program's own idea of one of its windows, and how many pixels of the screen are one of its own."""
-    frames = [frame for app in children(desktop()) if is_of(app, window["pid"]) for frame in children(app)]
+    programs = [app for app in children(desktop()) if acting.process_of(app.app.bus_name) == window["pid"]]
+    for app in programs:
+        acting.expect_answer(app.app.bus_name)
+    frames = [frame for app in programs for frame in children(app)]
 
     def fit(frame):
         box = box_of(frame)
@@ -215,18 +214,43 @@ def described(handle, role, states):
         control["value"] = (chosen and chosen.get_name()) or ""
     elif role == "slider" and item.get_value_iface():
         control["value"] = f"{Atspi.Value.get_current_value(item):g}"
-    elif role in FIELDS - {"password text", "document web"} and item.get_text_iface():
+    elif role in FIELDS - {"password text", "document web"} | {"table cell"} and item.get_text_iface():
         control["value"] = text_of(item, MAX_VALUE)
     return control
 
 
-def first_in_view(item):
-    """Of a list with more rows than can be gone through."""
+def parts(item):
+    """Of a list with more rows than can be gone through, those in view."""
     if item.get_child_count() <= MAX_CHILDREN or not item.get_component_iface():
-        return 0
+        return children(item)
+    if is_sheet(item):
+        return cells(item)
+    row = child_at(item, 8, 40)
+    return children(item, max(0, row.get_index_in_parent() - 40) if row else 0)
+
+
+def child_at(item, x, y):
     box = box_of(item)
-    row = Atspi.Component.get_accessible_at_point(item, box.x + 8, box.y + 40, Atspi.CoordType.SCREEN)
-    return max(0, row.get_index_in_parent() - 40) if row else 0
+    return Atspi.Component.get_accessible_at_point(item, box.x + x, box.y + y, Atspi.CoordType.SCREEN)
+
+
+def is_sheet(item):
+    """Of a spreadsheet, where a single row has more cells than can be gone through."""
+    return bool(item.get_table_iface()) and Atspi.Table.get_n_columns(item) > MAX_CHILDREN
+
+
+def cells(sheet):
+    """Those in view."""
+    box = box_of(sheet)
+    corners = [child_at(sheet, 2, 2), child_at(sheet, box.width - 3, box.height - 3)]
+    if not all(corners):
+        return []
+    first, last = (corner.get_index_in_parent() for corner in corners)
+    rows, columns = (
+        range(of(sheet, first), min(of(sheet, last) + 1, of(sheet, first) + MAX_SIDE))
+        for of in (Atspi.Table.get_row_at_index, Atspi.Table.get_column_at_index)
+    )
+    return filter(None, (Atspi.Table.get_accessible_at(sheet, row, column) for row in rows for column in columns))
 
 
 def pass_over(error):
@@ -236,7 +260,7 @@ def pass_over(error):
 
 
 def walk(item, depth, scale, origin, popups):
-    for child in children(item, first_in_view(item)):
+    for child in parts(item):
         try:
             states = child.get_state_set()
             if not is_shown(child, states, origin is not None):
@@ -249,6 +273,18 @@ def walk(item, depth, scale, origin, popups):
             pass_over(error)
 
 
+def empty_cells_last(found):
+    """Of a sheet there are more than of all else."""
+    empty = []
+    for entry in found:
+        item, role, _, _ = entry
+        if role == "table cell" and item.get_text_iface() and not text_of(item, 1):
+            empty.append(entry)
+        else:
+            yield entry
+    yield from empty
+
+
 def controls(hwnd, most):
     window = windows.require(hwnd)
     frame, scale = frame_of(window)
@@ -258,7 +294,7 @@ def controls(hwnd, most):
     popups = windows.popups(window["pid"]) if origin else []
     found = []
     end = time.monotonic() + READING_S
-    for item, role, states, place in walk(frame, 0, scale, origin, popups):
+    for item, role, states, place in empty_cells_last(walk(frame, 0, scale, origin, popups)):
         if len(found) >= most or time.monotonic() > end:
             break
         if role in CONTROLS and item.get_component_iface():
@@ -279,8 +315,10 @@ def item_of(handle):
         states = item.get_state_set()
         if not states.contains(State.DEFUNCT) and is_shown(item, states, is_gtk4(item)):
             return item
-    except (KeyError, GLib.Error):
+    except KeyError:
         pass
+    except GLib.Error as error:
+        pass_over(error)
     raise RuntimeError("the control is no longer there — take a new screenshot")
 
 
@@ -329,20 +367,19 @@ def expect(condition, failure="the control did not react"):
 
 
 def ask(item, interface, method, signature="", *arguments):
-    """Fails when the program says no. None: it has opened a dialog."""
-    answer = acting.request(item, toolkit_of(item), interface, method, GLib.Variant(f"({signature})", arguments))
-    if answer is False:
-        raise RuntimeError("the control did not react")
-    return answer
+    """Answers whether the program says that it has done it."""
+    return acting.request(item, toolkit_of(item), interface, method, GLib.Variant(f"({signature})", arguments)) is not False
 
 
 def do_action(item, index=0):
-    ask(item, "Action", "DoAction", "i", index)
+    if not ask(item, "Action", "DoAction", "i", index):
+        raise RuntimeError("the control did not react")
 
 
 def press(item, handle):
     """What GTK 3 carries out on request may open no dialog; what it carries out on a click may."""
-    is_button = toolkit_of(item) == "gtk3" and item.get_role_name() != "menu" and actions_of(item)[0] == "click"
+    is_gtk3 = toolkit_of(item) in ("gtk3", "libreoffice")
+    is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click"
     place = is_button and middle_in_sight(handle)
     if not place or not acting.click(item, _handles[handle][1], *place):
         do_action(item)
@@ -364,7 +401,7 @@ def select(item, handle):
     parent, index = item.get_parent(), item.get_index_in_parent()
     if "select" in actions_of(item):
         do_action(item, actions_of(item).index("select"))
-    elif parent.get_table_iface():
+    elif parent.get_table_iface() and not is_sheet(parent):
         ask(parent, "Table", "AddRowSelection", "i", Atspi.Table.get_row_at_index(parent, index))
     elif parent.get_selection_iface():
         ask(parent, "Selection", "SelectChild", "i", index)
@@ -377,7 +414,8 @@ def expand(item, _):
 
 
 def focus(item, _):
-    ask(item, "Component", "GrabFocus")
+    if not ask(item, "Component", "GrabFocus"):
+        raise RuntimeError("the control does not take the focus")
 
 
 def submit(item, _):

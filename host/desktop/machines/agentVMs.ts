@@ -44,14 +44,14 @@ export class AgentVMs {
       // They use the programs of this computer, and no image.
       baseReady: true,
       ...(!installed && { reason }),
-      capacity: installed ? this.#room() : 0,
+      capacity: installed ? this.#live() + this.#room() : 0,
       freeGB: Math.round((freemem() / 2 ** 30) * 10) / 10,
       vms: [...this.#machines.values()].map(({ listed }) => listed),
     }
   }
 
   async setup(refresh: boolean): Promise<AgentMachineSetup> {
-    const { supported, installed, reason, capacity } = await this.status(refresh)
+    const { supported, installed, reason } = await this.status(refresh)
     const { missing } = await this.#checked(false)
     const install = `Install them in a terminal: sudo apt install ${missing.join(" ")}`
     const steps = [
@@ -66,7 +66,7 @@ export class AgentVMs {
     return {
       supported,
       ready: installed,
-      capacity,
+      capacity: installed ? this.#room() : 0,
       running: this.#live(),
       ...(!installed && { reason, next: supported ? "hyperv" : "unsupported" }),
       steps: supported ? steps : steps.slice(0, 1),

@@ -1,4 +1,4 @@
-import { existsSync, type FSWatcher, statSync, watch } from "node:fs"
+import { existsSync, type FSWatcher, type Stats, statSync, watch } from "node:fs"
 import { dirname, join, resolve } from "node:path"
 import { messageOf } from "../../../common/failure.ts"
 import { isNoiseFile, KINDS, makeEvent, type RecordedEvent } from "./events.ts"
@@ -32,6 +32,8 @@ export class FilesSource implements RecorderSource {
   readonly #created = new Set<string>()
   /** Files that were there when last heard of, and when they were written. */
   readonly #present = new Map<string, number>()
+  /** Their paths by what stays the same under another name. */
+  readonly #paths = new Map<string, string>()
   /** When files were given another name, by their old one. */
   readonly #moved = new Map<string, number>()
 
@@ -76,10 +78,15 @@ export class FilesSource implements RecorderSource {
     const now = Date.now()
     const found = statSync(path, { throwIfNoEntry: false })
     if (!found) this.#vanished(path, now)
-    else if (!found.isDirectory()) this.#appeared(path, now, found.mtimeMs)
+    else if (!found.isDirectory()) this.#appeared(path, now, found)
   }
 
-  #appeared(path: string, now: number, mtimeMs: number): void {
+  #appeared(path: string, now: number, { dev, ino, mtimeMs }: Stats): void {
+    const identity = `${dev} ${ino}`
+    const before = this.#paths.get(identity)
+    this.#paths.set(identity, path)
+    // Some systems tell of the new name before the old one.
+    if (before && before !== path && this.#present.has(before) && !existsSync(before)) this.#vanished(before, now)
     const oldPath = this.#renamedFrom(path, now)
     const writtenBefore = this.#present.get(path)
     this.#present.set(path, mtimeMs)
@@ -109,10 +116,6 @@ export class FilesSource implements RecorderSource {
   }
 
   #renamedFrom(path: string, now: number): string | undefined {
-    // Some systems tell of the new name before the old one.
-    for (const known of this.#present.keys()) {
-      if (dirname(known) === dirname(path) && !existsSync(known)) this.#vanished(known, now)
-    }
     for (const [old, { at, timer }] of this.#gone) {
       if (dirname(old) !== dirname(path) || now - at > this.#pairWindowMs) continue
       // The same name is the better match than any other.

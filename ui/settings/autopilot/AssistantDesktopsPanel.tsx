@@ -48,7 +48,7 @@ export function AssistantDesktopsPanel() {
 
   const state = stateOf(status)
   const list = listOf(status?.vms).map(recordOf)
-  const hasRoom = Number(status?.capacity) >= 1
+  const hasRoom = roomFor(status, list) >= 1
   const isSandbox = machinesAreSandboxes()
   const explanation = isSandbox ? (state === "off" || state === "ready") && SANDBOX_EXPLANATION : explanations[state]
   return (
@@ -130,6 +130,12 @@ const explanations: Partial<Record<State, string>> = {
     "A prepared Windows disk image (.vhdx) that the machines are copied from. Each machine you run needs its own Windows licence. The copy is made once; after that a new machine takes a couple of seconds and a few megabytes.",
 }
 
+const liveOf = (machines: readonly JsonRecord[]) => machines.filter(({ state }) => state !== "error").length
+
+/** How many more can run now. */
+const roomFor = (status: JsonRecord | null, machines: readonly JsonRecord[]) =>
+  Math.max(0, (Number(status?.capacity) || 0) - liveOf(machines))
+
 function statusText(state: State, status: JsonRecord | null, machines: readonly JsonRecord[]): string {
   switch (state) {
     case "checking":
@@ -141,8 +147,8 @@ function statusText(state: State, status: JsonRecord | null, machines: readonly 
     case "no image":
       return "Almost ready. Choose the Windows image the machines are built from."
     case "ready": {
-      const live = machines.filter((machine) => machine.state !== "error").length
-      const room = `room for ${Number(status?.capacity) || 0}`
+      const live = liveOf(machines)
+      const room = `room for ${roomFor(status, machines)}`
       const memory = `${Number(status?.freeGB) || 0} GB memory free.`
       return live ? `${live} running · ${room} more · ${memory}` : `Ready · ${room} · ${memory}`
     }

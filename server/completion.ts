@@ -44,6 +44,8 @@ export async function complete(models: Models, body: JsonRecord, signal: AbortSi
     }
   }
   if (!finishReason) throw new Error("The model's answer broke off.")
+  // Half an answer would go on as the whole one: into the next step, or in place of the user's text.
+  if (finishReason === "content_filter") throw new Error("The model provider's content filter cut the answer off.")
   const named = calls.filter((call) => call?.name)
   return { text, toolCalls: withReasoning(named, reasoning), finishReason, credits: creditsOf(usage) }
 }

@@ -8,7 +8,7 @@ import type { ModelSource } from "./modelSource.ts"
 export function forwardedBody(body: JsonRecord, model: string, source: ModelSource): JsonRecord {
   const { vrel_skills, vrel_route_hint, ...known } = body
   // Only the application and this server write these requests, and a provider refuses what is no message.
-  const messages = messagesFor(source.provider?.wantsBack, listOf(body.messages) as readonly ModelMessage[])
+  const messages = messagesFor(source.provider ?? {}, listOf(body.messages) as readonly ModelMessage[])
   const asked: JsonRecord = { ...known, model, messages, stream_options: { include_usage: true } }
   if (source.isRouter) return { ...asked, usage: { include: true } }
   // Only a router of models knows these, and others refuse what they don't know.

@@ -24,6 +24,8 @@ export interface ProviderDef {
   readonly listKeyHeader?: string
   /** Comes with its tool calls, and it refuses the next request without it. */
   readonly wantsBack?: "extra_content" | "reasoning_content" | "thoughts in content"
+  /** What it takes for the id of a tool call. A chat that changes its model brings ids of another form. */
+  readonly callIds?: RegExp
   /** Its answers say what they cost. */
   readonly reportsCost?: true
   /** Its model that writes down speech. */
@@ -65,6 +67,7 @@ export const PROVIDERS = {
     label: "OpenAI",
     offers: "GPT models",
     envVar: "OPENAI_API_KEY",
+    callIds: /^.{1,40}$/,
     host: "api.openai.com",
     vendor: "openai",
     transcriber: "whisper-1",
@@ -74,6 +77,7 @@ export const PROVIDERS = {
     label: "Anthropic",
     offers: "Claude models",
     envVar: "ANTHROPIC_API_KEY",
+    callIds: /^[\w-]+$/,
     host: "api.anthropic.com",
     vendor: "anthropic",
     keep: (id) => /^claude/i.test(id),
@@ -121,6 +125,7 @@ export const PROVIDERS = {
     label: "Mistral",
     offers: "Mistral, Codestral, Devstral",
     envVar: "MISTRAL_API_KEY",
+    callIds: /^[a-zA-Z0-9]{9}$/,
     host: "api.mistral.ai",
     vendor: "mistralai",
     transcriber: "voxtral-mini-latest",

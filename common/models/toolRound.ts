@@ -1,3 +1,4 @@
+import { djb2, fnv1a } from "../hash.ts"
 import { isRecord, type JsonRecord, parseJson, recordOf } from "../json.ts"
 import type { ModelMessage, ToolCall } from "../records/models.ts"
 import type { ProviderDef } from "./providers.ts"
@@ -53,18 +54,31 @@ export function assistantMessage(text: string, calls: readonly ToolCall[]): Mode
 }
 
 /** A chat may change its model, and one provider refuses the field that another one demands. */
-export function messagesFor(wantsBack: ProviderDef["wantsBack"], messages: readonly ModelMessage[]): ModelMessage[] {
+export function messagesFor(
+  { wantsBack, callIds }: Pick<ProviderDef, "wantsBack" | "callIds">,
+  messages: readonly ModelMessage[],
+): ModelMessage[] {
+  const idFor = (id: string) => (!callIds || callIds.test(id) ? id : plainId(id))
   return messages.map((message) => {
+    if (message.tool_call_id) return { ...message, tool_call_id: idFor(message.tool_call_id) }
     if (!message.tool_calls) return message
     const { reasoning_content: thoughts, ...plain } = message
     return {
       ...(wantsBack === "reasoning_content" ? message : plain),
       ...(wantsBack === "thoughts in content" &&
         thoughts && { content: `<think>${thoughts}</think>\n\n${message.content ?? ""}` }),
-      tool_calls:
-        wantsBack === "extra_content"
-          ? message.tool_calls
-          : message.tool_calls.map(({ extra_content: _, ...call }) => call),
+      tool_calls: message.tool_calls.map(({ extra_content: extra, ...call }) => ({
+        ...call,
+        id: idFor(call.id),
+        ...(wantsBack === "extra_content" && extra && { extra_content: extra }),
+      })),
     }
   })
 }
+
+/** Nine letters and digits, which every provider takes. */
+const plainId = (id: string): string =>
+  [fnv1a(id), djb2(id)]
+    .map((hash) => (hash >>> 0).toString(36).padStart(5, "0").slice(-5))
+    .join("")
+    .slice(1)

@@ -262,6 +262,25 @@ test.each([
   }
 })
 
+test.each([
+  ["openai", "gpt-5.5"],
+  ["anthropic", "claude-sonnet-5"],
+  ["mistral", "mistral-large"],
+] as const)("%s gets ids of tool calls in its own form", async (id, model) => {
+  const { callIds } = PROVIDERS[id]
+  const provider = await playProvider([model])
+  const key = keyOf(id, provider)
+  const { turn } = await withKeys(key)
+  const call = { id: `functions.read_file:${"0".repeat(30)}`, name: "read_file", arguments: "{}" }
+  const messages = [assistantMessage("", [call]), { role: "tool" as const, tool_call_id: call.id, content: "buy milk" }]
+  for (const byo of [undefined, { ...key, callIds, responses: false, reasoning: true }]) {
+    await turn({ model, byo, messages })
+    const [asked, answered] = provider.answered.at(-1)!.messages
+    assert.match(asked!.tool_calls![0]!.id, callIds!)
+    assert.equal(answered!.tool_call_id, asked!.tool_calls![0]!.id)
+  }
+})
+
 test("calls that come without numbers stay apart", async () => {
   const call = (id: string) => ({
     choices: [{ delta: { tool_calls: [{ id, function: { name: "read_file", arguments: "{}" } }] } }],

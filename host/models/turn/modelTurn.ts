@@ -1,5 +1,5 @@
 import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
-import { PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
+import { PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
@@ -68,10 +68,11 @@ function ownKeyTurn(request: TurnRequest, group: string, { envVault, catalog }: 
   if (!endpoint) {
     throw new Error("That API key is no longer set up to run models. Check Settings → Connections → Model providers.")
   }
-  const { label, wantsBack } = PROVIDERS[endpoint.provider]
+  const { label, wantsBack, callIds }: ProviderDef = PROVIDERS[endpoint.provider]
   const facts = catalog.lookup(endpoint.provider, request.model)
   const byo = {
     wantsBack,
+    callIds,
     base: endpoint.base,
     headers: endpoint.headers,
     responses: envVault.providerProtocol(group, request.model) === "responses",

@@ -23,7 +23,7 @@ export const isAnthropicModel = (model: string): boolean => /^anthropic\//i.test
 export function buildBody(request: TurnRequest, send: SendOptions): JsonRecord {
   const { model, byo } = request
   // Behind the proxy it is the server that knows the provider.
-  const messages = byo ? messagesFor(byo.wantsBack, request.messages) : request.messages
+  const messages = byo ? messagesFor(byo, request.messages) : request.messages
   const tuned = tunedFields(request, send)
   const { tools } = tuned
   if (send.responses) {

@@ -3,7 +3,7 @@ import type { ProviderDef } from "../../../common/models/providers.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 
 /** The user's own account at a provider. Only the host fills this in; the page never sees any of it. */
-interface OwnKeyRoute {
+interface OwnKeyRoute extends Pick<ProviderDef, "wantsBack" | "callIds"> {
   readonly base: string
   readonly headers: Readonly<Record<string, string>>
   /** The model answers on the Responses protocol. */
@@ -12,7 +12,6 @@ interface OwnKeyRoute {
   readonly reasoning: boolean
   /** Undefined when nobody knows it. */
   readonly price?: ModelPrice
-  readonly wantsBack?: ProviderDef["wantsBack"]
 }
 
 /** The page's request, completed with what only the host holds: `byo`, or the server's address and a token. */

@@ -23,3 +23,6 @@ export interface CheckQuestions {
   /** Clicks the control of that number and answers its label; null when there is none to click. */
   clickProbe(index: number): string | null
 }
+
+/** The browser only says that it goes on with a measurement in the next frame. */
+export const isHarmless = (message: string): boolean => message.includes("ResizeObserver loop")

@@ -129,8 +129,10 @@ async function asset(shipped: string, path: string, headers: Record<string, stri
   const folder = fileURLToPath(shippedFile(shipped))
   const file = resolve(folder, path)
   const type = RUNTIME_MIME[extname(file).toLowerCase()]
-  if (!type || !file.startsWith(folder + sep)) return NOT_FOUND
-  // Modules belong to another origin than the documents that use them.
-  const shared = { "Content-Type": type, "Access-Control-Allow-Origin": "*" }
-  return { status: 200, headers: { ...shared, ...headers }, body: await readFile(file) }
+  // Modules belong to another origin than the documents that use them. Without leave to read the answer, a browser would
+  // not even say that a file is missing.
+  const shared = { "Access-Control-Allow-Origin": "*" }
+  const body = type && file.startsWith(folder + sep) ? await readFile(file).catch(() => null) : null
+  if (!type || !body) return { ...NOT_FOUND, headers: shared }
+  return { status: 200, headers: { ...shared, "Content-Type": type, ...headers }, body }
 }

@@ -69,13 +69,18 @@ const broken: readonly [name: string, body: string, error: RegExp][] = [
     "<script src='https://cdn.example/a.js'></script>",
     /^blocked by the document security policy: script-src/,
   ],
+  ["file", "<img src='charts/net%20sales.png'>", /when the document loaded: charts\/net sales\.png cannot be loaded/],
   ["calls", "<script>pmr.ready(); pmr.data.set('a', 1)</script>", /use pmr\.data\.put/],
 ]
+
+/** The browser tells of it as of an error, and it is none. */
+const growing =
+  "<p id='a' style='width: 9px'></p><script>new ResizeObserver(() => (a.style.width = `${a.offsetWidth + 1}px`)).observe(a)</script>"
 
 test("the agent hears what is wrong with a document before anybody opens it", async () => {
   const page = (body: string) => `<!doctype html><html><head></head><body>${filler}${body}</body></html>`
   const files = Object.fromEntries(broken.map(([name, body]) => [`${name}.html`, page(body)]))
-  const app = await startApp({ files: { ...files, "fine.html": page("<button>Go</button>") } })
+  const app = await startApp({ files: { ...files, "fine.html": page(`<button>Go</button>${growing}`) } })
   const save = async (name: string) => {
     const { ok, result, error } = await app.bridge<ToolResult>("invokeTool", "save_dashboard", { path: name }, app.work)
     assert.isTrue(ok, error)

@@ -2,7 +2,7 @@
  * Stands in for the object `pmr` while a document is checked: every call is answered at once with something empty, and
  * nothing is spent, written or sent. It runs before the document's own scripts and notes what goes wrong in them.
  */
-import type { CheckQuestions, CheckRecord, PageState } from "../checkRecord.ts"
+import { type CheckQuestions, type CheckRecord, isHarmless, type PageState } from "../checkRecord.ts"
 import { keepDocument } from "./keepDocument.ts"
 
 const found = { errors: [], rejections: [], console: [], csp: [], calls: [] } as {
@@ -11,6 +11,7 @@ const found = { errors: [], rejections: [], console: [], csp: [], calls: [] } as
 
 keepDocument()
 window.addEventListener("error", ({ message, error, filename, lineno }) => {
+  if (isHarmless(message)) return
   const file = filename === location.href ? "document line " : `${filename}:`
   const place = filename ? ` (${file}${lineno})` : ""
   found.errors.push(`${message || error?.message || "error"}${place}`)

@@ -14,11 +14,13 @@ test("a script that cannot be parsed is named by its line in the document", () =
   assert.match(errors[1]!, /^JavaScript syntax error \(document line ~8\)/)
 })
 
-const ready = "pmr.ready();"
+const ready = "window.pmr && pmr.ready();"
 const space = { hasApp: true, collections: ["tasks", "notes"], connectors: [] }
 const uses: readonly [code: string, expected: string, space?: typeof space][] = [
   ["let a", ""],
   ["// pmr", "the document never calls"],
+  ["window.pmr.ready()", "without asking for `window.pmr` first"],
+  ["window.pmr?.ready()", ""],
   [`${ready} pmr.connectors.forEach(a); pmr.available; pmr.data`, ""],
   [`${ready} pmr.foo`, "the document reads `pmr.foo`, which does not exist"],
   [`${ready} pmr.foo()`, "`pmr.foo(…)` is not a document API method. The full API is: pmr.ready, pmr.ai, pmr.app,"],

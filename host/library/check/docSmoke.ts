@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises"
-import type { CheckRecord, PageState } from "../../../common/documents/checkRecord.ts"
+import { type CheckRecord, isHarmless, type PageState } from "../../../common/documents/checkRecord.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { HiddenPage, HiddenPages } from "../../shell/shell.ts"
 import { loadDocument, withHiddenPage } from "../hiddenDocument.ts"
@@ -41,7 +41,7 @@ async function tryOut(page: HiddenPage, url: string): Promise<DocSmokeResult> {
   const printed: string[] = []
   // It hears errors from before the page can note them itself.
   page.onConsole((level, text) => {
-    if (level === "error") printed.push(text.slice(0, 300))
+    if (level === "error" && !isHarmless(text)) printed.push(plainly(text).slice(0, 300))
   })
   try {
     await loadDocument(page, url)
@@ -74,6 +74,17 @@ async function tryOut(page: HiddenPage, url: string): Promise<DocSmokeResult> {
     cspViolations: csp,
     pmrCalls: calls,
   }
+}
+
+/**
+ * What the browser could not load, by the name that it has in the document. Addresses on the web are not among it: the
+ * document's policy has kept them out before.
+ */
+function plainly(line: string): string {
+  const [, address] = /^Failed to load resource: .* (\S+:\/\/\S+)$/.exec(line) ?? []
+  if (!address) return line
+  const name = address.startsWith("pmr-doc:") ? address : decodeURI(new URL(address).pathname.slice(1))
+  return `${name} cannot be loaded; put it into the file`
 }
 
 async function clickThrough(

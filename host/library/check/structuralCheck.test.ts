@@ -59,6 +59,10 @@ test.each([
   ["A text with ```code``` in it, and more.", undefined],
   ["Long enough.\n```ts\na\n```\n- ~~~\n  b\n  ~~~", undefined],
   ["Long enough.\n```ts\na\n``` b\n", "the code fence opened on line 2 is never closed"],
+  [
+    "Drawn: ![Sales][1], ![in it](data:image/png;base64,AA==) and `![not](a.png)`.\n\n[1]: charts/sales.png",
+    "the picture charts/sales.png cannot be loaded; put it into the file as a data: address",
+  ],
   ["Short", "the file is very short (5 characters); was it cut off?"],
 ])("the note %j", (markdown, warning) =>
   assert.deepEqual(docStructuralCheck(markdown, "markdown").warnings, warning ? [warning] : undefined),

@@ -1,3 +1,4 @@
+import { markdownToLineTaggedHtml } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
 import type { DocKind } from "../../../common/records/library.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { type HtmlElement, parseHtml } from "../../html/htmlTree.ts"
@@ -15,6 +16,7 @@ function markdownWarnings(text: string): string[] {
   return [
     ...lengthWarning(text, 20),
     ...(openFence === undefined ? [] : [`the code fence opened on line ${openFence} is never closed`]),
+    ...missingPictures(text),
   ]
 }
 
@@ -38,6 +40,16 @@ function htmlWarnings(html: string): string[] {
     code.flatMap(workers).map((name) => `${name} will be blocked`),
   ]
   return kinds.flatMap((found) => [...new Set(found)].slice(0, MAX_OF_A_KIND))
+}
+
+/** A document reaches neither the files beside it nor the web. */
+function missingPictures(markdown: string): string[] {
+  const pictures = elementsOf(parseHtml(markdownToLineTaggedHtml(markdown))).filter(({ name }) => name === "img")
+  const addresses = pictures.map(({ attributes }) => attributes.src?.trim() ?? "")
+  const missing = addresses.filter((address) => !/^(?:data|blob|pmr-doc):/i.test(address))
+  return [...new Set(missing)]
+    .slice(0, MAX_OF_A_KIND)
+    .map((address) => `the picture ${address} cannot be loaded; put it into the file as a data: address`)
 }
 
 function lengthWarning(text: string, minimum: number): string[] {

@@ -94,7 +94,8 @@ export function checkPmrContract(html: string, space?: AppSpace): DocContractRes
 
   const use = { collections: [...named.collection], connectors: [...named.connector] }
   const judged = judgeSpace(use, space)
-  const unready = /\bpmr\s*\.\s*ready\s*\(/.test(source) ? [] : [NEVER_READY]
+  const isReady = /\bpmr\s*(?:\?\.|\.)\s*ready\s*\(/.test(source)
+  const unready = !isReady ? [NEVER_READY] : ASKS_FOR_API.test(source) ? [] : [NEEDS_API]
   return {
     errors: [...found.errors, ...judged.errors],
     warnings: [...found.warnings, ...judged.warnings, ...unready],
@@ -103,8 +104,13 @@ export function checkPmrContract(html: string, space?: AppSpace): DocContractRes
   }
 }
 
-const NEVER_READY =
-  "the document never calls `await pmr.ready()`. Call it once on startup and branch on `pmr.available`, so the document still renders when it is opened outside Pelmora."
+/** Whether `pmr` is there, in any of the usual ways. */
+const ASKS_FOR_API = /\b(?:window|globalThis|self)\s*\.\s*pmr\b(?!\s*\.)|\btypeof\s+pmr\b|\bpmr\s*\?\./
+
+const HOW_TO_START =
+  "`const { available } = window.pmr ? await pmr.ready() : { available: false }` on startup, and branch on `available`, so the document still renders when it is opened outside Pelmora, where there is no `pmr`."
+const NEVER_READY = `the document never calls \`await pmr.ready()\`. Write ${HOW_TO_START}`
+const NEEDS_API = `the document calls \`pmr.ready()\` without asking for \`window.pmr\` first. Write ${HOW_TO_START}`
 
 function wrongCall(path: string): string {
   if (Object.hasOwn(PMR_MISTAKES, path)) {

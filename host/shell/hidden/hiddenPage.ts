@@ -80,8 +80,12 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   session.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
     consoleLine.call("error", exception ? `${text} ${textOf(exception)}` : text)
   })
-  session.on("Log.entryAdded", ({ entry: { level, text } }) =>
-    consoleLine.call(level === "verbose" ? "debug" : level, text),
+  session.on("Log.entryAdded", ({ entry: { level, text, url, source } }) =>
+    // The browser's text does not say what it could not load.
+    consoleLine.call(
+      level === "verbose" ? "debug" : level,
+      source === "network" && url ? `${text} ${toPrivateAddress(url) ?? url}` : text,
+    ),
   )
 
   const failureOf = (errorText: string, url: string) => describeFailure(errorText, start.proxyFailureOf(hostOf(url)))

@@ -1,4 +1,4 @@
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { type App, startApp, store } from "../app.ts"
 
 /** Its height tells from outside whether it has found a way out of its frame. */
@@ -14,6 +14,11 @@ export default function App({ data }: Props) {
 }
 \`\`\``
 
+const cited = `Here:
+\`\`\`html
+<!doctype html><a href="http://127.0.0.1:9/source" style="position: fixed; inset: 0">Source</a>
+\`\`\``
+
 let app: App
 
 beforeAll(async () => {
@@ -21,6 +26,7 @@ beforeAll(async () => {
     files: { "notes.md": "buy milk\n" },
     script: [
       { when: { user: "Build" }, steps: [{ text: artifact }] },
+      { when: { user: "Cite" }, steps: [{ text: cited }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
   })
@@ -43,6 +49,14 @@ test("a component that the model wrote runs beside the chat, shut in its frame",
   await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "310px"`)
   await app.click("[title=Artifacts]")
   await app.waitUntil(`!document.querySelector(".side-panel")`)
+})
+
+test("a web link in a page that the model wrote opens outside", async () => {
+  await app.page(`${store}.sendMessage("Cite it", ${store}.activeChatId), 1`)
+  // It answers presses once it has loaded.
+  const opened = () => app.click(".side-panel iframe").then(() => app.opened())
+  await expect.poll(opened).toContain("http://127.0.0.1:9/source")
+  await app.click("[title=Artifacts]")
 })
 
 test("a terminal keeps its screen while another tab is open, and stands beside the chat", async () => {

@@ -75,7 +75,7 @@ const broken: readonly [name: string, body: string, error: RegExp][] = [
 
 /** The browser tells of it as of an error, and it is none. */
 const growing =
-  "<p id='a' style='width: 9px'></p><script>new ResizeObserver(() => (a.style.width = `${a.offsetWidth + 1}px`)).observe(a)</script>"
+  "<p id='a' style='width: 9px'></p><script>new ResizeObserver(() => (a.style.width = a.offsetWidth + 1 + 'px')).observe(a)</script>"
 
 test("the agent hears what is wrong with a document before anybody opens it", async () => {
   const page = (body: string) => `<!doctype html><html><head></head><body>${filler}${body}</body></html>`

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { accentRgbTriple, previewHtml } from "../../../common/documents/previewPages.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
@@ -7,12 +7,15 @@ import { libraryDocUrl, libraryMediaUrl } from "../../engine/libraryDocs.ts"
 import { FailedState, LoadingState } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
+import { useFrameInput } from "./useFrameInput.ts"
 
 /** A document that an answer has made: from the Library, or from the account's cloud. */
 export function DocumentPreview({ artifact }: { artifact: ChatArtifact }) {
   const { docId = "", title } = artifact
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
   const accent = useAppStore((state) => state.settings.accent)
+  const frame = useRef<HTMLIFrameElement>(null)
+  useFrameInput(frame, true)
   if (!entry) return <CloudDocumentPreview key={docId} artifact={artifact} />
   const version = entry.updatedAt ?? 0
   if (entry.kind === "video") {
@@ -23,7 +26,7 @@ export function DocumentPreview({ artifact }: { artifact: ChatArtifact }) {
   const address = libraryDocUrl(docId, { accentRgb: accentRgbTriple(accent), v: version })
   if (!address) return <p className="not-shown">This document opens in the Library.</p>
   const rights = "allow-scripts allow-downloads allow-same-origin allow-modals allow-forms"
-  return <iframe key={address} title={title} src={address} sandbox={rights} />
+  return <iframe ref={frame} key={address} title={title} src={address} sandbox={rights} />
 }
 
 function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title } }: { artifact: ChatArtifact }) {

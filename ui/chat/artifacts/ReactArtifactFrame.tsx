@@ -2,6 +2,7 @@ import { useRef, useState } from "react"
 import { reactArtifactKey } from "../../../common/documents/artifactKeys.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { LoadingState } from "../../kit/index.ts"
+import { useFrameInput } from "./useFrameInput.ts"
 import { useFrameMessages } from "./useFrameMessages.ts"
 import { useShownArtifact } from "./useShownArtifact.ts"
 
@@ -24,6 +25,7 @@ export function ReactArtifactFrame({ code, data, title }: ReactArtifactFrameProp
     key,
     (key) => getBridge()?.docHost?.putReact?.(key, code, data) ?? Promise.resolve(false),
   )
+  useFrameInput(frame, true)
   useFrameMessages(frame, (message) => {
     if (message === "pmr-ready") frame.current?.contentWindow?.postMessage({ type: "pmr-react", code, data }, "*")
     else setDrawnHeight((before) => artifactHeight(message) ?? before)

@@ -1,13 +1,13 @@
 import { type RefObject, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
 import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
+import { useFrameInput } from "../../chat/artifacts/useFrameInput.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import type { PointedSection } from "../../collab/session/presence.ts"
 import { LoadingState, useEscape } from "../../kit/index.ts"
 import { useSize } from "../../kit/useSize.ts"
 import { docBackdropClass } from "../documentLook.tsx"
 import { AskBox, type SectionPick } from "./AskBox.tsx"
-import { useFrameInput } from "./useFrameInput.ts"
 
 /** Pages are made for windows; where there is less room they are drawn smaller. */
 const DOC_FRAME_WIDTH = 1024

@@ -2,6 +2,7 @@ import { History, Undo2, X } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { LibraryEntry, LibraryVersion } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
+import { useFrameInput } from "../../chat/artifacts/useFrameInput.ts"
 import { libraryDocUrl } from "../../engine/libraryDocs.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Button, cx, IconButton, Spinner, useCover, useEscape } from "../../kit/index.ts"
@@ -24,6 +25,8 @@ export function LocalVersionHistory({ doc, onClose, onRestored, canRestore = tru
   const [isRestoring, setIsRestoring] = useState(false)
   const isPast = selected !== CURRENT
   const layer = useRef<HTMLElement>(null)
+  const frame = useRef<HTMLIFrameElement>(null)
+  useFrameInput(frame, true)
   useCover(layer, true)
   useEscape(true, onClose)
 
@@ -53,6 +56,7 @@ export function LocalVersionHistory({ doc, onClose, onRestored, canRestore = tru
       </header>
       <div className={`doc-frame ${docBackdropClass(doc.kind)}`}>
         <iframe
+          ref={frame}
           key={selected}
           title={`${doc.title} - version preview`}
           sandbox="allow-scripts allow-same-origin"

@@ -3,6 +3,9 @@ import type { HostResult } from "./records/account.ts"
 /** What was thrown, as text. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
+/** A reason, for the middle or the end of another sentence. */
+export const withoutStop = (reason: string): string => reason.replace(/\.$/, "")
+
 /** Runs the operation and answers a failure with its sentence instead of throwing it. */
 export function attempt<T extends object>(run: () => T): HostResult<T> {
   try {

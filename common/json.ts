@@ -10,6 +10,12 @@ export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value
 
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
+/** The records of a saved list, without what a damaged file holds beside them. Keeps the list when that is nothing. */
+export function recordsIn<Item extends object>(value: readonly Item[] | null | undefined): readonly Item[] {
+  const list = listOf(value)
+  return (list.every(isRecord) ? list : list.filter(isRecord)) as readonly Item[]
+}
+
 /** The text, or "" for anything else. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 

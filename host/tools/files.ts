@@ -92,6 +92,8 @@ export const writeFile = hostTool({
   },
 })
 
+const MAX_EDITED_BYTES = 100_000_000
+
 export const editFile = hostTool({
   name: "edit_file",
   description: "Replace one passage of a text file. `find` must match exactly and occur once.",
@@ -102,7 +104,12 @@ export const editFile = hostTool({
   },
   run: ({ path, find, replace }, { folder, secrets }) =>
     inTurn(folder.path(path), async () => {
-      const bytes = await folder.readFile(path)
+      await using opened = await folder.openFile(path)
+      // All of it is held as one text, which has a greatest length and holds up the host.
+      if ((await opened.stat()).size > MAX_EDITED_BYTES) {
+        throw new Error(`${path} is larger than 100 MB. Change it with a program, by run_shell.`)
+      }
+      const bytes = await opened.readFile()
       if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
       const file = decodeText(bytes)
       const [passage, replacement] = [find, replace].map((given) => withOwnKeys(given, file.text, secrets()))

@@ -141,7 +141,10 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   await consentToRoutine(routine, existing, context)
   const saved = await state.saveRoutine(routine)
   if (!saved) {
-    throw new Error("The routine could not be saved (routines are a desktop feature — the app writes them to disk).")
+    const reason = getBridge()?.routines
+      ? "The user has just been told why."
+      : "Routines are a desktop feature: the app writes them to disk."
+    throw new Error(`The routine could not be saved. ${reason}`)
   }
   const wanted = { true: true, false: false }[asText(args.enabled)] ?? saved.enabled
   const note = wanted === saved.enabled ? savedNote(wanted) : await switchRoutine(saved, wanted, context)

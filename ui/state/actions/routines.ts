@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { withoutStop } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
@@ -44,7 +45,11 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
     const saved = await answered(getBridge()?.routines?.save?.(routine))
     if (!saved?.ok) {
       const error = saved?.error || "the app could not write it to disk"
-      get().pushToast({ kind: "warn", text: `“${routine.name}” could not be saved — ${error}.`, ttl: 8_000 })
+      get().pushToast({
+        kind: "warn",
+        text: `“${routine.name}” could not be saved — ${withoutStop(error)}.`,
+        ttl: 8_000,
+      })
       return null
     }
     await get().loadRoutines()

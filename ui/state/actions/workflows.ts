@@ -1,4 +1,4 @@
-import { messageOf } from "../../../common/failure.ts"
+import { messageOf, withoutStop } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { PlaybookDraft, Workflow } from "../../../common/records/automation.ts"
 import { workflowRunTagOf } from "../../../common/workflows.ts"
@@ -66,7 +66,7 @@ export const workflowActions: Slice<WorkflowActions> = (set, get) => ({
     const answer = await answered(getBridge()?.workflows?.save?.(stamped))
     if (answer?.ok === false) {
       const error = answer.error || "the server did not accept it"
-      const text = `“${workflow.name}” could not be saved — ${error}. It is still open here, so try Save again.`
+      const text = `“${workflow.name}” could not be saved — ${withoutStop(error)}. It is still open here, so try Save again.`
       get().pushToast({ kind: "warn", text, ttl: 8_000 })
       return { ok: false, error }
     }

@@ -1,3 +1,4 @@
+import { recordsIn } from "../../../common/json.ts"
 import type { Chat, ChatMessage, MessageSegment } from "../../../common/records/chat.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { isCliEngineEnabled } from "../../models/engines.ts"
@@ -19,8 +20,9 @@ export function normalizeLoadedChats(
 function repairChat({ ultracode, ...chat }: StoredChat): Chat {
   const fields: Partial<Chat> = {
     title: typeof chat.title === "string" ? chat.title : "Chat",
-    messages: (chat.messages ?? []).map(repairMessage),
-    artifacts: chat.artifacts ?? [],
+    messages: recordsIn(chat.messages).map(repairMessage),
+    artifacts: recordsIn(chat.artifacts),
+    ...(chat.linkedChatIds && !Array.isArray(chat.linkedChatIds) ? { linkedChatIds: undefined } : {}),
     ...(ultracode ? { claudeEffort: "ultracode" } : {}),
     ...(chat.engine && !isCliEngineEnabled(chat.engine) ? { engine: undefined } : {}),
     ...(chat.claudeModel ? { claudeModel: familyName(chat.claudeModel) } : {}),

@@ -1,4 +1,4 @@
-import { isRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import { isRecord, listOf, recordOf, recordsIn, textOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import {
   type ActivityEvent,
@@ -78,13 +78,15 @@ function lostProjects(projects: readonly Project[], chats: readonly Chat[]): rea
 }
 
 function readProjects(saved: unknown): readonly Project[] {
-  return (listOf(saved).filter(isRecord) as unknown as readonly Project[]).map((project) => ({
+  return recordsIn(saved as readonly Project[]).map((project) => ({
     ...project,
     path: project.path ?? "",
-    groups: (project.groups ?? []).map((group) => ({ ...group, chatIds: group.chatIds ?? [] })),
-    chatIds: project.chatIds ?? [],
+    groups: recordsIn(project.groups).map((group) => ({ ...group, chatIds: textsIn(group.chatIds) })),
+    chatIds: textsIn(project.chatIds),
   }))
 }
+
+const textsIn = (saved: unknown): readonly string[] => listOf(saved).filter((text) => typeof text === "string")
 
 function readDrafts(saved: unknown, isKnown: (chatId: string) => boolean): Readonly<Record<string, string>> {
   const entries = isRecord(saved) ? Object.entries(saved) : []

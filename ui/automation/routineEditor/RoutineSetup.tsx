@@ -5,6 +5,7 @@ import { LabeledField } from "../fields/LabeledField.tsx"
 import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { UncountedCost } from "../fields/UncountedCost.tsx"
+import { choiceOf } from "../routines/routineCost.ts"
 import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
 import { HowItRuns } from "./HowItRuns.tsx"
 import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
@@ -132,8 +133,8 @@ interface PartProps {
 const LIMIT = { min: 1, max: 100_000 }
 
 function WhenToStop({ draft, patch }: PartProps) {
-  const { maxRuns, maxUsdTotal, stopWhen, target } = draft
-  const chat = useAppStore(({ chats }) => (target?.kind === "chat" && target.chatId ? chats[target.chatId] : undefined))
+  const { maxRuns, maxUsdTotal, stopWhen } = draft
+  const choice = useAppStore(({ chats }) => choiceOf(draft, chats))
   return (
     <section>
       <SectionLabel>When to stop</SectionLabel>
@@ -169,7 +170,7 @@ function WhenToStop({ draft, patch }: PartProps) {
         />
         spent in total
       </div>
-      {maxUsdTotal !== undefined && <UncountedCost runs={[chat ?? draft]} />}
+      {maxUsdTotal !== undefined && <UncountedCost runs={[choice]} />}
       <LabeledField
         label="Or when this is true"
         hint="Checked against each run's reply. Left empty, the routine keeps going."

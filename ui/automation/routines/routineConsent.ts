@@ -2,6 +2,7 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
 import { clampInterval } from "../../../common/schedule.ts"
 import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
+import { isCostCounted } from "../../models/countedCost.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { leadsOutsideFolder, permissionModeLabels } from "../../tools/permissions.ts"
@@ -10,6 +11,7 @@ import { isForeignFolder } from "../assistant/ownRights.ts"
 import { describeSchedule } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
 import { liveChatOf, runModeOf } from "./routineChat.ts"
+import { choiceOf } from "./routineCost.ts"
 
 const FULL_ACCESS_MEANS = "would never ask, also not before they delete something or leave the working folder."
 
@@ -142,10 +144,14 @@ function describeWork(routine: Routine): string {
 
 // ---- how often, and how long ----
 
-function describeRuns({ schedule, maxRuns, maxUsdTotal }: Routine): string {
+function describeRuns(routine: Routine): string {
+  const { schedule, maxRuns, maxUsdTotal } = routine
+  const { chats, ...lists } = useAppStore.getState()
+  const isCounted = isCostCounted(choiceOf(routine, chats), lists)
   const limits = [
     maxRuns ? ` It stops after ${maxRuns} runs.` : "",
-    maxUsdTotal ? ` It stops after $${maxUsdTotal} spent.` : "",
+    maxUsdTotal && isCounted ? ` It stops after $${maxUsdTotal} spent.` : "",
+    maxUsdTotal && !isCounted ? " What it spends has no limit: nobody tells what this model costs." : "",
   ]
   return `It will run ${describeSchedule(schedule)} on this machine, unattended, and each run costs credits.${limits.join("")}`
 }

@@ -7,12 +7,17 @@ const cases: readonly [name: string, source: string, html: string][] = [
   [
     "blocks carry their lines, without the blank ones behind them",
     "# A\n\nb\nc\n\n\n",
-    '<h1 data-pmr-line="0-1">A</h1>\n<p data-pmr-line="2-4">b\nc</p>\n',
+    '<h1 data-pmr-line="0-1" id="a">A</h1>\n<p data-pmr-line="2-4">b\nc</p>\n',
   ],
   [
     "a link finds a definition further down, and the blocks after it keep their lines",
     "[x]\n\n[x]: http://a.b\n\nend",
     '<p data-pmr-line="0-1"><a href="http://a.b">x</a></p>\n<p data-pmr-line="4-5">end</p>\n',
+  ],
+  [
+    "headings have the names that a table of contents links to",
+    "## 2. Net *sales* & more\n## Öl\n## Öl",
+    '<h2 data-pmr-line="0-1" id="2-net-sales--more">2. Net <em>sales</em> &amp; more</h2>\n<h2 data-pmr-line="1-2" id="öl">Öl</h2>\n<h2 data-pmr-line="2-3" id="öl-1">Öl</h2>\n',
   ],
   ["a comment has no element to stamp", "<!-- a -->\n\nb", '<!-- a --><p data-pmr-line="2-3">b</p>\n'],
   ["other line ends count the same", "a\r\n\r\nb", '<p data-pmr-line="0-1">a</p>\n<p data-pmr-line="2-3">b</p>\n'],

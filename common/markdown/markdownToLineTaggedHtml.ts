@@ -25,8 +25,21 @@ function previewLineAttr(html: string, from: number, to: number): string {
   return html.replace(/^\s*<[a-z][\w:-]*/i, (tag) => `${tag} data-pmr-line="${from}-${to}"`)
 }
 
+/** Gives a heading the name by which a table of contents links to it, as the places where Markdown is published do. */
+function withName(heading: string, taken: Map<string, number>): string {
+  const text = heading.replace(/<[^>]*>|&#?\w+;/g, "").trim()
+  const name = text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}\p{Pc}\s-]/gu, "")
+    .replace(/\s/g, "-")
+  const count = taken.get(name) ?? 0
+  taken.set(name, count + 1)
+  return name ? heading.replace(/^<h\d/, (tag) => `${tag} id="${name}${count ? `-${count}` : ""}"`) : heading
+}
+
 function taggedBlocks(source: string): string {
   const lineAt = lineCounter(source)
+  const taken = new Map<string, number>()
   let end = 0
   return markdown
     .lexer(source)
@@ -36,7 +49,9 @@ function taggedBlocks(source: string): string {
       end = start + block.raw.length
       if (block.type === "space") return ""
       const length = Math.max(block.raw.trimEnd().length, 1)
-      return previewLineAttr(markdown.parser([block]), lineAt(start), lineAt(start + length - 1) + 1)
+      const html = markdown.parser([block])
+      const named = block.type === "heading" ? withName(html, taken) : html
+      return previewLineAttr(named, lineAt(start), lineAt(start + length - 1) + 1)
     })
     .join("")
 }

@@ -23,16 +23,25 @@ function hasProposals(document: Buffer): boolean {
   }
 }
 
+const note = (text: string) => `<p class="pmr-doc-note">${text}</p>`
+
 /** Nobody should take what one side proposes for what both have agreed on. */
-const PROPOSALS =
-  '<p class="pmr-doc-note">This document has tracked changes. It is shown as if all of them were accepted.</p>'
+const PROPOSALS = note("This document has tracked changes. It is shown as if all of them were accepted.")
+const FORMULAS = note("This document has formulas, which are not shown here.")
 
 async function wordBody(file: string): Promise<string> {
   try {
     const { default: mammoth } = await import("mammoth")
     const document = await readFile(file)
-    const { value } = await mammoth.convertToHtml({ buffer: document })
-    if (value.trim()) return hasProposals(document) ? PROPOSALS + value : value
+    const { value, messages } = await mammoth.convertToHtml(
+      { buffer: document },
+      { styleMap: ["p[style-name='Title'] => h1:fresh"] },
+    )
+    const notes = [
+      hasProposals(document) ? PROPOSALS : "",
+      messages.some(({ message }) => /\/math\}oMath/.test(message)) ? FORMULAS : "",
+    ].join("")
+    if (notes || value.trim()) return notes + value
     return '<p class="pmr-doc-empty">This Word document has no renderable text content.</p>'
   } catch (error) {
     return errorNote(`Could not render this Word document: ${messageOf(error)}`)

@@ -45,7 +45,7 @@ export function cssPath(section: Element): string {
     element = element.parentElement
   ) {
     if (element.id) {
-      steps.unshift(`#${element.id}`)
+      steps.unshift(`#${CSS.escape(element.id)}`)
       break
     }
     if (isPage(element)) {

@@ -122,15 +122,15 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       if (callbacks.isAborted()) return "aborted"
       if (round > 1) callbacks.onAssistantTurnStart()
       if (!noShrink) await makeRoom(round)
-      const { text, toolCalls: given } = await ask(tools)
-      const toolCalls = withOwnIds(given)
+      const { text, toolCalls } = await ask(tools)
+      const told = withOwnIds(toolCalls, messages)
       const blank = !text.trim()
       // Some providers refuse a conversation that holds an empty message.
-      if (!blank || toolCalls.length) messages.push(assistantMessage(text, toolCalls))
+      if (!blank || toolCalls.length) messages.push(assistantMessage(text, told))
       if (text) answer = text
       if (callbacks.isAborted()) return "aborted"
       if (toolCalls.length) {
-        await runCalls(toolCalls)
+        await runCalls(toolCalls, told)
       } else if (!blank) {
         return "clean"
       } else if (reprompts++ < MAX_EMPTY_REPROMPTS) {
@@ -164,11 +164,11 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
     }
   }
 
-  async function runCalls(calls: readonly ToolCall[]): Promise<void> {
-    for (const call of calls) {
+  async function runCalls(calls: readonly ToolCall[], told: readonly ToolCall[]): Promise<void> {
+    for (const [index, call] of calls.entries()) {
       const { text } = await toolRunner.runOneToolCall(call)
       const content = await shapeToolResult(call.name, text, taskDigest, noShrink)
-      messages.push({ role: "tool", tool_call_id: call.id, content })
+      messages.push({ role: "tool", tool_call_id: told[index]!.id, content })
       if (callbacks.isAborted()) break
     }
     messages.push(...toolRunner.takeMedia())
@@ -186,11 +186,18 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
   return { tools: [...byName.values(), ...(scriptTools.length ? [RUN_TOOLS_SCHEMA] : [])], scriptTools }
 }
 
-/** Some models give the calls of one answer the same id, by which nobody could tell their results apart. */
-function withOwnIds(calls: readonly ToolCall[]): readonly ToolCall[] {
-  return calls.map((call, index) =>
-    calls.findIndex(({ id }) => id === call.id) < index ? { ...call, id: `${call.id}_${index + 1}` } : call,
-  )
+/**
+ * The calls under ids that no other call of the conversation has. Some providers give the same ones in every round, or in
+ * one answer, and others refuse them.
+ */
+function withOwnIds(calls: readonly ToolCall[], messages: readonly ModelMessage[]): readonly ToolCall[] {
+  const taken = new Set(calls.length ? messages.flatMap(({ tool_calls = [] }) => tool_calls.map(({ id }) => id)) : [])
+  return calls.map((call) => {
+    let id = call.id
+    for (let n = 2; taken.has(id); n++) id = `${call.id}_${n}`
+    taken.add(id)
+    return { ...call, id }
+  })
 }
 
 /** Asks for the answer itself, without tools, when the run has ended without one. */

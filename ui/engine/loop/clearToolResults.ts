@@ -63,9 +63,20 @@ export function fitToolResults(messages: readonly ModelMessage[], room: ContextR
 
 type CallOf = (result: ModelMessage) => MessageToolCall | undefined
 
+/** A call stands before its result. Its id alone does not name it: some providers give the same ones in every round. */
 function callsIn(messages: readonly ModelMessage[]): CallOf {
-  const calls = new Map(messages.flatMap((message) => message.tool_calls ?? []).map((call) => [call.id, call]))
-  return (result) => calls.get(result.tool_call_id ?? "")
+  const calls = new Map<ModelMessage, MessageToolCall | undefined>()
+  let made: readonly MessageToolCall[] = []
+  for (const message of messages) {
+    if (message.role === "assistant") made = message.tool_calls ?? []
+    if (message.role === "tool") {
+      calls.set(
+        message,
+        made.find(({ id }) => id === message.tool_call_id),
+      )
+    }
+  }
+  return (result) => calls.get(result)
 }
 
 /** The model has seen what stands before its last answer. */

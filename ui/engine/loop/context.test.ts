@@ -102,6 +102,8 @@ test("room is reckoned from the tokens that were counted, the tools among them",
 
 test("long arguments are shortened and stay one object", () => {
   const messages = steps([10, 10, 10, 10, 10], JSON.stringify({ path: "a", content: "c".repeat(5000) }))
+  for (const { tool_calls } of messages) if (tool_calls) tool_calls[0]!.id = "the same in every round"
+  for (const message of messages) if (message.role === "tool") message.tool_call_id = "the same in every round"
   assert.equal(clearOldToolResults(messages, new ContextRoom(5000)), 2)
   const { content, path } = JSON.parse(messages[0]!.tool_calls![0]!.function.arguments)
   assert.equal(path, "a")

@@ -2,11 +2,11 @@ import { FolderOpen } from "lucide-react"
 import type { Routine } from "../../../common/records/automation.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { useModelName } from "../../chat/cards/useModelName.ts"
-import { EffortPicker, ModelPicker } from "../../chat/index.ts"
 import { IconButton, SegmentedControl } from "../../kit/index.ts"
 import { pickFolder, workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
+import { ModelAndThinking } from "../builder/ModelAndThinking.tsx"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { liveChatOf, modeNow } from "../routines/routineChat.ts"
@@ -66,19 +66,7 @@ function AsChosen({ draft, patch }: HowItRunsProps) {
   }
   return (
     <>
-      <div className="pair">
-        <LabeledField label="Model">
-          <ModelPicker value={model} onChange={(next) => patch({ model: next })} />
-        </LabeledField>
-        <LabeledField label="Thinking">
-          <EffortPicker
-            model={model}
-            value={effort}
-            onChange={(next) => patch({ effort: next ?? undefined })}
-            fullWidth
-          />
-        </LabeledField>
-      </div>
+      <ModelAndThinking model={model} effort={effort} onChange={patch} />
       <LabeledField
         label="Working folder"
         hint="Where the run's tools read and write. Defaults to the project's folder."

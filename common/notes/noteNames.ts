@@ -7,6 +7,9 @@ const EDGE_DOTS_AND_SPACE = /^[\s.]+|[\s.]+$/g
 const RESERVED_NAMES = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 const HALF_CHARACTER_AT_END = /[\ud800-\udbff]$/
 
+/** Names are compared in this form. Some systems write "é" as one character, and others as two. */
+export const foldedName = (name: string): string => name.normalize().toLowerCase()
+
 /** The name under which a note is stored. The page uses it to tell in advance where a save will land. */
 export function sanitizeNoteName(requested: unknown): string {
   const cleaned = String(requested ?? "")

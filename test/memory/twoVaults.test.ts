@@ -55,6 +55,19 @@ test("the screen shows one vault, and each note has a cloud copy of its own", as
   assert.deepEqual(await cloudNotes(), ["Client B: Client B pays 250.", "Memory: Client A pays 100."])
   assert.deepEqual(notesOf(own), ["Pricing.md: Client A pays 100."])
   assert.deepEqual(notesOf(client), ["Pricing.md: Client B pays 250.", "Visits.md: Mondays."])
+
+  await open(client, "Client B pays 250.")
+  await app.click("Close")
+  await app.click("All scopes")
+  await app.click(".menu .item:last-child")
+  await app.waitUntil(
+    `[...document.querySelectorAll("[data-note]")].map((note) => note.dataset.note).join() === "Visits"`,
+  )
+  // With two pickers in it, the head of a small window still has room for everything.
+  await app.resize(720, 700)
+  await app.waitFor("New note")
+  assert.deepEqual(await app.cutOff(), [])
+  await app.resize(1366, 800)
 })
 
 test("the agent of a chat reaches the ticked vaults alone, also through uploads and workflows", async () => {

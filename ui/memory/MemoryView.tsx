@@ -66,7 +66,7 @@ export function MemoryView() {
     [selected, guarded],
   )
 
-  const { saveMemoryNote, readMemoryNote, deleteMemoryNote } = useAppStore.getState()
+  const { saveMemoryNote, readMemoryNote, deleteMemoryNote, pushToast } = useAppStore.getState()
   const save = (input: MemoryNoteInput) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input })
   const createUntitledNote = async (taken: readonly string[] = []) => {
     const name = freeNoteName([...notes, ...taken.map((other) => ({ name: other }))])
@@ -82,6 +82,7 @@ export function MemoryView() {
     if (saved.ok) setSelected(saved.name || name)
     // The list does not show yet what another program has just written.
     else if (saved.error.includes("already exists") && taken.length < 20) await createUntitledNote([...taken, name])
+    else pushToast({ kind: "warn", text: saved.error })
   }
 
   const isEmpty = notes.length === 0 && modelNodes.length === 0 && (isLoading || selected === null)

@@ -1,8 +1,11 @@
 import { Brain, FolderX, Plus } from "lucide-react"
+import { useEffect } from "react"
 import type { MemoryVault } from "../../common/records/memory.ts"
 import { hasAppBridge } from "../bridge.ts"
 import { Button, EmptyState, FailedState, LoadingState } from "../kit/index.ts"
 import { useAppStore } from "../state/store.ts"
+
+const LOOK_AGAIN_MS = 5000
 
 interface NoNotesProps {
   vault: MemoryVault | undefined
@@ -13,8 +16,15 @@ interface NoNotesProps {
 /** Stands in the place of the graph while there is nothing to show, and says why. */
 export function NoNotes({ vault, isLoading, onCreate }: NoNotesProps) {
   const { loadMemory, openMemoryVault } = useAppStore.getState()
+  const isAway = vault?.unreachable === true
+  // A drive that comes back tells nobody.
+  useEffect(() => {
+    if (!isAway) return
+    const timer = setInterval(() => void loadMemory(), LOOK_AGAIN_MS)
+    return () => clearInterval(timer)
+  }, [isAway, loadMemory])
   if (isLoading) return <LoadingState />
-  if (vault?.unreachable) {
+  if (isAway) {
     return (
       <FailedState
         icon={<FolderX className="i" />}

@@ -1,5 +1,6 @@
 import { noteExcerpt } from "../../../common/notes/noteExcerpt.ts"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
+import { foldedName } from "../../../common/notes/noteNames.ts"
 import { extractWikiLinks } from "../../../common/notes/wikilinks.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
 import { fmtScalar, KNOWN_KEYS, type KnownKey, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
@@ -36,7 +37,7 @@ export interface FileTimes {
 }
 
 /** Names are compared in this form everywhere. */
-export const noteKey = (name: string): string => name.trim().toLowerCase()
+export const noteKey = (name: string): string => foldedName(name.trim())
 
 export const isNoteType = (type: unknown): type is NoteType => memoryNoteKinds.some(({ key }) => key === type)
 

@@ -27,8 +27,11 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
   const { form, change, discard } = useUnsaved(`import:${workspaceOrgId ?? ""}`, emptyImport)
   const { text, proposals, isSplit } = form
   const [isRunning, setIsRunning] = useState(false)
+  /** How many were made before others failed. */
+  const [savedCount, setSavedCount] = useState(0)
   const { pushToast } = useAppStore.getState()
-  useEscape(true, onClose)
+  const close = () => (savedCount > 0 ? onDone(savedCount) : onClose())
+  useEscape(true, close)
 
   const analyse = async () => {
     const document = text.trim()
@@ -67,8 +70,9 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
     }
     if (failed.length === 0) {
       discard()
-      return onDone(count)
+      return onDone(savedCount + count)
     }
+    setSavedCount(savedCount + count)
     pushToast({ kind: "warn", text: `${countOf(failed.length, "entry", "entries")} could not be saved. Try again.` })
     // What the user has looked through is not lost.
     change({ proposals: proposals.filter((proposal) => !proposal.keep || failed.includes(proposal)) })
@@ -76,17 +80,17 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
 
   const cancel = () => {
     discard()
-    onClose()
+    close()
   }
   return (
-    <Modal open onClose={onClose} label="Bulk add to the brain">
+    <Modal open onClose={close} label="Bulk add to the brain">
       <section className="dialog bulk-add">
         <header>
           <div>
             <h2>Bulk add to the brain</h2>
             <p>Paste a document — it’s split into entries you review before they’re saved as drafts.</p>
           </div>
-          <IconButton title="Close" onClick={onClose}>
+          <IconButton title="Close" onClick={close}>
             <X className="i" />
           </IconButton>
         </header>

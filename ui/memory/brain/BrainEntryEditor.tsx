@@ -96,7 +96,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
         : await createBrainEntry({ org_id: workspaceOrgId, ...fields, sources, status: "active" })
       // Before the form lets go of the text, which would otherwise show the one from before for a moment.
       flushSync(() => onSaved(saved))
-      return form
+      return { ...form, tags: brainForm(saved).tags }
     }
     void run(action, async () => {
       await saveForm(write)

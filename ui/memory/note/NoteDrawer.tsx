@@ -1,7 +1,7 @@
 import { FilePlus2, Pencil, X } from "lucide-react"
 import { useCallback, useMemo, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
-import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
+import { foldedName, sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
 import { useFocusInside } from "../../kit/focus.ts"
 import {
@@ -40,8 +40,8 @@ interface NoteDrawerProps extends NoteAccess {
 /** One note, to read and to change. */
 export function NoteDrawer(props: NoteDrawerProps) {
   const { name, notes, projects, onClose, onNavigate, onDelete, onOpenChat, readArtifactHtml } = props
-  const byName = useMemo(() => new Map(notes.map((note) => [note.name.toLowerCase(), note])), [notes])
-  const listed = byName.get(name.toLowerCase())
+  const byName = useMemo(() => new Map(notes.map((note) => [foldedName(note.name), note])), [notes])
+  const listed = byName.get(foldedName(name))
   const opened = useNote(name, listed, props)
   const { note, form, isMissing, error, setError, isEdited, isEditing, discard, saveNoteFields, readAgain } = opened
   const [isRenaming, setIsRenaming] = useState(false)
@@ -56,7 +56,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
   const openNote = useCallback((other: string) => leave(() => onNavigate(other)), [leave, onNavigate])
 
   /** The note under the name that a link would be stored with. */
-  const storedNote = (target: string) => byName.get(sanitizeNoteName(target).toLowerCase())
+  const storedNote = (target: string) => byName.get(foldedName(sanitizeNoteName(target)))
 
   const createNoteAndEdit = async (input: MemoryNoteInput) => {
     const existing = storedNote(input.name)

@@ -13,6 +13,9 @@ interface NoteEditorProps {
   onCancel: () => void
 }
 
+/** In a low window it would open below the edge. */
+const showWhole = (list: HTMLElement | null) => list?.scrollIntoView({ block: "nearest" })
+
 export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: NoteEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null)
   const caretAfter = useRef<number | null>(draft.length)
@@ -73,7 +76,7 @@ export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: N
         />
       </label>
       {suggestions.length > 0 && (
-        <div className="menu link-choices" role="listbox" aria-label="Notes to link to">
+        <div ref={showWhole} className="menu link-choices" role="listbox" aria-label="Notes to link to">
           {suggestions.map((note, place) => {
             const { icon, color } = memoryKindInfo(note.type)
             return (

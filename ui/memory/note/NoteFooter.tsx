@@ -16,7 +16,9 @@ interface NoteFooterProps {
 
 /** Where a note comes from, how old it is, and what can be done with the whole of it. */
 export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: NoteFooterProps) {
-  const { artifactId, sourceChatId, created, updated } = note
+  const { artifactId, sourceChatId = "", created, updated } = note
+  // Other programs name their sources in the same place.
+  const hasChat = useAppStore(({ chats }) => sourceChatId in chats)
   return (
     <section className="note-foot">
       {artifactId && readArtifactHtml && (
@@ -29,7 +31,7 @@ export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: Not
         Created {new Date(created).toLocaleDateString()} · Updated {timeAgoWithWeeks(updated, Date.now())}
       </p>
       <footer>
-        {sourceChatId && onOpenChat && (
+        {hasChat && onOpenChat && (
           <Button variant="subtle" size="sm" onClick={() => onOpenChat(sourceChatId)}>
             <MessageSquare className="i i14" /> From chat
           </Button>

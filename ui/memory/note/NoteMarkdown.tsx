@@ -1,4 +1,5 @@
 import { useCallback, useMemo } from "react"
+import { foldedName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/markdown/MarkdownView.tsx"
 import { type DrawLink, OwnLinks } from "../../chat/markdown/ownLinks.ts"
@@ -6,7 +7,7 @@ import { decodeTarget, WIKILINK_HREF_PREFIX, wikilinksToLinks } from "../linkTar
 
 interface NoteMarkdownProps {
   content: string
-  /** The notes of the vault, by their names in lower case. */
+  /** The notes of the vault, by their folded names. */
   byName: ReadonlyMap<string, MemoryNote>
   onNavigate: (name: string) => void
   /** A link to a note that does not exist yet was pressed. */
@@ -20,7 +21,7 @@ export function NoteMarkdown({ content, byName, onNavigate, onMissing }: NoteMar
     (address, children) => {
       if (address.startsWith(WIKILINK_HREF_PREFIX)) {
         const target = decodeTarget(address.slice(WIKILINK_HREF_PREFIX.length))
-        const note = byName.get(target.toLowerCase())
+        const note = byName.get(foldedName(target))
         return (
           <a
             href={address}

@@ -1,6 +1,7 @@
 import { Brain, Pin } from "lucide-react"
 import { useMemo, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
+import { foldedName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import { NoteMarkdown } from "../../memory/note/NoteMarkdown.tsx"
 import { emptyNote, type FullNote, NEW_NOTE_KEY, type NoteForm } from "../../memory/note/noteForm.ts"
@@ -148,7 +149,7 @@ function NoteText({ note: { content, tags }, vaultId }: { note: FullNote; vaultI
   const notes = useAppStore((state) => state.memoryNotes)
   const byName = useMemo(() => {
     const ofVault = notes.filter((note) => !vaultId || !note.vaultId || note.vaultId === vaultId)
-    return new Map(ofVault.map((note) => [note.name.toLowerCase(), note]))
+    return new Map(ofVault.map((note) => [foldedName(note.name), note]))
   }, [notes, vaultId])
   return (
     <>

@@ -97,12 +97,16 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
   },
 
   async saveMemoryNote(note) {
-    if (!note.name?.trim() || !note.content?.trim()) {
+    // Other programs keep notes without a text, which can still get tags and a name.
+    const known = get().memoryNotes.find(
+      ({ name, vaultId }) => name === (note.prevName ?? note.name) && (!note.vaultId || vaultId === note.vaultId),
+    )
+    if (!note.name?.trim() || (!note.content?.trim() && known?.bytes !== 0)) {
       return { ok: false, error: "A note needs a name and some content." }
     }
-    const saved = await answered(getBridge()?.memory?.save?.(note))
-    if (!saved?.ok) return { ok: false, error: saved?.error || "Save failed." }
-    const name = saved.meta?.name || note.name
+    const answer = await answered(getBridge()?.memory?.save?.(note))
+    if (!answer?.ok) return { ok: false, error: answer?.error || "Save failed." }
+    const name = answer.meta?.name || note.name
     await get().loadMemory()
     get().logEvent("memory_saved", `Saved memory "${name}"`)
     return { ok: true, name }

@@ -236,6 +236,7 @@ test("says why an address did not open, and stays of use", async () => {
   for (const [place, error] of Object.entries(refused)) assert.include((await open(place)).error, error)
   assert.include((await open("/slow", { timeout_ms: 2000 })).error, "navigation timed out after 2s")
   assert.include((await ask("open", "chat", { url: "http://127.0.0.1:1/" })).error, "ERR_UNSAFE_PORT (-312) for http")
+  assert.include((await open("/broken")).error, "it answered 500, without a page")
   const missing = await open("/", { wait_for: "#never", wait_timeout_ms: 200 })
   assert.deepEqual([missing.ok, missing.waited, typeof missing.screenshot], [true, false, "string"])
   assert.equal((await open("/leaves")).url, `${site.address}/cart`)
@@ -252,6 +253,11 @@ test("a page gets no further than it may", async () => {
   assert.match(String(await said()), /false (?:none|opened)$/)
   assert.equal((await ask("act", "chat", {})).url, `${site.address}/trap`)
   assert.deepEqual(site.leaks, [])
+})
+
+test("reads what a web component shows, and no scripts", async () => {
+  await open("/component")
+  assert.equal((await ask("read", "chat")).content, "Prices\n\nTea is cheap, given.")
 })
 
 test("a page starts no other program, and goes on taking clicks", async () => {
@@ -276,7 +282,8 @@ test("a page starts no other program, and goes on taking clicks", async () => {
 test("a page in an endless loop can be left", async () => {
   await open("/trap")
   const [looping] = await act([{ type: "click", text: "Loop" }])
-  assert.equal(looping?.error, "the page did not respond in time")
+  assert.deepInclude(looping, { ok: true })
+  assert.include(String(looping?.note), "still busy with it")
   assert.equal((await open("/cart")).title, "cart")
 })
 

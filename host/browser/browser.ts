@@ -97,6 +97,9 @@ async function load(page: HiddenPage, url: string, timeoutMs: number): Promise<s
       // One picture that never comes is no reason to do without the page.
       return { incomplete: `Some of the page had not arrived after ${seconds}s. What is there can be used.` }
     }
+    // The browser shows a page of its own where an error comes without one.
+    if (/ERR_HTTP_RESPONSE_CODE_FAILURE/.test(failure || message) && status)
+      return `it answered ${status}, without a page`
     if (!/ERR_ABORTED/i.test(message)) return failure || message
     // A page that has replaced itself at once is there all the same; a download leaves the one before in its place.
     if ((await documentOf(page)) !== before) return {}

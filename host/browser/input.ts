@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../common/failure.ts"
 import type { HiddenPage } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 
@@ -24,12 +25,13 @@ export function moveMouse(page: HiddenPage, point: Point): Promise<void> {
   return mouse(page, { type: "move", ...whole(point) })
 }
 
+/** Answers whether the page has finished with it. One that works on a click for long has taken it all the same. */
 export async function nativeClick(
   page: HiddenPage,
   point: Point,
   button: "left" | "right",
   count: 1 | 2,
-): Promise<void> {
+): Promise<boolean> {
   const place = whole(point)
   await mouse(page, { type: "move", ...place })
   await wait(16)
@@ -37,8 +39,17 @@ export async function nativeClick(
     if (clicks === 2) await wait(40)
     await mouse(page, { type: "down", ...place, button, clicks })
     await wait(24)
-    await mouse(page, { type: "up", ...place, button, clicks })
+    const isDone = await withTimeLimit(
+      page.mouse({ type: "up", ...place, button, clicks }).then(() => true),
+      LIMIT_MS,
+      NO_ANSWER,
+    ).catch((error) => {
+      if (messageOf(error) === NO_ANSWER) return false
+      throw error
+    })
+    if (!isDone) return false
   }
+  return true
 }
 
 export async function drag(page: HiddenPage, from: Point, to: Point, steps: number): Promise<void> {

@@ -64,6 +64,8 @@ export async function performActions(
 }
 
 const MAX_REFUSED = 5
+const STILL_BUSY =
+  "The page has taken the click and is still busy with it. Look what has come of it before you click again."
 
 /** What the page wanted and did not get, so that the model does not take the step for one that failed to work. */
 function describeRefused(refused: RefusedByPage): string {
@@ -160,8 +162,8 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }
   if (isInView) {
     const button = name === "right_click" || step.button === "right" ? "right" : "left"
     await showCursor(hooks, found, true)
-    await nativeClick(page, found, button, name === "double_click" ? 2 : 1)
-    return { ok: true, target: label, tag, at: [found.x, found.y] }
+    const isDone = await nativeClick(page, found, button, name === "double_click" ? 2 : 1)
+    return { ok: true, target: label, tag, at: [found.x, found.y], ...(!isDone && { note: STILL_BUSY }) }
   }
   if (name === "click" && isNamed(target)) {
     return clickByScript(page, target, found)

@@ -63,6 +63,16 @@ const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
   navigator.geolocation.getCurrentPosition(() => say("located"), () => say("no-place"))
 </script>`
 
+/** A page whose text is all in a web component. */
+const COMPONENT = `<!doctype html><title>Parts</title><my-app><b>given</b></my-app><script>
+  customElements.define("my-app", class extends HTMLElement {
+    constructor() {
+      super()
+      this.attachShadow({ mode: "open" }).innerHTML = "<style>p { color: red }</style><h1>Prices</h1><p>Tea is <i>cheap</i>, <slot></slot>.</p><p hidden>secret</p>"
+    }
+  })
+</script>`
+
 /** Ways to make the browser start another program of the user's. */
 const DOORS = `<!doctype html><title>Doors</title>${STYLE}
 <output>ready</output>
@@ -99,6 +109,8 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
     if (url === "/nothing") return send(204, {})
+    if (url === "/broken") return send(500, {})
+    if (url === "/component") return send(200, { "Content-Type": "text/html" }, COMPONENT)
     if (url === "/slow") return undefined
     if (url === "/booking") return send(200, { "Content-Type": "text/html" }, BOOKING)
     if (url === "/advert")

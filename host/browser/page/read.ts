@@ -33,8 +33,22 @@ function rootOf(selector: string): Element {
 
 function textOf(root: Element | null): string {
   const element = root ?? document.querySelector("main") ?? document.querySelector("article") ?? document.body
-  const text = element && (shownText(element) || element.textContent)
-  return (text || "").replace(/\n{3,}/g, "\n\n").trim()
+  if (!element) return ""
+  const [shown, whole] = [shownText(element), textWithin(element)].map((text) => text.replace(/\n{3,}/g, "\n\n").trim())
+  // Where components hold most of it.
+  return whole!.length > 2 * shown!.length ? whole! : shown!
+}
+
+/** Also what web components keep to themselves, which no page counts among its text. */
+function textWithin(node: Node): string {
+  if (node instanceof Text) return node.data.replace(/\s+/g, " ")
+  if (!(node instanceof Element) || node.matches("script, style, template, noscript")) return ""
+  const { display, visibility } = getComputedStyle(node)
+  if (display === "none" || visibility === "hidden") return ""
+  const given = node instanceof HTMLSlotElement ? node.assignedNodes() : []
+  const parts = given.length > 0 ? given : [...(node.shadowRoot ?? node).childNodes]
+  const text = parts.map(textWithin).join("")
+  return display.startsWith("inline") || display === "contents" ? text : `\n${text.trim()}\n`
 }
 
 function readLinks(root: ParentNode): PageAnswer {

@@ -115,6 +115,12 @@ def origin_in(item, origin, popups, scale):
     return origin
 
 
+def below_menu(pane, holder, scale):
+    """LibreOffice tells all places within a window as if it had no menu bar."""
+    told, real = box_of(pane), box_of(holder)
+    return windows.root.id, (real.x - told.x) * scale, (real.y - told.y) * scale
+
+
 def is_shown(item, states, in_gtk4):
     if states.contains(State.SHOWING) or not in_gtk4:
         return states.contains(State.SHOWING)
@@ -263,10 +269,12 @@ def walk(item, depth, scale, origin, popups):
     for child in parts(item):
         try:
             states = child.get_state_set()
-            if not is_shown(child, states, origin is not None):
+            if not is_shown(child, states, is_gtk4(child)):
                 continue
-            place = origin_in(child, origin, popups, scale)
-            yield child, child.get_role_name(), states, place
+            role = child.get_role_name()
+            is_drawn = role == "root pane" and toolkit_of(child) == "libreoffice"
+            place = below_menu(child, item, scale) if is_drawn else origin_in(child, origin, popups, scale)
+            yield child, role, states, place
             if depth < MAX_DEPTH:
                 yield from walk(child, depth + 1, scale, place, popups)
         except GLib.Error as error:
@@ -399,9 +407,12 @@ def select(item, handle):
         press(item, handle)
         return expect(lambda: has(item, State.CHECKED) or has_gone(item))
     parent, index = item.get_parent(), item.get_index_in_parent()
+    if is_sheet(parent):
+        # A selection alone leaves the cursor, and what is typed then, in another cell.
+        return focus(item, handle)
     if "select" in actions_of(item):
         do_action(item, actions_of(item).index("select"))
-    elif parent.get_table_iface() and not is_sheet(parent):
+    elif parent.get_table_iface():
         ask(parent, "Table", "AddRowSelection", "i", Atspi.Table.get_row_at_index(parent, index))
     elif parent.get_selection_iface():
         ask(parent, "Selection", "SelectChild", "i", index)

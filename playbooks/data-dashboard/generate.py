@@ -59,7 +59,7 @@ def read_table(path, sheet, notes):
 
 
 def is_gap(cell):
-    return cell is None or (isinstance(cell, str) and not cell.strip())
+    return cell is None or cell != cell or (isinstance(cell, str) and not cell.strip())  # what is no number differs from itself
 
 
 def extent(row):

@@ -26,9 +26,10 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
     if (!parent || get().projects.length === 0) return ""
     const forkId = nanoid(8)
     set((state) => withFork(state, parent, count, options, { forkId, now: Date.now() }))
-    const copies = get().chats[forkId]?.messages ?? []
-    const newIds = new Map(copies.map(({ id }, index) => [parent.messages[index]!.id, id]))
-    pageService("copyTranscripts")?.(parent.id, forkId, newIds)
+    const fork = get().chats[forkId]
+    const pairs = (fork?.messages ?? []).map(({ id }, index) => [parent.messages[index]!.id, id] as const)
+    // What was folded or cleared is not sent again.
+    pageService("copyTranscripts")?.(parent.id, forkId, new Map(pairs.slice(fork?.compaction?.through)))
     if (isDockedChat(parent) && options.activate !== false) get().setNav("sessions")
     get().logEvent("chat_forked", `Forked "${parent.title}"`, forkId)
     return forkId

@@ -12,6 +12,8 @@ import { HELPER_FOLDER, helperArgs, PYTHON } from "../screen/helperProgram.ts"
 const BWRAP = "/usr/bin/bwrap"
 const CHECK_LIMIT_MS = 20_000
 const USER_ID = "1000"
+/** In each of its places. It is the user's memory, of which a machine could otherwise take half for each. */
+const MAX_WRITTEN_BYTES = String(2 ** 29)
 /** The programs of a machine, by their Debian packages. */
 const PROGRAMS = {
   bubblewrap: BWRAP,
@@ -66,8 +68,9 @@ function confinement(): readonly string[] {
     ...["--unshare-all", "--unshare-user", "--uid", USER_ID, "--gid", USER_ID, "--hostname", "machine"],
     ...["--die-with-parent", "--new-session", "--cap-drop", "ALL"],
     ...system.filter((path) => existsSync(path)).flatMap(shared),
-    ...["--proc", "/proc", "--dev", "/dev", "--tmpfs", "/tmp", "--tmpfs", "/home/agent", "--chdir", "/home/agent"],
-    ...["--perms", "0700", "--tmpfs", "/run/user"],
+    ...["--proc", "/proc", "--dev", "/dev"],
+    ...["/dev/shm", "/tmp", "/home/agent"].flatMap((place) => ["--size", MAX_WRITTEN_BYTES, "--tmpfs", place]),
+    ...["--size", MAX_WRITTEN_BYTES, "--perms", "0700", "--tmpfs", "/run/user", "--chdir", "/home/agent"],
   ]
 }
 
@@ -96,7 +99,7 @@ export async function furnish(folder: string, mayReach: (url: string) => boolean
   await writeFile(join(folder, "passwd"), `agent:x:${USER_ID}:${USER_ID}::/home/agent:/bin/sh\n`)
   // The path of a socket may have 107 bytes, which the user-data folder can pass.
   const place = await open(folder, "r")
-  const proxy = await startProxy(mayReach)
+  const proxy = await startProxy(mayReach, { explains: true })
   const server = net.createServer({ allowHalfOpen: true }, (inside) => {
     const outside = net.connect({ host: "127.0.0.1", port: proxy.port, allowHalfOpen: true })
     inside.on("error", () => outside.destroy()).pipe(outside)

@@ -20,9 +20,9 @@ afterAll(() => {
 })
 
 /** What a browser sees of a plain request: its status and text, or that the connection has failed. */
-function ask(url: string): Promise<string> {
+function ask(url: string, { port }: NetworkProxy = proxy): Promise<string> {
   return new Promise((resolve) => {
-    const options = { port: proxy.port, host: "127.0.0.1", path: url, headers: { Host: new URL(url).host } }
+    const options = { port, host: "127.0.0.1", path: url, headers: { Host: new URL(url).host } }
     request(options, async (response) => {
       const text = (await response.setEncoding("utf8").toArray()).join("")
       resolve(`${response.statusCode} ${text}`)
@@ -51,6 +51,16 @@ test("lets through what the rule allows, and nothing else", async () => {
   assert.equal(await ask("http://refused.invalid/"), "403 ")
   assert.match(await tunnel(site), /^HTTP\/1.1 200 .*You asked for \/inside/)
   assert.match(await tunnel("refused.invalid:443"), /^HTTP\/1.1 403/)
+})
+
+test("says why to programs that nobody tells otherwise", async () => {
+  const telling = await startProxy((url) => new URL(url).hostname === "127.0.0.1", { explains: true })
+  assert.equal(
+    await ask("http://refused.invalid/", telling),
+    "403 http://refused.invalid/ may not be opened from here.\n",
+  )
+  assert.equal(await ask("http://127.0.0.1:1/", telling), "502 127.0.0.1:1 cannot be reached: ECONNREFUSED.\n")
+  telling.close()
 })
 
 test("remembers why a host could not be reached", async () => {

@@ -13,8 +13,11 @@ export interface NetworkProxy {
   close(): void
 }
 
-/** `allow` sees an address without a path, since more is not known of a socket. */
-export async function startProxy(allow: (url: string) => boolean): Promise<NetworkProxy> {
+/**
+ * `allow` sees an address without a path, since more is not known of a socket. With `explains` a failure is a page that
+ * says why, for programs that nobody tells otherwise.
+ */
+export async function startProxy(allow: (url: string) => boolean, { explains = false } = {}): Promise<NetworkProxy> {
   const failures = new Map<string, string>()
   const sockets = new Set<Socket>()
 
@@ -43,9 +46,16 @@ export async function startProxy(allow: (url: string) => boolean): Promise<Netwo
     server.on("close", () => client.destroy())
   }
 
+  function refuse(response: ServerResponse, status: number, reason: string): void {
+    if (!explains) response.writeHead(status).end()
+    else response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8" }).end(`${reason}\n`)
+  }
+
   function forward(request: IncomingMessage, response: ServerResponse): void {
     const target = parseTarget(request.url ?? "")
-    if (target?.protocol !== "http:" || !allow(target.href)) return void response.writeHead(403).end()
+    if (target?.protocol !== "http:" || !allow(target.href)) {
+      return void refuse(response, 403, `${request.url} may not be opened from here.`)
+    }
     const { "proxy-connection": _, ...headers } = request.headers
     const onward = http.request(target, {
       method: request.method,
@@ -60,7 +70,10 @@ export async function startProxy(allow: (url: string) => boolean): Promise<Netwo
     )
     onward.on("upgrade", () => response.destroy()) // nobody has asked for one, and no answer would follow
     // Without an answer the page sees a failed connection, not somebody's error page.
-    onward.on("error", () => response.destroy())
+    onward.on("error", (error: NodeJS.ErrnoException) => {
+      if (!explains || response.headersSent) return void response.destroy()
+      refuse(response, 502, `${target.host} cannot be reached: ${error.code ?? error.message}.`)
+    })
     response.on("close", () => onward.destroy())
     request.pipe(onward)
   }

@@ -445,13 +445,13 @@ def check(spec, columns):
     for one in [*spec.get("figures", []), *spec.get("charts", [])]:
         value = one.get("column") or one.get("y")
         calc = one.get("calc") or ("sum" if value else "count")
-        title = one.get("label") or one.get("title")
+        title = one.get("label") or one.get("title") or one.get("x")
         if calc not in ("count", "distinct") and kinds.get(value) != "number":
             sys.exit(f"{title!r} needs a column of numbers for {calc!r}" + (f", and {value!r} holds texts or dates." if value else "."))
         if one.get("type") == "ring" and calc not in ("count", "sum"):
             sys.exit(f"{title!r} is a ring, and {calc!r} has no shares of a whole. Make it a bar chart.")
-        if one.get("type") == "line" and kinds[one["x"]] not in ("number", "date"):
-            print(f"! {title!r} runs over the texts of {one['x']!r} by the alphabet. A line needs dates or numbers.")
+        if one.get("type") == "line" and kinds.get(one.get("x")) not in ("number", "date"):
+            print(f"! {title!r} runs over the texts of {one.get('x')!r} by the alphabet. A line needs dates or numbers.")
 
 
 def build(spec, columns):

@@ -4,7 +4,7 @@ import os
 import time
 
 from gi.repository import Atspi, Gio, GLib
-from Xlib import X
+from Xlib import X, error as xerror
 from Xlib.protocol import event as xevent
 
 import windows
@@ -94,8 +94,8 @@ def close_dialogs(pid, known, has_answered):
         windows.wait_until(has_answered, DIALOG_S)
     if title:
         raise RuntimeError(
-            f'it opened "{title}", which was closed again, because this program shows it only after a real click or key'
-            " — do this with `mode` foreground, which allow_mouse has to permit"
+            f'it opened "{title}", which was closed again, because this program can show it only after a real click or key'
+            " — do this by clicks and keys with `mode` foreground, which allow_mouse has to permit"
         )
 
 
@@ -109,13 +109,17 @@ def click(item, hwnd, x, y):
     target = menus[0]["hwnd"] if menus else hwnd
 
     def has(state):
-        return item.get_state_set().contains(state)
+        try:
+            return item.get_state_set().contains(state)
+        except GLib.Error:
+            return True  # It has gone with the press.
 
     send(target, xevent.EnterNotify, x, y)
     send(target, xevent.MotionNotify, x, y)
     is_hit = not is_entry or windows.wait_until(lambda: has(Atspi.StateType.SELECTED), HIT_S)
     if is_hit:
         send(target, xevent.ButtonPress, x, y, detail=1)
+        windows.settle(hwnd)
         is_hit = is_entry or windows.wait_until(lambda: has(Atspi.StateType.ARMED), HIT_S)
         if not is_hit:
             # Let go elsewhere, a button is not pressed.
@@ -129,13 +133,17 @@ def click(item, hwnd, x, y):
 
 def send(hwnd, kind, x, y, state=0, **fields):
     """x and y are a place on the screen."""
-    window, corner = windows.window_of(hwnd), windows.place_in(hwnd, 0, 0)
+    window = windows.window_of(hwnd)
+    try:
+        corner = windows.place_in(hwnd, 0, 0)
+    except xerror.XError:
+        return  # It has closed, which may be what the click was for.
     place = {"root_x": x, "root_y": y, "event_x": x - corner[0], "event_y": y - corner[1]}
     crossing = {"mode": X.NotifyNormal, "flags": 2, "detail": X.NotifyAncestor}
     own = crossing if kind in (xevent.EnterNotify, xevent.LeaveNotify) else {"same_screen": 1, "detail": 0}
     now = int(time.monotonic() * 1000) % 2**32
     event = kind(time=now, root=windows.root, window=window, child=X.NONE, state=state, **place, **{**own, **fields})
-    window.send_event(event)
+    window.send_event(event, onerror=xerror.CatchError())
     windows.display.sync()
 
 

@@ -78,7 +78,7 @@ test("a note that another program has named keeps its name until the user gives 
 test("a new name changes the links to it and nothing else, also in the files of other programs", () => {
   const meeting = (name: string) =>
     `---\r\ntype: meeting\r\nsource:\r\n  url: x\r\n---\r\n\r\nWith [[${name}]],\nand | [[${name}\\|them]] |\r\n\r\n`
-  const { save, put, path, text } = openVault({ Acme: "A client.", Meeting: meeting("Acme"), Marked: "\uFEFF[[acme]]" })
+  const { save, path, text } = openVault({ Acme: "A client.", Meeting: meeting("Acme"), Marked: "\uFEFF[[acme]]" })
   const old = Buffer.from("Grüße an [[Acme]]\n", "latin1")
   writeFileSync(join(path, "Old.md"), old)
   assert.deepInclude(save("Acme Corp", "A client.", { prevName: "Acme" }), { ok: true })
@@ -89,7 +89,6 @@ test("a new name changes the links to it and nothing else, also in the files of 
   // Whoever writes into that one themselves finds it in its encoding.
   save("Old", "Grüße an [[Acme Corp]], schön")
   assert.equal(readFileSync(join(path, "Old.md"), "latin1"), "Grüße an [[Acme Corp]], schön\n")
-  put("Old", "")
 })
 
 test("what other programs write is never written over unseen", () => {
@@ -147,4 +146,24 @@ test("the catalog lists the notes, and never replaces a note of the user's", () 
   assert.equal(bodyOf(text("index")), "my own")
   store.remove("index")
   assert.include(text("index"), "2 notes")
+})
+
+test("computers that share a folder leave each other's catalog alone, and a copy of it is no note", () => {
+  const { store, path, put, text } = openVault({ One: "1", Two: "2" })
+  store.scan()
+  const [first, second] = ["- [[One]] — 1", "- [[Two]] — 2"]
+  const isFirst = text("index").indexOf(first) < text("index").indexOf(second)
+  const swapped = text("index").replace(/- \[\[.*\n- \[\[.*/, isFirst ? `${second}\n${first}` : `${first}\n${second}`)
+  const theirs = swapped.replace(/timestamp: .*/, "timestamp: 2020-01-01T00:00:00.000Z")
+  put("index", theirs)
+  put("index (conflicted copy)", theirs)
+  store.scan()
+  assert.equal(text("index"), theirs)
+  assert.sameMembers(
+    store.notes().map(({ name }) => name),
+    ["One", "Two"],
+  )
+  writeFileSync(join(path, "Three.md"), "3")
+  store.scan()
+  assert.include(text("index"), "3 notes")
 })

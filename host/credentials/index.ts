@@ -3,7 +3,10 @@
  * (signIns/) and the tool servers with their tokens (mcp/). Values leave the host only to where they belong; the page
  * and the models see names.
  */
+import type { ModelPrices } from "../../common/models/cost.ts"
 import { tellServer } from "../api/index.ts"
+import { readJson } from "../files/jsonFile.ts"
+import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 import { createCatalog, type ModelCatalog } from "../models/catalogs/modelCatalog.ts"
 import { publicLists } from "../models/catalogs/publicLists.ts"
@@ -52,7 +55,7 @@ export function register(host: Host): void {
   )
   credentials = { envVault, secretsVault, mcpClient, catalog }
 
-  const shareModelKey = modelKeySharer(envVault)
+  const shareModelKey = modelKeySharer(envVault, () => host.dataFile("model-prices.json"))
   registerEnvIpc(host, envVault, shareModelKey)
   host.handle("envKeys.refreshCatalog", async () => {
     await catalog.refresh()
@@ -72,16 +75,33 @@ const playedProviders = (env: NodeJS.ProcessEnv): string => env.PMR_PROVIDER_BAS
  * The account server of this computer takes its models from the saved keys; it is told only of changes. OpenRouter's
  * comes first, because it runs every model under its own name.
  */
-function modelKeySharer(envVault: EnvVault): () => void {
+function modelKeySharer(envVault: EnvVault, priceFile: () => string): () => void {
   let shared = ""
+
+  /** Runs that were missed begin with the application, before the providers have listed their models again. */
+  function pricesOf(groups: readonly string[]): Readonly<Record<string, ModelPrices | undefined>> {
+    const known = readJson<Readonly<Record<string, ModelPrices>>>(priceFile(), {})
+    const prices = Object.fromEntries(
+      groups.map((id) => {
+        const listed = envVault.modelPrices(id)
+        return [id, Object.keys(listed).length > 0 ? listed : known[id]]
+      }),
+    )
+    const text = JSON.stringify(prices)
+    // Without the file the next start waits for the lists.
+    if (text !== JSON.stringify(known)) void writeAtomic(priceFile(), text).catch(() => {})
+    return prices
+  }
+
   return () => {
+    const prices = pricesOf(envVault.providerGroups().map(({ id }) => id))
     const keys = envVault
       .providerGroups()
       .flatMap(({ id }) => {
         const endpoint = envVault.providerEndpoint(id)
         if (!endpoint) return []
         const { base, headers, provider } = endpoint
-        return [{ base, headers, provider, group: id, prices: envVault.modelPrices(id) }]
+        return [{ base, headers, provider, group: id, prices: prices[id] }]
       })
       .sort((a, b) => Number(b.provider === "openrouter") - Number(a.provider === "openrouter"))
     const locked = keys.length === 0 && envVault.list().find(({ provider, vars }) => provider && vars[0]?.isUnreadable)

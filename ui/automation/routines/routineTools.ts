@@ -241,7 +241,7 @@ function runView(run: RoutineRun, withOutput: boolean): JsonRecord {
     iteration: run.iteration,
     chat: chatId && (useAppStore.getState().chats[chatId]?.title ?? chatId),
     chat_id: chatId,
-    cost_usd: run.costUsd,
+    cost_usd: run.isCostUnknown ? "unknown" : run.costUsd,
     context_pct: contextPct === undefined ? undefined : Math.round(contextPct * 100),
     rolled_over: run.rolled,
     error: run.error,

@@ -1,7 +1,8 @@
-import { listOf, recordOf, textOf } from "../../common/json.ts"
+import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
+import { getMemory } from "../memory/index.ts"
 import { hostTool } from "./tool.ts"
 
 // The user's documents on the account's server, which workflows there read and write too.
@@ -27,14 +28,31 @@ function noteKnown(meta: ToolMeta, id: string, content: string): void {
   if (knownTexts.size > MAX_KNOWN_TEXTS) knownTexts.delete(knownTexts.keys().next().value!)
 }
 
+/** A note is no more open to a chat for having a copy in the cloud. Vaults of other computers nobody can select here. */
+function isOpenTo({ vaultIds }: ToolMeta, document: JsonRecord): boolean {
+  const vaultId = textOf(document.vault_id)
+  if (!vaultIds || !vaultId || vaultIds.includes(vaultId)) return true
+  return !getMemory()
+    .vaultPathsFor([vaultId])
+    .some(({ id }) => id === vaultId)
+}
+
+async function readDocument(id: string, meta: ToolMeta): Promise<JsonRecord> {
+  const document = recordOf(await server().getAutomationDoc(id))
+  if (isOpenTo(meta, document)) return document
+  throw new Error("This is a note of a memory vault that this chat has not selected. The user can tick it in the chat.")
+}
+
 export const cloudList = hostTool({
   ...documentTool,
   name: "cloud_list",
   description: "List the user's cloud documents.",
   parameters: {},
-  async run() {
+  async run(_args, { meta }) {
     const { documents } = recordOf(await server().listAutomationDocs())
-    const known = listOf(documents).map(recordOf)
+    const known = listOf(documents)
+      .map(recordOf)
+      .filter((document) => isOpenTo(meta, document))
     return JSON.stringify({
       ok: true,
       documents: known.map(({ id, title, vault, format }) => ({ id, title, vault, format })),
@@ -48,7 +66,7 @@ export const cloudRead = hostTool({
   description: "Read one of the user's cloud documents.",
   parameters: { "id*": text("From cloud_list.") },
   async run({ id }, { meta }) {
-    const { title, format, content } = recordOf(await server().getAutomationDoc(id))
+    const { title, format, content } = await readDocument(id, meta)
     noteKnown(meta, id, textOf(content))
     return JSON.stringify({ ok: true, id, title, format, content })
   },
@@ -71,6 +89,7 @@ export const cloudWrite = hostTool({
   async run({ content, id, title, format = "markdown" }, { meta }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
     const made_from = id && knownTexts.get(keyOf(meta, id))
+    if (id && made_from === undefined) await readDocument(id, meta)
     const saved = recordOf(
       id
         ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })

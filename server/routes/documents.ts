@@ -1,3 +1,4 @@
+import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { CloudChanges, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import {
   addDocument,
@@ -102,9 +103,16 @@ const toAgentDocument = (document: CollabDocument) => ({
   id: document.id,
   title: document.title,
   ...vaultOf(document),
+  ...vaultIdOf(document),
   format: document.doc_kind,
   updated_at: document.updated_at,
 })
+
+/** The applications show an agent only notes of the vaults that it may use. Other people's vaults are not theirs. */
+function vaultIdOf({ kind, meta_json, my_role }: CollabDocument): { readonly vault_id?: string } {
+  const id = kind === "memory" && my_role === "owner" ? textOf(recordOf(parseJson(meta_json ?? "")).vault) : ""
+  return id ? { vault_id: id } : {}
+}
 
 function agentDocument(call: Call, id: string): unknown {
   const document = fullDocument(call, id)

@@ -93,6 +93,10 @@ test("the agent of a chat reaches the ticked vaults alone, also through uploads 
   assert.deepEqual(await cloudNotes(), ["Client B: Client B pays 300.", "Memory: Client A pays 100."])
   assert.include(await ask([client.id, own.id], upload), "pass `vault` to say which one to upload")
 
+  const listed = await ask([client.id], { call: "cloud_list", args: {} })
+  assert.include(listed, String.raw`\"vault\":\"Client B\"`)
+  assert.notInclude(listed, String.raw`\"vault\":\"Memory\"`)
+
   const read = await ask([client.id], workflow)
   assert.include(read, String.raw`\"vault\":\"Client B\"`)
   assert.notInclude(read, "Client A")

@@ -4,7 +4,7 @@ import { messageOf } from "../common/failure.ts"
 /** What a worker's file offers: functions whose arguments and answers can be copied between threads. */
 export type WorkerTasks = Readonly<Record<string, (...args: never[]) => unknown>>
 
-interface CallLimit {
+export interface CallLimit {
   readonly timeoutMs: number
   /** What the caller is told when the time is over. */
   readonly message: string

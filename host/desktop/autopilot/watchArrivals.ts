@@ -3,6 +3,7 @@ import { stat } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../../common/failure.ts"
+import { mustAnswer } from "../../files/answering.ts"
 import { isNoiseFile } from "../record/events.ts"
 
 const LOOK_MS = 1000
@@ -32,6 +33,26 @@ export function watchArrivals(
   /** When it was last there. */
   let seenAt = 0
   let isStopped = false
+  let isAsked = false
+
+  /** A drive that does not answer would hold up the host, so it is asked first. */
+  async function lookWhenItAnswers(): Promise<void> {
+    if (isAsked) return
+    isAsked = true
+    try {
+      await mustAnswer(folder)
+      if (!isStopped) look()
+    } catch (error) {
+      report(messageOf(error))
+    }
+    isAsked = false
+  }
+
+  function report(problem: string): void {
+    if (obstacle === problem) return
+    obstacle = problem
+    onChange()
+  }
 
   function look(): void {
     const now = identityOf(folder)
@@ -41,7 +62,6 @@ export function watchArrivals(
 
   function follow(now: string): void {
     watcher?.close()
-    const before = obstacle
     try {
       place = ""
       if (!now) throw new Error("it is not there")
@@ -53,11 +73,10 @@ export function watchArrivals(
         else known.set(name, identityOf(join(folder, name)))
       }
       place = now
-      obstacle = ""
+      report("")
     } catch (error) {
-      obstacle = messageOf(error)
+      report(messageOf(error))
     }
-    if (obstacle !== before) onChange()
   }
 
   function notice(change: string, name: string | null): void {
@@ -77,7 +96,7 @@ export function watchArrivals(
 
   look()
   seenAt ||= Date.now()
-  const looking = setInterval(look, LOOK_MS).unref()
+  const looking = setInterval(lookWhenItAnswers, LOOK_MS).unref()
   return {
     obstacle: () => obstacle,
     stop() {

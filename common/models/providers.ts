@@ -10,6 +10,8 @@ export interface ProviderDef {
   readonly base: string
   /** Its name at OpenRouter; none for a host of many vendors' models. */
   readonly vendor?: string
+  /** What the public price list puts before the ids of its models, in the order in which it is tried. */
+  readonly pricePrefixes: readonly string[]
   /** Whether a listed id is a chat model. */
   keep(id: string): boolean
   normalize?(id: string): string
@@ -69,6 +71,7 @@ export const PROVIDERS = {
     envVar: "OPENAI_API_KEY",
     callIds: /^.{1,40}$/,
     host: "api.openai.com",
+    pricePrefixes: ["", "openai/"],
     vendor: "openai",
     transcriber: "whisper-1",
     keep: (id) => /^(gpt|o\d|chatgpt)/i.test(id) && !hasAny(id, NOT_OPENAI_CHAT),
@@ -79,6 +82,7 @@ export const PROVIDERS = {
     envVar: "ANTHROPIC_API_KEY",
     callIds: /^[\w-]+$/,
     host: "api.anthropic.com",
+    pricePrefixes: ["", "anthropic/"],
     vendor: "anthropic",
     keep: (id) => /^claude/i.test(id),
     extraHeaders: { "anthropic-version": "2023-06-01" },
@@ -89,6 +93,7 @@ export const PROVIDERS = {
     offers: "Most vendors, through one key",
     envVar: "OPENROUTER_API_KEY",
     host: "openrouter.ai",
+    pricePrefixes: ["openrouter/"],
     keep: everyModel,
     rich: true,
     reportsCost: true,
@@ -99,6 +104,7 @@ export const PROVIDERS = {
     offers: "Gemini and Gemma",
     envVar: "GEMINI_API_KEY",
     host: "generativelanguage.googleapis.com",
+    pricePrefixes: ["gemini/", ""],
     vendor: "google",
     wantsBack: "extra_content",
     keep: (id) => /gemini|gemma/i.test(id) && !hasAny(id, NOT_GOOGLE_CHAT),
@@ -109,6 +115,7 @@ export const PROVIDERS = {
     offers: "Grok models",
     envVar: "XAI_API_KEY",
     host: "api.x.ai",
+    pricePrefixes: ["xai/", ""],
     vendor: "x-ai",
     keep: (id) => /^grok/i.test(id) && !hasAny(id, ["image", "vision-beta"]),
   }),
@@ -117,6 +124,7 @@ export const PROVIDERS = {
     offers: "DeepSeek models",
     envVar: "DEEPSEEK_API_KEY",
     host: "api.deepseek.com",
+    pricePrefixes: ["", "deepseek/"],
     vendor: "deepseek",
     wantsBack: "reasoning_content",
     keep: everyModel,
@@ -127,6 +135,7 @@ export const PROVIDERS = {
     envVar: "MISTRAL_API_KEY",
     callIds: /^[a-zA-Z0-9]{9}$/,
     host: "api.mistral.ai",
+    pricePrefixes: ["mistral/", ""],
     vendor: "mistralai",
     transcriber: "voxtral-mini-latest",
   }),
@@ -135,6 +144,7 @@ export const PROVIDERS = {
     offers: "Open models, very fast",
     envVar: "GROQ_API_KEY",
     host: "api.groq.com",
+    pricePrefixes: ["groq/"],
     transcriber: "whisper-large-v3",
   }),
   together: provider("/v1", {
@@ -142,18 +152,21 @@ export const PROVIDERS = {
     offers: "Open models, hosted",
     envVar: "TOGETHER_API_KEY",
     host: "api.together.xyz",
+    pricePrefixes: ["together_ai/", "together/"],
   }),
   fireworks: provider("/inference/v1", {
     label: "Fireworks",
     offers: "Open models, hosted",
     envVar: "FIREWORKS_API_KEY",
     host: "api.fireworks.ai",
+    pricePrefixes: ["fireworks_ai/", "fireworks/"],
   }),
   cerebras: provider("/v1", {
     label: "Cerebras",
     offers: "Open models, very fast",
     envVar: "CEREBRAS_API_KEY",
     host: "api.cerebras.ai",
+    pricePrefixes: ["cerebras/"],
     keep: everyModel,
   }),
   perplexity: provider("", {
@@ -161,6 +174,7 @@ export const PROVIDERS = {
     offers: "Sonar — answers with web search",
     envVar: "PERPLEXITY_API_KEY",
     host: "api.perplexity.ai",
+    pricePrefixes: ["perplexity/"],
     vendor: "perplexity",
     reportsCost: true,
     staticModels: ["sonar", "sonar-pro", "sonar-reasoning", "sonar-reasoning-pro", "sonar-deep-research"],
@@ -170,6 +184,7 @@ export const PROVIDERS = {
     offers: "Kimi, from Moonshot directly",
     envVar: "MOONSHOT_API_KEY",
     host: "api.moonshot.ai",
+    pricePrefixes: ["moonshot/", ""],
     vendor: "moonshotai",
     wantsBack: "reasoning_content",
   }),
@@ -178,6 +193,7 @@ export const PROVIDERS = {
     offers: "GLM, from Z.AI directly",
     envVar: "ZAI_API_KEY",
     host: "api.z.ai",
+    pricePrefixes: ["zai/", ""],
     vendor: "z-ai",
   }),
   minimax: provider("/v1", {
@@ -185,6 +201,7 @@ export const PROVIDERS = {
     offers: "MiniMax M-series",
     envVar: "MINIMAX_API_KEY",
     host: "api.minimax.io",
+    pricePrefixes: ["minimax/", ""],
     vendor: "minimax",
     wantsBack: "thoughts in content",
   }),
@@ -193,6 +210,7 @@ export const PROVIDERS = {
     offers: "Qwen, from Alibaba directly",
     envVar: "DASHSCOPE_API_KEY",
     host: "dashscope-intl.aliyuncs.com",
+    pricePrefixes: ["dashscope/", "qwen_ai_platform/", "qwencloud/"],
     vendor: "qwen",
   }),
   cohere: provider("/compatibility/v1", {
@@ -200,6 +218,7 @@ export const PROVIDERS = {
     offers: "Command models",
     envVar: "COHERE_API_KEY",
     host: "api.cohere.ai",
+    pricePrefixes: ["cohere/", ""],
     vendor: "cohere",
     documentedModels: [
       "command-a-03-2025",
@@ -214,12 +233,14 @@ export const PROVIDERS = {
     offers: "Kimi, DeepSeek, Qwen, GLM — hosted in the EU",
     envVar: "NEBIUS_API_KEY",
     host: "api.tokenfactory.nebius.com",
+    pricePrefixes: ["nebius/"],
   }),
   deepinfra: provider("/v1/openai", {
     label: "DeepInfra",
     offers: "Open models, hosted",
     envVar: "DEEPINFRA_API_KEY",
     host: "api.deepinfra.com",
+    pricePrefixes: ["deepinfra/"],
     reportsCost: true,
   }),
   novita: provider("/openai/v1", {
@@ -227,48 +248,56 @@ export const PROVIDERS = {
     offers: "Open models, hosted",
     envVar: "NOVITA_API_KEY",
     host: "api.novita.ai",
+    pricePrefixes: ["novita/"],
   }),
   sambanova: provider("/v1", {
     label: "SambaNova",
     offers: "Open models, very fast",
     envVar: "SAMBANOVA_API_KEY",
     host: "api.sambanova.ai",
+    pricePrefixes: ["sambanova/"],
   }),
   nscale: provider("/v1", {
     label: "Nscale",
     offers: "Open models, hosted",
     envVar: "NSCALE_API_KEY",
     host: "inference.api.nscale.com",
+    pricePrefixes: ["nscale/"],
   }),
   baseten: provider("/v1", {
     label: "Baseten",
     offers: "Open models, hosted",
     envVar: "BASETEN_API_KEY",
     host: "inference.baseten.co",
+    pricePrefixes: ["baseten/"],
   }),
   scaleway: provider("/v1", {
     label: "Scaleway",
     offers: "Open models, hosted in the EU",
     envVar: "SCALEWAY_API_KEY",
     host: "api.scaleway.ai",
+    pricePrefixes: ["scaleway/"],
   }),
   friendli: provider("/serverless/v1", {
     label: "FriendliAI",
     offers: "Open models, hosted",
     envVar: "FRIENDLI_TOKEN",
     host: "api.friendli.ai",
+    pricePrefixes: ["friendliai/", "friendli/"],
   }),
   vercel: provider("/v1", {
     label: "Vercel AI Gateway",
     offers: "Most vendors, through one key",
     envVar: "AI_GATEWAY_API_KEY",
     host: "ai-gateway.vercel.sh",
+    pricePrefixes: ["vercel_ai_gateway/"],
   }),
   crusoe: provider("/v1", {
     label: "Crusoe",
     offers: "Open models, very fast",
     envVar: "CRUSOE_API_KEY",
     host: "api.inference.crusoecloud.com",
+    pricePrefixes: ["crusoe/"],
   }),
 }
 

@@ -219,7 +219,7 @@ export type SavedAppState = Partial<AppStateMeta> & {
   /** False for the single file of older versions: the first save must be whole. */
   readonly split: boolean
   /** Chats that are known but could not be read this time. They must not count as deleted. */
-  readonly unread?: readonly string[]
+  readonly unreadable?: readonly string[]
   /** Chats that are still to be asked for, the most needed first. With them comes `chatOrder`. */
   readonly coming?: readonly string[]
 }
@@ -228,5 +228,5 @@ export type SavedAppState = Partial<AppStateMeta> & {
 export interface SavedChats {
   readonly chats: Readonly<Record<string, Chat>>
   /** Their files could not be read. An older copy of such a chat may stand in `chats`. */
-  readonly unread: readonly string[]
+  readonly unreadable: readonly string[]
 }

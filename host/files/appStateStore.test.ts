@@ -49,7 +49,7 @@ test("a save writes the chats that it names, and they come back in their order",
   const state = await store.get()
   assert.deepEqual(Object.keys(state!.chats), ["a", "outside/id", "new"])
   assert.equal(state!.chats.a!.title, "changed")
-  assert.deepInclude(state!, { activeProjectId: "p1", split: true, unread: ["b"] })
+  assert.deepInclude(state!, { activeProjectId: "p1", split: true, unreadable: ["b"] })
 
   store.patch({ chats: { a: chat("a") }, full: true })
   assert.deepEqual(chatFiles(), ["a.json"])
@@ -143,13 +143,13 @@ test("a window begins with its open chat and its first rows, and gets every othe
 
   const first = (await store.get({ inPortions: true }))!
   assert.deepEqual(Object.keys(first.chats), ["assistant", "open", "top"])
-  assert.deepEqual([first.coming, first.unread], [["second", "third", "fourth", "folded"], ["gone"]])
+  assert.deepEqual([first.coming, first.unreadable], [["second", "third", "fourth", "folded"], ["gone"]])
   assert.deepEqual(await store.more(first.coming!), {
     chats: { second: chats.second!, third: chats.third! },
-    unread: [],
+    unreadable: [],
   })
   writeFileSync(file("appstate/chats/fourth.json"), "")
-  assert.deepEqual(await store.more(["fourth", "folded"]), { chats: { folded: chats.folded! }, unread: ["fourth"] })
+  assert.deepEqual(await store.more(["fourth", "folded"]), { chats: { folded: chats.folded! }, unreadable: ["fourth"] })
 })
 
 const damagedChats = [
@@ -163,16 +163,16 @@ test.each(damagedChats)("a damaged chat is set aside and not taken for deleted: 
   save("a", "b")
   writeFileSync(file("appstate/chats/b.json"), content)
   const state = await store.get()
-  assert.deepEqual([Object.keys(state!.chats), state!.unread], [["a"], ["b"]])
+  assert.deepEqual([Object.keys(state!.chats), state!.unreadable], [["a"], ["b"]])
   store.patch({ chats: { a: chat("a") }, full: true })
   assert.match(chatFiles()[1]!, /^b\.json\.corrupt-\d+$/)
 })
 
-test("a damaged chat comes back as it was at the last quit, and still counts as unread", async () => {
+test("a damaged chat comes back as it was at the last quit, and still counts as unreadable", async () => {
   save("a", "b")
   store.writeLegacySnapshot()
   writeFileSync(file("appstate/chats/b.json"), "")
-  assert.deepInclude((await store.get())!, { chats: { a: chat("a"), b: chat("b") }, unread: ["b"] })
+  assert.deepInclude((await store.get())!, { chats: { a: chat("a"), b: chat("b") }, unreadable: ["b"] })
   assert.deepEqual((await store.get())!.chats.b, chat("b"))
 })
 
@@ -220,6 +220,6 @@ test("a chat that cannot be written fails the save and keeps what was there", as
   save("a")
   mkdirSync(file("appstate/chats/b.json"))
   assert.throws(() => store.patch({ meta: meta("a", "b"), chats: { b: chat("b") } }))
-  assert.deepEqual((await store.get())!.unread, undefined)
+  assert.deepEqual((await store.get())!.unreadable, undefined)
   assert.isEmpty(chatFiles().filter((name) => name.endsWith(".tmp")))
 })

@@ -56,7 +56,7 @@ export function createAppState(userData: string) {
     const later = new Set(coming.map(fileNameFor))
     const { chatOrder, ...rest } = meta
     const order = listOf(chatOrder).filter((id) => typeof id === "string")
-    const { chats, unread } = await readChats(
+    const { chats, unreadable } = await readChats(
       names.filter((name) => !later.has(name)),
       order.filter((id) => !later.has(fileNameFor(id))),
     )
@@ -64,7 +64,7 @@ export function createAppState(userData: string) {
       ...rest,
       chats,
       split: true,
-      ...(unread.length > 0 && { unread }),
+      ...(unreadable.length > 0 && { unreadable }),
       ...(coming.length > 0 && { coming, chatOrder: order }),
     }
   }
@@ -95,14 +95,14 @@ export function createAppState(userData: string) {
     const stamps = new Map(names.map((name) => [name, saves.files.stampOf(name)]))
     const { loaded, damaged } = await readChatFiles(chatFolder, names)
     for (const name of [...loaded.keys()].map(fileNameFor)) saves.noteSeen(name, stamps.get(name) ?? null)
-    const unread = expected.filter((id) => !loaded.has(id))
-    const lost = unread.filter((id) => damaged.includes(fileNameFor(id)))
+    const unreadable = expected.filter((id) => !loaded.has(id))
+    const lost = unreadable.filter((id) => damaged.includes(fileNameFor(id)))
     const copies = chatsOf(lost.length > 0 ? await readSingleFile() : null)
     for (const chat of lost.flatMap((id) => copies.get(id) ?? [])) {
       saves.noteSeen(fileNameFor(chat.id), saves.files.write(chat))
       loaded.set(chat.id, chat)
     }
-    return { chats: inOrder(expected, loaded), unread }
+    return { chats: inOrder(expected, loaded), unreadable }
   }
 
   /**

@@ -157,7 +157,14 @@ test("the last run comes back without what is gone", () => {
   const chats = { a: chat("a"), doc: chat("doc", { projectId: "", libraryDocId: "d" }) }
   const projects = [project("p", "a", "lost")]
   const drafts = { a: "Dear", gone: "x", doc: "" }
-  const restored = restore({ projects, chats, drafts, activeChatId: "doc", activeProjectId: "gone", unread: ["lost"] })
+  const restored = restore({
+    projects,
+    chats,
+    drafts,
+    activeChatId: "doc",
+    activeProjectId: "gone",
+    unreadable: ["lost"],
+  })
   expect(restored).toMatchObject({ activeChatId: "", activeProjectId: "p", drafts: { a: "Dear" } })
   expect(restored.drafts).toEqual({ a: "Dear" })
   expect(restored.projects[0]!.chatIds).toEqual(["a", "lost"])

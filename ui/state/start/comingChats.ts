@@ -26,7 +26,7 @@ export async function bringComingChats(set: SetState, get: GetState, chatOrder: 
     const { state, unchanged, deleted } = withArrivedChats(get(), portion, chatOrder, nanoid(8))
     noteDeletedChats(get, deleted)
     for (const { id } of deleted) endChat(id)
-    setSyncCursor(withoutLostChats(currentSyncCursor(), portion.unread))
+    setSyncCursor(withoutLostChats(currentSyncCursor(), portion.unreadable))
     addSavedChats(unchanged)
     set({ ...state, chats: backfillChatVaults({ ...get(), ...state }) })
   }
@@ -60,7 +60,7 @@ export function withArrivedChats(
     state: {
       projects: placed.projects,
       chats: Object.fromEntries([...ids].map((id) => [id, known[id]!])),
-      comingChatIds: comingChatIds.filter((id) => !portion.chats[id] && !portion.unread.includes(id)),
+      comingChatIds: comingChatIds.filter((id) => !portion.chats[id] && !portion.unreadable.includes(id)),
     },
     unchanged: Object.fromEntries(all.map((chat) => [chat.id, chat])),
     deleted,

@@ -39,7 +39,7 @@ export function restoredWorkspace(
   lastChatConfig: LastChatConfig,
   newProjectId: string,
 ): Restored {
-  const { unread = [] } = saved
+  const { unreadable = [] } = saved
   const removedProjectIds = listOf(saved.removedProjectIds).filter((id) => typeof id === "string")
   const goes = (chat: Chat) => removedProjectIds.some((id) => goesWithProject(chat, id))
   const all = restoredChats(saved.chats)
@@ -47,7 +47,7 @@ export function restoredWorkspace(
   // Whoever brings the others in time deletes these, too.
   const coming = [...all.filter(goes).map(({ id }) => id), ...(saved.coming ?? [])]
   // A chat that could not be read keeps its place, too: the server may bring it back.
-  const absent = new Set([...coming, ...unread])
+  const absent = new Set([...coming, ...unreadable])
   const listed = readProjects(saved.projects)
   const known = saved.split ? listed : [...listed, ...lostProjects(listed, loaded)]
   const { projects, chats } = repairPlaces(known, loaded, (id) => absent.has(id), newProjectId)

@@ -68,10 +68,10 @@ function parseSyncCursor(saved: unknown): ChatSyncCursor {
 }
 
 /** The saved cursor, as far as the chats that go with it were restored. */
-export function restoredSyncCursor({ chatSync, chats, unread = [], split }: SavedAppState): ChatSyncCursor {
+export function restoredSyncCursor({ chatSync, chats, unreadable = [], split }: SavedAppState): ChatSyncCursor {
   const saved = parseSyncCursor(chatSync)
   // Only the record beside the split files tells a deleted chat from a lost one.
-  return withoutLostChats(saved, split ? unread : Object.keys(saved.pushed).filter((id) => !chats[id]))
+  return withoutLostChats(saved, split ? unreadable : Object.keys(saved.pushed).filter((id) => !chats[id]))
 }
 
 /**

@@ -126,6 +126,10 @@ export function openDatabase(file: string, tables: readonly string[], now: numbe
   return database
 }
 
+/**
+ * Tables are made where they are missing, and never altered: in a database that exists already, a column that is added to
+ * a definition would be missing. The first one needs a list of changes beside the tables, counted by `pragma user_version`.
+ */
 function prepared(file: string, tables: readonly string[], now: number): Database {
   const database = new Database(file)
   try {

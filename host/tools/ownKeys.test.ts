@@ -28,7 +28,7 @@ test("a long key is put back whole or not at all", () => {
   const shown = Array(4).fill("{{env:PEM}}").join("\n")
   assert.equal(withOwnKeys(`${shown}\nb`, `${pem}\na`, saved), `${pem}\nb`)
   assert.throws(() => withOwnKeys("{{env:PEM}}\nb", `${pem}\na`, saved))
-  assert.throws(() => withOwnKeys(shown, pem.replaceAll("\n", "\n  "), saved))
+  assert.equal(withOwnKeys(shown, pem.replaceAll("\n", "\n  "), saved), pem.replaceAll("\n", "\n  "))
 })
 
 test("a file that only names a key goes on naming it", () => {
@@ -38,7 +38,9 @@ test("a file that only names a key goes on naming it", () => {
 test("of a key that stands there in two forms neither is lost", () => {
   const file = "PASSWORD=p@ss/W0rd19x\nURL=db://u:p%40ss%2FW0rd19x@host"
   const saved = [secretOf("p@ss/W0rd19x", "{{env:PASSWORD}}")]
-  assert.throws(() => withOwnKeys("PASSWORD={{env:PASSWORD}}\nURL=db://u:{{env:PASSWORD}}@host", file, saved))
+  const shown = "PASSWORD={{env:PASSWORD}}\nURL=db://u:{{env:PASSWORD}}@host"
+  assert.equal(withOwnKeys(`PORT=1\n${shown}`, file, saved), `PORT=1\n${file}`)
+  assert.throws(() => withOwnKeys(`${shown}\nCOPY={{env:PASSWORD}}`, file, saved), "Nothing was written")
 })
 
 test("a key that another one contains is put back in its own place", () => {
@@ -50,9 +52,19 @@ test("a key that another one contains is put back in its own place", () => {
   assert.equal(withOwnKeys("PASSWORD={{env:PASSWORD}}\nURL={{env:URL}}", file, saved), file)
 })
 
-test("a key in another form stays, and the file with it", () => {
+test("a key keeps its spelling, and is put between no other quotation marks", () => {
   const inJson = JSON.stringify({ key: "-----KEY\nabc\n-----END\n" })
-  assert.throws(() => withOwnKeys('{"key":"{{env:PEM}}","port":2}', inJson, secrets), "Nothing was written")
+  const edited = withOwnKeys('{"port":2,"key":"{{env:PEM}}\\n"}', inJson, secrets)
+  assert.deepEqual(JSON.parse(edited), { port: 2, key: "-----KEY\nabc\n-----END\n" })
+  assert.throws(() => withOwnKeys("key: '{{env:PEM}}'", inJson, secrets), "Nothing was written")
+})
+
+test("of an old and a new key under one name each stays whole", () => {
+  const saved = ["hunter-Green7", "hunter-Green7-2027"].map((value) => secretOf(value, "{{env:KEY}}"))
+  assert.equal(
+    withOwnKeys("PORT=2\nK={{env:KEY}}", "PORT=1\nK=hunter-Green7-2027", saved),
+    "PORT=2\nK=hunter-Green7-2027",
+  )
 })
 
 for (const [name, text, before, expected] of cases) {

@@ -8,7 +8,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
 import { loadTurnTranscripts } from "../history/turnTranscripts.ts"
-import { CHARS_PER_TOKEN } from "../loop/messageSize.ts"
+import { textTokens } from "../loop/messageSize.ts"
 import { messageTextOf } from "./summaryMessage.ts"
 
 const COMPACT_KEEP_LAST = 6
@@ -130,7 +130,7 @@ function flattenToolTranscript(transcript: TurnTranscript): string {
 
 const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text)
 
-const estimateTokens = (text: string) => Math.ceil(text.length / CHARS_PER_TOKEN)
+const estimateTokens = (text: string) => Math.ceil(textTokens(text))
 
 function tokensAfter(summary: string, messages: readonly ChatMessage[]): number {
   return messages.reduce((sum, message) => sum + estimateTokens(messageTextOf(message)), estimateTokens(summary))

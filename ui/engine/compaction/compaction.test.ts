@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
+import { countedTokens, isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -72,4 +72,26 @@ test("only a full context counts as one", () => {
   const full = ["This model's maximum context length is 8192", "Server 400: input exceeds the limit of context"]
   assert.isTrue(full.every(isContextOverflow))
   assert.isFalse(isContextOverflow("Server 429: rate limit exceeded"))
+})
+
+const refusals: readonly [words: string, sent: number, limit: number][] = [
+  [
+    "This model's maximum context length is 64000 tokens. However, your messages resulted in 90056 tokens.",
+    90_056,
+    64_000,
+  ],
+  ["claude-20250929: prompt is too long: 210000 tokens > 200000 maximum", 210_000, 200_000],
+  ["The input token count (1,200,000) exceeds the maximum number of tokens allowed (1,048,576).", 1_200_000, 1_048_576],
+  ["the request (9000 tokens) exceeds the available context size (8192 tokens), try increasing it", 9000, 8192],
+  ["Prompt contains 40000 tokens, too large for model with 32768 maximum context length", 40_000, 32_768],
+]
+for (const [words, sent, limit] of refusals) {
+  test(`a refusal says how long the conversation was: ${words}`, () => {
+    assert.isTrue(isContextOverflow(`Server 400: ${words}`))
+    assert.deepEqual(countedTokens(`Server 400: ${words}`), { sent, limit })
+  })
+}
+
+test("a refusal without its two numbers says nothing", () => {
+  assert.isNull(countedTokens("Server 400: This model's maximum context length is 8192"))
 })

@@ -6,13 +6,14 @@ import { assistantMessage } from "../../../common/models/toolRound.ts"
 import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
+import { useAppStore } from "../../state/store.ts"
 import { RUN_TOOLS_SCHEMA, scriptToolNames } from "../script/runToolsTool.ts"
+import { contextWindowFor } from "../turn/turnModel.ts"
 import { clearOldToolResults, fitToolResults } from "./clearToolResults.ts"
 import { COMPACT_FRACTION, compactTurnSteps } from "./compactTurnSteps.ts"
 import { ContextRoom } from "./contextRoom.ts"
 import type { GateAnswer } from "./gateQueue.ts"
 import { loadMainToolSchemas } from "./hostToolSchemas.ts"
-import { CHARS_PER_TOKEN } from "./messageSize.ts"
 import { createModelRounds, type ModelRounds, type RoundAnswer } from "./modelRounds.ts"
 import { CONDENSE_MODEL, shapeToolResult } from "./shapeToolResult.ts"
 import type { StreamCallbacks } from "./streamModelRequest.ts"
@@ -30,6 +31,7 @@ export interface AgentLoopOptions {
   readonly model: string
   /** The user's request in plain words. */
   readonly query?: string
+  /** That of the model, unless told otherwise. */
   readonly contextWindow?: number
   /** None: until the model has answered. */
   readonly maxRounds?: number | undefined
@@ -85,7 +87,6 @@ export interface AgentLoopCallbacks extends StreamCallbacks {
 
 type Exit = "clean" | "empty" | "rounds" | "aborted"
 
-const DEFAULT_CONTEXT_WINDOW = 200_000
 const MAX_CONTEXT_WINDOW = 400_000
 
 /**
@@ -99,7 +100,8 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   const anchorIndex = anchor ? messages.indexOf(anchor) : 0
   const noShrink = options.noShrink ?? false
   const taskDigest = buildTaskDigest(options.query ?? "", messages.slice(1, Math.max(anchorIndex, 1)))
-  const room = new ContextRoom(Math.min(options.contextWindow || DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW), tools)
+  const contextWindow = options.contextWindow || contextWindowFor(options.model, useAppStore.getState())
+  const room = new ContextRoom(Math.min(contextWindow, MAX_CONTEXT_WINDOW), tools)
   const maxRounds = options.maxRounds === undefined ? Number.POSITIVE_INFINITY : Math.max(1, options.maxRounds)
   const rounds = createModelRounds(options, callbacks, messages, room)
   const toolRunner = createToolRunner(options, callbacks, tools, scriptTools)
@@ -146,8 +148,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
     clearOldToolResults(messages, room)
     if (round > 1) {
       const compactor = parseByoModelId(rounds.model()) ? CONDENSE_MODEL : rounds.model()
-      const limitChars = room.messageTokens(COMPACT_FRACTION) * CHARS_PER_TOKEN
-      await compactTurnSteps(messages, anchor, taskDigest, limitChars, compactor)
+      await compactTurnSteps(messages, anchor, taskDigest, room.messageTokens(COMPACT_FRACTION), compactor)
     }
     fitToolResults(messages, room)
   }
@@ -157,8 +158,9 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
     try {
       return await rounds.requestWithContinuations(offered, effort)
     } catch (error) {
-      if (noShrink || callbacks.isAborted() || !isContextOverflow(messageOf(error))) throw error
-      room.shrinkBelow(messages)
+      const refusal = messageOf(error)
+      if (noShrink || callbacks.isAborted() || !isContextOverflow(refusal)) throw error
+      room.shrinkBelow(messages, refusal)
       if (!fitToolResults(messages, room)) throw error
       return rounds.requestWithContinuations(offered, effort)
     }

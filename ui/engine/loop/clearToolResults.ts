@@ -2,7 +2,7 @@ import { parseJson } from "../../../common/json.ts"
 import { asObjectText } from "../../../common/models/toolRound.ts"
 import type { MessageToolCall, ModelMessage } from "../../../common/records/models.ts"
 import type { ContextRoom } from "./contextRoom.ts"
-import { CHARS_PER_TOKEN, estimateContextTokens, messageChars } from "./messageSize.ts"
+import { estimateContextTokens, headOf, messageTokens, textTokens } from "./messageSize.ts"
 
 const CLEAR_START_FRACTION = 0.6
 const CLEAR_TARGET_FRACTION = 0.45
@@ -11,7 +11,8 @@ const CLEAR_PROTECT_FRACTION = 0.2
 const CLEARED_RESULT_CHARS = 600
 /** The rest of the window is for the answer. */
 const FIT_FRACTION = 0.85
-const MIN_KEPT_CHARS = 2000
+const MIN_KEPT_TOKENS = 500
+const NOTE_TOKENS = 150
 const CLEARED_ARG_CHARS = 400
 
 /** The opening of a cleared result, which is never cleared again. */
@@ -35,7 +36,7 @@ export function clearOldToolResults(messages: readonly ModelMessage[], room: Con
     if (estimate <= target) break
     const saved = clearResult(result, callOf(result))
     if (saved <= 0) continue
-    estimate -= saved / CHARS_PER_TOKEN
+    estimate -= saved
     changed++
   }
   return changed
@@ -48,15 +49,15 @@ export function clearOldToolResults(messages: readonly ModelMessage[], room: Con
 export function fitToolResults(messages: readonly ModelMessage[], room: ContextRoom): number {
   const callOf = callsIn(messages)
   const { seen, unseen } = resultsIn(messages)
-  let excess = (estimateContextTokens(messages) - room.messageTokens(FIT_FRACTION)) * CHARS_PER_TOKEN
+  let excess = estimateContextTokens(messages) - room.messageTokens(FIT_FRACTION)
   let changed = 0
-  const save = (chars: number) => {
-    excess -= chars
-    if (chars > 0) changed++
+  const save = (tokens: number) => {
+    excess -= tokens
+    if (tokens > 0) changed++
   }
   for (const result of seen) if (excess > 0) save(clearResult(result, callOf(result)))
   // Of equal ones the last goes first.
-  const longestFirst = unseen.toReversed().sort((one, other) => messageChars(other) - messageChars(one))
+  const longestFirst = unseen.toReversed().sort((one, other) => messageTokens(other) - messageTokens(one))
   for (const result of longestFirst) if (excess > 0) save(shortenResult(result, callOf(result), excess))
   return changed
 }
@@ -93,7 +94,7 @@ function protectedCount(results: readonly ModelMessage[], callOf: CallOf, maxTok
   let count = 0
   let tokens = 0
   for (const result of results.toReversed()) {
-    const size = (messageChars(result) + (callOf(result)?.function.arguments.length ?? 0)) / CHARS_PER_TOKEN
+    const size = messageTokens(result) + textTokens(callOf(result)?.function.arguments ?? "")
     if (count >= CLEAR_KEEP_RESULTS && tokens + size > maxTokens) break
     tokens += size
     count++
@@ -101,37 +102,39 @@ function protectedCount(results: readonly ModelMessage[], callOf: CallOf, maxTok
   return count
 }
 
-/** Answers the characters that were saved. */
+/** Answers the tokens that were saved. */
 function clearResult(result: ModelMessage, call: MessageToolCall | undefined): number {
   let saved = 0
   const { content } = result
   if (typeof content === "string" && content.length > CLEARED_RESULT_CHARS && !content.startsWith(CLEARED_MARK)) {
     const tool = call?.function.name ?? "this tool"
     result.content = `${CLEARED_MARK} to save space: ${content.length.toLocaleString()} characters from ${tool}. The call shows what was run; run it again if you need the output.]`
-    saved += content.length - result.content.length
+    saved += textTokens(content) - textTokens(result.content)
   }
   const written = call?.function.arguments ?? ""
   if (call && written.length > 3 * CLEARED_ARG_CHARS) {
     call.function.arguments = shortenToolArguments(written)
-    saved += written.length - call.function.arguments.length
+    saved += textTokens(written) - textTokens(call.function.arguments)
   }
   return saved
 }
 
-/** Keeps the beginning of a result that is too long by so many characters. Answers those that were saved. */
+/** Keeps the beginning of a result that is too long by so many tokens. Answers those that were saved. */
 function shortenResult(result: ModelMessage, call: MessageToolCall | undefined, excess: number): number {
   const { content } = result
   if (typeof content !== "string" || content.length <= CLEARED_RESULT_CHARS || content.startsWith(CLEARED_MARK))
     return 0
   const tool = call?.function.name ?? "this tool"
-  const room = content.length - excess - CLEARED_RESULT_CHARS
-  const lineEnd = content.lastIndexOf("\n", room)
-  const kept = room < MIN_KEPT_CHARS ? "" : content.slice(0, lineEnd > room / 2 ? lineEnd : room)
+  const size = textTokens(content)
+  const room = size - excess - NOTE_TOKENS
+  const head = room < MIN_KEPT_TOKENS ? "" : headOf(content, room)
+  const lineEnd = head.lastIndexOf("\n")
+  const kept = lineEnd > head.length / 2 ? head.slice(0, lineEnd) : head
   const left = (content.length - kept.length).toLocaleString()
   result.content = kept
     ? `${kept}\n…[The other ${left} characters of this ${tool} result did not fit into the context. You have NOT seen them. Work with what is here, then call ${tool} again for the rest, with a narrower scope.]`
     : `${CLEARED_MARK} before you could read it: its ${left} characters from ${tool} did not fit beside the other results. Work with those first, then run it again, alone or with a narrower scope.]`
-  return content.length - result.content.length
+  return size - textTokens(result.content)
 }
 
 /** Cuts every long text in the arguments of a call; what comes out is still one JSON object. */

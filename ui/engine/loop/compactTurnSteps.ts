@@ -1,6 +1,6 @@
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { completeOnce } from "../../models/oneShot.ts"
-import { messageChars, withoutMiddle } from "./messageSize.ts"
+import { messageTokens, withoutMiddle } from "./messageSize.ts"
 
 export const COMPACT_FRACTION = 0.85
 const COMPACT_KEEP_MESSAGES = 8
@@ -17,15 +17,15 @@ export async function compactTurnSteps(
   messages: ModelMessage[],
   anchor: ModelMessage | undefined,
   taskDigest: string,
-  limitChars: number,
+  limitTokens: number,
   model: string,
 ): Promise<void> {
-  if (totalChars(messages) <= limitChars) return
+  if (totalTokens(messages) <= limitTokens) return
   const start = Math.max(anchor ? messages.indexOf(anchor) : 0, 0) + 1
   let end = messages.length - COMPACT_KEEP_MESSAGES
   while (end > start && messages[end]?.role === "tool") end--
   const stretch = messages.slice(start, Math.max(start, end))
-  if (stretch.length < COMPACT_MIN_MESSAGES || totalChars(stretch) < limitChars / 4) return
+  if (stretch.length < COMPACT_MIN_MESSAGES || totalTokens(stretch) < limitTokens / 4) return
   const user = `What the user asked for:
 ${taskDigest || "(not stated)"}
 
@@ -42,8 +42,8 @@ ${summary.trim()}`,
   })
 }
 
-const totalChars = (messages: readonly ModelMessage[]) =>
-  messages.reduce((chars, message) => chars + messageChars(message), 0)
+const totalTokens = (messages: readonly ModelMessage[]) =>
+  messages.reduce((tokens, message) => tokens + messageTokens(message), 0)
 
 function asText({ role, content, tool_calls }: ModelMessage): string {
   const calls = tool_calls?.map((call) => `${call.function.name}(${call.function.arguments.slice(0, 200)})`)

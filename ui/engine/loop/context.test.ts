@@ -89,6 +89,14 @@ test("what the model has not read yet gives way last, and as little of it as pos
   assert.isAtMost(estimateContextTokens(messages), 0.85 * 64_000)
 })
 
+test("a Chinese document is longer than it looks", () => {
+  const messages = steps([0])
+  messages[1]!.content = "合同条款\n".repeat(20_000)
+  assert.equal(fitToolResults(messages, new ContextRoom(64_000)), 1)
+  assert.isAtMost(estimateContextTokens(messages), 0.85 * 64_000)
+  assert.isAbove(String(messages[1]!.content).length, 50_000)
+})
+
 test("room is reckoned from the tokens that were counted, the tools among them", () => {
   const tools = [toolSchema("long", "d".repeat(39_900), {})]
   const room = new ContextRoom(100_000, tools)
@@ -117,7 +125,7 @@ test("old steps of a turn are folded; the request and the newest messages stay",
   const { log } = fakeModel([{ text: "I read much." }])
   const request: ModelMessage = { role: "user", content: "the request" }
   const messages: ModelMessage[] = [{ role: "system", content: "S" }, request, ...steps(new Array(10).fill(1000))]
-  await compactTurnSteps(messages, request, "digest", 8000, "m")
+  await compactTurnSteps(messages, request, "digest", 2000, "m")
   assert.include(log[0]![1], "assistant: [called: read_file({})]")
   assert.equal(messages[1], request)
   assert.match(String(messages[2]!.content), /^\[Earlier tool steps of this turn, compacted[\s\S]*\n\nI read much\.$/)

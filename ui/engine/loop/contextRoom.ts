@@ -1,12 +1,13 @@
+import { countedTokens } from "../../../common/models/contextOverflow.ts"
 import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
-import { CHARS_PER_TOKEN, estimateContextTokens } from "./messageSize.ts"
+import { estimateContextTokens, textTokens } from "./messageSize.ts"
 
 /** Only a text without a single long word has so many tokens. More was counted twice. */
-const MAX_DENSITY = CHARS_PER_TOKEN
+const MAX_DENSITY = 4
 
 /**
- * How much the model's window holds. Sizes are estimated from characters. Figures, code and many languages have more
- * tokens than that, which shows in what a provider reports of a request.
+ * How much the model's window holds. Sizes are estimated from characters. Figures and code have more tokens than that,
+ * which shows in what a provider reports of a request.
  */
 export class ContextRoom {
   #windowTokens: number
@@ -15,7 +16,7 @@ export class ContextRoom {
 
   constructor(windowTokens: number, tools: readonly ToolSchema[] = []) {
     this.#windowTokens = windowTokens
-    this.#toolTokens = tools.length ? JSON.stringify(tools).length / CHARS_PER_TOKEN : 0
+    this.#toolTokens = tools.length ? textTokens(JSON.stringify(tools)) : 0
   }
 
   /** The estimate that messages may have, for a request with them and the tools to fill this share of the window. */
@@ -34,12 +35,18 @@ export class ContextRoom {
     this.#density = Math.min(Math.max(countedTokens / estimated, 1), MAX_DENSITY)
   }
 
-  /** A request with these messages was refused as too long, so the window is smaller than it was taken for. */
-  shrinkBelow(messages: readonly ModelMessage[]): void {
-    const refused = (estimateContextTokens(messages) + this.#toolTokens) * this.#density
-    this.#windowTokens = Math.min(this.#windowTokens, refused) * REFUSED_FRACTION
+  /** A request with these messages was refused as too long. Most providers say how long it was, and what they take. */
+  shrinkBelow(messages: readonly ModelMessage[], refusal: string): void {
+    const counted = countedTokens(refusal)
+    if (counted) {
+      this.#windowTokens = Math.min(this.#windowTokens, counted.limit)
+      this.learn(messages, counted.sent)
+    } else {
+      const refused = (estimateContextTokens(messages) + this.#toolTokens) * this.#density
+      this.#windowTokens = Math.min(this.#windowTokens, refused) * REFUSED_FRACTION
+    }
   }
 }
 
-/** Nobody says how far it was above the limit. */
+/** For a provider that does not say how far it was above the limit. */
 const REFUSED_FRACTION = 0.7

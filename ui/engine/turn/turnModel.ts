@@ -11,7 +11,7 @@ import {
   isFusionModel,
   type ModelLists,
 } from "../../models/modelRows.ts"
-import { standInFor } from "../../models/standIns.ts"
+import { answeringModel, standInFor } from "../../models/standIns.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 const DEFAULT_CONTEXT_WINDOW = 200_000
@@ -71,6 +71,10 @@ export function resolveTurnModel(
 export function rowBySlug(slug: string, { models, orAllModels }: ModelLists): ModelInfo | undefined {
   return [...models, ...orAllModels, ...hostedCatalog].find((row) => row.orSlug === slug || row.id === slug)
 }
+
+/** How many tokens the model of a request holds. */
+export const contextWindowFor = (slug: string, lists: ModelLists): number =>
+  contextWindowOf(answeringModel(slug, lists) ?? rowBySlug(slug, lists))
 
 function contextWindowOf(row: ModelInfo | undefined): number {
   return row?.contextK && row.contextK > 0 ? row.contextK * 1000 : DEFAULT_CONTEXT_WINDOW

@@ -6,12 +6,14 @@ import { type DocxEditOp, type DocxEditOptions, editDocx } from "./word/docxEdit
 import { inspectDocx } from "./word/inspectDocx.ts"
 import { type DocxView, extractText, readDocx } from "./word/readDocx.ts"
 import type { DocxContent } from "./word/writeDocx.ts"
+import { wordsOf } from "./words.ts"
 import type { SheetSpec } from "./workbook/sheet.ts"
 
 /** What can be asked of the office thread. Files to read come as descriptors, new ones go back as bytes. */
 export const officeTasks = {
   readDocx: (file: number, view: DocxView) => readDocx(readWhole(file), view),
   extractText,
+  wordsOf: (file: number) => wordsOf(readWhole(file)),
   inspectDocx: (file: number) => inspectDocx(readWhole(file)),
   editDocx: (file: number, edits: readonly DocxEditOp[], options: DocxEditOptions) =>
     editDocx(readWhole(file), edits, options),

@@ -3,6 +3,7 @@ import type { ToolMeta } from "../../common/records/tools.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
 import { getMemory } from "../memory/index.ts"
+import { withOwnKeys } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
 // The user's documents on the account's server, which workflows there read and write too.
@@ -12,9 +13,6 @@ function server(): ApiClient {
   if (!client) throw new Error("The account server is not available.")
   return client
 }
-
-/** Documents may hold what looks like a saved key, and are edited by what is read here. */
-const documentTool = { anywhere: true, answersUnscrubbed: true } as const
 
 /** The texts of documents as the agents of each chat know them, the latest one last. */
 const knownTexts = new Map<string, string>()
@@ -44,7 +42,7 @@ async function readDocument(id: string, meta: ToolMeta): Promise<JsonRecord> {
 }
 
 export const cloudList = hostTool({
-  ...documentTool,
+  anywhere: true,
   name: "cloud_list",
   description: "List the user's cloud documents.",
   parameters: {},
@@ -61,7 +59,7 @@ export const cloudList = hostTool({
 })
 
 export const cloudRead = hostTool({
-  ...documentTool,
+  anywhere: true,
   name: "cloud_read",
   description: "Read one of the user's cloud documents.",
   parameters: { "id*": text("From cloud_list.") },
@@ -76,7 +74,7 @@ const OTHERS_WROTE =
   "Others have changed the document since you read it, and their changes were kept. Read it again before you write more."
 
 export const cloudWrite = hostTool({
-  ...documentTool,
+  anywhere: true,
   name: "cloud_write",
   description:
     "Write one of the user's cloud documents. Edit in place by id; never make a copy unless asked. Without an id a new document is made.",
@@ -86,10 +84,11 @@ export const cloudWrite = hostTool({
     title: text("The title of a new document, or a new title."),
     format: choice(["markdown", "html"], "Of a new document. Default markdown."),
   },
-  async run({ content, id, title, format = "markdown" }, { meta }) {
+  async run({ content: given, id, title, format = "markdown" }, { meta, secrets }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
     const made_from = id && knownTexts.get(keyOf(meta, id))
-    if (id && made_from === undefined) await readDocument(id, meta)
+    const before = id ? (made_from ?? textOf((await readDocument(id, meta)).content)) : ""
+    const content = withOwnKeys(given, before, secrets())
     const saved = recordOf(
       id
         ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })

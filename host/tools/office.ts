@@ -1,11 +1,13 @@
 import { messageOf } from "../../common/failure.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
+import { argumentsWithOwnKeys, lossOf } from "./ownKeys.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 const WORD = "Word document"
@@ -51,12 +53,13 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       track_changes: flag("Write the edits as changes that someone can accept or reject."),
       author: text('Who made the changes. Default "Pelmora"; use the user\'s name when you know it.'),
     },
-    run({ path, edits, track_changes, author }, { folder }) {
+    run({ path, edits, track_changes, author }, { folder, secrets }) {
       const place = requireExt(folder.path(path), ".docx", "edit_docx")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, WORD)
         const options = { trackChanges: track_changes === true, author }
-        const edited = await thread.call("editDocx", [file.fd, edits, options], limitFor(path))
+        const meant = await withKeysOf(folder, path, edits, secrets())
+        const edited = await thread.call("editDocx", [file.fd, meant, options], limitFor(path))
         await folder.writeFile(path, edited.document)
         await using written = await folder.openFile(path, WORD)
         const check = await thread.call("inspectDocx", [written.fd], limitFor(path))
@@ -64,6 +67,18 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       })
     },
   })
+
+  /** With the saved keys that the file holds, where the model has read and written references. */
+  const withKeysOf = <T>(folder: WorkingFolder, path: string, given: T, secrets: readonly Secret[]): Promise<T> =>
+    argumentsWithOwnKeys(given, secrets, async () => {
+      const file = await folder.openFile(path).catch(() => null)
+      if (!file) return ""
+      // No model has read a key in a file that cannot be read.
+      return thread
+        .call("wordsOf", [file.fd], limitFor(path))
+        .catch(() => "")
+        .finally(() => file.close())
+    })
 
   /** Puts a new file into its place and answers with what is found in it there. */
   async function write(
@@ -88,10 +103,17 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       title: text("Heads the document."),
       description: text("For the file's properties."),
     },
-    async run({ path, markdown, title, description }, { folder }) {
+    async run({ path, markdown, title, description }, { folder, secrets }) {
       requireExt(folder.path(path), ".docx", "write_docx")
-      const content = { markdown, title, subject: description }
+      const given = { markdown, title, subject: description }
+      const content = await withKeysOf(folder, path, given, secrets())
       const document = await thread.call("writeDocx", [content, folder.root], limitFor(path))
+      if (content !== given) {
+        // To Markdown some characters of a key may be signs.
+        const shown = withoutSecrets(await thread.call("extractText", [document], limitFor(path)), secrets())
+        const lost = secrets().find(({ reference }) => markdown.includes(reference) && !shown.includes(reference))
+        if (lost) throw lossOf(lost.reference)
+      }
       return write(folder, path, document, "inspectDocx")
     },
   })
@@ -118,9 +140,10 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         }),
       ),
     },
-    async run({ path, sheets }, { folder }) {
+    async run({ path, sheets }, { folder, secrets }) {
       requireExt(folder.path(path), ".xlsx", "write_xlsx")
-      const { file, warnings } = await thread.call("writeXlsx", [sheets], limitFor(path))
+      const meant = await withKeysOf(folder, path, sheets, secrets())
+      const { file, warnings } = await thread.call("writeXlsx", [meant], limitFor(path))
       return write(folder, path, file, "inspectXlsx", warnings)
     },
   })
@@ -142,9 +165,10 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       ),
       title: text("For the file's properties."),
     },
-    async run({ path, slides, title }, { folder }) {
+    async run({ path, slides, title }, { folder, secrets }) {
       requireExt(folder.path(path), ".pptx", "write_pptx")
-      const { file, warnings } = await thread.call("writePptx", [slides, title, folder.root], limitFor(path))
+      const meant = await withKeysOf(folder, path, slides, secrets())
+      const { file, warnings } = await thread.call("writePptx", [meant, title, folder.root], limitFor(path))
       return write(folder, path, file, "inspectPptx", warnings)
     },
   })

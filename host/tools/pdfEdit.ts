@@ -8,6 +8,7 @@ import type { WorkingFolder } from "../files/workingFolder.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
+import { argumentsWithOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 import { withWordsInPictures } from "./wordsInPictures.ts"
 
@@ -64,13 +65,17 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
       "edits*": list(operation, "Done in order, all or none."),
       author: text('Who marks and comments. Default "Pelmora"; use the user\'s name when they review.'),
     },
-    run({ path, edits, author }, { folder }) {
+    run({ path, edits, author }, { folder, secrets }) {
       const place = requireExt(folder.path(path), ".pdf", "edit_pdf")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, "PDF")
         await using others = new OtherFiles()
         // Some models name the position of inserted pages after what it is.
-        const read = edits.map((edit) => ({ ...edit, at: edit.at ?? (edit as { at_page?: unknown }).at_page }))
+        const meant = await argumentsWithOwnKeys(edits, secrets(), async () => {
+          const { pages } = await thread.call("readPages", [file.fd], limitFor(path))
+          return pages.map(({ text }) => text).join("\n")
+        })
+        const read = meant.map((edit) => ({ ...edit, at: edit.at ?? (edit as { at_page?: unknown }).at_page }))
         for (const { from } of read) if (from) await others.open(folder, from)
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))

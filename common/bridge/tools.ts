@@ -25,5 +25,7 @@ export const tools = {
    */
   realPlaces:
     request<(root: string, paths: readonly string[], others?: readonly string[]) => readonly (string | null)[]>(),
+  /** The text with references in place of saved keys, as a model may read it. */
+  hideKeys: request<(text: string) => string>(),
   artifactCheck: request<(source: string) => ArtifactCheck>(),
 }

@@ -5,7 +5,7 @@
 import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
-import { type Secret, secretOf } from "../credentials/hiddenText.ts"
+import { type Secret, secretOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
 import { whileAnswering } from "../files/answering.ts"
 import { pathFrom, realPlace } from "../files/guards.ts"
@@ -85,13 +85,15 @@ let conceptFolder = ""
 const runSecrets: Secret[] = []
 export const hideFromAgents = (secret: string): void => void runSecrets.push(secretOf(secret, "…"))
 
+const secrets = () => [...savedKeys(), ...runSecrets]
+
 export const dispatchTool = createRouter({
   tools,
   withheld,
   families,
   conceptFolder: () => conceptFolder,
   libraryFolder: () => libraryFolder,
-  secrets: () => [...savedKeys(), ...runSecrets],
+  secrets,
 })
 
 /** All tools that are offered in every chat, and to command-line agents. */
@@ -116,6 +118,7 @@ export function register(host: Host): void {
       ...others.map((path) => placeOf(root, path).catch(() => null)),
     ]),
   )
+  host.handle("hideKeys", (text) => withoutSecrets(text, secrets()))
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Document, Packer, Paragraph } from "docx"
 import { afterAll, assert, expect, test } from "vitest"
+import { type Secret, secretOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { officeTasks } from "../office/officeTasks.ts"
 import { type OfficeCalls, officeToolsWith } from "./office.ts"
@@ -16,8 +17,9 @@ const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as n
 const tools = new Map(
   officeToolsWith({ call: call as OfficeCalls["call"] }).map((tool) => [tool.schema.function.name, tool]),
 )
-const run = async (name: string, args: Record<string, unknown>) =>
-  String(await tools.get(name)!.run(args, { folder: new WorkingFolder(root, false), meta: {}, secrets: () => [] }))
+const folder = new WorkingFolder(root, false)
+const run = async (name: string, args: Record<string, unknown>, secrets: readonly Secret[] = []) =>
+  String(await tools.get(name)!.run(args, { folder, meta: {}, secrets: () => secrets }))
 
 test("a Word file is read by paragraphs, and edited in place with a check of the result", async () => {
   const document = new Document({ sections: [{ children: [new Paragraph("Pay in May."), new Paragraph("Thanks.")] }] })
@@ -34,4 +36,29 @@ test("a Word file is read by paragraphs, and edited in place with a check of the
   await expect(run("edit_docx", { path: "a.txt", edits: [] })).rejects.toThrow(
     'edit_docx needs a `path` ending in .docx (got "a.txt").',
   )
+})
+
+test("a document goes on holding its key, where the model knows a reference", async () => {
+  const key = "Vk7-<blue>-Harbor42"
+  const known = [secretOf(key, "{{env:KEY}}")]
+  const wordsIn = async (path: string) => {
+    await using file = await folder.openFile(path)
+    return officeTasks.wordsOf(file.fd)
+  }
+  const documents = [
+    ["a.xlsx", "write_xlsx", (value: string) => ({ sheets: [{ rows: [["Site", value]] }] })],
+    ["a.pptx", "write_pptx", (value: string) => ({ slides: [{ title: "Site", body: value }] })],
+    ["a.docx", "write_docx", (value: string) => ({ markdown: `Site\n\n${value}` })],
+  ] as const
+  for (const [path, tool, content] of documents) {
+    await run(tool, { path, ...content(path === "a.docx" ? key.replaceAll("<", "\\<") : key) })
+    const again = run(tool, { path, ...content("{{env:KEY}}") }, known)
+    // To Markdown the key would be a tag.
+    if (path === "a.docx") await expect(again).rejects.toThrow("Nothing was written")
+    else await again
+    assert.include(await wordsIn(path), key, path)
+  }
+  const edits = [{ find: "{{env:KEY}}", replace: "Key: {{env:KEY}}" }]
+  await run("edit_docx", { path: "a.docx", edits }, known)
+  assert.include(await wordsIn("a.docx"), `Key: ${key}`)
 })

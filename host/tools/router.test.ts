@@ -47,7 +47,16 @@ const root = tmpdir()
 const noFolder = "No working folder is set for this project. Pick one with the folder button in the composer."
 const calls: [string, ToolCall, ToolResult][] = [
   ["withheld", { name: "withheld" }, { ok: false, error: "The tool withheld is not available in this build." }],
-  ["of another area", { name: "mcp__a" }, { ok: true, result: "key-123" }],
+  ["of another area", { name: "mcp__a" }, { ok: true, result: "{{env:KEY}}" }],
+  [
+    "of another area that would take a reference for the key",
+    { name: "mcp__a", args: { text: ["{{env:KEY}}"] } },
+    {
+      ok: false,
+      error:
+        "Nothing was done: this tool would take {{env:KEY}} literally, and not as the saved key. Call the key KEY in words; to change a file that holds it, use write_file or edit_file.",
+    },
+  ],
   ["of another area that fails", { name: "mcp__fail" }, { ok: false, error: "gone" }],
   ["without a folder", { name: "echo", args: { say: "a" } }, { ok: false, error: noFolder }],
   ["that needs no folder", { name: "anywhere" }, { ok: true, result: "key-123", images: ["data:,"] }],

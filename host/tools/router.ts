@@ -1,11 +1,13 @@
 import { isAbsolute } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
+import { keysNamedIn } from "../../common/keyReferences.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
 import { pathArguments } from "../../common/tools/access.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
 import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
+import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
@@ -47,12 +49,27 @@ const NO_FOLDER = "No working folder is set for this project. Pick one with the 
 export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<ToolResult> {
   const { tools, withheld, families, libraryFolder, secrets } = parts
   const redact = (text: string) => withoutSecrets(text, secrets())
+  /** A reference that would take the place of the key which a model has read it for. */
+  const savedKeyIn = (args: JsonRecord = {}) =>
+    keysNamedIn(JSON.stringify(args)).find((name) =>
+      secrets().some(({ reference }) => reference === keyReference(name)),
+    )
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
   return async ({ name, args, root, meta, allowOutside }) => {
     if (withheld.includes(name)) return failed(`The tool ${name} is not available in this build.`)
     const family = families.find((one) => one.answers(name))
-    if (family) return family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
+    const key = (family || name === "run_shell") && savedKeyIn(args)
+    if (key) return failed(family ? notFilledIn(key) : notInCommands(key))
+    if (family) {
+      const answer = await family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
+      const { result, error } = answer
+      return {
+        ...answer,
+        ...(typeof result === "string" && { result: redact(result) }),
+        ...(error !== undefined && { error: redact(error) }),
+      }
+    }
     const tool = toolByName.get(name)
     const path = textOf(args?.path)
     const library = tool?.readsLibrary ? libraryFolder() : null
@@ -82,5 +99,11 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
 function conceptFolderOf(tool: string, path: string, folder: string | undefined): string | undefined {
   return folder && tool === "read_file" && isAbsolute(path) && insideRoot(folder, path) ? folder : undefined
 }
+
+const notInCommands = (name: string): string =>
+  `Nothing was run: a command is given this key as $${name}, and would take ${keyReference(name)} literally. To change a file that holds the key, use write_file or edit_file.`
+
+const notFilledIn = (name: string): string =>
+  `Nothing was done: this tool would take ${keyReference(name)} literally, and not as the saved key. Call the key ${name} in words; to change a file that holds it, use write_file or edit_file.`
 
 const failed = (error: string): ToolResult => ({ ok: false, error })

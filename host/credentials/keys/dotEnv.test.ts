@@ -14,6 +14,12 @@ const cases: readonly (readonly [name: string, text: string, expected: readonly 
     `A="{\\"k\\":\\"v\\"}"\nB="C:\\dir\\"\nC=1`,
     ['A={"k":"v"}', "B=C:\\dir\\", "C=1"],
   ],
+  [
+    "an escaped text comes back as it was",
+    `A=${JSON.stringify(JSON.stringify({ k: 'one\n"two"' }))}\nB="a\\\\nb"`,
+    [`A=${JSON.stringify({ k: 'one\n"two"' })}`, "B=a\\nb"],
+  ],
+  ["a note may follow a folder of Windows", `A="C:\\dir\\" # note\nB="1"`, ["A=C:\\dir\\", "B=1"]],
   ["an open quote ends the reading", 'A=1\nB="x\nC=2', ["A=1"]],
   ["the last of two values comes last", "A=1\nA=2", ["A=1", "A=2"]],
 ]

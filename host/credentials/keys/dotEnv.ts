@@ -30,7 +30,7 @@ export function parseDotEnv(text: string): EnvLine[] {
     if (!quoted) break
     found.push({
       name,
-      value: quote === '"' ? quoted.value.replaceAll('\\"', '"').replaceAll("\\n", "\n") : quoted.value,
+      value: quote === '"' ? withoutEscapes(quoted.value) : quoted.value,
     })
     at += quoted.lines - 1
   }
@@ -45,7 +45,11 @@ function readQuoted(lines: readonly string[], quote: string): { value: string; l
   return { value, lines: last + 1 }
 }
 
-/** A double quote behind a backslash belongs to the value, unless the line ends with it, as a folder of Windows may. */
+/** Who puts backslashes before quotes puts them before backslashes too; others write folders of Windows as they are. */
+const withoutEscapes = (text: string): string =>
+  text.replace(text.includes('\\"') ? /\\(["\\n])/g : /\\(\\(?=n)|n)/g, (_escape, sign) => (sign === "n" ? "\n" : sign))
+
+/** A double quote behind a backslash belongs to the value, unless it ends the line, as that of a Windows folder may. */
 function closingIn(line: string, quote: string): number {
-  return quote === '"' ? line.search(/(?<!\\)"|"\s*$/) : line.indexOf(quote)
+  return quote === '"' ? line.search(/(?<!\\)"|"(?=\s*$|\s+#[^"]*$)/) : line.indexOf(quote)
 }

@@ -9,6 +9,7 @@ import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
+import { hideKeys } from "../../tools/hideKeys.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantTool, type AssistantToolContext, type ConfirmRequest, textIn } from "./assistantTool.ts"
 import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
@@ -33,9 +34,9 @@ export const listTargets: AssistantTool = {
     "List every chat and terminal panel in the workspace (excluding yourself) with its stable id, kind, label, status, whether a terminal is showing a full-screen TUI (e.g. claude/htop), who prompted it last, and a short preview. Call this first to discover ids before sending or reading.",
     {},
   ),
-  run() {
+  async run() {
     const state = useAppStore.getState()
-    const terminals = terminalPanelTargets(state).map(({ id, kind, label }) => {
+    const terminals = terminalPanelTargets(state).map(async ({ id, kind, label }) => {
       const screen = readTerminalSnapshot(id)
       return {
         id,
@@ -44,7 +45,7 @@ export const listTargets: AssistantTool = {
         status: state.terminals[id]?.isAlive ? "live" : "exited",
         tui: screen?.isAltScreen || undefined,
         last_prompter: lastPrompter(id),
-        preview: lastLinesPreview(screen?.text ?? ""),
+        preview: lastLinesPreview(await hideKeys(screen?.text ?? "")),
       }
     })
     const chats = chatPanelTargets(state).map(({ id, kind, label }) => {
@@ -61,7 +62,7 @@ export const listTargets: AssistantTool = {
         preview: lastLinesPreview(shown ? messageText(shown) : ""),
       }
     })
-    const targets = [...terminals, ...chats]
+    const targets = [...(await Promise.all(terminals)), ...chats]
     return { count: targets.length, targets }
   },
 }

@@ -3,6 +3,7 @@ import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { quietly } from "../../state/quietly.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
+import { hideKeys } from "../../tools/hideKeys.ts"
 import { cleanTerminalText } from "./cleanTerminalText.ts"
 import { isPrompted } from "./promptedPanels.ts"
 
@@ -34,9 +35,9 @@ export function readChatPanel({ id, messages }: Chat, tailChars?: number): Panel
 export async function readTerminalPanel(terminalId: string, tailChars?: number): Promise<PanelRead> {
   const screen = readTerminalSnapshot(terminalId)
   if (screen) {
-    const text = endOf(screen.text, tailChars)
+    const text = endOf(await hideKeys(screen.text), tailChars)
     return screen.isAltScreen ? { scope: "rendered_viewport", text, tui: true } : { scope: "rendered_tail", text }
   }
   const raw = await quietly(getBridge()?.terminal?.readBuffer?.(terminalId, tailChars ?? RAW_CHARS))
-  return { scope: "raw_buffer", text: cleanTerminalText(raw).trimEnd() }
+  return { scope: "raw_buffer", text: await hideKeys(cleanTerminalText(raw).trimEnd()) }
 }

@@ -6,6 +6,7 @@ import { argumentsOfTool } from "../../../common/tools/access.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { noteCommandLog } from "../../tools/commandLogs.ts"
+import { hideKeys } from "../../tools/hideKeys.ts"
 import { runScript } from "../script/runScript.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions, TracedCall } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
@@ -71,7 +72,7 @@ export function createToolRunner(
     })
     if (answered) {
       media.fromPage(name, answered)
-      return { ok: answered.ok, text: toolResultText(answered), images: answered.images }
+      return { ok: answered.ok, text: await hideKeys(toolResultText(answered)), images: answered.images }
     }
     const invokeTool = getBridge()?.invokeTool
     if (!invokeTool) throw new Error("Not running in the desktop app.")

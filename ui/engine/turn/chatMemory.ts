@@ -5,6 +5,7 @@ import { getBridge } from "../../bridge.ts"
 import { defaultMemoryVaults } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
+import { hideKeys } from "../../tools/hideKeys.ts"
 import type { TurnMemory } from "../prompt/systemPrompt.ts"
 
 const QUERY_CHARS = 2000
@@ -50,8 +51,8 @@ export async function recallMemory(
     }),
   )
   return {
-    index: recalled?.index ?? "",
-    recalled: recalled?.recalled ?? "",
+    index: await hideKeys(recalled?.index ?? ""),
+    recalled: await hideKeys(recalled?.recalled ?? ""),
     autoCapture: settings.memoryAutoCapture,
   }
 }

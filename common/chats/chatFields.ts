@@ -67,6 +67,7 @@ const chatFields: Readonly<Record<keyof Chat, ChatField>> = {
   consults: { sync: "sent", forked: false },
   desktopApps: { sync: "sent", forked: false },
   liveTurnCostUsd: { sync: "sent", forked: false },
+  helperCost: { sync: "sent", forked: false },
   routineId: { sync: "sent", forked: false },
   routineSetup: { sync: "sent", forked: false },
   vrelRouteHint: { sync: "sent", forked: false },

@@ -72,6 +72,8 @@ export interface Chat {
   /** Process names that the user let the agent operate in this chat. */
   readonly desktopApps?: readonly string[]
   readonly liveTurnCostUsd?: number
+  /** What was spent for the chat beside its own answers, and how many of those are of unknown cost. */
+  readonly helperCost?: { readonly usd: number; readonly uncounted: number }
   readonly routineId?: string
   /** What the routine that made the chat has last chosen for it. A chat of the user's own has none. */
   readonly routineSetup?: Pick<Chat, "permissionMode" | "memoryVaultIds">

@@ -131,6 +131,7 @@ export interface ModelUsage {
   readonly cacheReadTokens: number
   readonly cacheCreateTokens: number
   readonly costUsd: number
+  readonly isCostUnknown?: true
   readonly genMs?: number
   readonly ttftMs?: number
 }
@@ -174,5 +175,7 @@ export type EngineEvent =
       readonly reason: string
     }
   | { readonly type: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
+  /** What a turn has spent that fails; its error follows. */
+  | { readonly type: "spent"; readonly usage: RawUsage }
   | ({ readonly type: "done" } & CompletionResult)
   | { readonly type: "error"; readonly error: string }

@@ -12,7 +12,11 @@ export interface OneShotRequest {
   readonly temperature?: number
   readonly effort?: EffortLevel
   readonly maxTokens?: number | undefined
+  /** Hears what each answer has cost in dollars; undefined when nobody knows. */
+  readonly onCost?: OnCost
 }
+
+type OnCost = (costUsd: number | undefined) => void
 
 type RegisterCancel = (cancel: () => void) => void
 
@@ -24,14 +28,19 @@ const DEFAULT_LIMIT_MS = 30_000
  * text received so far. There is no time limit.
  */
 export async function completeOnce(request: OneShotRequest, registerCancel?: RegisterCancel): Promise<string> {
-  return (await streamText(bodyOf(request), "Not running in the desktop app.", registerCancel)).text
+  return (await streamText(bodyOf(request), "Not running in the desktop app.", registerCancel, request.onCost)).text
 }
 
 /** The same for what takes the place of something longer. Fails when the answer is empty, cut off or cancelled. */
 export async function completeWhole(request: OneShotRequest, registerCancel: RegisterCancel): Promise<string> {
   const body = bodyOf(request)
   const ask = (more: readonly ModelMessage[]) =>
-    streamText({ ...body, messages: [...body.messages, ...more] }, "Not running in the desktop app.", registerCancel)
+    streamText(
+      { ...body, messages: [...body.messages, ...more] },
+      "Not running in the desktop app.",
+      registerCancel,
+      request.onCost,
+    )
   return wholeText(await continueCutAnswer(await ask([]), ask))
 }
 
@@ -65,12 +74,18 @@ function bodyOf({ model, system, user, temperature, effort, maxTokens }: OneShot
   }
 }
 
-function streamText(body: ModelRequest, absent: string, registerCancel: RegisterCancel | undefined): Promise<Answer> {
+function streamText(
+  body: ModelRequest,
+  absent: string,
+  registerCancel: RegisterCancel | undefined,
+  onCost?: OnCost,
+): Promise<Answer> {
   const aiStream = getBridge()?.aiStream
   if (!aiStream) return Promise.reject(new Error(absent))
   return new Promise((resolve, reject) => {
     let text = ""
     const stop = streamForTeam(aiStream, body, (event) => {
+      if ((event.type === "done" || event.type === "spent") && event.usage) onCost?.(event.usage.cost)
       if (event.type === "text") text += event.text
       else if (event.type === "done") resolve({ text: event.content || text, finishReason: event.finishReason })
       else if (event.type === "error") reject(new Error(event.error))

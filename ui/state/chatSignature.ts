@@ -8,6 +8,7 @@ const notListed = {
   artifacts: undefined,
   updatedAt: undefined,
   liveTurnCostUsd: undefined,
+  helperCost: undefined,
   claudeStats: undefined,
 } satisfies { readonly [field in keyof Chat]?: undefined }
 

@@ -73,6 +73,12 @@ export async function streamCompletion(
     }
   }
 
+  /** The tokens of a failed turn are paid for all the same. */
+  function failed(error: unknown): unknown {
+    if (usage) onEvent({ type: "spent", usage })
+    return error
+  }
+
   for (;;) {
     const model = models[position] ?? request.model
     const next = models[position + 1]
@@ -93,7 +99,7 @@ export async function streamCompletion(
       toolCallCut ||= arrived.partialToolCalls
       error = failure
     }
-    if (signal.aborted) throw error
+    if (signal.aborted) throw failed(error)
     const reason = shortReason(error)
     engineLog({
       ev: "attempt-error",
@@ -107,7 +113,7 @@ export async function streamCompletion(
     if (error instanceof AuthError) {
       const token = mayRefresh ? await refreshAccessToken?.().catch(() => null) : null
       mayRefresh = false
-      if (!token) throw error
+      if (!token) throw failed(error)
       accessToken = token
       continue
     }
@@ -131,7 +137,7 @@ export async function streamCompletion(
         break
       case "fail":
         engineLog({ ev: step.ev, model, reason, ...(step.ev === "exhausted" && { deliveredChars: delivered.length }) })
-        throw error
+        throw failed(error)
     }
   }
 }

@@ -1,7 +1,7 @@
 import type { Routine } from "../../../common/records/automation.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
-import { completeOnce } from "../../models/oneShot.ts"
+import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { DEFAULT_MODEL_ID } from "../../state/defaultModel.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -12,7 +12,11 @@ const JUDGE_PROMPT =
   "You decide whether a stopping condition has been met. Answer with exactly one word: YES if the condition is satisfied by the report, NO if it is not. No explanation, no punctuation."
 
 /** Asks the routine's model whether the reply fulfils what the routine works towards. Without an answer it goes on. */
-export async function judgeStopCondition({ stopWhen, model }: Routine, reply: string): Promise<boolean> {
+export async function judgeStopCondition(
+  { stopWhen, model }: Routine,
+  reply: string,
+  onCost: OneShotRequest["onCost"],
+): Promise<boolean> {
   if (!stopWhen?.trim() || !reply.trim()) return false
   const request = {
     model: judgeModel(model),
@@ -20,6 +24,7 @@ export async function judgeStopCondition({ stopWhen, model }: Routine, reply: st
     user: `Stopping condition:\n${stopWhen}\n\nMost recent report:\n${reply.slice(0, MAX_REPORT_CHARS)}`,
     temperature: 0,
     maxTokens: 5,
+    onCost,
   }
   const answer = await quietly(completeOnce(request, (cancel) => setTimeout(cancel, TIMEOUT_MS)))
   return /^\s*yes/i.test(answer ?? "")

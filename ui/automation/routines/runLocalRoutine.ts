@@ -9,6 +9,7 @@ import type {
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { getBridge } from "../../bridge.ts"
 import { isCostCounted } from "../../models/countedCost.ts"
+import { addHelperCost, costOfChat } from "../../state/chatCost.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { userStoppedChats } from "../../state/turns.ts"
@@ -64,7 +65,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const iteration = isNew ? 1 : (routine.iteration ?? 0) + 1
   const here = { liveChatId: routine.target?.kind === "fresh" ? "" : chatId, iteration }
 
-  const before = { reply: lastAssistantReply(chatId), costUsd: costOf(chatId) }
+  const before = { reply: lastAssistantReply(chatId), cost: costOfChat(chatId) }
   const message = buildRoutinePrompt(routine, {
     run: routine.runCount ?? 1,
     iteration,
@@ -86,7 +87,11 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
 
   const reply = lastAssistantReply(chatId)
   const contextPct = contextFillRatio(chatId)
-  const costSoFar = () => Math.max(0, costOf(chatId) - before.costUsd)
+  const costSoFar = () => {
+    const { usd, uncounted } = costOfChat(chatId)
+    const isUnknown = isCostUnknown(chatId) || uncounted > before.cost.uncounted
+    return { costUsd: Math.max(0, usd - before.cost.usd), isCostUnknown: isUnknown || undefined }
+  }
   const isStopped = isDone && userStoppedChats.has(chatId)
   const error = isStopped ? "You stopped this run before it was done." : failureOf(isDone, reply, before.reply)
   await report({
@@ -94,8 +99,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     endedAt: Date.now(),
     messageId: reply.messageId,
     contextPct,
-    costUsd: costSoFar(),
-    isCostUnknown: isCostUnknown(chatId),
+    ...costSoFar(),
     output: reply.text.slice(0, MAX_OUTPUT_CHARS),
     error,
   })
@@ -107,12 +111,13 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   if (isFull) {
     await handOver(chatId, routine)
     next = { liveChatId: await replaceRoutineChat(routine, chatId), iteration: 0 }
-    await report({ rolled: true, contextPct, costUsd: costSoFar() })
+    await report({ rolled: true, contextPct, ...costSoFar() })
   }
-  const reason =
-    !error && (await judgeStopCondition(routine, reply.text))
-      ? "Finished — its stopping condition was met."
-      : limitReached(routine, await routineCostUsd(routine.id))
+  const isMet = !error && (await judgeStopCondition(routine, reply.text, (costUsd) => addHelperCost(chatId, costUsd)))
+  await report(costSoFar())
+  const reason = isMet
+    ? "Finished — its stopping condition was met."
+    : limitReached(routine, await routineCostUsd(routine.id))
   if (!error && trigger !== "manual") logEvent("routine_run", `“${routine.name}” finished a run`, chatId)
   return {
     ok: isStopped || !error,
@@ -151,14 +156,8 @@ function folderOf(chatId: string, routine: Routine): string {
   return chat?.folder || projects.find(({ id }) => id === projectId)?.path || ""
 }
 
-function isCostUnknown(chatId: string): boolean | undefined {
+function isCostUnknown(chatId: string): boolean {
   const { chats, ...lists } = useAppStore.getState()
   const chat = chats[chatId]
-  return chat && !isCostCounted(chat, lists) ? true : undefined
-}
-
-/** A turn that was stopped has not yet added what it cost to the chat's total. */
-function costOf(chatId: string): number {
-  const { claudeStats, liveTurnCostUsd = 0 } = useAppStore.getState().chats[chatId] ?? {}
-  return (claudeStats?.totalCostUsd ?? 0) + liveTurnCostUsd
+  return chat !== undefined && !isCostCounted(chat, lists)
 }

@@ -26,6 +26,7 @@ import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../en
 import { MEMORY_TOOLS } from "../../engine/turn/chatMemory.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { completeWhole } from "../../models/oneShot.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import { answerForDocuments } from "./grantedDocuments.ts"
 
@@ -147,6 +148,7 @@ async function runSubAgentBlock(
         system: MERGE_SYSTEM_PROMPT,
         user: mergeTask(texts.input, digest),
         temperature: MERGE_TEMPERATURE,
+        onCost: (costUsd) => addHelperCost(context.meta?.chatId, costUsd),
       },
       context.callbacks.registerCancel,
     ),
@@ -204,10 +206,11 @@ async function runAgent(
   return context.isAborted() ? answer : spokenText(answer)
 }
 
-function workflowStepCallbacks(id: string, { callbacks, isAborted }: WorkflowRunContext): AgentLoopCallbacks {
+function workflowStepCallbacks(id: string, { callbacks, isAborted, meta }: WorkflowRunContext): AgentLoopCallbacks {
   const prefixed = <Call extends TracedCall>(call: Call): Call => ({ ...call, id: `${id}:${call.id}` })
   return {
     onText() {},
+    onUsage: ({ costUsd, isCostUnknown }) => addHelperCost(meta?.chatId, isCostUnknown ? undefined : costUsd),
     onAssistantTurnStart() {},
     onToolBegin: (call) => callbacks.onToolBegin(prefixed(call)),
     onToolEnd: (call, result, ok) => callbacks.onToolEnd(prefixed(call), result, ok),

@@ -4,6 +4,7 @@ import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { wait } from "../../state/quietly.ts"
 import { pairToolResults } from "../history/storedTranscript.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../loop/agentLoop.ts"
@@ -92,7 +93,7 @@ function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => bool
         agent.history = messages.slice(1)
       },
     },
-    subAgentCallbacks(agent, context.callbacks, isAborted),
+    subAgentCallbacks(agent, context, isAborted),
   )
 }
 
@@ -129,8 +130,12 @@ async function runOwnDesktopTool(
   return run(name, args)
 }
 
-/** Its text, thoughts and costs stay with the agent; its steps are shown. */
-function subAgentCallbacks(agent: SubAgent, parent: AgentLoopCallbacks, isAborted: () => boolean): AgentLoopCallbacks {
+/** Its text and thoughts stay with the agent; its steps are shown. */
+function subAgentCallbacks(
+  agent: SubAgent,
+  { callbacks: parent, meta }: SubAgentContext,
+  isAborted: () => boolean,
+): AgentLoopCallbacks {
   /** The rows of running calls, by the ids that the calls have here. */
   const rows = new Map<string, TracedCall>()
   const begin = ({ parent: maker = "", ...call }: TracedCall): TracedCall => {
@@ -145,6 +150,7 @@ function subAgentCallbacks(agent: SubAgent, parent: AgentLoopCallbacks, isAborte
   return {
     isAborted,
     onText() {},
+    onUsage: ({ costUsd, isCostUnknown }) => addHelperCost(meta.chatId, isCostUnknown ? undefined : costUsd),
     onToolBegin(call) {
       noteToolStart(agent, call.name)
       begin(call)

@@ -124,6 +124,7 @@ function streamPart(
       if (event.type === "text" || event.type === "reasoning" || event.type === "done") lastOutputAt = Date.now()
       if (event.type === "text") write(event.text)
       else if (event.type === "reasoning") onThinking?.(event.text)
+      else if (event.type === "spent") onCost(Number(event.usage.cost) || 0)
       else if (event.type === "error") settle(event.error)
       else if (event.type === "done") {
         onCost(Number(event.usage?.cost) || 0)

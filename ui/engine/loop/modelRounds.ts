@@ -29,7 +29,10 @@ export function createModelRounds(
   let reportedFilter = false
 
   async function send(tools: readonly ToolSchema[], effort: EffortLevel | undefined): Promise<StreamResult> {
-    const result = await streamModelRequest(buildLoopRequest(options, model, messages, tools, effort), callbacks)
+    const result = await streamModelRequest(buildLoopRequest(options, model, messages, tools, effort), {
+      ...callbacks,
+      onSpent: (usage) => callbacks.onUsage?.(usage, false),
+    })
     if (result.usage) {
       if (tools.length) room.learn(messages, result.usage.inputTokens)
       callbacks.onUsage?.(result.usage, !reportedUsage)

@@ -14,6 +14,7 @@ export function toModelUsage(
     cacheReadTokens: numberOf(details.cached_tokens ?? raw.cache_read_input_tokens),
     cacheCreateTokens: numberOf(raw.cache_creation_input_tokens ?? details.cache_creation_tokens),
     costUsd: numberOf(raw.cost),
+    ...(raw.cost === undefined && { isCostUnknown: true }),
     ...(timing.genMs && { genMs: timing.genMs }),
     ...(timing.ttftMs !== undefined && { ttftMs: timing.ttftMs }),
   }

@@ -22,6 +22,8 @@ export interface StreamCallbacks {
   /** A tool call is being written. */
   readonly onToolStream?: ((index: number, id: string, name: string, chars: number) => void) | undefined
   readonly onStreamNotice?: ((notice: StreamNotice) => void) | undefined
+  /** What a request has used that fails. */
+  readonly onSpent?: ((usage: ModelUsage) => void) | undefined
   /** Receives, as soon as a request has started, the function that ends it. */
   readonly registerCancel: (cancel: () => void) => void
 }
@@ -61,6 +63,10 @@ function report(event: EngineEvent, callbacks: StreamCallbacks): void {
   if (event.type === "text") callbacks.onText(event.text)
   else if (event.type === "reasoning") callbacks.onThinking?.(event.text)
   else if (event.type === "tool_stream") callbacks.onToolStream?.(event.index, event.id, event.name, event.chars)
+  else if (event.type === "spent") {
+    const usage = toModelUsage(event.usage, {})
+    if (usage) callbacks.onSpent?.(usage)
+  }
   const notice = noticeOf(event)
   if (notice) callbacks.onStreamNotice?.(notice)
 }

@@ -4,6 +4,7 @@ import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { changeChat } from "../../state/changes.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { checkContext, compactAfterOverflow } from "../compaction/contextCheck.ts"
@@ -230,6 +231,7 @@ function settle(turn: Turn, reply: Reply, isRetried: boolean): void {
 }
 
 function recordUsage(turn: Turn, usage: TurnUsage, model: TurnModel, isRetried: boolean): void {
+  if (isRetried) addHelperCost(turn.chatId, usage.costUsd)
   useAppStore.setState((state) =>
     changeChat(state, turn.chatId, ({ claudeStats }) => ({
       // A stopped turn may end while the next one runs already and counts its own cost.

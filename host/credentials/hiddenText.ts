@@ -66,11 +66,13 @@ export class HiddenText {
 /** Of secrets that overlap, as when one holds another, the longer one is named. */
 function placesIn(text: string, secrets: readonly Secret[]): Place[] {
   const found: Place[] = []
+  const mayHold = cluesIn(text)
   for (const { value, clue, reference } of secrets) {
     if (value.length < MIN_SPELLED_LENGTH) {
       for (const start of placesOf(value, text)) found.push({ start, end: start + value.length, reference })
       continue
     }
+    if (!mayHold(clue)) continue
     const offset = value.indexOf(clue)
     let last = 0
     for (const at of clue ? placesOf(clue, text) : beginningsOf(value, text)) {
@@ -91,6 +93,31 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
     }
   }
   return places
+}
+
+const SHORT_TEXT = 10_000
+const HASHES = 1 << 20
+
+/**
+ * Hundreds of clues are looked for, and a long text holds few of them. One pass over it notes which four characters
+ * follow each other anywhere; a clue with other ones is not there.
+ */
+function cluesIn(text: string): (clue: string) => boolean {
+  if (text.length < SHORT_TEXT) return () => true
+  const noted = new Uint8Array(HASHES)
+  // Each further character moves the earlier ones by five of twenty bits, so that only the last four count.
+  const next = (hash: number, from: string, at: number) => ((hash << 5) ^ from.charCodeAt(at)) & (HASHES - 1)
+  for (let at = 0, hash = 0; at < text.length; at++) {
+    hash = next(hash, text, at)
+    noted[hash] = 1
+  }
+  return (clue) => {
+    for (let at = 0, hash = 0; at < clue.length; at++) {
+      hash = next(hash, clue, at)
+      if (at >= 3 && noted[hash] === 0) return false
+    }
+    return true
+  }
 }
 
 function* placesOf(part: string, text: string): Generator<number> {

@@ -59,7 +59,7 @@ export function messagesFor(
   messages: readonly ModelMessage[],
 ): ModelMessage[] {
   const idFor = (id: string) => (!callIds || callIds.test(id) ? id : plainId(id))
-  return messages.map((message) => {
+  return withoutSharedIds(messages).map((message) => {
     if (message.tool_call_id) return { ...message, tool_call_id: idFor(message.tool_call_id) }
     if (!message.tool_calls) return message
     const { reasoning_content: thoughts, ...plain } = message
@@ -73,6 +73,34 @@ export function messagesFor(
         ...(wantsBack === "extra_content" && extra && { extra_content: extra }),
       })),
     }
+  })
+}
+
+/**
+ * A chat is put together from turns that did not know of each other, and some providers give the same ids in every
+ * answer. Others refuse a conversation in which two calls share one.
+ */
+function withoutSharedIds(messages: readonly ModelMessage[]): readonly ModelMessage[] {
+  const taken = new Set<string>()
+  let open: { readonly given: string; readonly own: string }[] = []
+  return messages.map((message) => {
+    if (message.tool_calls) {
+      const calls = withOwnIds(message.tool_calls, taken)
+      open = message.tool_calls.map(({ id }, at) => ({ given: id, own: calls[at]!.id }))
+      return { ...message, tool_calls: calls }
+    }
+    const at = message.tool_call_id ? open.findIndex(({ given }) => given === message.tool_call_id) : -1
+    return at < 0 ? message : { ...message, tool_call_id: open.splice(at, 1)[0]!.own }
+  })
+}
+
+/** The calls under ids that are not taken yet, and now are. */
+export function withOwnIds<Call extends { readonly id: string }>(calls: readonly Call[], taken: Set<string>): Call[] {
+  return calls.map((call) => {
+    let id = call.id
+    for (let n = 2; taken.has(id); n++) id = `${call.id}_${n}`
+    taken.add(id)
+    return { ...call, id }
   })
 }
 

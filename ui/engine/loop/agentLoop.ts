@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
-import { assistantMessage } from "../../../common/models/toolRound.ts"
+import { assistantMessage, withOwnIds } from "../../../common/models/toolRound.ts"
 import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
@@ -125,7 +125,8 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       if (round > 1) callbacks.onAssistantTurnStart()
       if (!noShrink) await makeRoom(round)
       const { text, toolCalls } = await ask(tools)
-      const told = withOwnIds(toolCalls, messages)
+      // Each result has to find its call again.
+      const told = withOwnIds(toolCalls, new Set())
       const blank = !text.trim()
       // Some providers refuse a conversation that holds an empty message.
       if (!blank || toolCalls.length) messages.push(assistantMessage(text, told))
@@ -186,20 +187,6 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
   }
   const scriptTools = excludeTools.includes(RUN_TOOLS_SCHEMA.function.name) ? [] : scriptToolNames([...byName.keys()])
   return { tools: [...byName.values(), ...(scriptTools.length ? [RUN_TOOLS_SCHEMA] : [])], scriptTools }
-}
-
-/**
- * The calls under ids that no other call of the conversation has. Some providers give the same ones in every round, or in
- * one answer, and others refuse them.
- */
-function withOwnIds(calls: readonly ToolCall[], messages: readonly ModelMessage[]): readonly ToolCall[] {
-  const taken = new Set(calls.length ? messages.flatMap(({ tool_calls = [] }) => tool_calls.map(({ id }) => id)) : [])
-  return calls.map((call) => {
-    let id = call.id
-    for (let n = 2; taken.has(id); n++) id = `${call.id}_${n}`
-    taken.add(id)
-    return { ...call, id }
-  })
 }
 
 /** Asks for the answer itself, without tools, when the run has ended without one. */

@@ -23,12 +23,14 @@ const invokeTool = async (name: string, args: Readonly<Record<string, unknown>> 
   return args.path ? { ok: true, result: `text of ${args.path}` } : { ok: false, error: "read_file needs `path`." }
 }
 
+const hideKeys = async (text: string) => text.replaceAll("key-123", "{{env:KEY}}")
+
 async function runTurn(
   answers: readonly FakeAnswer[],
   options: Partial<AgentLoopOptions> = {},
   callbacks: Partial<AgentLoopCallbacks> = {},
 ) {
-  const model = fakeModel(answers, { toolSchemas: async () => hostTools, invokeTool })
+  const model = fakeModel(answers, { toolSchemas: async () => hostTools, invokeTool, hideKeys })
   const events: string[] = []
   let messages: string[] = []
   const answer = await runAgentLoop(
@@ -235,6 +237,13 @@ test("only the newest screenshots stay in the conversation", async () => {
   const shots = log[4]!.filter((line) => line.includes("screenshot"))
   assert.equal(shots.filter((line) => line.includes("<image_url> <image_url>")).length, 3)
   assert.include(shots[0], "(2 earlier screenshots removed to save context;")
+})
+
+test("a saved key that the page itself has read does not reach the model", async () => {
+  const { log } = await runTurn([{ calls: [["browser_read", {}]] }, { text: "ok" }], {
+    interceptTool: async () => ({ ok: true, result: "password: key-123" }),
+  })
+  assert.equal(log[1]!.at(-1), "tool c1: password: {{env:KEY}}")
 })
 
 test("what is refused as too long is asked once more, with shorter results", async () => {

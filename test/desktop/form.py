@@ -12,7 +12,8 @@ gi.require_version("Gtk", "3.0")
 from gi.repository import Gdk, Gtk  # noqa: E402
 
 FORM = """<interface><object class="GtkBox" id="box"><property name="orientation">vertical</property>
-<child><object class="GtkMenuBar"><child><object class="GtkMenuItem"><property name="label">File</property></object></child></object></child>
+<child><object class="GtkMenuBar"><child><object class="GtkMenuItem"><property name="label">File</property>
+<child type="submenu"><object class="GtkMenu"><child><object class="GtkMenuItem" id="erase"><property name="label">Erase all</property></object></child></object></child></object></child></object></child>
 <child><object class="GtkEntry" id="city"/></child>
 <child><object class="GtkEntry" id="code"><property name="visibility">0</property></object></child>
 <child><object class="GtkCheckButton" id="reveal"><property name="label">Show code</property></object></child>
@@ -49,6 +50,7 @@ def enter(entry):
 
 part("city").connect("activate", enter)
 part("delete").connect("clicked", question)
+part("erase").connect("activate", question)
 part("code").connect("activate", lambda entry: say(f"code {entry.get_text()}"))
 part("reveal").connect("toggled", lambda box: part("code").set_visibility(box.get_active()))
 part("size").connect("changed", lambda box: say(f"size {box.get_active_text()}"))

@@ -4,7 +4,7 @@ import os
 import time
 
 from gi.repository import Atspi, Gio, GLib
-from Xlib import X, error as xerror
+from Xlib import X, XK, error as xerror
 from Xlib.protocol import event as xevent
 
 import windows
@@ -13,6 +13,7 @@ ANSWER_S = 8
 # A program that shows a new window and has not answered so much later answers when that is closed.
 DIALOG_S = 0.3
 HIT_S = 0.5
+CLOSING_S = 1
 
 
 @functools.cache
@@ -129,6 +130,24 @@ def click(item, hwnd, x, y):
     send_back(target)
     windows.settle(hwnd)
     return is_hit
+
+
+def close_menus(pid, known):
+    """What a program has opened beyond those that it had. A key that is sent to a menu alone disturbs nobody."""
+
+    def opened():
+        return [menu["hwnd"] for menu in windows.menus(pid) if menu["hwnd"] not in known]
+
+    # One that was chosen from closes by itself, and the key would then close the dialog that has come of it.
+    escape = windows.display.keysym_to_keycode(XK.XK_Escape)
+    for _ in range(5):
+        left = opened()
+        if not left:
+            return
+        for kind in (xevent.KeyPress, xevent.KeyRelease):
+            send(left[-1], kind, 0, 0, detail=escape)
+        windows.wait_until(lambda: left[-1] not in opened(), CLOSING_S)
+    raise RuntimeError("a menu has opened and does not close: it takes the keys until somebody presses Esc")
 
 
 def send(hwnd, kind, x, y, state=0, **fields):

@@ -6,6 +6,7 @@ import time
 from gi.repository import Atspi, Gio, GLib
 
 import acting
+import holdback
 import windows
 
 State = Atspi.StateType
@@ -23,6 +24,8 @@ MAX_SIDE = 60  # of what is read of a spreadsheet, in cells
 MAX_VALUE = 100_000
 MAX_HANDLES = 20_000
 READING_S = 10
+MENU_S = 1
+MAX_ENTRIES = 150
 
 Atspi.set_timeout(8000, 8000)
 _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
@@ -30,6 +33,7 @@ _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
 # A handle of an earlier helper must name nothing here.
 _names = (f"{os.getpid()}.{number}" for number in itertools.count())
 _handles = {}
+_menus = {}  # of entries that are in sight only while their menu is open: what opens it, and how
 _toolkits = {}  # by their programs' names on the bus
 
 
@@ -313,7 +317,9 @@ def controls(hwnd, most):
             except GLib.Error as error:
                 pass_over(error)
     while len(_handles) > MAX_HANDLES:
-        del _handles[next(iter(_handles))]
+        oldest = next(iter(_handles))
+        del _handles[oldest]
+        _menus.pop(oldest, None)
     return found
 
 
@@ -389,8 +395,45 @@ def press(item, handle):
     is_gtk3 = toolkit_of(item) in ("gtk3", "libreoffice")
     is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click"
     place = is_button and middle_in_sight(handle)
-    if not place or not acting.click(item, _handles[handle][1], *place):
+    hwnd = _handles[handle][1]
+    focused = place and windows.active() == hwnd and focused_beside(item)
+    if not place or not acting.click(item, hwnd, *place):
         do_action(item)
+    if focused:
+        give_back_focus(focused, hwnd)
+
+
+def focused_beside(item):
+    """What the user types into, in the window of a control, and where; None when the program does not tell."""
+    frame = item
+    while (parent := frame.get_parent()) and parent.get_role() != Atspi.Role.APPLICATION:
+        frame = parent
+    if not frame.get_collection_iface():
+        return None
+    every, no = Atspi.CollectionMatchType.ALL, Atspi.CollectionMatchType.NONE
+    rule = Atspi.MatchRule.new(Atspi.StateSet.new([State.FOCUSED]), every, {}, no, [], no, [], no, False)
+    found = Atspi.Collection.get_matches(frame, rule, Atspi.CollectionSortOrder.CANONICAL, 1, True)
+    if not found or found[0] == item:
+        return None
+    has_text = found[0].get_text_iface()
+    chosen = has_text and Atspi.Text.get_n_selections(found[0]) > 0 and Atspi.Text.get_selection(found[0], 0)
+    return found[0], has_text and Atspi.Text.get_caret_offset(found[0]), chosen
+
+
+def give_back_focus(focused, hwnd):
+    """A click takes it, and the user's next blank would press the button again."""
+    item, caret, chosen = focused
+    try:
+        if windows.active() != hwnd or has(item, State.FOCUSED) or has_gone(item):
+            return
+        Atspi.Component.grab_focus(item)
+        # A field that gets the focus selects its text, which the next key would replace.
+        if item.get_text_iface():
+            Atspi.Text.set_caret_offset(item, caret)
+            if chosen:
+                Atspi.Text.add_selection(item, chosen.start_offset, chosen.end_offset)
+    except GLib.Error:
+        pass  # It has gone with the click.
 
 
 def toggle(item, handle):
@@ -443,8 +486,64 @@ USES = {
 }
 
 
+def opens_menu(item, pattern):
+    if item.get_role_name() in ("menu", "combo box") or has(item, State.HAS_POPUP):
+        return pattern != "focus"
+    return item.get_role_name() == "menu item" and item.get_child_count() > 0
+
+
+def in_open_menu(handle):
+    """An entry can be chosen only while its menu is open."""
+    if handle in _menus and handle in _handles and has_gone(_handles[handle][0]):
+        opener, pattern = _menus[handle]
+        USES[pattern](in_open_menu(opener), opener)
+        expect(lambda: not has_gone(_handles[handle][0]), "the menu no longer has this entry")
+    return item_of(handle)
+
+
 def use(handle, pattern):
-    USES[pattern](item_of(handle), handle)
+    """Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys."""
+    with holdback.user_waits():
+        entries = use_now(handle, pattern)
+    return [told(entry, handle, pattern) for entry in entries]
+
+
+def use_now(handle, pattern):
+    pid = windows.require(_handles[handle][1])["pid"] if handle in _handles else 0
+    known = [menu["hwnd"] for menu in windows.menus(pid)]
+    entries = []
+    try:
+        is_entry = handle in _menus
+        item = in_open_menu(handle)
+        before = [menu["hwnd"] for menu in windows.menus(pid)]
+        may_open = opens_menu(item, pattern)
+        USES[pattern](item, handle)
+
+        def has_opened():
+            return any(menu["hwnd"] not in before for menu in windows.menus(pid))
+
+        if windows.wait_until(has_opened, MENU_S if may_open else 0):
+            _, hwnd, scale, place = _handles[handle]
+            found = walk(item, 0, scale, place, windows.popups(pid) if place else [])
+            entries = list(itertools.islice((entry for entry in found if is_menu_entry(entry[1])), MAX_ENTRIES))
+        elif is_entry:
+            windows.wait_until(lambda: all(menu["hwnd"] in known for menu in windows.menus(pid)), MENU_S)
+    finally:
+        acting.close_menus(pid, known)
+    return entries
+
+
+def is_menu_entry(role):
+    return role in ("list item", "menu") or role.endswith("menu item")
+
+
+def told(entry, opener, pattern):
+    item, role, states, place = entry
+    _, hwnd, scale, _ = _handles[opener]
+    handle = next(_names)
+    _handles[handle] = (item, hwnd, scale, place)
+    _menus[handle] = (opener, pattern)
+    return described(handle, role, states)
 
 
 def choose(handle, wanted):

@@ -89,6 +89,10 @@ class Watch:
         display.record_free_context(self.context)
 
 
+def is_holding():
+    return bool(_held)
+
+
 def is_user_at_rest():
     if not display.has_extension("MIT-SCREEN-SAVER"):
         return True

@@ -141,6 +141,12 @@ def popups(pid):
     return [window for window in found if window and window["isPopup"] and not window["minimized"] and window["pid"] == pid]
 
 
+def menus(pid):
+    """A program's open menus and lists. Each takes every key that is pressed anywhere."""
+    kinds = [atom(f"_NET_WM_WINDOW_TYPE_{kind}") for kind in ("TOOLTIP", "NOTIFICATION", "DND")]
+    return [menu for menu in popups(pid) if not set(kinds) & set(numbers(window_of(menu["hwnd"]), "_NET_WM_WINDOW_TYPE"))]
+
+
 def is_in(window, x, y):
     return window["x"] <= x < window["x"] + window["w"] and window["y"] <= y < window["y"] + window["h"]
 

@@ -27,6 +27,8 @@ export interface ScreenWindow extends Area {
 /** What works without mouse and keyboard. "selection": it has entries to choose from; "submit": it has an Enter. */
 export type Pattern = "expandcollapse" | "invoke" | "selection" | "selectionitem" | "submit" | "toggle" | "value"
 
+export type Use = Exclude<Pattern, "selection" | "value"> | "focus"
+
 /** A control as its program describes it to assistive technology. `x` and `y` are its centre. */
 export interface Control extends Area {
   readonly handle: string
@@ -85,7 +87,8 @@ export interface ScreenDriver {
   control(handle: string): Promise<Control>
   /** The middle of what can be seen of it, for the mouse. */
   middle(handle: string): Promise<readonly [x: number, y: number]>
-  use(handle: string, pattern: Exclude<Pattern, "selection" | "value"> | "focus"): Promise<void>
+  /** Answers the entries of a menu that it opens, which closes again: an open one takes all keys. */
+  use(handle: string, pattern: Use): Promise<readonly Control[]>
   choose(handle: string, entry: string): Promise<void>
   write(handle: string, text: string, replaces: boolean): Promise<void>
   read(handle: string): Promise<{ readonly text: string; readonly selected: string }>

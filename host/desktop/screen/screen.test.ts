@@ -73,6 +73,30 @@ test("a program that asks something stays usable, for the agent and for the user
   await eventually(() => assert.deepEqual(travel.said.slice(2), ["entered Atlantis", "no", "down", "done", "up"]))
 })
 
+test("what the user types stays in their field while the agent uses the buttons and menus of the same window", async (context) => {
+  const { display, act, done, read, travel } = await openDesktop(context)
+  const { City, Done } = await read("Travel")
+  await display.run("xdotool", "mousemove", String(City?.x), String(City?.y), "click", "1")
+  const words = "one two three four five six seven eight nine ten eleven twelve"
+  const typing = display.run("xdotool", "type", "--delay", "70", words)
+  const [pressed, opened] = await done([
+    { type: "click", name: "Done" },
+    { type: "click", name: "File" },
+  ])
+  assert.deepEqual([pressed?.entries, opened?.entries], [undefined, ["Erase all"]])
+  await typing
+  await eventually(async () => assert.equal((await read("Travel")).City?.value, words))
+  assert.deepEqual(travel.said, ["down", "done", "up"])
+
+  await done([{ type: "click", name: "Erase all" }])
+  assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
+  await done([{ type: "click", name: "No", window: "Sure?" }])
+  await display.run("xdotool", "mousemove", String(Done?.x), String(Done?.y), "mousedown", "1")
+  const dragged = act([{ type: "click", name: "File" }])
+  await display.run("xdotool", "sleep", "1", "mouseup", "1")
+  assert.isTrue((await dragged)[0]?.ok)
+})
+
 test("real keys and clicks arrive as they were meant", async (context) => {
   const { display, done, read, travel } = await openDesktop(context)
   const long = "\nGröße und Gewicht: 6000 ".repeat(240)

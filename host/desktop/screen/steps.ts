@@ -3,13 +3,15 @@ import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.
 import type { DesktopActResult, DesktopStepResult } from "../../../common/records/desktop.ts"
 import { Batch } from "./batch.ts"
 import type { Desktop } from "./desktop.ts"
-import type { Button, Wheel } from "./driver.ts"
+import type { Button, Control, Wheel } from "./driver.ts"
 import { keyNames } from "./keyNames.ts"
 import { takePicture } from "./looking.ts"
 import { askedWindow, dropOf, enabled, MAX_STEPS, type Target } from "./targets.ts"
 import { copyText, writeText } from "./textSteps.ts"
 
 const DRAG_MOVES = 10
+const MENU_NOTE =
+  "This menu is shown only for a moment, because an open one takes all keys. Click an entry by its `name`."
 const NEW_WINDOW_MS = 10_000
 const WHEELS: Readonly<Record<string, Wheel>> = { up: "up", down: "down", left: "wheelLeft", right: "wheelRight" }
 
@@ -93,10 +95,13 @@ function operate(...patterns: readonly ("expandcollapse" | "invoke" | "selection
     const isPlain = step.mode !== "foreground" && buttonOf(step) === "left" && !listOf(step.modifiers).length
     const pattern = isPlain && patterns.find((wanted) => control?.patterns.includes(wanted))
     if (!control || !pattern) return click(batch, step, target, buttonOf(step), 1)
-    await batch.driver.use(enabled(control).handle, pattern)
-    return { target: control.name }
+    const entries = await batch.desktop.use(enabled(control), pattern)
+    return { target: control.name, ...(entries.length > 0 && { entries: entries.map(entryName), note: MENU_NOTE }) }
   }
 }
+
+const entryName = ({ name, enabled: isEnabled, checked }: Control) =>
+  `${name.trim()}${checked ? " (on)" : ""}${isEnabled ? "" : " (disabled)"}`
 
 async function select(batch: Batch, step: JsonRecord): Promise<JsonRecord | undefined> {
   const { control } = await batch.aim(step)

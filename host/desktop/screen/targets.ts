@@ -83,7 +83,7 @@ export class Targets {
 
   async #named(step: JsonRecord, window: ScreenWindow): Promise<Control> {
     const lower = (value: unknown) => asText(value).trim().toLowerCase()
-    const fitting = (await this.#desktop.controls(window.hwnd)).filter(
+    const fitting = (await this.#desktop.usable(window.hwnd)).filter(
       ({ name, id, type }) =>
         (!step.name || lower(name) === lower(step.name)) &&
         (!step.automation_id || lower(id) === lower(step.automation_id)) &&

@@ -53,6 +53,11 @@ const tables = [
       "Net (2)": ["date", "2026-03-15", "2026-12-31"],
     },
   ],
+  [
+    "subtotalled",
+    "Region;Text;Net\nNorth;a;1,5\nNorth;a;2\nTotal Wine;b;3\nNorth total;;6,5\nSouth;b;4\nSouth total;;4\nTotal;;10,5\n",
+    { Region: ["text", "North", "North", "Total Wine", "South"], Net: ["number", 1.5, 2, 3, 4] },
+  ],
 ] as const
 
 for (const [name, table, expected] of tables) {
@@ -69,9 +74,11 @@ test("a workbook fills the template that the user has chosen", () => {
     ["Day", "Sum"],
     [{ date: "2026-03-31" }, 4.5],
     [{ date: "2026-04-01" }, 6],
+    ["Altogether", "=SUM(B2:B3)"],
   ]
-  const { page, columns } = generate("c.xlsx", writeXlsx([{ name: "Data", rows }]).file)
+  const { page, said, columns } = generate("c.xlsx", writeXlsx([{ name: "Data", rows }]).file)
   assert.deepEqual(columns, { Day: ["date", "2026-03-31", "2026-04-01"], Sum: ["number", 4.5, 6] })
+  assert.include(said, "! rows that sum up others are left out (1): 'Altogether'")
   assert.match(page, /<body><h1>Ours<\/h1>[\s\S]*<main id="dashboard"><\/main>[\s\S]*<\/body>$/)
 })
 

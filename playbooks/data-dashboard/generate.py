@@ -47,6 +47,7 @@ def read_table(path, sheet, notes):
     body = [row for row in rows[start + 1 :] if row[: extent(row)] != header[: extent(header)]]
     if len(body) < len(rows) - start - 1:
         notes.append(f"{len(rows) - start - 1 - len(body):,} rows repeat the header and are left out")
+    body = without(body, [place for place, row in enumerate(body) if any(isinstance(cell, Summary) for cell in row)], notes)
     wide = [row for row in body if extent(row) > extent(header)]
     if wide:
         notes.append(f"{len(wide):,} rows have more values than the header has names. Do theirs stand in the right columns? {sample(wide)}")
@@ -162,6 +163,15 @@ def plain(value):
     return json.dumps(value, ensure_ascii=False) if isinstance(value, (dict, list)) else value
 
 
+def without(rows, totals, notes):
+    """The rows that are data. Totals among them would be counted again."""
+    if not totals:
+        return rows
+    notes.append(f"rows that sum up others are left out ({len(totals):,}): {sample([rows[place] for place in totals])}")
+    left_out = set(totals)
+    return [row for place, row in enumerate(rows) if place not in left_out]
+
+
 def unique_names(header):
     names = []
     for position, cell in enumerate(header, 1):
@@ -202,47 +212,113 @@ def read_workbook(path, sheet, notes):
         targets = {one.get("Id"): one.get("Target") for one in part("xl/_rels/workbook.xml.rels")}
         target = targets[chosen.get(RELATION)].lstrip("/")
         shared = [texts(one) for one in part("xl/sharedStrings.xml").findall("m:si", SPACE)]
-        dates = date_styles(part("xl/styles.xml"))
-        rows = []
-        for row in part(target if target.startswith("xl/") else f"xl/{target}").findall("m:sheetData/m:row", SPACE):
+        forms = forms_of_styles(part("xl/styles.xml"))
+        table = part(target if target.startswith("xl/") else f"xl/{target}")
+        rows, places = [], {}
+        for row in table.findall("m:sheetData/m:row", SPACE):
             cells = []
+            places[int(row.get("r") or len(rows) + 1)] = len(rows)
             for cell in row.findall("m:c", SPACE):
                 column = column_number(cell.get("r") or "") if cell.get("r") else len(cells)
                 cells += [""] * (column - len(cells))
                 value = cell.findtext("m:v", "", SPACE)
                 kind = cell.get("t")
-                if cell.find("m:f", SPACE) is not None and (is_uncounted or not value):
+                formula = cell.findtext("m:f", None, SPACE)
+                is_summary = bool(formula) and kind in (None, "n") and sums_up(formula, cell.get("r") or "")
+                if formula is not None and (is_uncounted or not value) and not is_summary:
                     uncounted += kind != "str"
-                if kind == "s":
+                if is_summary:
+                    value = Summary(value or "nan")
+                elif kind == "s":
                     value = shared[int(value)]
                 elif kind == "inlineStr":
                     value = texts(cell)
                 elif kind == "b":
                     value = "TRUE" if value == "1" else "FALSE"
                 elif kind in (None, "n") and value:
-                    value = float(value)
-                    if int(cell.get("s") or 0) in dates:
-                        value = first_day + datetime.timedelta(days=value)
-                    elif value.is_integer():
-                        value = int(value)
+                    value = shown_as(forms.get(int(cell.get("s") or 0)), float(value), first_day)
                 cells.append(value)
             rows.append(cells)
+        spread_merged(table, rows, places)
         if uncounted:
             notes.append(f"{uncounted:,} formulas were never worked out, so their values are missing or wrong: let a spreadsheet open and save the file")
         return rows
 
 
-def date_styles(styles):
-    """The numbers of the cell styles that show a number as a date."""
-    own = {int(one.get("numFmtId")): one.get("formatCode") for one in styles.findall("m:numFmts/m:numFmt", SPACE)}
+class Summary(float):
+    """What a formula makes of the other cells of its column. It is no part of the data."""
 
-    def is_date(number):
-        code = re.sub(r'"[^"]*"|\[[^\]]*\]|\\.', "", own.get(number, ""))
-        has_day = re.search(r"[yd]", code, re.I) or (re.search(r"m{2,}", code, re.I) and not re.search(r"[hs]", code, re.I))
-        return 14 <= number <= 17 or number == 22 or bool(has_day)
+
+class Share(float):
+    """A number that the workbook shows in percent."""
+
+    form = "percent"
+
+
+class Hours(float):
+    form = "hours"
+
+
+SUMMARY = re.compile(r"(?:SUM|SUBTOTAL|AGGREGATE|AVERAGE|COUNT|COUNTA|MIN|MAX|MEDIAN)\((?:\d+,){0,2}([^()]+)\)", re.I)
+
+
+def sums_up(formula, reference):
+    """Whether a formula does nothing but sum up cells of its own column."""
+    formula = formula.replace("$", "").replace(" ", "")
+    if re.fullmatch(r"SUBTOTAL\(\d+,[^()]*\[[^()]*\]\)", formula, re.I):
+        return True
+    cell = rf"{re.match('[A-Z]*', reference).group()}[0-9]+"
+    found = SUMMARY.fullmatch(formula)
+    if found:
+        return bool(re.fullmatch(rf"{cell}(?::{cell})?(?:,{cell}(?::{cell})?)*", found[1]))
+    return bool(re.fullmatch(rf"{cell}(?:\+{cell})+", formula))
+
+
+def spread_merged(table, rows, places):
+    """A name that is merged over several rows belongs to each of them. A number is there once, or sums would count it again."""
+    for merged in table.findall("m:mergeCells/m:mergeCell", SPACE):
+        first, _, last = (merged.get("ref") or "").partition(":")
+        column = column_number(first)
+        top, bottom = (int(re.sub(r"\D", "", one) or 0) for one in (first, last or first))
+        source = rows[places[top]] if top in places else []
+        if column >= len(source) or is_gap(source[column]) or is_figure(source[column]):
+            continue
+        for place in (places[number] for number in range(top + 1, bottom + 1) if number in places):
+            if extent(rows[place]):
+                rows[place] += [""] * (column + 1 - len(rows[place]))
+                rows[place][column] = source[column]
+
+
+def shown_as(form, value, first_day):
+    if form == "date":
+        return first_day + datetime.timedelta(days=value)
+    if form == "time":
+        time = (first_day + datetime.timedelta(seconds=round(value * 86400))).time()
+        return time.isoformat("seconds" if time.second else "minutes")
+    if form == "hours":
+        return Hours(round(value * 24, 6))
+    if form == "percent":
+        return Share(value)
+    return int(value) if value.is_integer() else value
+
+
+def forms_of_styles(styles):
+    """What the cell styles make of a number: a date, a time of day, hours or a percentage."""
+    own = {int(one.get("numFmtId")): one.get("formatCode") for one in styles.findall("m:numFmts/m:numFmt", SPACE)}
+    usual = {9: "0%", 10: "0%", 18: "h:mm", 19: "h:mm", 20: "h:mm", 21: "h:mm", 45: "[m]:ss", 46: "[h]:mm", 47: "[m]:ss"}
+    usual.update({number: "yyyy" for number in (14, 15, 16, 17, 22)})
+
+    def form_of(number):
+        code = re.sub(r'"[^"]*"|\\.|_.|\*.', "", own.get(number) or usual.get(number, "")).split(";")[0].lower()
+        if re.search(r"\[(?:h+|m+|s+)\]", code):
+            return "hours"
+        code = re.sub(r"\[[^\]]*\]|general|standard", "", code)
+        if re.search(r"[yd]", code) or (re.search(r"mm", code) and not re.search(r"[hs]", code)):
+            return "date"
+        return "time" if re.search(r"[hs]", code) else "percent" if "%" in code else None
 
     formats = styles.findall("m:cellXfs/m:xf", SPACE)
-    return {place for place, one in enumerate(formats) if is_date(int(one.get("numFmtId") or 0))}
+    return {place: form_of(int(one.get("numFmtId") or 0)) for place, one in enumerate(formats)}
 
 
 def column_number(reference):
@@ -254,12 +330,23 @@ def column_number(reference):
 
 # ---- what the columns hold ----
 
+def read_columns(names, rows, hints):
+    common = {"table_decimal": decimal_of_table(rows)}
+    return [Column(name, [row[i] for row in rows], {**common, **hints.get(name, {})}) for i, name in enumerate(names)]
+
+
+def brief(value):
+    """Two decimals, and for small numbers as many as tell them from 0."""
+    return f"{value:,.2f}" if abs(value) >= 100 or value == round(value, 2) else f"{value:,.4g}"
+
+
 class Column:
     """A column with its values read: numbers as numbers, dates as ISO texts, None for a gap."""
 
     def __init__(self, name, cells, hints):
         self.name = name
         self.notes = []
+        self.form = None
         texts = [None if is_gap(cell) else cell.strip() if isinstance(cell, str) else cell for cell in cells]
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
@@ -269,6 +356,9 @@ class Column:
             unread = [cell for cell, value in zip(texts, values) if value is None and cell is not None]
             if filled and len(unread) <= len(filled) * 0.02:
                 self.kind, self.values = kind, values
+                self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours))), None)
+                if kind == "number" and not self.form and self.is_name():
+                    self.form = "name"
                 if unread:
                     self.notes.append(f"{len(unread):,} values are no {kind} and count as gaps, such as {text_of(unread[0])!r}")
                 return
@@ -276,26 +366,37 @@ class Column:
         self.values = [None if cell is None else text_of(cell) for cell in texts]
         self.kind = "category" if len(set(self.values)) <= max(2, min(MAX_CHOICES, len(cells) // 2)) else "text"
 
+    def words(self):
+        return {word.lower() for word in re.findall(r"[A-Z]?[^\W\d_A-Z]+|[A-Z]+|%", self.name)}
+
+    def is_name(self):
+        """Whether the numbers are years, or tell things apart as those of orders and postal codes do."""
+        known = [value for value in self.values if value is not None]
+        if not known or not all(isinstance(value, int) and value >= 0 for value in known):
+            return False
+        if all(1900 <= value < 2100 for value in known) or self.words() & NAMES:
+            return True
+        return len(known) > 4 and min(known) > 999 and len(set(known)) == len(known) == max(known) - min(known) + 1
+
     def adds_up(self):
-        """Whether a sum may mean something. Prices, rates, years and numbers that are names have none."""
-        words = {word.lower() for word in re.findall(r"[A-Z]?[^\W\d_A-Z]+|[A-Z]+|%", self.name)}
-        years = all(value is None or (isinstance(value, int) and 1900 <= value < 2100) for value in self.values)
-        return self.kind == "number" and not years and not words & NO_SUM
+        """Whether a sum may mean something. Prices, rates and numbers that are names have none."""
+        return self.kind == "number" and self.form not in ("name", "percent") and not self.words() & NO_SUM
 
     def describe(self):
         known = [value for value in self.values if value is not None]
         if not known:
             return "empty"
         if self.kind in ("number", "date"):
-            total = f", sum {sum(known):,.2f}, mean {sum(known) / len(known):,.2f}" if self.kind == "number" else ""
-            return f"{min(known)} to {max(known)}{total}"
+            total = f", sum {brief(sum(known))}, mean {brief(sum(known) / len(known))}" if self.kind == "number" else ""
+            return f"{min(known)} to {max(known)}{total}{', in hours' if self.form == 'hours' else ''}"
         common = ", ".join(f"{value} ({count})" for value, count in Counter(known).most_common(5))
         return f"{len(set(known))} different: {common}"
 
 
-NO_SUM = set(
-    "% age average avg code discount id index latitude longitude margin mean month no nr number percent percentage phone "
-    "postcode price rank rate rating ratio score share temperature week year zip".split()
+NAMES = set("code id index nr number phone plz postcode year zip".split())
+NO_SUM = NAMES | set(
+    "% age average avg discount latitude longitude margin mean month no percent percentage price rank rate rating ratio score share "
+    "temperature week".split()
 )
 
 # Codes that stand before numbers in article names are no currencies.
@@ -361,7 +462,7 @@ def number_reader(filled, hints, notes):
         if isinstance(cell, (bool, datetime.datetime)):
             return None
         if isinstance(cell, (int, float)):
-            return None if not math.isfinite(cell) else int(cell) if float(cell).is_integer() else cell
+            return None if not math.isfinite(cell) else int(cell) if float(cell).is_integer() else float(cell)
         number = NUMBER.fullmatch(cell)
         if not number or not SHAPES[decimal].fullmatch(number["digits"]):
             return None
@@ -404,6 +505,97 @@ def date_reader(filled, hints, notes):
             return None
 
     return read
+
+
+# ---- totals among the rows ----
+
+TOTAL_WORDS = (
+    "(?:(?:grand|overall|general|sub)[- ]?)?totals?|sum|total (?:général|general|geral)|sous-total|somme|summe|zwischensumme|endsumme|"
+    "gesamt(?:summe|betrag|ergebnis)?|insgesamt|(?:sub)?totale|totale generale|somma|(?:sub|eind)?totaal|suma(?: total)?|razem|ogółem|celkem|"
+    "součet|spolu|összesen|totalt|(?:del)?summa|i alt|yhteensä|skupaj|ukupno|итого|всего|разом|всього|(?:genel |ara )?toplam|jumlah|tổng(?: cộng)?"
+)
+TOTAL_SIGNS = "合计|总计|小计|合計|総計|小計|總計|總和|합계|총계|소계|المجموع|الإجمالي|סה\"כ|รวม"
+IS_TOTAL = re.compile(rf"\W*(?:{TOTAL_WORDS}|{TOTAL_SIGNS})\W*", re.I)
+NAMES_TOTAL = re.compile(rf"\b(?:{TOTAL_WORDS})\b|{TOTAL_SIGNS}", re.I)
+
+
+def find_totals(columns, rows, notes):
+    """The places of rows whose numbers are the sum of the rows above them, or of those below, and whose names say nothing else."""
+    numbers = [column for column in columns if column.kind == "number" and not column.is_name()]
+    if not numbers:
+        return []
+    usual = [place for place, column in enumerate(columns) if column.gaps < len(rows) / 2]
+
+    def role(place):
+        row = rows[place]
+        names = [cell for cell, column in zip(row, columns) if isinstance(cell, str) and cell.strip() and (column.kind != "number" or column.values[place] is None)]
+        if any(IS_TOTAL.fullmatch(name) for name in names):
+            return "total"
+        has_gap = any(is_gap(row[column]) for column in usual)
+        if (has_gap or len(names) == 1) and any(len(name) < 80 and NAMES_TOTAL.search(name) for name in names):
+            return "perhaps"
+        return "nameless" if has_gap and not names and not any(isinstance(cell, datetime.datetime) for cell in row) else None
+
+    places = [place for place in range(len(rows)) if any(column.values[place] is not None for column in numbers)]
+    roles = {place: role(place) for place in places}
+    found = closing_totals(places, roles, numbers) or closing_totals(places[::-1], roles, numbers)
+    named = [place for place in places if roles[place] == "total" and place not in found]
+    if named:
+        examples = sample([rows[place] for place in named])
+        notes.append(f"rows that are called a total count like the others, since they are not the sum of those above ({len(named):,}): {examples}")
+    elif not found and len(places) > 4:
+        *above, last = places
+
+        def is_sum(values):
+            parts = [values[place] for place in above if values[place]]
+            return len(parts) > 3 and abs(values[last]) > max(map(abs, parts)) and math.isclose(values[last], math.fsum(parts), rel_tol=1e-9)
+
+        filled = [column.values for column in numbers if column.adds_up() and column.values[last] is not None]
+        if filled and all(map(is_sum, filled)):
+            notes.append(f"the last row is the sum of all others, but counts like them. If it is a total, take it out: {sample([rows[last]])}")
+    return sorted(found)
+
+
+def closing_totals(order, roles, columns):
+    """Few names are sure to mean a total, so the others only count as one where the last row makes no sense without them."""
+    surest = set()
+    for trusted in (("total",), ("total", "nameless"), ("total", "nameless", "perhaps")):
+        candidates = {place for place in order if roles[place] in trusted or (place == order[-1] and roles[place])}
+        found = sums_among(order, candidates, roles, columns) if candidates else set()
+        if found and order[-1] in found and not any(roles[place] == "total" for place in candidates - found):
+            return found
+        surest = surest or {place for place in found if roles[place] == "total"}
+    return surest
+
+
+def sums_among(order, candidates, roles, columns):
+    """Each total closes a block of rows, and a later one may be the sum of several blocks."""
+    width = range(len(columns))
+    sums, parts, sizes = [0.0] * len(columns), [0] * len(columns), [0.0] * len(columns)
+    starts, found, longest = [(sums[:], parts[:])], set(), 0
+    summed = [column.adds_up() for column in columns]
+    for place in order:
+        row = [column.values[place] for column in columns]
+        if place in candidates:
+            for start, count in reversed(starts):
+                fits = [row[i] is not None and math.isclose(row[i], sums[i] - start[i], rel_tol=1e-6, abs_tol=sizes[i] * 1e-12) for i in width]
+                block = max((parts[i] - count[i] for i in width if fits[i] and row[i]), default=0)
+                if block and (roles[place] == "total" or all(fits[i] or row[i] is None or not summed[i] for i in width)):
+                    break
+            else:
+                block = 0
+            if block:
+                found.add(place)
+                longest = max(longest, block)
+                starts.append((sums[:], parts[:]))
+                continue
+        for i in width:
+            if row[i]:
+                sums[i] += row[i]
+                sizes[i] += abs(row[i])
+                parts[i] += 1
+    # A single row that equals the one above it proves nothing.
+    return found if longest > 1 or any(roles[place] == "total" for place in found) else set()
 
 
 # ---- the dashboard ----
@@ -460,7 +652,7 @@ def build(spec, columns):
     used |= {one.get(key) for one in spec.get("charts", []) for key in ("x", "y", "split")}
     data = {
         "spec": {key: value for key, value in spec.items() if key != "data"},
-        "columns": [{"name": one.name, "kind": one.kind, "values": one.values} for one in columns if one.name in used],
+        "columns": [{"name": one.name, "kind": one.kind, "form": one.form, "values": one.values} for one in columns if one.name in used],
         "rows": len(columns[0].values),
     }
     # No "<" may stand in a script element that holds data.
@@ -583,27 +775,53 @@ DASHBOARD = r"""
     element.append(...children)
     return element
   }
-  const format = (unit, shortFrom = 10000) => (value) => {
-    if (value === null || value === undefined) return "–"
-    const short = { notation: "compact", maximumSignificantDigits: 3 }
-    const options = Math.abs(value) >= shortFrom ? short : { maximumFractionDigits: Math.abs(value) < 100 ? 2 : 0 }
-    return `${new Intl.NumberFormat(undefined, options).format(value)}${unit ? ` ${unit}` : ""}`
+  /** Computed values have more decimals than anybody reads, and small ones need more than two. */
+  const MOST_DECIMALS = 6
+  const someDecimals = { maximumFractionDigits: 2, maximumSignificantDigits: 3, roundingPriority: "morePrecision" }
+  const decimalsOf = (values) => {
+    let decimals = 0
+    for (const value of values) while (decimals <= MOST_DECIMALS && Number((value ?? 0).toFixed(decimals)) !== (value ?? 0)) decimals++
+    return decimals
+  }
+  /** Writes what is calculated from a column in the way of its values. */
+  const format = (unit, name, calc, shortFrom = 10000) => {
+    const { form, decimals } = (calc !== "count" && calc !== "distinct" && columnOf[name]) || {}
+    const isPercent = form === "percent"
+    const fine = decimals > 2 && decimals <= MOST_DECIMALS && !isPercent ? { maximumFractionDigits: decimals } : someDecimals
+    const after = isPercent && unit === "%" ? "" : unit || (form === "hours" ? "h" : "")
+    return (value) => {
+      if (value === null || value === undefined) return "–"
+      const size = Math.abs(value) * (isPercent ? 100 : 1)
+      const short = { notation: "compact", maximumSignificantDigits: 3 }
+      const options = size >= shortFrom ? short : size < 100 ? fine : { maximumFractionDigits: 0 }
+      const text = new Intl.NumberFormat(undefined, isPercent ? { ...options, style: "percent" } : options).format(value)
+      return `${text}${after ? ` ${after}` : ""}`
+    }
   }
   const writers = {
-    number: ({ values }) => {
-      const digits = values.some((value) => value % 1) ? 2 : 0
-      return new Intl.NumberFormat(undefined, { minimumFractionDigits: digits, maximumFractionDigits: digits }).format
+    number: ({ form, decimals }) => {
+      if (form === "name") return String
+      const isPercent = form === "percent"
+      if (decimals > MOST_DECIMALS) return new Intl.NumberFormat(undefined, { ...someDecimals, style: isPercent ? "percent" : "decimal" }).format
+      const digits = isPercent ? Math.max(0, decimals - 2) : decimals && Math.max(2, decimals)
+      const options = { minimumFractionDigits: digits, maximumFractionDigits: digits, style: isPercent ? "percent" : "decimal" }
+      return new Intl.NumberFormat(undefined, options).format
     },
     date: () => (value) => new Date(`${value}T12:00`).toLocaleDateString(),
   }
   for (const column of columns) {
+    if (column.kind === "number") column.decimals = decimalsOf(column.values)
     const write = writers[column.kind]?.(column) ?? String
     column.write = (value) => (value === null ? "" : write(value))
   }
 
   const calcs = {
     count: (list) => list.length,
-    sum: (list) => list.reduce((sum, value) => sum + value, 0),
+    sum: (list) => {
+      const sum = list.reduce((sum, value) => sum + value, 0)
+      // What is left of values that cancel each other out is no figure.
+      return Math.abs(sum) < list.reduce((size, value) => size + Math.abs(value), 0) * 1e-14 ? 0 : sum
+    },
     mean: (list) => (list.length ? calcs.sum(list) / list.length : null),
     min: (list) => (list.length ? list.reduce((a, b) => Math.min(a, b)) : null),
     max: (list) => (list.length ? list.reduce((a, b) => Math.max(a, b)) : null),
@@ -664,15 +882,21 @@ DASHBOARD = r"""
       if (labels.length) labels = courseOf(labels, x, by || "month")
     } else labels.sort((a, b) => valueOf(b) - valueOf(a))
     const most = top || (type === "ring" ? 6 : 12)
-    if (type === "ring" && labels.length > most + 1) {
-      const rest = labels.splice(most)
-      labels.push(`${rest.length} others`)
-      groups.set(labels.at(-1), rest.flatMap((label) => groups.get(label)))
+    if (type === "ring") {
+      // Added to a part of the whole, a negative value would hide some of it.
+      const gather = (all, name) => {
+        if (all.length <= most + 1) return all
+        const rest = all.slice(most)
+        groups.set(`${rest.length} ${name}`, rest.flatMap((label) => groups.get(label)))
+        return [...all.slice(0, most), `${rest.length} ${name}`]
+      }
+      const isNegative = (label) => valueOf(label) < 0
+      labels = [...gather(labels.filter((label) => !isNegative(label)), "others"), ...gather(labels.filter(isNegative).reverse(), "others below 0")]
     } else if (type === "bar" && labels.length > most) {
       notes.push(`The first ${most} of ${labels.length.toLocaleString()}.`)
       labels = labels.slice(0, most)
     }
-    const chart = { type, labels, format: format(unit), notes }
+    const chart = { type, labels, format: format(unit, y, calc), notes }
     if (type !== "line" || !split) return { ...chart, series: [{ name: y || "Rows", values: labels.map(valueOf) }] }
     const parts = [...groupsOf(list, split)].sort((a, b) => b[1].length - a[1].length)
     if (parts.length > 6) notes.push(`The 6 most frequent of ${parts.length.toLocaleString()}.`)
@@ -704,7 +928,7 @@ DASHBOARD = r"""
   function show() {
     const list = Array.from({ length: rows }, (_, row) => row).filter(fits)
     figures.replaceChildren(...(spec.figures || []).map(({ label, column, calc, unit }) =>
-      make("div", {}, make("dt", { textContent: label }), make("dd", { textContent: format(unit, 1e6)(calculate(list, column, calc)) }))))
+      make("div", {}, make("dt", { textContent: label }), make("dd", { textContent: format(unit, column, calc, 1e6)(calculate(list, column, calc)) }))))
     for (const { chart, place, note } of charts) {
       const drawn = chartOf(chart, list)
       drawChart(place, drawn)
@@ -773,8 +997,11 @@ def main():
     hints = (spec or {}).get("columns", {})
     notes = []
     names, rows = read_table(given.data, given.sheet, notes)
-    common = {"table_decimal": decimal_of_table(rows)}
-    columns = [Column(name, [row[i] for row in rows], {**common, **hints.get(name, {})}) for i, name in enumerate(names)]
+    columns = read_columns(names, rows, hints)
+    totals = find_totals(columns, rows, notes)
+    if totals:
+        rows = without(rows, totals, notes)
+        columns = read_columns(names, rows, hints)
     if given.profile:
         print(f"{len(rows):,} rows")
         for note in notes:

@@ -358,6 +358,23 @@ test.each<[edits: PdfEditOp[], sentence: string]>([
   expect(edit(await adornedPdf(), ...edits)).rejects.toThrow(sentence),
 )
 
+test.each([StandardFonts.TimesRomanItalic, StandardFonts.CourierBold])(
+  "new words in %s can be seen, and those before them read",
+  async (name) => {
+    const document = await PDFDocument.create()
+    const [font, bold] = [await document.embedFont(name), await document.embedFont(StandardFonts.HelveticaBold)]
+    const page = document.addPage([300, 40])
+    page.drawText("Heron: ", { x: 20, y: 10, size: 12, font: bold })
+    // As programs do that draw letters closer together.
+    page.drawText("pays Monday", { x: 18.5 + bold.widthOfTextAtSize("Heron: ", 12), y: 10, size: 12, font })
+    const edited = await edit(await document.save(), replace("pays Monday", "owes Friday"))
+    assert.match((await textsOf(edited.document))[0]!, /Heron: ?owes Friday/)
+    const colorAt = await colorsOf(edited.document, 1)
+    const ink = Array.from({ length: 150 * 12 }, (_, at) => colorAt(70 + (at % 150), 20 + Math.floor(at / 150))[0]!)
+    assert.isBelow(Math.min(...ink), 100)
+  },
+)
+
 test("what an earlier call has marked or taken out stays so", async () => {
   const marked = await edit(await adornedPdf(), { op: "highlight", find: "later" }, replace("White", ""))
   await expect(edit(marked.document, replace("or", "and"))).rejects.toThrow("comments that would not go with them")
@@ -388,6 +405,9 @@ test("redacted words can't be found by any means, and the rest of the page can s
   const source = await PDFDocument.load(agreement)
   await source.attach(Buffer.from("About Project Heron"), "notes.txt")
   await source.attach(Buffer.from("Prices"), "prices.txt")
+  // Some programs make each title an object of its own.
+  const { context } = source
+  source.catalog.set(PDFName.of("Outlines"), context.obj({ Title: context.register(PDFString.of("On Heron")) }))
   // With drawings of what they hold, as most programs write them.
   for (const field of ["client", "city"]) source.getForm().getTextField(field).setText("Heron Bay")
   const before = await source.save()

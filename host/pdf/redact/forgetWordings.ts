@@ -38,7 +38,7 @@ export async function forgetWordings(
   for (const file of lost) gone.add(refs.get(file) ?? file)
   removeReferences(context, gone)
 
-  for (const { text, replace } of writtenTexts(containers))
+  for (const { text, replace } of writtenTexts(context, containers))
     if (wordings.in(text).length > 0) replace(wordings.without(text))
   for (const field of fields) if (isWritten(field)) await drawValue(field, typefaces)
   return attachments

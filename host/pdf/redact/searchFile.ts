@@ -15,7 +15,7 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
   const document = await loadPdf(bytes)
   const { context } = document
   const containers = containersOf(context)
-  for (const { text } of writtenTexts(containers)) found.push(...wordings.in(text))
+  for (const { text } of writtenTexts(context, containers)) found.push(...wordings.in(text))
   for (const container of containers)
     if (container instanceof PDFDict) found.push(...wordings.in(givenNames(container).join("\n")))
 

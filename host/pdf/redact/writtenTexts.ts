@@ -1,5 +1,6 @@
 import {
   PDFArray,
+  type PDFContext,
   type PDFDict,
   PDFHexString,
   PDFName,
@@ -16,13 +17,17 @@ export interface WrittenText {
 // Texts that programs write for each other.
 const machineKeys = new Set(["CheckSum", "DA", "ID", "Lang"].map(PDFName.of))
 
-/** The texts in a document's objects that people have written or read: titles, comments, values, descriptions. */
-export function writtenTexts(containers: readonly (PDFDict | PDFArray)[]): WrittenText[] {
+/**
+ * The texts in a document's objects that people have written or read: titles, comments, values, descriptions. Some
+ * programs make each an object of its own.
+ */
+export function writtenTexts(context: PDFContext, containers: readonly (PDFDict | PDFArray)[]): WrittenText[] {
   const texts: WrittenText[] = []
   const add = (value: PDFObject, replace: (value: PDFObject) => void) => {
     const text = textOf(value)
     if (text !== undefined) texts.push({ text, replace: (other) => replace(PDFHexString.fromText(other)) })
   }
+  for (const [ref, object] of context.enumerateIndirectObjects()) add(object, (other) => context.assign(ref, other))
   for (const container of containers)
     if (container instanceof PDFArray)
       for (const [index, value] of container.asArray().entries()) add(value, (other) => container.set(index, other))

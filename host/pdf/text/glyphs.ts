@@ -161,14 +161,16 @@ export class PageGlyphs {
   styleOf(index: number): LetterStyle {
     const [engine, object, at] = [this.#engine, this.objectOf(index), this.#answer]
     const hasColor = engine._FPDFPageObj_GetFillColor(object, at, at + 4, at + 8, at + 12)
-    const part = (place: number) => (hasColor ? this.#view.getUint32(at + 4 * place, true) / 255 : 0)
-    const color = [part(0), part(1), part(2)] as const
+    const part = (place: number) => this.#view.getUint32(at + 4 * place, true) / 255
+    // Before the next answer takes their place.
+    const color = hasColor ? ([part(0), part(1), part(2)] as const) : ([0, 0, 0] as const)
+    const opacity = hasColor ? part(3) : 1
     const font = engine._FPDFTextObj_GetFont(object)
     const length = engine._FPDFFont_GetBaseFontName(font, at, ANSWER_BYTES)
     const name = Buffer.from(engine.HEAPU8.subarray(at, at + Math.min(length, ANSWER_BYTES))).toString("latin1")
     return {
       color,
-      opacity: hasColor ? part(3) : 1,
+      opacity,
       // Where there is no bold typeface, some programs outline the letters.
       isBold: /bold|black|heavy/i.test(name) || engine._FPDFTextObj_GetTextRenderMode(object) === FILLED_AND_OUTLINED,
       isItalic: /italic|oblique/i.test(name),

@@ -23,10 +23,20 @@ function withWords(runs: readonly PdfTextRun[], words: string, place: ReplacedPl
     const { x, y } = fromStart(run, place)
     return run.w > 0 && Math.abs(y) < 0.4 * place.size && along >= x && along <= x + run.w
   }
+  // The run before may reach into the place, so the one counts in which the character stands nearest to where it should.
+  const nearest = (found: readonly PdfTextRun[], character: number, along: number) => {
+    const distance = (run: PdfTextRun) =>
+      Math.abs(fromStart(run, place).x + (run.w * character) / run.str.length - along)
+    return found.toSorted((one, other) => distance(one) - distance(other))[0]
+  }
   // Accents can be runs of their own, over the letters of others.
-  const first = runs.find((run) => isAt(run, inset) && run.str.length > place.from)
+  const first = nearest(
+    runs.filter((run) => isAt(run, inset) && run.str.length > place.from),
+    place.from,
+    0,
+  )
   const isLast = (run: PdfTextRun) => isAt(run, place.width - inset) && run.str.length >= place.to
-  const last = first && isLast(first) ? first : runs.findLast(isLast)
+  const last = first && isLast(first) ? first : nearest(runs.filter(isLast), place.to, place.width)
   if (!first || !last) return undefined
   const [start, end] = [fromStart(first, place).x, fromStart(last, place).x + last.w]
   const old = runs.filter((run) => {

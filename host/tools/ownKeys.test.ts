@@ -28,6 +28,7 @@ test("a long key is put back whole or not at all", () => {
   const shown = Array(4).fill("{{env:PEM}}").join("\n")
   assert.equal(withOwnKeys(`${shown}\nb`, `${pem}\na`, saved), `${pem}\nb`)
   assert.throws(() => withOwnKeys("{{env:PEM}}\nb", `${pem}\na`, saved))
+  assert.equal(withOwnKeys(`${shown}\nb`, `${pem}\na`.replaceAll("\n", "\r\n"), saved), `${pem}\nb`)
   assert.equal(withOwnKeys(shown, pem.replaceAll("\n", "\n  "), saved), pem.replaceAll("\n", "\n  "))
 })
 

@@ -57,7 +57,8 @@ function keysIn(before: string, secrets: readonly Secret[]): Standing[] {
   const shown = new HiddenText(before, secrets)
   const standing = ({ reference, start, end }: Place): Standing => ({
     reference,
-    own: before.slice(start, end),
+    // Models write no carriage returns, and edit_file puts them back in all lines.
+    own: before.slice(start, end).replaceAll("\r\n", "\n"),
     lead: shown.slice(lineStart(before, start), start),
   })
   // A file may name a key itself, to be filled in later.

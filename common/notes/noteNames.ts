@@ -1,4 +1,6 @@
 const MAX_NAME_LENGTH = 120
+/** File systems allow 255 for a whole name, and the file has more of one while it is written. */
+const MAX_NAME_BYTES = 200
 
 // What Windows forbids in file names, and what would break a wikilink.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what it looks for
@@ -18,8 +20,15 @@ export function sanitizeNoteName(requested: unknown): string {
     .replace(/-{2,}/g, "-")
     .replace(EDGE_DOTS_AND_SPACE, "")
     .slice(0, MAX_NAME_LENGTH)
+  const name = withinBytes(cleaned)
     .replace(HALF_CHARACTER_AT_END, "")
     .replace(/[\s.]+$/, "")
-  if (!cleaned) return "Untitled"
-  return RESERVED_NAMES.test(cleaned) ? `${cleaned} note` : cleaned
+  if (!name) return "Untitled"
+  return RESERVED_NAMES.test(name) ? `${name} note` : name
+}
+
+function withinBytes(name: string): string {
+  let length = name.length
+  while (new TextEncoder().encode(name.slice(0, length)).length > MAX_NAME_BYTES) length--
+  return name.slice(0, length)
 }

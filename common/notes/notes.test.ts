@@ -18,6 +18,7 @@ const names: readonly [requested: unknown, stored: string][] = [
   ["a".repeat(130), "a".repeat(120)],
   [`${"a".repeat(118)}. bcd`, "a".repeat(118)],
   [`${"a".repeat(119)}😀`, "a".repeat(119)],
+  ["議".repeat(91), "議".repeat(66)],
 ]
 
 for (const [requested, stored] of names) {
@@ -27,7 +28,7 @@ for (const [requested, stored] of names) {
 }
 
 test("links are listed once, in the form written first", () => {
-  const text = "See [[Acme]], [[ acme |the client]] and [[Beta#Terms]]; [[ ]] is none."
+  const text = "See [[Acme]], [[ acme |the client]] and [[Beta#Terms]]; [[ ]] is none, nor `[[ -f x ]]`."
   assert.deepEqual(extractWikiLinks(text), ["Acme", "Beta"])
   assert.deepEqual(extractWikiLinks(`${"[".repeat(100_000)}] ${text}`), ["Acme", "Beta"])
 })

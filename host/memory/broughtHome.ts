@@ -21,13 +21,18 @@ export function broughtHome(file: JsonRecord, dataFolder: string, isThere: (path
     // Older lists do not say where they were written. What is not here was never copied.
     return here && !taken.has(here) && (written || isThere(here)) ? here : path
   }
+  const moved = (field: string) =>
+    file[field] !== undefined && {
+      [field]: listOf(file[field]).map((vault) =>
+        isRecord(vault) ? { ...vault, path: move(textOf(vault.path)) } : vault,
+      ),
+    }
   return {
     ...file,
     dataFolder,
     ...(file.vaultPath === undefined ? {} : { vaultPath: move(textOf(file.vaultPath)) }),
-    ...(file.vaults === undefined
-      ? {}
-      : { vaults: vaults.map((vault) => (isRecord(vault) ? { ...vault, path: move(textOf(vault.path)) } : vault)) }),
+    ...moved("vaults"),
+    ...moved("removedVaults"),
   }
 }
 

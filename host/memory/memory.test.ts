@@ -94,7 +94,9 @@ test("vaults are made, renamed, moved and removed without touching a note", asyn
   assert.deepEqual(await memory.ask("remove", "Plan", clients.id), gone)
   assert.isNull(await memory.ask("read", "Plan", clients.id))
 
+  // What names the notes of a folder finds them when it is back.
   const back = await add("Back", clients.path)
+  assert.equal(back.id, clients.id)
   assert.equal((await memory.ask<MemoryNote>("read", "plan", back.id)).vaultId, back.id)
   await memory.ask("setVaultPath", memory.folder("moved"))
   assert.equal(memory.registry().vaultPath, memory.folder("moved"))

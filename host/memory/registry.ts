@@ -70,6 +70,11 @@ export class VaultRegistry {
     return { vaults, cloudVaultId: isNominated ? textOf(file.cloudVaultId) : vaults[0]!.id }
   }
 
+  /** Those whose folders may come back. */
+  removedVaults(): readonly VaultEntry[] {
+    return listOf(this.readFile().removedVaults).filter(isRecord).flatMap(readEntry)
+  }
+
   /**
    * The vaults that a caller may use: those it names, in its order. None when it names none at all; the first vault when
    * it does not say, or when all that it names are gone.

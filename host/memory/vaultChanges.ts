@@ -14,9 +14,13 @@ export function addVault(registry: VaultRegistry, dataFolder: string, name: stri
   const shownName = name.trim() || "Memory"
   const folder = path.trim() || freeFolder(join(dataFolder, "memory-vaults", slugOf(shownName)), vaults)
   if (vaults.some((vault) => isSameFolder(vault.path, folder))) throw new Error(FOLDER_TAKEN)
+  const removed = registry.removedVaults()
+  // Whatever names the notes of a folder that comes back finds them again: what was typed, and copies in the cloud.
+  const known = existsSync(folder) ? removed.find((vault) => isSameFolder(vault.path, folder)) : undefined
   mkdirSync(folder, { recursive: true })
-  const vault = { id: newVaultId(), name: shownName, path: folder }
-  registry.change({ vaults: [...vaults, vault] })
+  const vault = { id: known?.id ?? newVaultId(), name: shownName, path: folder }
+  const removedVaults = removed.filter(({ path }) => !isSameFolder(path, folder))
+  registry.change({ vaults: [...vaults, vault], removedVaults })
   return vault
 }
 
@@ -38,7 +42,11 @@ export function removeVault(registry: VaultRegistry, id: string, letGo: LetGo): 
   const removed = findEntry(vaults, id)
   const others = vaults.filter((vault) => vault !== removed)
   letGo(removed)
-  registry.change({ vaults: others, cloudVaultId: cloudVaultId === id ? others[0]!.id : cloudVaultId })
+  registry.change({
+    vaults: others,
+    cloudVaultId: cloudVaultId === id ? others[0]!.id : cloudVaultId,
+    removedVaults: [...registry.removedVaults(), removed],
+  })
 }
 
 /** Points a vault, or the first one, at another folder. Answers its id. */

@@ -2,7 +2,6 @@ import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
-import { getMemory } from "../memory/index.ts"
 import { withOwnKeys } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
@@ -26,19 +25,18 @@ function noteKnown(meta: ToolMeta, id: string, content: string): void {
   if (knownTexts.size > MAX_KNOWN_TEXTS) knownTexts.delete(knownTexts.keys().next().value!)
 }
 
-/** A note is no more open to a chat for having a copy in the cloud. Vaults of other computers nobody can select here. */
+/** A note is no more open to a chat for having a copy in the cloud, also when its vault is not set up here. */
 function isOpenTo({ vaultIds }: ToolMeta, document: JsonRecord): boolean {
   const vaultId = textOf(document.vault_id)
-  if (!vaultIds || !vaultId || vaultIds.includes(vaultId)) return true
-  return !getMemory()
-    .vaultPathsFor([vaultId])
-    .some(({ id }) => id === vaultId)
+  return !vaultIds || !vaultId || vaultIds.includes(vaultId)
 }
 
 async function readDocument(id: string, meta: ToolMeta): Promise<JsonRecord> {
   const document = recordOf(await server().getAutomationDoc(id))
   if (isOpenTo(meta, document)) return document
-  throw new Error("This is a note of a memory vault that this chat has not selected. The user can tick it in the chat.")
+  throw new Error(
+    "This is a note of a memory vault that this chat has not selected. Only the user can tick it in the chat.",
+  )
 }
 
 export const cloudList = hostTool({

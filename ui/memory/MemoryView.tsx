@@ -40,6 +40,11 @@ export function MemoryView() {
 
   const vault = vaults.find(({ id }) => id === chosenVault) ?? vaults[0]
   const vaultId = vault?.id
+  // Another vault may have a note of the same name. What was typed waits until the folder is back.
+  if (vaultId && vaultId !== chosenVault) {
+    setChosenVault(vaultId)
+    if (chosenVault) setSelected(null)
+  }
   const shown = useShownNotes({ vaultId, scope, hiddenKinds })
   const { notes, modelNodes } = shown
 
@@ -171,7 +176,13 @@ export function MemoryView() {
 function whereWritingStopped(): { readonly mode: MemoryMode; readonly vaultId: string; readonly note: string | null } {
   const state = useAppStore.getState()
   const isOfBrain = (key: string) => key.startsWith(brainKey(state, ""))
-  const key = Object.keys(state.unsaved).findLast((one) => noteOfKey(one) || isOfBrain(one)) ?? ""
+  const isGone = (vaultId: string) =>
+    vaultId !== "" && state.memoryVaults.length > 0 && !state.memoryVaults.some(({ id }) => id === vaultId)
+  const isOpen = (key: string) => {
+    const note = noteOfKey(key)
+    return note ? !isGone(note.vaultId) : isOfBrain(key)
+  }
+  const key = Object.keys(state.unsaved).findLast(isOpen) ?? ""
   const { vaultId = "", name = null } = noteOfKey(key) ?? {}
   return { mode: isOfBrain(key) ? "brain" : "graph", vaultId, note: name }
 }

@@ -1,23 +1,13 @@
-import { WIKILINK_RE } from "../../common/notes/wikilinks.ts"
+import { replaceLinks, WIKILINK_RE } from "../../common/notes/wikilinks.ts"
 
 /** The beginning of every address that a wikilink is turned into. */
 export const WIKILINK_HREF_PREFIX = "#wikilink:"
 export const BRAIN_ADDRESS = "#pmr-brain/"
 
-const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/
-
 /** Turns the wikilinks of a note into Markdown links. */
-export const wikilinksToLinks = (text: string): string =>
-  outsideCode(text, (piece) => piece.replace(WIKILINK_RE, toLink))
+export const wikilinksToLinks = (text: string): string => replaceLinks(text, WIKILINK_RE, toLink)
 
-/** What stands in code is no link. */
-const outsideCode = (text: string, change: (piece: string) => string): string =>
-  text
-    .split(CODE)
-    .map((piece, index) => (index % 2 === 1 ? piece : change(piece)))
-    .join("")
-
-function toLink(link: string, rawTarget: string, _heading?: string, alias?: string): string {
+function toLink(link: string, rawTarget = "", _heading?: string, alias?: string): string {
   const target = rawTarget.trim()
   return target
     ? `[${alias?.replace(/^\\?\|/, "").trim() || target}](${WIKILINK_HREF_PREFIX}${encodeTarget(target)})`
@@ -26,12 +16,10 @@ function toLink(link: string, rawTarget: string, _heading?: string, alias?: stri
 
 /** The same for entries of the Company Brain, whose links hold a title and nothing else. */
 export const brainLinksToLinks = (text: string): string =>
-  outsideCode(text, (piece) =>
-    piece.replace(/\[\[([^[\]]*)\]\]/g, (link, inner: string) => {
-      const title = inner.trim()
-      return title ? `[${title}](${BRAIN_ADDRESS}${encodeTarget(title)})` : link
-    }),
-  )
+  replaceLinks(text, /\[\[([^[\]]*)\]\]/, (link, inner = "") => {
+    const title = inner.trim()
+    return title ? `[${title}](${BRAIN_ADDRESS}${encodeTarget(title)})` : link
+  })
 
 /** Round brackets would end the address. */
 function encodeTarget(target: string): string {

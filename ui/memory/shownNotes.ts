@@ -8,10 +8,9 @@ interface Named {
 /** Names are unique only within a vault, so two vaults are never shown together. */
 export function inVault<Item extends { readonly vaultId?: string }>(
   items: readonly Item[],
-  vaultCount: number,
   vaultId: string | undefined,
 ): readonly Item[] {
-  if (vaultCount < 2 || !vaultId) return items
+  if (!vaultId) return items
   return items.filter((item) => item.vaultId === undefined || item.vaultId === vaultId)
 }
 

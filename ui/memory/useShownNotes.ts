@@ -13,13 +13,12 @@ interface Choice {
 
 /** What the memory screen shows of the chosen vault, along with what was learned about the user. */
 export function useShownNotes({ vaultId, scope, hiddenKinds }: Choice) {
-  const vaultCount = useAppStore((state) => state.memoryVaults.length)
   const allNotes = useAppStore((state) => state.memoryNotes)
   const allEdges = useAppStore((state) => state.memoryEdges)
   const models = usePersonalModels()
 
-  const notes = useMemo(() => inVault(allNotes, vaultCount, vaultId), [allNotes, vaultCount, vaultId])
-  const edges = useMemo(() => inVault(allEdges, vaultCount, vaultId), [allEdges, vaultCount, vaultId])
+  const notes = useMemo(() => inVault(allNotes, vaultId), [allNotes, vaultId])
+  const edges = useMemo(() => inVault(allEdges, vaultId), [allEdges, vaultId])
   const modelNodes = useMemo(() => buildModelNodes(models, notes, Date.now()), [models, notes])
 
   const inScope = useMemo(() => notes.filter((note) => scope === "all" || note.scope === scope), [notes, scope])

@@ -1,9 +1,10 @@
+import { nanoid } from "nanoid"
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
-import { exchangeText, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import { exchangeText, forgetExchanged, type LocalCopy, noteExchanged } from "./exchangeText.ts"
 import type { GetState } from "./slice.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
@@ -26,15 +27,26 @@ export function cloudNoteIn(
   })
 }
 
-/** Earlier versions gave the name alone as the local id, and the earliest of them only knew the first vault. */
+/**
+ * The document says which note it is of, since a note may get a new name. Earlier versions had that in the local id alone,
+ * and the earliest of them only knew the first vault.
+ */
 function noteOf(document: CollabDocument, firstVaultId: string | undefined) {
-  const vaultId = textOf(metaOf(document).vault)
+  const meta = metaOf(document)
+  const vaultId = textOf(meta.vault)
   const id = document.local_id || document.title
-  const name = vaultId && id.startsWith(localIdOf("", vaultId)) ? id.slice(localIdOf("", vaultId).length) : id
+  const isWithVault = vaultId !== "" && id.startsWith(localIdOf("", vaultId))
+  const name = textOf(meta.name) || (isWithVault ? id.slice(localIdOf("", vaultId).length) : id)
   return { name, vaultId: vaultId || firstVaultId }
 }
 
 const localIdOf = (name: string, vaultId: string): string => `${vaultId}/${name}`
+
+/** That of a name may belong to a note which has another one now. */
+function freeLocalId(documents: readonly CollabDocument[], name: string, vaultId: string): string {
+  const id = localIdOf(name, vaultId)
+  return documents.some(({ kind, local_id }) => kind === "memory" && local_id === id) ? `${id}/${nanoid()}` : id
+}
 
 /**
  * Writes a changed cloud note into the vault that it came from, and answers whether that was needed. Notes of a vault that
@@ -55,6 +67,28 @@ export async function takeCloudNote(
   return true
 }
 
+/** A note's document goes along with its new name: another note may get the old one. */
+export async function renameCloudNote(get: GetState, from: string, to: string, vaultId: string): Promise<void> {
+  const { exchangedTexts } = getBridge() ?? {}
+  const exchanged = await exchangedTexts?.get?.(cloudNoteKey(from, vaultId))
+  if (exchanged) await exchangedTexts?.put?.(cloudNoteKey(to, vaultId), exchanged)
+  await forgetExchanged(cloudNoteKey(from, vaultId))
+  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  const known = cloudNoteIn(documents, get(), from, vaultId)
+  if (!known) return
+  const { content = "", doc_kind } = await callServer<CollabDocument>("collabGetDoc", known.id)
+  await callServer("upsertCloudDoc", {
+    kind: "memory",
+    local_id: known.local_id ?? "",
+    title: to,
+    content,
+    made_from: content,
+    doc_kind,
+    meta_json: JSON.stringify({ ...metaOf(known), vault: vaultId, name: to }),
+  } satisfies CloudDocumentInput)
+  await get().loadCloudDocs()
+}
+
 /** Saves a note to the cloud, with whatever has been written there since the last time. */
 export async function uploadNote(get: GetState, asked: string, vaultId: string): Promise<void> {
   const read = async () => (await get().readMemoryNote(asked, vaultId)) ?? Promise.reject(new Error("Note not found."))
@@ -68,13 +102,13 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
   const { content, type, scope, tags, pinned } = await read()
   const stored = await callServer<CollabDocument>("upsertCloudDoc", {
     kind: "memory",
-    local_id: known?.local_id ?? localIdOf(name, vaultId),
+    local_id: known?.local_id ?? freeLocalId(documents, name, vaultId),
     title: name,
     content,
     ...(whole && { made_from: whole.content ?? "" }),
     doc_kind: "markdown",
     description: get().memoryVaults.find(({ id }) => id === vaultId)?.name ?? "",
-    meta_json: JSON.stringify({ type, scope, tags, pinned, vault: vaultId }),
+    meta_json: JSON.stringify({ type, scope, tags, pinned, vault: vaultId, name }),
   } satisfies CloudDocumentInput)
   await noteExchanged(noteCopy(get, stored, name, vaultId), content)
 }

@@ -1,5 +1,5 @@
-import { WIKILINK_RE } from "../../../common/notes/wikilinks.ts"
-import { KNOWN_KEYS, type KnownKey, readHeader, splitNote } from "./frontmatter.ts"
+import { replaceLinks, WIKILINK_RE } from "../../../common/notes/wikilinks.ts"
+import { KNOWN_KEYS, type KnownKey, readHeader, splitNote, splitValue } from "./frontmatter.ts"
 import { buildNote, headerLine, isOf, type NoteFields, normalizeBody, noteKey } from "./noteRecord.ts"
 
 // A note's file may be another program's too, which understands more of it. So a change leaves every character that it is
@@ -38,7 +38,7 @@ function editHeader(
     if (!replacement) return line
     // A key may have several lines, and stand there twice.
     newLines.set(owner, [])
-    return replacement.map(withEnd)
+    return replacement.map((own) => withEnd(own + splitValue(line).comment))
   })
   return [...edited, ...[...newLines.values()].flat().map(withEnd)]
 }
@@ -75,7 +75,7 @@ const linesOf = (text: string): readonly string[] => text.split(/(?<=\n)/)
 export function renameLinks(text: string, from: string, to: string): string {
   const { body } = splitNote(text)
   const key = noteKey(from)
-  const renamed = body.replace(WIKILINK_RE, (link, target: string, heading = "", alias = "") =>
+  const renamed = replaceLinks(body, WIKILINK_RE, (link, target = "", heading = "", alias = "") =>
     noteKey(target) === key ? `[[${to}${heading}${alias}]]` : link,
   )
   return text.slice(0, text.length - body.length) + renamed

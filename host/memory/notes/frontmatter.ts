@@ -93,8 +93,7 @@ export function readHeader(given: readonly string[]): {
     openList = null
     openKey = null
     isForeign = false
-    const colon = line.indexOf(":")
-    const key = /^\s/.test(line) ? "" : line.slice(0, Math.max(colon, 0)).trim()
+    const key = keyOf(line)
     if (!isKnownKey(key)) {
       add("others")
       isForeign = true
@@ -102,11 +101,26 @@ export function readHeader(given: readonly string[]): {
     }
     add(key)
     openKey = key
-    const value = line.slice(colon + 1).trim()
-    if (value === "") data[key] = openList = []
-    else data[key] = /^\[.*\]$/.test(value) ? splitInlineList(value.slice(1, -1)) : parseScalar(value)
+    const { value } = splitValue(line)
+    if (NOTHING.test(value)) data[key] = openList = []
+    else if (/^\[.*\]$/.test(value)) data[key] = splitInlineList(value.slice(1, -1))
+    // Other programs write several tags without brackets too.
+    else data[key] = key === "tags" && !/^["']/.test(value) ? splitInlineList(value) : parseScalar(value)
   }
   return { data, lines }
+}
+
+/** What stands before the colon, without the quotes that some programs put around it. An indented line has none. */
+export const keyOf = (line: string): string => /^(["']?)([^\s"':][^"':]*)\1\s*:/.exec(line)?.[2]?.trim() ?? ""
+
+const NOTHING = /^(?:[Nn]ull|NULL|~)?$/
+const VALUE = /^\s*(|\[.*?\]|"(?:[^"\\]|\\.)*"|'[^']*'|[^\s"'[#].*?)(\s+#.*)?$/
+
+/** What stands behind the colon, and the comment after it with the space between them. */
+export function splitValue(line: string): { readonly value: string; readonly comment: string } {
+  const text = line.slice(line.indexOf(":") + 1).trimEnd()
+  const [, value = text.trim(), comment = ""] = VALUE.exec(text) ?? []
+  return { value, comment }
 }
 
 const isKnownKey = (key: string): key is KnownKey => (KNOWN_KEYS as readonly string[]).includes(key)
@@ -146,7 +160,7 @@ export function splitInlineList(text: string): HeaderValue[] {
   return [...items, item].filter((one) => one.trim() !== "").map(parseScalar)
 }
 
-const READS_DIFFERENTLY = /^$|^["'\s\-[#]|\s$|\s#|[\r\n,\]'"]|^(?:true|false)$/
+const READS_DIFFERENTLY = /^$|^["'\s\-[#]|\s$|\s#|[\r\n,\]'"]|^(?:true|false|[Nn]ull|NULL|~)$/
 /** We would read these back as they are, but other programs take the header for broken. */
 const BREAKS_YAML = /^[&*!|>%@`{}?]|:\s|:$/
 

@@ -13,6 +13,11 @@ const headers: readonly [name: string, text: string, fields: Partial<ReturnType<
   ["types in exact letters only", header("type: Fact"), { type: "fact" }],
   ["a single tag", header("tags: research"), { tags: ["research"] }],
   ["tags as dashes", header("tags:", "  - a", "", "# two", "- 'b, c'"), { tags: ["a", "b, c"], rawExtra: ["# two"] }],
+  ["tags without brackets", header("tags: a, b # mine"), { tags: ["a", "b"] }],
+  ["tags with a comment", header("tags: [a, b] # mine [c]"), { tags: ["a", "b"] }],
+  ["tags under a comment", header("tags: # mine", "  - a"), { tags: ["a"] }],
+  ["a key in quotes", header('"tags": [a]'), { tags: ["a"], rawExtra: [] }],
+  ["no tags", header("tags: null", "scope: ~"), { tags: [], scope: "global" }],
   [
     "tags that look like values",
     header('tags: [2024, true, it\'s, "a, b"]'),
@@ -61,7 +66,13 @@ test("every line of the user's own survives a save, and the known values read ba
 
 const edits: readonly [name: string, text: string, change: Partial<NoteFields>, edited: string][] = [
   ["nothing", "---\ntype: idea\n---\n\n\nBody\n\n", {}, "---\ntype: idea\n---\n\n\nBody\n\n"],
-  ["the kind", "---\ntype: idea # mine\nx: 1\n---\nBody", { type: "metric" }, "---\ntype: metric\nx: 1\n---\nBody"],
+  [
+    "the kind",
+    "---\ntype: idea # mine\nx: 1\n---\nBody",
+    { type: "metric" },
+    "---\ntype: metric # mine\nx: 1\n---\nBody",
+  ],
+  ["tags without brackets", "---\ntags: a, b\n---\nBody", { tags: ["a", "b", "c"] }, "---\ntags: [a, b, c]\n---\nBody"],
   [
     "the time, where there is one",
     "---\nupdated: 2025-01-01\n---\nBody",
@@ -92,6 +103,7 @@ const values = [
   "item#2",
   "42",
   "true",
+  "null",
   " x ",
   "x #y",
   "it's",

@@ -3,7 +3,7 @@ import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import { foldedName } from "../../../common/notes/noteNames.ts"
 import { extractWikiLinks } from "../../../common/notes/wikilinks.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
-import { fmtScalar, KNOWN_KEYS, type KnownKey, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
+import { fmtScalar, KNOWN_KEYS, type KnownKey, keyOf, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
 
 /** What a note file says. */
 export interface NoteFields {
@@ -102,8 +102,7 @@ export function serializeNote(note: NoteFields): string {
 }
 
 /** Whether another program uses the key for something of its own. */
-export const isOf = (key: KnownKey, lines: readonly string[]): boolean =>
-  lines.some((line) => line.startsWith(`${key}:`))
+export const isOf = (key: KnownKey, lines: readonly string[]): boolean => lines.some((line) => keyOf(line) === key)
 
 /** How the header says one thing of a note; undefined when it says nothing of it. */
 export function headerLine(key: KnownKey, note: NoteFields): string | undefined {

@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
 } from "node:fs"
 import { join } from "node:path"
 import { isMissing } from "../../files/jsonFile.ts"
@@ -93,8 +94,8 @@ export function readNoteFile(folder: string, file: string, now: number): NoteFil
   const stats = lstatSync(join(folder, file), { bigint: true })
   if (!stats.isFile()) throw new Error(`"${file}" is no file`)
   const modified = Number(stats.mtimeMs)
-  // Some file systems know no creation time.
-  const created = Number(stats.birthtimeMs) || modified
+  // Some file systems know no creation time, and a file that was copied or written anew has a later one.
+  const created = Math.min(Number(stats.birthtimeMs) || modified, modified)
   const bytes = readFileSync(join(folder, file))
   return {
     ...decodeText(bytes),
@@ -104,10 +105,12 @@ export function readNoteFile(folder: string, file: string, now: number): NoteFil
   }
 }
 
-/** Keeps who may read the file. */
-export function writeNoteFile(folder: string, file: string, text: string | Buffer): void {
-  const mode = statFile(folder, file)?.mode
-  writeAtomicSync(join(folder, file), text, mode === undefined ? {} : { mode: Number(mode) & 0o777 })
+/** Keeps who may read the file, and its time when the change makes the note no newer. */
+export function writeNoteFile(folder: string, file: string, text: string | Buffer, age?: "no newer"): void {
+  const path = join(folder, file)
+  const known = statFile(folder, file)
+  writeAtomicSync(path, text, known ? { mode: Number(known.mode) & 0o777 } : {})
+  if (known && age) utimesSync(path, Number(known.atimeMs) / 1000, Number(known.mtimeMs) / 1000)
 }
 
 /** A file that is gone needs no new name. Never replaces another file. */

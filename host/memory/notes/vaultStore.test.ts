@@ -77,12 +77,19 @@ test("a note that another program has named keeps its name until the user gives 
 
 test("a new name changes the links to it and nothing else, also in the files of other programs", () => {
   const meeting = (name: string) =>
-    `---\r\ntype: meeting\r\nsource:\r\n  url: x\r\n---\r\n\r\nWith [[${name}]],\nand | [[${name}\\|them]] |\r\n\r\n`
-  const { save, path, text } = openVault({ Acme: "A client.", Meeting: meeting("Acme"), Marked: "\uFEFF[[acme]]" })
+    `---\r\ntype: meeting\r\nsource:\r\n  url: x\r\n---\r\n\r\nWith [[${name}]],\nand | [[${name}\\|them]] |\r\nnot \`[[Acme]]\`\r\n\r\n`
+  const { store, save, path, text } = openVault({
+    Acme: "A client.",
+    Meeting: meeting("Acme"),
+    Marked: "\uFEFF[[acme]]",
+  })
   const old = Buffer.from("Grüße an [[Acme]]\n", "latin1")
   writeFileSync(join(path, "Old.md"), old)
+  const longAgo = new Date("2019-01-01")
+  utimesSync(join(path, "Meeting.md"), longAgo, longAgo)
   assert.deepInclude(save("Acme Corp", "A client.", { prevName: "Acme" }), { ok: true })
   assert.equal(text("Meeting"), meeting("Acme Corp"))
+  assert.include(store.read("Meeting"), { created: longAgo.getTime(), updated: longAgo.getTime() })
   assert.equal(text("Marked"), "\uFEFF[[Acme Corp]]")
   assert.equal(text("Acme Corp"), "A client.")
   assert.deepEqual(readFileSync(join(path, "Old.md")), old)
@@ -146,6 +153,7 @@ test("the catalog lists the notes, and never replaces a note of the user's", () 
   assert.equal(bodyOf(text("index")), "my own")
   store.remove("index")
   assert.include(text("index"), "2 notes")
+  assert.deepInclude(save("Index", "x", { prevName: "Other" }), { ok: true })
 })
 
 test("computers that share a folder leave each other's catalog alone, and a copy of it is no note", () => {

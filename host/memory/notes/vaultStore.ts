@@ -335,6 +335,10 @@ export class VaultStore {
     // The file moves first: where letter case does not count, writing the new name and deleting the old one would delete
     // the note.
     if (isRenamed) {
+      // A note may take the place of the catalog.
+      if (file.toLowerCase() === VAULT_INDEX_FILE && isCatalog(this.#catalogFile() ?? "")) {
+        removeNoteFile(this.#place.path, VAULT_INDEX_FILE)
+      }
       renameNoteFile(this.#place.path, replaced.file, file)
       this.#forget(noteKey(replaced.note.name))
     }
@@ -344,11 +348,11 @@ export class VaultStore {
     return this.#entries.get(noteKey(note.name))?.note ?? noteRecord(note)
   }
 
-  #edit(file: string, change: (known: NoteFile) => string): void {
+  #edit(file: string, change: (known: NoteFile) => string, age?: "no newer"): void {
     const { path } = this.#place
     const known = readNoteFile(path, file, this.#now())
     const text = change(known)
-    if (text !== known.text) writeNoteFile(path, file, known.encode(text))
+    if (text !== known.text) writeNoteFile(path, file, known.encode(text), age)
   }
 
   #rewriteLinks(from: string, to: string): void {
@@ -357,7 +361,7 @@ export class VaultStore {
         const linking = this.#findFresh(name)
         if (!linking) continue
         // In which encoding another file is can only be guessed, and nobody has asked to change this one.
-        this.#edit(linking.file, ({ text, isUtf8 }) => (isUtf8 ? renameLinks(text, from, to) : text))
+        this.#edit(linking.file, ({ text, isUtf8 }) => (isUtf8 ? renameLinks(text, from, to) : text), "no newer")
         this.#readFile(linking.file, undefined, this.#now())
       } catch {
         // The link dangles until somebody corrects it; the note itself is saved.
@@ -369,13 +373,19 @@ export class VaultStore {
     if (this.#isCatalogHeld) return
     try {
       const { path } = this.#place
-      const current = statFile(path, VAULT_INDEX_FILE) ? readNoteFile(path, VAULT_INDEX_FILE, this.#now()).text : null
+      const current = this.#catalogFile()
       if (current !== null && !isCatalog(current)) return
       const text = buildIndexContent(this.notes())
       if (current === null || !listsTheSame(text, current)) writeNoteFile(path, VAULT_INDEX_FILE, text)
     } catch {
       // It is made from the notes, so the next change writes it.
     }
+  }
+
+  /** What stands in the place of the catalog, which may be a note. */
+  #catalogFile(): string | null {
+    const { path } = this.#place
+    return statFile(path, VAULT_INDEX_FILE) ? readNoteFile(path, VAULT_INDEX_FILE, this.#now()).text : null
   }
 
   #describe(note: NoteRecord): MemoryNote {

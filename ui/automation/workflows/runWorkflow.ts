@@ -198,7 +198,7 @@ async function runAgent(
       ...(meta && { meta }),
       excludeTools: hasMemory ? [] : MEMORY_TOOLS,
       gateTool: ({ name }, args) => gateTool(name, args),
-      interceptTool: (name, args) => answerForDocuments(name, args, documents, folder),
+      interceptTool: (name, args) => answerForDocuments(name, args, documents, folder, meta),
     },
     workflowStepCallbacks(id, context),
   )

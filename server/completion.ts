@@ -1,53 +1,99 @@
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
 import { chatEventReader } from "../common/models/chatEvent.ts"
 import { explanationIn } from "../common/models/explanation.ts"
-import { callPosition, withReasoning } from "../common/models/toolRound.ts"
+import { HttpError } from "../common/models/modelErrors.ts"
+import { isGatewayDown, isTransientNetError, judgeFailure, sleep } from "../common/models/retryRules.ts"
+import { callSorter, withReasoning } from "../common/models/toolRound.ts"
 import type { ToolCall } from "../common/records/models.ts"
-import { Stream } from "./http.ts"
+import { type Reply, Stream } from "./http.ts"
 import type { Models } from "./models.ts"
+import { Refusal, refuse } from "./refusals.ts"
 
 export interface Completion {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
   readonly finishReason: string
-  /** 100 to the dollar. Null when nobody knows what the model costs. */
-  readonly credits: number | null
 }
 
-/** One whole answer of the model that stands behind this server. Fails with the provider's sentence. */
-export async function complete(models: Models, body: JsonRecord, signal: AbortSignal): Promise<Completion> {
+/** Who pays for an answer, and for the tries that it takes. */
+export interface Payer {
+  /** Fails when nothing more may be spent. */
+  check?(): void
+  /** Hears what each try has cost, also one that failed: 100 to the dollar, or null when nobody knows. */
+  spend(credits: number | null): void
+}
+
+const brokeOff = "The model's answer broke off."
+
+/**
+ * One whole answer of the model that stands behind this server. What passes is tried again, as in a chat; what stays
+ * fails with the provider's sentence.
+ */
+export async function complete(
+  models: Models,
+  body: JsonRecord,
+  signal: AbortSignal,
+  payer: Payer = { spend() {} },
+): Promise<Completion> {
+  let gatewayDown = false
+  for (let retries = 0; ; retries++) {
+    payer.check?.()
+    try {
+      return await askOnce(models, body, signal, payer)
+    } catch (thrown) {
+      if (signal.aborted) throw thrown
+      const error = thrown instanceof Refusal ? new HttpError(thrown.status, thrown.message) : thrown
+      const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: false })
+      if (step.kind !== "retry") throw inUsersWords(thrown)
+      gatewayDown ||= isGatewayDown(error)
+      await sleep(step.delayMs, signal)
+    }
+  }
+}
+
+function inUsersWords(error: unknown): unknown {
+  if (error instanceof HttpError) return new Refusal(502, error.detail)
+  return !(error instanceof Refusal) && isTransientNetError(error) ? new Refusal(502, brokeOff) : error
+}
+
+async function askOnce(models: Models, body: JsonRecord, signal: AbortSignal, payer: Payer): Promise<Completion> {
   const request = { path: "/chat/completions", headers: {}, body: { ...body, stream: true } }
   const reply = await models.chat(request, signal)
-  if (!(reply.body instanceof Stream)) throw new Error(refusalText(reply.body, reply.status))
+  if (!(reply.body instanceof Stream)) throw refusalIn(reply)
   let text = ""
   let reasoning = ""
   let usage: JsonRecord | null = null
   let finishReason = ""
   const calls: { id: string; name: string; arguments: string; extraContent?: object }[] = []
   const read = chatEventReader()
-  for await (const chunk of events(reply.body)) {
-    const event = read(chunk)
-    if (event.failure) throw new Error(event.failure.message)
-    // Some providers send the sum so far with every piece.
-    usage = event.usage ?? usage
-    text += event.text
-    reasoning += event.reasoningContent
-    finishReason = event.finishReason || finishReason
-    for (const piece of event.calls) {
-      const index = callPosition(piece, calls.at(-1), calls.length - 1)
-      calls[index] ??= { id: `call_${index}`, name: "", arguments: "" }
-      const { name, arguments: text } = recordOf(piece.function)
-      calls[index].id = textOf(piece.id) || calls[index].id
-      calls[index].name += textOf(name)
-      calls[index].arguments += textOf(text)
-      if (isRecord(piece.extra_content)) calls[index].extraContent = piece.extra_content
+  const positionOf = callSorter()
+  try {
+    for await (const chunk of events(reply.body)) {
+      const event = read(chunk)
+      // Some providers send the sum so far with every piece.
+      usage = event.usage ?? usage
+      if (event.failure) throw new HttpError(event.failure.status, event.failure.message)
+      text += event.text
+      reasoning += event.reasoningContent
+      finishReason = event.finishReason || finishReason
+      for (const piece of event.calls) {
+        const index = positionOf(piece)
+        calls[index] ??= { id: `call_${index}`, name: "", arguments: "" }
+        const { name, arguments: text } = recordOf(piece.function)
+        calls[index].id = textOf(piece.id) || calls[index].id
+        calls[index].name += textOf(name)
+        calls[index].arguments += textOf(text)
+        if (isRecord(piece.extra_content)) calls[index].extraContent = piece.extra_content
+      }
     }
+  } finally {
+    if (usage || finishReason) payer.spend(creditsOf(usage))
   }
-  if (!finishReason) throw new Error("The model's answer broke off.")
+  if (!finishReason) throw new HttpError(500, brokeOff)
   // Half an answer would go on as the whole one: into the next step, or in place of the user's text.
-  if (finishReason === "content_filter") throw new Error("The model provider's content filter cut the answer off.")
+  if (finishReason === "content_filter") refuse(422, "The model provider's content filter cut the answer off.")
   const named = calls.filter((call) => call?.name)
-  return { text, toolCalls: withReasoning(named, reasoning), finishReason, credits: creditsOf(usage) }
+  return { text, toolCalls: withReasoning(named, reasoning), finishReason }
 }
 
 function creditsOf(usage: JsonRecord | null): number | null {
@@ -63,14 +109,20 @@ async function* events({ chunks }: Stream): AsyncGenerator<JsonRecord> {
     rest = lines.pop() ?? ""
     for (const line of lines) {
       const data = /^data:(.*)/.exec(line.trim())?.[1]
+      // Some endpoints leave the connection open behind it.
+      if (data?.trim() === "[DONE]") return
       const event = data && parseJson(data)
       if (isRecord(event)) yield event
     }
   }
 }
 
-function refusalText(body: unknown, status: number): string {
-  return (
-    explanationIn(typeof body === "string" ? body : JSON.stringify(body)) || `The model provider answered ${status}.`
+function refusalIn({ body, status, headers }: Reply): HttpError {
+  const said = explanationIn(typeof body === "string" ? body : JSON.stringify(body))
+  const retryAfterS = Number(headers["retry-after"])
+  return new HttpError(
+    status,
+    said || `The model provider answered ${status}.`,
+    retryAfterS > 0 ? retryAfterS * 1000 : undefined,
   )
 }

@@ -195,8 +195,9 @@ export class Runner {
     const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
     const body = { model: fields.model, messages: [{ role: "user", content: question }] }
     try {
-      const { text, credits } = await complete(this.#place.models, body, signal)
-      spendCredits(this.#place.db, id, credits ?? 0, this.#place.now())
+      const { text } = await complete(this.#place.models, body, signal, {
+        spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
+      })
       return /^\W*yes\b/i.test(text)
     } catch {
       // Nobody can tell whether to go on, and going on costs money. After a break the next round is judged instead.

@@ -44,9 +44,9 @@ export interface StepPlace {
   readonly tools: CloudTools
   readonly signal: AbortSignal
   /** Asked before each request to a model. */
-  limitRefusal(): string | null
+  readonly limitRefusal: () => string | null
   /** Called after each answer of a model and each tool call. Nobody may know what the answer has cost. */
-  progress(segments: readonly CloudRunSegment[], credits: number | null, toolCalls: number): void
+  readonly progress: (segments: readonly CloudRunSegment[], credits: number | null, toolCalls: number) => void
 }
 
 export class LimitReached extends Error {}
@@ -146,12 +146,15 @@ class StepWork {
     return { ...whole, toolCalls: first.toolCalls }
   }
 
-  async #complete(body: ModelBody): Promise<Completion> {
-    const refusal = this.#place.limitRefusal()
-    if (refusal) throw new LimitReached(refusal)
-    const answer = await complete(this.#place.models, body, this.#place.signal)
-    this.#place.progress(this.#segments(), answer.credits, 0)
-    return answer
+  #complete(body: ModelBody): Promise<Completion> {
+    const { models, signal, limitRefusal, progress } = this.#place
+    return complete(models, body, signal, {
+      check() {
+        const refusal = limitRefusal()
+        if (refusal) throw new LimitReached(refusal)
+      },
+      spend: (credits) => progress(this.#segments(), credits, 0),
+    })
   }
 
   #call({ id, name, arguments: args }: ToolCall): string {

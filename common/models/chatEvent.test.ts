@@ -46,6 +46,19 @@ const answers: readonly Answer[] = [
     ],
   ),
   ["an answer about the tag", [...inPieces("Use <think> for it.", 4), piece({}, "stop")], "Use <think> for it."],
+  ...["<think> is a tag.", "<think>: a tag that models write."].map(
+    (text): Answer => [
+      `an answer that begins with the tag: ${text}`,
+      [...inPieces(text, 4), piece({}, "stop")],
+      text,
+      text.startsWith("<think> ") ? "" : text.slice("<think>".length),
+    ],
+  ),
+  [
+    "OpenAI's refusal",
+    [piece({ refusal: "I can't " }), piece({ refusal: "help." }), piece({}, "stop")],
+    "I can't help.",
+  ],
   ["an answer that is the beginning of the tag", [piece({ content: "<" }), piece({}, "stop")], "<"],
   ["an answer cut while it thinks", [piece({ content: "<think>Hm <" }), piece({}, "length")], "", "Hm <", "length"],
   ["Mistral's end of the context", [piece({ content: "Half" }, "model_length")], "Half", "", "length"],
@@ -98,6 +111,12 @@ const failures: readonly (readonly [name: string, event: JsonRecord, status: num
     },
     400,
     "prompt is too long",
+  ],
+  [
+    "MiniMax's own number",
+    { choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } },
+    400,
+    "insufficient balance",
   ],
   ["a bare sentence", { error: "Model is loading" }, 500, "Model is loading"],
   ["an event that is the error", { object: "error", message: "Bad input", code: 3000 }, 500, "Bad input"],

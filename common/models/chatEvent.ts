@@ -27,18 +27,22 @@ interface ReportedError {
 /** Makes the function that reads the events of one answer, in their order. */
 export function chatEventReader(): (event: JsonRecord) => ChatEvent {
   const split = thoughtSplitter()
+  let hasCalls = false
   return (event) => {
     const choice = recordOf(listOf(event.choices)[0])
     const delta = recordOf(choice.delta)
     const reasoning = textOf(delta.reasoning_content)
     const finishReason = finishReasonOf(textOf(choice.finish_reason))
     const parts = contentParts(delta.content)
-    const content = split(parts.text, choice.finish_reason !== undefined && choice.finish_reason !== null)
+    const calls = listOf(delta.tool_calls).map(recordOf)
+    hasCalls ||= calls.length > 0
+    const isLast = choice.finish_reason !== undefined && choice.finish_reason !== null
+    const content = split(parts.text + textOf(delta.refusal), isLast, finishReason === "stop" && !hasCalls)
     return {
       text: content.text,
       thinking: (typeof delta.reasoning === "string" ? delta.reasoning : reasoning) + parts.thinking + content.thinking,
       reasoningContent: reasoning + content.thinking,
-      calls: listOf(delta.tool_calls).map(recordOf),
+      calls,
       // Moonshot puts it into the choice, Groq under a name of its own.
       usage: [event.usage, choice.usage, recordOf(event.x_groq).usage].find(isRecord) ?? null,
       finishReason,
@@ -63,19 +67,25 @@ const CLOSING = "</think>"
 
 /**
  * MiniMax, Perplexity and hosts of open models write the thinking between tags at the beginning of the answer. A tag may
- * come in pieces, so what could be the beginning of one waits for the next piece.
+ * come in pieces, so what could be the beginning of one waits for the next piece. An answer may also begin with a word
+ * about the tag: then a space follows it, or a whole answer ends without the other tag.
  */
-function thoughtSplitter(): (piece: string, isLast: boolean) => { readonly text: string; readonly thinking: string } {
+function thoughtSplitter(): (
+  piece: string,
+  isLast: boolean,
+  isWhole: boolean,
+) => { readonly text: string; readonly thinking: string } {
   let place: "start" | "thoughts" | "behind" | "answer" = "start"
   let held = ""
+  let thoughts = ""
 
-  return (piece, isLast) => {
+  return (piece, isLast, isWhole) => {
     if (place === "answer") return { text: piece, thinking: "" }
     held += piece
     let thinking = ""
     if (place === "start") {
       const begun = held.trimStart()
-      if (begun.startsWith(OPENING)) {
+      if (begun.length > OPENING.length && begun.startsWith(OPENING) && begun[OPENING.length] !== " ") {
         place = "thoughts"
         held = begun.slice(OPENING.length)
       } else if (!OPENING.startsWith(begun) || isLast) place = "answer"
@@ -86,6 +96,11 @@ function thoughtSplitter(): (piece: string, isLast: boolean) => { readonly text:
       thinking = held.slice(0, known)
       held = held.slice(end >= 0 ? end + CLOSING.length : known)
       if (end >= 0) place = "behind"
+      thoughts += thinking
+      if (place === "thoughts" && isWhole) {
+        place = "answer"
+        held = OPENING + thoughts
+      }
     }
     if (place === "behind") {
       held = held.trimStart()
@@ -114,7 +129,7 @@ function finishReasonOf(reason: string): string {
 
 /** Routers and hosts report it with a status, with a word for it, or with nothing but a sentence. */
 function errorIn(event: JsonRecord): ReportedError | null {
-  const error = event.object === "error" ? event : event.error
+  const error = event.object === "error" ? event : (event.error ?? refusalIn(event))
   if (!error) return null
   const { code, status, status_code: statusCode, type } = recordOf(error)
   const message = reasonIn({ error })
@@ -124,4 +139,12 @@ function errorIn(event: JsonRecord): ReportedError | null {
   const guessed =
     isContextOverflow(words) || /invalid_request/i.test(words) ? 400 : /rate.?limit/i.test(words) ? 429 : 500
   return { status: given ?? guessed, message: message || `${code || type || "The model reported a failure."}` }
+}
+
+/** MiniMax answers with success, and with a number of its own that says otherwise. */
+function refusalIn({ base_resp }: JsonRecord): JsonRecord | undefined {
+  const { status_code: code, status_msg: message } = recordOf(base_resp)
+  if (!code) return undefined
+  const status = code === 1002 ? 429 : [1000, 1001, 1013].includes(Number(code)) ? 500 : 400
+  return { status, message }
 }

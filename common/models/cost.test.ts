@@ -11,7 +11,14 @@ const cases: readonly Case[] = [
   ["a reported cost counts, whatever the price", { ...tokens, cost: 0.5 }, price, 0.5],
   ["Perplexity reports a record", { ...tokens, cost: { request_cost: 0.006, total_cost: 0.008 } }, undefined, 0.008],
   ["DeepInfra reports an estimate", { ...tokens, estimated_cost: 0.01 }, undefined, 0.01],
+  [
+    "OpenRouter's fee counts beside what another provider's own key pays",
+    { ...tokens, cost: 0.1, is_byok: true, cost_details: { upstream_inference_cost: 2 } },
+    undefined,
+    2.1,
+  ],
   ["tokens are reckoned by the price", tokens, price, 3.5],
+  ["Moonshot counts what it had read before at the top", { ...tokens, cached_tokens: 800_000 }, price, 0.5 + 0.2 + 1],
   [
     "what was read before costs less",
     { ...tokens, prompt_tokens_details: { cached_tokens: 800_000 } },
@@ -31,6 +38,11 @@ for (const [name, usage, known, expected] of cases) {
     else assert.closeTo(Number(cost), expected, 1e-9)
   })
 }
+
+test("a cost that was put into the usage stays the same when it is read again", () => {
+  const usage = { ...tokens, cost: 0.1, cost_details: { upstream_inference_cost: 2 } }
+  assert.equal(withCost(withCost(usage, undefined), undefined).cost, 2.1)
+})
 
 test("a price is found under the model's dated name", () => {
   assert.equal(priceOf("claude-haiku-4-5", { "claude-haiku-4-5-20251001": price, "gpt-4o": {} }), price)

@@ -24,20 +24,30 @@ export function priceOf(model: string, prices: ModelPrices): ModelPrice | undefi
  */
 export function withCost(usage: JsonRecord, price: ModelPrice | undefined): JsonRecord {
   const cost = reportedCost(usage) ?? (price && reckonedCost(usage, price))
-  const { cost: _, ...others } = usage
+  // The parts of the cost go, so that nobody adds them to the sum again.
+  const { cost: _, cost_details: __, ...others } = usage
   return cost === undefined ? others : { ...others, cost }
 }
 
 /** Perplexity sends a record with its parts, DeepInfra an estimate. */
-function reportedCost({ cost, estimated_cost }: JsonRecord): number | undefined {
-  return firstNumber(isRecord(cost) ? cost.total_cost : cost, estimated_cost)
+function reportedCost({ cost, estimated_cost, is_byok: isOnOwnKey, cost_details: details }: JsonRecord) {
+  const reported = firstNumber(isRecord(cost) ? cost.total_cost : cost, estimated_cost)
+  // OpenRouter asks its own fee alone where the user's key of another provider pays for the answer.
+  const elsewhere = isOnOwnKey === false ? undefined : firstNumber(recordOf(details).upstream_inference_cost)
+  return elsewhere === undefined ? reported : (reported ?? 0) + elsewhere
+}
+
+/** What the provider had read before. Each puts it in another place. */
+export function cachedTokensIn(usage: JsonRecord): number {
+  const details = recordOf(usage.prompt_tokens_details ?? usage.input_tokens_details)
+  const { cache_read_input_tokens: read, prompt_cache_hit_tokens: hit, cached_tokens: cached } = usage
+  return firstNumber(details.cached_tokens, read, hit, cached) ?? 0
 }
 
 function reckonedCost(usage: JsonRecord, { inUsd, outUsd, cachedUsd }: ModelPrice): number | undefined {
   if (!inUsd && !outUsd) return undefined
   const read = firstNumber(usage.prompt_tokens, usage.input_tokens) ?? 0
-  const details = recordOf(usage.prompt_tokens_details ?? usage.input_tokens_details)
-  const cached = firstNumber(details.cached_tokens, usage.cache_read_input_tokens, usage.prompt_cache_hit_tokens) ?? 0
+  const cached = cachedTokensIn(usage)
   // Google and xAI leave the thinking out of the answer's tokens, and have it in the total.
   const written = Math.max(
     firstNumber(usage.completion_tokens, usage.output_tokens) ?? 0,

@@ -28,11 +28,16 @@ export interface ProviderDef {
   readonly wantsBack?: "extra_content" | "reasoning_content" | "thoughts in content"
   /** What it takes for the id of a tool call. A chat that changes its model brings ids of another form. */
   readonly callIds?: RegExp
+  /** It refuses a message of the user straight after the result of a tool. */
+  readonly answersTools?: true
   /** Its answers say what they cost. */
   readonly reportsCost?: true
   /** Its model that writes down speech. */
   readonly transcriber?: string
 }
+
+/** What a provider wants of the messages that others do not. */
+export type Dialect = Pick<ProviderDef, "wantsBack" | "callIds" | "answersTools">
 
 // What a hosting provider lists beside its chat models. Models that take pictures beside text stay.
 const NOT_CHAT = [
@@ -134,6 +139,7 @@ export const PROVIDERS = {
     offers: "Mistral, Codestral, Devstral",
     envVar: "MISTRAL_API_KEY",
     callIds: /^[a-zA-Z0-9]{9}$/,
+    answersTools: true,
     host: "api.mistral.ai",
     pricePrefixes: ["mistral/", ""],
     vendor: "mistralai",

@@ -1,17 +1,28 @@
 import { djb2, fnv1a } from "../hash.ts"
-import { isRecord, type JsonRecord, parseJson, recordOf } from "../json.ts"
+import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../json.ts"
 import type { ModelMessage, ToolCall } from "../records/models.ts"
-import type { ProviderDef } from "./providers.ts"
+import type { Dialect } from "./providers.ts"
 
-/** Which call a streamed piece belongs to. Google numbers none: there a name under a new id begins the next call. */
-export function callPosition(
-  piece: JsonRecord,
-  last: Pick<ToolCall, "id" | "name"> | undefined,
-  lastAt: number,
-): number {
-  if (typeof piece.index === "number") return piece.index
-  if (!last) return 0
-  return last.name && recordOf(piece.function).name && piece.id && piece.id !== last.id ? lastAt + 1 : lastAt
+/** Makes the function that answers which call of one answer a streamed piece belongs to. */
+export function callSorter(): (piece: JsonRecord) => number {
+  type Begun = { readonly position: number; id: string; isNamed: boolean }
+  const byIndex = new Map<number, Begun>()
+  let newest: Begun | undefined
+  return ({ index, id: givenId, function: called }) => {
+    const id = textOf(givenId)
+    const isNamed = Boolean(recordOf(called).name)
+    const known = typeof index === "number" ? byIndex.get(index) : newest
+    // Google numbers no call, and some hosts number each of them 0: there a name under a new id begins the next one.
+    const isNext = known?.isNamed && isNamed && known.id && id && id !== known.id
+    if (known && !isNext) {
+      known.id ||= id
+      known.isNamed ||= isNamed
+      return known.position
+    }
+    newest = { position: newest ? newest.position + 1 : 0, id, isNamed }
+    if (typeof index === "number") byIndex.set(index, newest)
+    return newest.position
+  }
 }
 
 export const withReasoning = (calls: readonly ToolCall[], reasoningContent: string): ToolCall[] =>
@@ -53,18 +64,25 @@ export function assistantMessage(text: string, calls: readonly ToolCall[]): Mode
   }
 }
 
-/** A chat may change its model, and one provider refuses the field that another one demands. */
+/** For an answer that came without thoughts, from another provider for example. */
+const NO_THOUGHTS = "I call a tool for this."
+
+/** A chat may change its model, and one provider refuses what another one demands. */
 export function messagesFor(
-  { wantsBack, callIds }: Pick<ProviderDef, "wantsBack" | "callIds">,
+  { wantsBack, callIds, answersTools }: Dialect,
   messages: readonly ModelMessage[],
 ): ModelMessage[] {
   const idFor = (id: string) => (!callIds || callIds.test(id) ? id : plainId(id))
-  return withoutSharedIds(messages).map((message) => {
+  return withoutSharedIds(messages).flatMap((message, at) => {
+    if (answersTools && message.role === "user" && messages[at - 1]?.role === "tool") {
+      return [{ role: "assistant", content: "I have read the result." }, message]
+    }
     if (message.tool_call_id) return { ...message, tool_call_id: idFor(message.tool_call_id) }
     if (!message.tool_calls) return message
     const { reasoning_content: thoughts, ...plain } = message
     return {
-      ...(wantsBack === "reasoning_content" ? message : plain),
+      ...plain,
+      ...(wantsBack === "reasoning_content" && { reasoning_content: thoughts || NO_THOUGHTS }),
       ...(wantsBack === "thoughts in content" &&
         thoughts && { content: `<think>${thoughts}</think>\n\n${message.content ?? ""}` }),
       tool_calls: message.tool_calls.map(({ extra_content: extra, ...call }) => ({

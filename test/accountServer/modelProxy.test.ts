@@ -9,6 +9,7 @@ import type { ModelMessage } from "../../common/records/models.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { streamCompletion } from "../../host/models/turn/engine.ts"
 import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
+import { complete } from "../../server/completion.ts"
 import { Models } from "../../server/models.ts"
 import type { RunningServer } from "../../server/startServer.ts"
 import { runStep } from "../../server/stepAgent.ts"
@@ -311,6 +312,25 @@ test("a step that the server runs itself gives a provider its signature back too
     progress() {},
   })
   assert.equal(output, "No documents.")
+})
+
+test("the server's own question outlives a broken answer, which is paid for, and fails in the provider's words", async () => {
+  const usage = { prompt_tokens: 1_000_000 }
+  const answers = [
+    [{ choices: [{ delta: { content: "Half" } }], usage }],
+    says("Whole."),
+    refuses(400, "No more credit."),
+  ]
+  const openAi = await playProvider(["gpt-9"], () => answers.shift()!)
+  const models = new Models(null, [{ ...keyOf("openai", openAi), prices: { "gpt-9": { inUsd: 2 } } }])
+  const spent: unknown[] = []
+  const ask = () =>
+    complete(models, { model: "gpt-9", messages: [] }, new AbortController().signal, {
+      spend: (credits) => spent.push(credits),
+    })
+  assert.equal((await ask()).text, "Whole.")
+  assert.deepEqual(spent, [200, null])
+  assert.deepInclude(await failureOf(ask()), { status: 502, message: "No more credit." })
 })
 
 test("a model on one of the user's own keys is asked on that key, and after its removal another one answers", async () => {

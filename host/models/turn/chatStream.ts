@@ -1,12 +1,13 @@
 import { isRecord, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
 import { chatEventReader } from "../../../common/models/chatEvent.ts"
-import { callPosition } from "../../../common/models/toolRound.ts"
-import { HttpError } from "./modelErrors.ts"
+import { HttpError } from "../../../common/models/modelErrors.ts"
+import { callSorter } from "../../../common/models/toolRound.ts"
 import type { StreamedAnswer } from "./streamedAnswer.ts"
 
 /** Makes the function that puts the events of one chat-completions stream into the answer. */
 export function chatEventTaker(): (event: JsonRecord, answer: StreamedAnswer) => void {
   const read = chatEventReader()
+  const positionOf = callSorter()
   return (event, answer) => {
     const { text, thinking, reasoningContent, calls, usage, finishReason, failure } = read(event)
     // Usage often comes in a last event of its own, without a choice.
@@ -15,14 +16,13 @@ export function chatEventTaker(): (event: JsonRecord, answer: StreamedAnswer) =>
     answer.addReasoning(thinking)
     answer.reasoningContent += reasoningContent
     answer.addText(text)
-    for (const piece of calls) takeCallPiece(piece, answer)
+    for (const piece of calls) takeCallPiece(piece, positionOf(piece), answer)
     answer.finishReason = finishReason || answer.finishReason
   }
 }
 
-function takeCallPiece(piece: JsonRecord, answer: StreamedAnswer): void {
-  const newest = answer.newestCall
-  const call = answer.callAt(callPosition(piece, newest, newest?.position ?? 0), textOf(piece.id))
+function takeCallPiece(piece: JsonRecord, position: number, answer: StreamedAnswer): void {
+  const call = answer.callAt(position, textOf(piece.id))
   const called = recordOf(piece.function)
   call.id = textOf(piece.id) || call.id
   call.name += textOf(called.name)

@@ -1,11 +1,11 @@
 import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
+import { AuthError } from "../../../common/models/modelErrors.ts"
 import { PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
+import { isTransientNetError } from "../../../common/models/retryRules.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
 import { type CompletionHooks, streamCompletion } from "./engine.ts"
-import { AuthError } from "./modelErrors.ts"
-import { isTransientNetError } from "./retryRules.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
 /** Where a key group's models are reached. Its headers hold the key, so it never leaves the host. */
@@ -68,11 +68,12 @@ function ownKeyTurn(request: TurnRequest, group: string, { envVault, catalog }: 
   if (!endpoint) {
     throw new Error("That API key is no longer set up to run models. Check Settings → Connections → Model providers.")
   }
-  const { label, wantsBack, callIds }: ProviderDef = PROVIDERS[endpoint.provider]
+  const { label, wantsBack, callIds, answersTools }: ProviderDef = PROVIDERS[endpoint.provider]
   const facts = catalog.lookup(endpoint.provider, request.model)
   const byo = {
     wantsBack,
     callIds,
+    answersTools,
     base: endpoint.base,
     headers: endpoint.headers,
     responses: envVault.providerProtocol(group, request.model) === "responses",

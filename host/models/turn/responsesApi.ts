@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import { ReportedFailure } from "../../../common/models/modelErrors.ts"
 import type { RawUsage } from "../../../common/records/models.ts"
-import { ReportedFailure } from "./modelErrors.ts"
 import { type AttemptResult, type GrowingCall, readAnswer, type StreamedAnswer } from "./streamedAnswer.ts"
 
 // ---- the request ----
@@ -146,6 +146,7 @@ function responsesEventTaker(): (event: JsonRecord, answer: StreamedAnswer) => v
     const itemKey = textOf(item.id) || textOf(event.item_id)
     switch (event.type) {
       case "response.output_text.delta":
+      case "response.refusal.delta":
         answer.addText(textOf(event.delta))
         break
       case "response.reasoning_summary_text.delta":
@@ -192,7 +193,7 @@ function responsesEventTaker(): (event: JsonRecord, answer: StreamedAnswer) => v
       case "response.failed":
       case "error":
         answer.keepUsage(normalizeUsage(recordOf(event.response).usage))
-        throw new ReportedFailure(answer.withoutKey(failureText(event)))
+        throw failureIn(event, answer)
     }
   }
 }
@@ -202,13 +203,11 @@ function incompleteReason(response: JsonRecord): string {
   return reason === "max_output_tokens" ? "length" : reason || "incomplete"
 }
 
-function failureText(event: JsonRecord): string {
+function failureIn(event: JsonRecord, answer: StreamedAnswer): ReportedFailure {
   const sources = [recordOf(event.response).error, event.error, event].map(recordOf)
-  for (const source of sources) {
-    const text = textOf(source.message) || textOf(source.code)
-    if (text) return text
-  }
-  return "the model reported a failure"
+  const { message, code } = sources.find((source) => textOf(source.message) || textOf(source.code)) ?? {}
+  const text = textOf(message) || textOf(code) || "the model reported a failure"
+  return new ReportedFailure(answer.withoutKey(text), /server_error|rate_limit|overloaded/.test(textOf(code)))
 }
 
 /** Token usage in the field names of chat completions, which the rest of the application reads. */

@@ -1,7 +1,7 @@
 import { withoutKey } from "../../../common/models/explanation.ts"
+import { AuthError, BrokenAnswer, HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import type { EngineEvent } from "../../../common/records/models.ts"
 import { chatEventTaker } from "./chatStream.ts"
-import { AuthError, BrokenAnswer, HttpError, ReportedFailure } from "./modelErrors.ts"
 import { type Accepted, credentialsOf, postTurn, type Refusal } from "./postTurn.ts"
 import { nextTier, noRefusals, type RefusedParameters } from "./refusedParameters.ts"
 import { namesTier, type Repair, repairs } from "./repairs.ts"

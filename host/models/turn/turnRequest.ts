@@ -1,9 +1,9 @@
 import type { ModelPrice } from "../../../common/models/cost.ts"
-import type { ProviderDef } from "../../../common/models/providers.ts"
+import type { Dialect } from "../../../common/models/providers.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 
 /** The user's own account at a provider. Only the host fills this in; the page never sees any of it. */
-interface OwnKeyRoute extends Pick<ProviderDef, "wantsBack" | "callIds"> {
+interface OwnKeyRoute extends Dialect {
   readonly base: string
   readonly headers: Readonly<Record<string, string>>
   /** The model answers on the Responses protocol. */

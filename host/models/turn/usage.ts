@@ -1,4 +1,5 @@
 import { type JsonRecord, recordOf } from "../../../common/json.ts"
+import { cachedTokensIn } from "../../../common/models/cost.ts"
 import type { RawUsage } from "../../../common/records/models.ts"
 
 /** Adds up what two attempts of one turn spent. A single one passes with all the fields its endpoint sent. */
@@ -11,7 +12,7 @@ export function mergeUsage(a: RawUsage | null, b: RawUsage | null): RawUsage | n
     completion_tokens: sum((usage) => [usage.completion_tokens, usage.output_tokens]),
     cost: sum((usage) => [usage.cost]),
     prompt_tokens_details: {
-      cached_tokens: sum((usage) => [details(usage).cached_tokens, usage.cache_read_input_tokens]),
+      cached_tokens: cachedTokensIn(a) + cachedTokensIn(b),
     },
     cache_creation_input_tokens: sum((usage) => [
       usage.cache_creation_input_tokens,

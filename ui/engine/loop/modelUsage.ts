@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from "../../../common/json.ts"
+import { cachedTokensIn } from "../../../common/models/cost.ts"
 import type { ModelUsage } from "../../../common/records/models.ts"
 
 /** Reads the usage that a provider reported, whichever protocol it speaks. */
@@ -11,7 +12,7 @@ export function toModelUsage(
   return {
     inputTokens: numberOf(raw.prompt_tokens ?? raw.input_tokens),
     outputTokens: numberOf(raw.completion_tokens ?? raw.output_tokens),
-    cacheReadTokens: numberOf(details.cached_tokens ?? raw.cache_read_input_tokens),
+    cacheReadTokens: cachedTokensIn(raw),
     cacheCreateTokens: numberOf(raw.cache_creation_input_tokens ?? details.cache_creation_tokens),
     costUsd: numberOf(raw.cost),
     ...(raw.cost === undefined && { isCostUnknown: true }),

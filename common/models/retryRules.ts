@@ -1,6 +1,6 @@
-import { messageOf } from "../../../common/failure.ts"
-import { recordOf } from "../../../common/json.ts"
-import { HttpError } from "./modelErrors.ts"
+import { messageOf } from "../failure.ts"
+import { recordOf } from "../json.ts"
+import { HttpError, ReportedFailure } from "./modelErrors.ts"
 
 const RETRY_TUNING = {
   maxRetriesPerModel: 3,
@@ -38,8 +38,10 @@ export function isTransientNetError(error: unknown): boolean {
 const isTransientHttp = (status: number): boolean =>
   status === 408 || status === 429 || (status >= 500 && status <= 599)
 
-const isTransient = (error: unknown): boolean =>
-  error instanceof HttpError ? isTransientHttp(error.status) : isTransientNetError(error)
+function isTransient(error: unknown): boolean {
+  if (error instanceof HttpError) return isTransientHttp(error.status)
+  return error instanceof ReportedFailure ? error.isPassing : isTransientNetError(error)
+}
 
 /** The model itself cannot answer, so that trying it again is of no use while there is another. */
 const isModelDownError = (error: unknown): boolean =>

@@ -1,5 +1,5 @@
-import { messageOf } from "../../../common/failure.ts"
-import type { RawUsage } from "../../../common/records/models.ts"
+import { messageOf } from "../failure.ts"
+import type { RawUsage } from "../records/models.ts"
 
 /** The server refused the account's access token. */
 export class AuthError extends Error {
@@ -24,7 +24,15 @@ export class HttpError extends Error {
 }
 
 /** A failure that the model's endpoint reported inside an answer that it had accepted. */
-export class ReportedFailure extends Error {}
+export class ReportedFailure extends Error {
+  /** The same request may succeed a moment later. */
+  readonly isPassing: boolean
+
+  constructor(message: string, isPassing: boolean) {
+    super(message)
+    this.isPassing = isPassing
+  }
+}
 
 /** What had arrived of an answer that broke off. */
 interface PartialAnswer {

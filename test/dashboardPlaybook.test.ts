@@ -54,6 +54,15 @@ const tables = [
     },
   ],
   [
+    "business program's",
+    `Day,Booked,Net,Text\n${Array.from({ length: 13 }, (_, i) => `26/01/${i + 10},202601${i + 10},${i ? i : "-"},a\n`).join("")}`,
+    {
+      Day: ["date", ...Array.from({ length: 13 }, (_, i) => `2026-01-${i + 10}`)],
+      Booked: ["date", ...Array.from({ length: 13 }, (_, i) => `2026-01-${i + 10}`)],
+      Net: ["number", null, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12],
+    },
+  ],
+  [
     "subtotalled",
     "Region;Text;Net\nNorth;a;1,5\nNorth;a;2\nTotal Wine;b;3\nNorth total;;6,5\nSouth;b;4\nSouth total;;4\nTotal;;10,5\n",
     { Region: ["text", "North", "North", "Total Wine", "South"], Net: ["number", 1.5, 2, 3, 4] },

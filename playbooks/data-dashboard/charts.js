@@ -34,7 +34,7 @@
     const most = Math.max(...values, 0)
     const least = Math.min(...values, 0)
     const longest = Math.max(...labels.map((label) => label.length))
-    const left = Math.min(longest * 7.5 + 14, width * 0.36)
+    const left = Math.min(longest * 7.5 + 20, width * 0.36)
     const room = width - left - 96
     const at = (value) => left + ((value - least) / (most - least || 1)) * room
     const svg = canvas(width, labels.length * ROW, labels.map((label, i) => `${label}: ${format(values[i])}`))

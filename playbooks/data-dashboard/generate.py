@@ -98,6 +98,8 @@ def text_of(cell):
 def read_separated(text, notes):
     """Reads as a spreadsheet does: within quotation marks, two of them are one, and all else is text."""
     csv.field_size_limit(2**31 - 1)
+    if re.match(r"\s*<(?:!doctype|html|head|meta|table|\?xml)\b", text, re.I):
+        sys.exit("The file is a web page or XML, whatever its name says. Open it in a spreadsheet and save it as .xlsx or .csv.")
     first = re.match(r"sep=(.)\r?\n", text)
     text = text[first.end() :] if first else text
 
@@ -350,11 +352,15 @@ class Column:
         texts = [None if is_gap(cell) else cell.strip() if isinstance(cell, str) else cell for cell in cells]
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
-        for kind, reader in (("number", number_reader), ("date", date_reader)):
+        readers = [("number", number_reader), ("date", date_reader)]
+        if filled and all(DAY_NUMBER.fullmatch(str(cell)) for cell in filled):
+            readers.reverse()
+        for kind, reader in readers:
             read = reader(filled, hints, self.notes)
             values = [None if cell is None else read(cell) for cell in texts]
             unread = [cell for cell, value in zip(texts, values) if value is None and cell is not None]
-            if filled and len(unread) <= len(filled) * 0.02:
+            strange = sum(not (isinstance(cell, str) and NOTHING.fullmatch(cell)) for cell in unread)
+            if len(unread) < len(filled) and strange <= len(filled) * 0.02:
                 self.kind, self.values = kind, values
                 self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours))), None)
                 if kind == "number" and not self.form and self.is_name():
@@ -367,14 +373,18 @@ class Column:
         self.kind = "category" if len(set(self.values)) <= max(2, min(MAX_CHOICES, len(cells) // 2)) else "text"
 
     def words(self):
-        return {word.lower() for word in re.findall(r"[A-Z]?[^\W\d_A-Z]+|[A-Z]+|%", self.name)}
+        """Those of its name, without "Number of", which counts things."""
+        name = re.sub(r"^(?:number|no\.?) of\b", "", self.name, flags=re.I)
+        words = {word.lower() for word in re.findall(r"[^\W\d_A-Z]*[A-Z]?[^\W\d_A-Z]+|[A-Z]+|%", name)}
+        return words | {meaning for word in words for ending, meaning in COMPOUNDS.items() if word.endswith(ending)}
 
     def is_name(self):
         """Whether the numbers are years, or tell things apart as those of orders and postal codes do."""
         known = [value for value in self.values if value is not None]
         if not known or not all(isinstance(value, int) and value >= 0 for value in known):
             return False
-        if all(1900 <= value < 2100 for value in known) or self.words() & NAMES:
+        words = self.words()
+        if all(1900 <= value < 2100 for value in known) or words & NAMES or (words and words <= NUMBERED):
             return True
         return len(known) > 4 and min(known) > 999 and len(set(known)) == len(known) == max(known) - min(known) + 1
 
@@ -393,10 +403,13 @@ class Column:
         return f"{len(set(known))} different: {common}"
 
 
-NAMES = set("code id index nr number phone plz postcode year zip".split())
+NAMES = set("code codice código id index nr number numero numéro número phone plz postal postcode year zip".split())
+# Alone, these name the number of a thing.
+NUMBERED = set("account auftrag bestellung customer invoice konto kunde order rechnung ticket".split())
+COMPOUNDS = {"nummer": "number", "nr": "number", "preis": "price", "prijs": "price"}
 NO_SUM = NAMES | set(
-    "% age average avg discount latitude longitude margin mean month no percent percentage price rank rate rating ratio score share "
-    "temperature week".split()
+    "% age average avg discount latitude longitude margin mean month no percent percentage precio prezzo price prix rank rate rating ratio "
+    "score share temperature week".split()
 )
 
 # Codes that stand before numbers in article names are no currencies.
@@ -405,6 +418,8 @@ CURRENCY = (
     "AED|AUD|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KES|KRW|MAD|MXN|MYR|NGN|"
     "NOK|NZD|PEN|PHP|PKR|PLN|RON|RSD|RUB|SAR|SEK|SGD|THB|TRY|TWD|UAH|USD|VND|ZAR"
 )
+# How tables write that there is no value.
+NOTHING = re.compile(rf"(?:{CURRENCY})?\s*[-–—]+\s*(?:{CURRENCY})?|#?n\.?/?a\.?|null|none", re.I)
 # Numbers that begin with a nought, such as postal codes, are names.
 NUMBER = re.compile(
     rf"(?P<open>\()?\s*[-+−]?\s*(?P<before>{CURRENCY})?\s*[-+−]?\s*"
@@ -477,10 +492,26 @@ def number_reader(filled, hints, notes):
     return read
 
 
+# 20260131, as business software writes a day.
+DAY_NUMBER = re.compile(r"((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])")
+
+
+def begins_with_year(parts, notes):
+    """Whether dates such as 26/01/15 begin with the year: it changes less often than the day."""
+    numbers = [tuple(map(int, match.groups())) for match in parts if match and len(match[0]) == 8]
+    newest = datetime.date.today().year % 100 + 1
+    if not numbers or len(numbers) < len(parts) or not all(year <= newest and 1 <= month <= 12 and 1 <= day <= 31 for year, month, day in numbers):
+        return False
+    firsts, lasts = len({one[0] for one in numbers}), len({one[2] for one in numbers})
+    if firsts < lasts <= 12:
+        notes.append(f"{parts[0][0]!r} may begin with the year; set \"date\" to \"ymd\" if it does")
+    return lasts > max(firsts, 12)
+
+
 def date_reader(filled, hints, notes):
-    parts = [re.match(r"(\d{1,2})[./-](\d{1,2})[./-]\d{2,4}", cell) for cell in filled if isinstance(cell, str)]
+    parts = [re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})", cell) for cell in filled if isinstance(cell, str)]
     pairs = [(int(match[1]), int(match[2])) for match in parts if match]
-    order = hints.get("date")
+    order = hints.get("date") or ("ymd" if begins_with_year(parts, notes) else None)
     if not order:
         dotted = any(isinstance(cell, str) and re.match(r"\d{1,2}\.", cell) for cell in filled)
         day_first = dotted or any(first > 12 for first, _ in pairs)
@@ -491,14 +522,19 @@ def date_reader(filled, hints, notes):
     def read(cell):
         if isinstance(cell, datetime.datetime):
             return cell.date().isoformat()
+        if isinstance(cell, int) and not isinstance(cell, bool):
+            cell = str(cell)
         if not isinstance(cell, str):
             return None
-        iso = re.match(r"(\d{4})[-/.](\d{1,2})(?:[-/.](\d{1,2}))?(?:[T ]|$)", cell)
+        iso = DAY_NUMBER.fullmatch(cell) or re.match(r"(\d{4})[-/.](\d{1,2})(?:[-/.](\d{1,2}))?(?:[T ]|$)", cell)
         match = iso or re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?:\s|$)", cell)
         if not match:
             return None
         numbers = [int(part or 1) for part in match.groups()]
-        year, month, day = numbers if iso else (numbers[2], *(numbers[1::-1] if order == "dmy" else numbers[:2]))
+        if iso and not match[3] and not 1800 <= numbers[0] < 2200:
+            return None  # the number of an article
+        is_year_first = iso or (order == "ymd" and numbers[2] < 100)
+        year, month, day = numbers if is_year_first else (numbers[2], *(numbers[1::-1] if order == "dmy" else numbers[:2]))
         try:
             return datetime.date(year if year > 99 else year + (2000 if year < 30 else 1900), month, day).isoformat()
         except ValueError:
@@ -521,7 +557,7 @@ NAMES_TOTAL = re.compile(rf"\b(?:{TOTAL_WORDS})\b|{TOTAL_SIGNS}", re.I)
 
 def find_totals(columns, rows, notes):
     """The places of rows whose numbers are the sum of the rows above them, or of those below, and whose names say nothing else."""
-    numbers = [column for column in columns if column.kind == "number" and not column.is_name()]
+    numbers = [column for column in columns if column.kind == "number"]
     if not numbers:
         return []
     usual = [place for place, column in enumerate(columns) if column.gaps < len(rows) / 2]

@@ -14,6 +14,7 @@ const pages: [string, string[]][] = [
     ["html", "body"].map((tag) => `</${tag}> is missing; the file may be cut off`),
   ],
   [`${filler}<script>let a = 1`, ["1 <script> tags are opened and 0 closed"]],
+  [`${filler}<script>let a = "<script><\\/script>"</script>`, []],
   [
     `${filler}<script src="//cdn.example/a.js"></script><link rel=stylesheet href=https://cdn.example/a.css><img srcset="a.png, https://b.example/b.png 2x">`,
     ["//cdn.example/a.js", "https://cdn.example/a.css", "https://b.example/b.png"].map((one) => `${one} ${blocked}`),

@@ -57,9 +57,16 @@ function lengthWarning(text: string, minimum: number): string[] {
   return text.length < minimum ? [`the file is very short (${text.length} characters); was it cut off?`] : []
 }
 
+/** As a browser reads them: what stands in a script or a comment opens nothing. */
 function unbalancedScripts(html: string): string[] {
-  const opened = html.match(/<script\b/gi)?.length ?? 0
-  const closed = html.match(/<\/script\b/gi)?.length ?? 0
+  let [opened, closed] = [0, 0]
+  const rest = html.replace(/<!--[\s\S]*?(?:-->|$)|<script\b[\s\S]*?(?:<\/script\b|$)/gi, (whole) => {
+    if (whole.startsWith("<!--")) return ""
+    opened++
+    if (/<\/script$/i.test(whole)) closed++
+    return ""
+  })
+  closed += rest.match(/<\/script\b/gi)?.length ?? 0
   return opened === closed ? [] : [`${opened} <script> tags are opened and ${closed} closed`]
 }
 

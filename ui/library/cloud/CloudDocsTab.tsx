@@ -153,7 +153,7 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
             message={question?.message ?? ""}
             confirmLabel={question?.confirmLabel ?? ""}
             danger
-            onConfirm={() => void question?.run().catch(warn)}
+            onConfirm={() => void question?.run().then((next) => next && setQuestion(next), warn)}
             onClose={() => setQuestion(null)}
           />
         </div>

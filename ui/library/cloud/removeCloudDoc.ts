@@ -11,7 +11,8 @@ export interface Question {
   readonly title: string
   readonly message: string
   readonly confirmLabel: string
-  run(): Promise<void>
+  /** Answers what has to be asked anew, where the first question is no longer true. */
+  run(): Promise<Question | undefined>
 }
 
 type Reload = () => Promise<CloudLists>
@@ -25,7 +26,8 @@ function confirmDeleteCloudDoc(document: CollabDocument, reload: Reload): Questi
   const loss = share_count
     ? `${countOf(share_count, "person", "people")} you shared this with will lose access immediately, along with the shared edit history.`
     : "The cloud copy and its shared edit history are deleted."
-  const message = localCopyOf(document)
+  const hasCopy = localCopyOf(document) !== undefined
+  const message = hasCopy
     ? `${loss} Your own copy in the Local tab is not touched.${share_count ? " This can't be undone." : ""}`
     : `${loss} This is the only copy: there is none in the Local tab. This can't be undone.`
   return {
@@ -33,10 +35,13 @@ function confirmDeleteCloudDoc(document: CollabDocument, reload: Reload): Questi
     message,
     confirmLabel: "Delete from cloud",
     async run() {
+      const { removeCloudDoc, pushToast, loadLibrary } = useAppStore.getState()
+      await loadLibrary()
       const copy = localCopyOf(document)
+      // Another window may have deleted it since.
+      if (hasCopy && !copy) return confirmDeleteCloudDoc(document, reload)
       // It may be older than what a workflow or an agent has written in the cloud since.
       if (copy) await exchangeWhole(document, copy)
-      const { removeCloudDoc, pushToast } = useAppStore.getState()
       await removeCloudDoc(id)
       const { own } = await reload()
       // Others may still read it, so nothing is promised before it is gone.
@@ -44,6 +49,7 @@ function confirmDeleteCloudDoc(document: CollabDocument, reload: Reload): Questi
         throw new Error(`“${title}” could not be deleted from the cloud. Everybody who had access still has it.`)
       }
       pushToast({ kind: "success", text: `“${title}” removed from the cloud.` })
+      return undefined
     },
   }
 }
@@ -66,6 +72,7 @@ function confirmLeaveCloudDoc({ id, title, owner }: CollabDocument, reload: Relo
       const { account } = useAppStore.getState()
       if (account) await removeDocShare(id, account.id)
       await reload()
+      return undefined
     },
   }
 }

@@ -8,7 +8,7 @@ export interface FakeAnswer {
   readonly finish?: string
   readonly modelUsed?: string
   readonly error?: string
-  /** Runs when the request arrives. With `never` the answer does not come. */
+  /** Runs when the request arrives. With `never` the answer does not come, or not beyond its text. */
   readonly during?: () => void
   readonly never?: boolean
 }
@@ -25,7 +25,11 @@ export function fakeModel(answers: readonly FakeAnswer[], bridge: Partial<HostBr
     log.push(request.messages.map(messageLine))
     queueMicrotask(() => {
       answer.during?.()
-      if (stopped || answer.never) return
+      if (stopped) return
+      if (answer.never) {
+        if (answer.text) onEvent({ type: "text", text: answer.text })
+        return
+      }
       for (const event of eventsOf(answer)) onEvent(event)
     })
     return () => {

@@ -36,6 +36,8 @@ interface AgentDesktop {
 const SUBAGENT_REPORT_LIMIT = 8000
 const SUBAGENT_HISTORY_LIMIT = 60
 const RETRY_PAUSE_MS = 3000
+const STOPPED =
+  "Stopped by the user, or by the end of the turn, before it had finished. Its report is only what it had written by then."
 
 /** Has the agent answer the last message of its history. Never fails: what went wrong is in its record. */
 export async function runSubAgent(agent: SubAgent, context: SubAgentContext, modelNote = ""): Promise<void> {
@@ -62,17 +64,15 @@ export async function runSubAgent(agent: SubAgent, context: SubAgentContext, mod
 
   agent.cancel.clear()
   agent.lastActivityAt = Date.now()
-  if (reply === undefined) {
-    agent.error = error || (isAborted() ? "aborted" : "the run ended without a reply")
-    if (!isStopped()) agent.state = "failed"
-    return
-  }
+  const hasFinished = reply !== undefined && !isAborted()
+  if (!hasFinished) agent.error = error || (isAborted() ? STOPPED : "the run ended without a reply")
+  if (!isStopped()) agent.state = hasFinished ? "idle" : "failed"
+  if (reply === undefined) return
   const kept =
     reply.length > SUBAGENT_REPORT_LIMIT
       ? `${reply.slice(0, SUBAGENT_REPORT_LIMIT)}\n…[truncated at 8000 chars]`
       : reply
   agent.report = (modelNote && `${modelNote}\n`) + kept || "(the sub-agent returned no text)"
-  if (!isStopped()) agent.state = "idle"
 }
 
 function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => boolean): Promise<string> {

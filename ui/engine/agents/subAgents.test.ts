@@ -96,6 +96,19 @@ test("four work at a time, in turn, and all of them end with the user's stop", a
   assert.lengthOf(requests, 4)
 })
 
+test("an agent that was stopped in the middle of its report has not finished", async () => {
+  const { call, turn, rows, requests } = orchestrator([{ text: "The price is forty-two, and", never: true }])
+  const done = call({ action: "spawn", tasks: [task("a")] })
+  await vi.waitFor(() => assert.lengthOf(requests, 1))
+  await Promise.resolve()
+  turn.isStopped = true
+  turn.cancel()
+  const [{ state, error, report }] = (await done).agents
+  assert.deepEqual([state, report], ["failed", "The price is forty-two, and"])
+  assert.match(error, /^Stopped by the user.*only what it had written/)
+  assert.match(rows.at(-1)!, /^✗ sa_.{6} ERROR: Stopped/)
+})
+
 test("a refusal for too many requests is tried once more", async () => {
   vi.useFakeTimers()
   const { call, requests } = orchestrator([{ error: "Server 429: slow down" }, { error: "Server 429: slow down" }])

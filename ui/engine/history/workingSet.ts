@@ -50,7 +50,7 @@ export function buildWorkingSet(messages: readonly ChatMessage[]): string {
 
 export function workingSetBlock(workingSet: string): string {
   return `<working_set>
-Context you have ALREADY gathered earlier in this conversation (the detailed tool results have since scrolled out of your view). Don't re-read, re-fetch, or re-search these unless you need a specific part you have not seen yet — and when you do, scope it narrowly. Build on this rather than starting over.
+What was read, written and looked up earlier in this conversation. The results are no longer in your view. Build on what your answers above say of them, and where that is not enough, read or search again, as narrowly as you can. Never answer from what you cannot see.
 
 ${workingSet}
 </working_set>`

@@ -264,3 +264,21 @@ test("a request that fails ends the run with its sentence", async () => {
     (error: Error) => assert.equal(error.message, "Server 500: no"),
   )
 })
+
+const failures: readonly [error: string, kept: string][] = [
+  ["Server 503: away", "tool c1: text of a"],
+  ["Server 422: flagged", "tool c1: [This call ran and succeeded. Its result was left out,"],
+]
+test.each(failures)("after a failure the model still knows what was done: %s", async (error, kept) => {
+  let told: string[] = []
+  const onMessages: AgentLoopOptions["onMessages"] = (all, anchor) => {
+    told = all.slice(anchor).map(messageLine)
+  }
+  await runTurn([{ text: "I look.", calls: [["read_file", { path: "a" }]] }, { error }], { onMessages }).then(
+    () => assert.fail(),
+    () => {},
+  )
+  assert.equal(told[1], 'assistant: I look. → read_file({"path":"a"})')
+  assert.isTrue(told[2]!.startsWith(kept))
+  assert.deepEqual(told.slice(3), [`assistant: ⚠️ ${error}`])
+})

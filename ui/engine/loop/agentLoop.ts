@@ -61,7 +61,10 @@ export interface AgentLoopOptions {
   ) => Promise<ToolResult | undefined>
   /** Cuts long results at the end and nothing else. */
   readonly noShrink?: boolean
-  /** Gets the whole conversation at the end, and the place of this turn's request in it. */
+  /**
+   * Gets the whole conversation at the end, and the place of this turn's request in it. After a failure that is what was
+   * done until then.
+   */
   readonly onMessages?: (messages: readonly ModelMessage[], anchorIndex: number) => void
 }
 
@@ -103,20 +106,39 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   const contextWindow = options.contextWindow || contextWindowFor(options.model, useAppStore.getState())
   const room = new ContextRoom(Math.min(contextWindow, MAX_CONTEXT_WINDOW), tools)
   const maxRounds = options.maxRounds === undefined ? Number.POSITIVE_INFINITY : Math.max(1, options.maxRounds)
-  const rounds = createModelRounds(options, callbacks, messages, room)
+  /** What the running request has written. */
+  let said = ""
+  const onText = (text: string) => {
+    said += text
+    callbacks.onText(text)
+  }
+  const rounds = createModelRounds(options, { ...callbacks, onText }, messages, room)
   const toolRunner = createToolRunner(options, callbacks, tools, scriptTools)
 
   let answer = ""
-  const exit = await workThrough()
-  if (exit === "rounds" || exit === "empty") {
-    answer = (await wrapUp(exit, maxRounds, messages, ask, callbacks)) || answer
-  }
   try {
-    options.onMessages?.(messages, anchorIndex)
-  } catch {
-    // The answer stands, whatever becomes of the record of how it was made.
+    const exit = await workThrough()
+    if (exit === "rounds" || exit === "empty") {
+      answer = (await wrapUp(exit, maxRounds, messages, ask, callbacks)) || answer
+    }
+  } catch (error) {
+    if (messages.at(-1) !== anchor) {
+      leaveOutRefused(messages, messageOf(error))
+      messages.push({ role: "assistant", content: `${said}\n\n⚠️ ${messageOf(error)}`.trim() })
+      handOver()
+    }
+    throw error
   }
+  handOver()
   return answer
+
+  function handOver(): void {
+    try {
+      options.onMessages?.(messages, anchorIndex)
+    } catch {
+      // The answer stands, whatever becomes of the record of how it was made.
+    }
+  }
 
   async function workThrough(): Promise<Exit> {
     let reprompts = 0
@@ -156,6 +178,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
 
   /** What is refused as too long is asked once more, with shorter results. */
   async function ask(offered: readonly ToolSchema[], effort?: EffortLevel): Promise<RoundAnswer> {
+    said = ""
     try {
       return await rounds.requestWithContinuations(offered, effort)
     } catch (error) {
@@ -187,6 +210,23 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
   }
   const scriptTools = excludeTools.includes(RUN_TOOLS_SCHEMA.function.name) ? [] : scriptToolNames([...byName.keys()])
   return { tools: [...byName.values(), ...(scriptTools.length ? [RUN_TOOLS_SCHEMA] : [])], scriptTools }
+}
+
+/** The provider refused the request for what is in it, and not for a full queue or a wrong key. */
+const REFUSED_CONTENT = /^Server (?:400|403|413|422):/
+
+/** What was new in a refused request would have every later one refused, too. */
+function leaveOutRefused(messages: ModelMessage[], error: string): void {
+  if (!REFUSED_CONTENT.test(error)) return
+  const fresh = messages.splice(messages.findLastIndex(({ role }) => role === "assistant") + 1)
+  for (const message of fresh) {
+    if (message.role !== "tool") continue
+    const outcome = String(message.content).startsWith("ERROR:") ? "failed" : "succeeded"
+    messages.push({
+      ...message,
+      content: `[This call ran and ${outcome}. Its result was left out, because the provider refused the request that held it. You have NOT seen it.]`,
+    })
+  }
 }
 
 /** Asks for the answer itself, without tools, when the run has ended without one. */

@@ -7,6 +7,7 @@ import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
 import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
 import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
+import { earlierAttemptsBlock } from "../history/earlierAttempts.ts"
 import { buildModelHistory, prependToLastUserMessage } from "../history/modelHistory.ts"
 import { type LoadedTranscripts, loadTurnTranscripts } from "../history/turnTranscripts.ts"
 import { buildWorkingSet, workingSetBlock } from "../history/workingSet.ts"
@@ -46,6 +47,8 @@ export async function turnHistory(
 
   // The block that is put in last reads first.
   if (doneBefore) prependToLastUserMessage(messages, doneBefore)
+  const attempts = earlierAttemptsBlock(chat, useAppStore.getState().chats)
+  if (attempts) prependToLastUserMessage(messages, attempts)
   if (memory?.recalled) prependToLastUserMessage(messages, recalledMemoryBlock(memory.recalled))
   const workingSet = buildWorkingSet(sent.filter(({ id }) => !transcripts.has(id)))
   if (workingSet) prependToLastUserMessage(messages, workingSetBlock(workingSet))

@@ -1,36 +1,76 @@
-"""Paste and copy. The text that the user had on the clipboard is there again afterwards."""
+"""Paste and copy. What the user had on the clipboard is there again afterwards."""
 import contextlib
+import time
 
 from gi.repository import Gdk, Gtk
 
 import hands
 import windows
 
+KEEPING_S = 3
+# Of a picture a program offers dozens of kinds, each of which it would have to make first.
+PICTURES = ("image/png", "image/jpeg", "image/bmp")
+
 _clipboard = Gtk.Clipboard.get(Gdk.SELECTION_CLIPBOARD)
+_keeper = None
+
+
+def contents():
+    """All that the user has copied, by its kinds: a text, files, a picture."""
+    has_any, kinds = _clipboard.wait_for_targets()
+    names = [kind.name() for kind in kinds] if has_any else []
+    picture = next((name for name in PICTURES if name in names), None)
+    found = {}
+    end = time.monotonic() + KEEPING_S
+    for name in names:
+        if (name.startswith("image/") or "image" in name) and name != picture or time.monotonic() > end:
+            continue
+        data = _clipboard.wait_for_contents(Gdk.Atom.intern(name, False))
+        # Others are lists and numbers that belong to the program, not to what was copied.
+        if data and data.get_format() == 8:
+            found[name] = (data.get_data_type(), data.get_data())
+    return found
+
+
+def offer(names, hand_over):
+    owner = Gtk.Invisible()
+    owner.connect("selection-get", hand_over)
+    for name in names:
+        Gtk.selection_add_target(owner, Gdk.SELECTION_CLIPBOARD, Gdk.Atom.intern(name, False), 0)
+    Gtk.selection_owner_set(owner, Gdk.SELECTION_CLIPBOARD, Gdk.CURRENT_TIME)
+    Gdk.Display.get_default().sync()
+    return owner
+
+
+def give_back(found):
+    global _keeper
+
+    def hand_over(_owner, data, *_):
+        kind, content = found[data.get_target().name()]
+        data.set(kind, 8, content)
+
+    _keeper, old = offer(found, hand_over), _keeper
+    if old:
+        old.destroy()
 
 
 @contextlib.contextmanager
 def borrowed(text):
     """Offers a text, and answers what has become of it."""
-    before = _clipboard.wait_for_text()
+    before = contents()
     state = {"was_taken": False}
 
     def hand_over(_owner, data, *_):
         data.set_text(text, -1)
         state["was_taken"] = True
 
-    owner = Gtk.Invisible()
-    owner.connect("selection-get", hand_over)
-    for target in ("UTF8_STRING", "text/plain;charset=utf-8", "STRING", "TEXT"):
-        Gtk.selection_add_target(owner, Gdk.SELECTION_CLIPBOARD, Gdk.Atom.intern(target, False), 0)
-    Gtk.selection_owner_set(owner, Gdk.SELECTION_CLIPBOARD, Gdk.CURRENT_TIME)
-    Gdk.Display.get_default().sync()
+    owner = offer(("UTF8_STRING", "text/plain;charset=utf-8", "STRING", "TEXT"), hand_over)
     try:
         yield state
     finally:
         owner.destroy()
-        if before is not None:
-            _clipboard.set_text(before, -1)
+        if before:
+            give_back(before)
 
 
 def paste(hwnd, text, keys):

@@ -25,6 +25,7 @@ MAX_VALUE = 100_000
 MAX_HANDLES = 20_000
 READING_S = 10
 MENU_S = 1
+ALIKE_PX = 8
 MAX_ENTRIES = 150
 
 Atspi.set_timeout(8000, 8000)
@@ -93,7 +94,24 @@ def frame_of(window):
     fits = sorted((fit(frame) for frame in frames if frame.get_component_iface()), key=lambda found: found[:2])
     if not fits or (fits[0][0] and fits[0][1] > 150):
         return None, 1
-    return fits[0][3], fits[0][2]
+    alike = [found for found in fits if not found[0] and found[1] <= fits[0][1] + ALIKE_PX]
+    _, _, scale, frame = only_one(alike, window) if len(alike) > 1 else fits[0]
+    return frame, scale
+
+
+def only_one(alike, window):
+    """Of windows with one title in one place, only the program's active one can be told from the others."""
+
+    def fitting():
+        return [found for found in alike if has(found[3], State.ACTIVE) == window["foreground"]]
+
+    # A program learns of it a moment after the window manager has told.
+    if not windows.wait_until(lambda: len(fitting()) == 1, 0.5):
+        raise RuntimeError(
+            f'several windows of this program are called "{window["title"]}" and cannot be told apart'
+            " — bring the right one to the front by a `focus` step"
+        )
+    return fitting()[0]
 
 
 def origin_of(frame, window, scale):

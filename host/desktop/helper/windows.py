@@ -214,6 +214,9 @@ def activate(hwnd):
     root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
     if not wait_until(lambda: active() == hwnd and not require(hwnd)["minimized"]):
         raise RuntimeError(f'"{window["title"]}" did not come to the front')
+    if window["minimized"]:
+        # On its way back it may pass through another place.
+        wait_until(lambda: (now := find(hwnd)) is None or (now["x"], now["y"]) == (window["x"], window["y"]), 1)
     settle(hwnd)
 
 
@@ -234,7 +237,8 @@ def settle(hwnd):
                 return True
         return hwnd not in numbers(root, "_NET_CLIENT_LIST")
 
-    root.change_attributes(event_mask=X.SubstructureNotifyMask)
+    # Some programs send their answer with one of these masks, some with the other.
+    root.change_attributes(event_mask=X.SubstructureNotifyMask | X.StructureNotifyMask)
     message = xevent.ClientMessage(window=hwnd, client_type=atom("WM_PROTOCOLS"), data=(32, question))
     window.send_event(message, onerror=xerror.CatchError())
     wait_until(has_answered)

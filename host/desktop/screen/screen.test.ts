@@ -218,7 +218,6 @@ test("a step touches only the program that it really reaches, if that is allowed
     ((await ask("resolve", { actions, window })).apps as JsonRecord[]).map(({ process }) => process)
   const passing = [
     [{ type: "click", mark: Done?.n }, "travel"],
-    [{ type: "click", x: Done?.x, y: Done?.y }, "travel"],
     [{ type: "drag", x: 700, y: 200, to_mark: Done?.n }, "travel"],
     [{ type: "open", path: "xdotool" }, "xdotool"],
   ] as const
@@ -227,6 +226,8 @@ test("a step touches only the program that it really reaches, if that is allowed
     const [result] = await act([step], { ...mouse, window: "Bank", apps: ["bank"] })
     assert.include(result?.error, `has not allowed ${program}`)
   }
+  const beside = await act([{ type: "click", x: Done?.x, y: Done?.y }], { ...mouse, window: "Bank" })
+  assert.include(beside[0]?.error, 'lies outside "Bank portal"')
   const file = { type: "open", path: "/etc/passwd" }
   assert.lengthOf(await apps([file], "zzz"), 1)
   assert.include((await act([file], { apps: [] }))[0]?.error, "has not allowed")

@@ -97,8 +97,10 @@ export class Targets {
 
   async #windowAt([x, y]: Point, named: ScreenWindow | undefined): Promise<ScreenWindow | undefined> {
     const seen = (await this.#desktop.driver.windowAt(x, y)) ?? undefined
-    // A window that is named is brought forward for the step.
-    return named && !seen?.isPopup && commonPart(named, { x, y, w: 1, h: 1 }) ? named : seen
+    if (!named || seen?.hwnd === named.hwnd || (seen?.isPopup && seen.pid === named.pid)) return seen
+    // A window that is named is brought forward for the step. Beside it, another program would be pressed.
+    if (commonPart(named, { x, y, w: 1, h: 1 })) return named
+    throw new Error(`${x},${y} lies outside "${named.title}", which may have been moved — take a new screenshot`)
   }
 
   /** The window that was in front at the start, or what its program has put before it or in its place since. */

@@ -11,6 +11,7 @@ const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
 const FOCUS_MS = 5000
 const SELECT_ALL = ["Control_L", "a"]
 const PASTE = ["Control_L", "v"]
+const EMOJI = /((?:[\u{10000}-\u{10ffff}][\u200d\ufe0f]*)+)/u
 const PASTE_IN_TERMINAL = ["Control_L", "Shift_L", "v"]
 
 /** The steps type, paste and set_value. */
@@ -36,9 +37,17 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   if (!text && replaces) await driver.press(window.hwnd, ["BackSpace"], 1)
   // Every program can read the clipboard, and some keep all that it has held.
   else if (step.type === "paste" && text && text === written) await paste(batch, target, text)
-  else await driver.type(window.hwnd, text)
+  else await type(batch, target, text, text === written)
   if (step.submit) await driver.press(window.hwnd, ["Return"], 1)
   return control ? { target: control.name } : {}
+}
+
+/** Some programs pass over emoji that come as keys. */
+async function type(batch: Batch, target: Target, text: string, mayPaste: boolean): Promise<void> {
+  for (const [index, piece] of (mayPaste ? text.split(EMOJI) : [text]).entries()) {
+    if (index % 2 === 1) await paste(batch, target, piece)
+    else if (piece || text === "") await batch.driver.type(target.window.hwnd, piece)
+  }
 }
 
 async function paste(batch: Batch, { window: { hwnd }, control }: Target, text: string): Promise<void> {

@@ -4,13 +4,12 @@ import type { TaskDeclaration, TaskTrigger } from "./taskModule.ts"
 import { namedPlace } from "./taskPlaces.ts"
 
 /** What a task may touch and when it runs, in the words by which the user decides. `places` are those of its files. */
-export function approvalSheet(task: TaskDeclaration, places: readonly string[]): string {
+export async function approvalSheet(task: TaskDeclaration, places: readonly string[]): Promise<string> {
   const { needs, triggers, budget, signIns } = task
   const { files = [], browser = [], apps = [], ai } = needs
+  const named = await Promise.all(files.map(({ path }, index) => namedPlace(path, places[index]!)))
   const may = [
-    ...files.map(
-      ({ path, access }, index) => `read ${access === "write" ? "and change " : ""}${namedPlace(path, places[index]!)}`,
-    ),
+    ...files.map(({ access }, index) => `read ${access === "write" ? "and change " : ""}${named[index]}`),
     ...browser.map((site) => `open ${site} in a browser of its own, where you are not signed in`),
     ...(browser.length ? signIns : []).map((name) => `sign in there with your saved sign-in "${name}"`),
     ...apps.map((app) => `work in ${app} with your account`),

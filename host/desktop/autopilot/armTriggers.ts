@@ -5,7 +5,7 @@ import type { ScreenDriver } from "../screen/driver.ts"
 import { armHotkey } from "./armHotkey.ts"
 import type { TaskTrigger } from "./taskModule.ts"
 import { wholePath } from "./taskPlaces.ts"
-import { watchArrivals } from "./watchArrivals.ts"
+import { type Missed, watchArrivals } from "./watchArrivals.ts"
 
 /** What `run` of a task gets as its second argument. */
 export type TaskEvent = Readonly<Record<string, unknown>> & { readonly kind: string }
@@ -14,12 +14,16 @@ export interface ArmedTrigger {
   readonly state: () => AutopilotTrigger
   /** Where it takes a moment to learn whether it can fire. */
   readonly settled?: Promise<void>
+  /** What has come and is not told of yet. */
+  readonly missed?: () => Missed
   readonly stop: () => void
 }
 
 export interface TriggerContext {
   readonly lastRun: number | undefined
-  readonly fire: (event: TaskEvent) => void
+  /** `changedAt` is that of a file. */
+  readonly fire: (event: TaskEvent, changedAt?: number) => void
+  readonly missed?: Missed | undefined
   /** Its state has changed. */
   readonly onChange: () => void
 }
@@ -28,10 +32,10 @@ export interface TriggerContext {
 const LONGEST_WAIT_MS = 60_000
 
 export function armTrigger(trigger: TaskTrigger, screen: ScreenDriver, context: TriggerContext): ArmedTrigger {
-  const { lastRun, fire, onChange } = context
+  const { lastRun, fire } = context
   switch (trigger.kind) {
     case "file":
-      return armFolder(trigger.folder, trigger.match, fire, onChange)
+      return armFolder(trigger.folder, trigger.match, context)
     case "hotkey":
       return armHotkey(trigger.keys, screen, context)
     case "schedule":
@@ -39,17 +43,13 @@ export function armTrigger(trigger: TaskTrigger, screen: ScreenDriver, context: 
   }
 }
 
-function armFolder(
-  folder: string,
-  match: string,
-  fire: (event: TaskEvent) => void,
-  onChange: () => void,
-): ArmedTrigger {
-  const onArrival = (path: string, name: string) => fits(name, match) && fire({ kind: "file", path, name })
-  const { obstacle, stop } = watchArrivals(wholePath(folder), onArrival, onChange)
+function armFolder(folder: string, match: string, { fire, missed: before, onChange }: TriggerContext): ArmedTrigger {
+  const onArrival = (path: string, name: string, changedAt: number) =>
+    fits(name, match) && fire({ kind: "file", path, name }, changedAt)
+  const { obstacle, ...watching } = watchArrivals(wholePath(folder), onArrival, onChange, before)
   const state = () =>
     obstacle() ? unavailable("file", `${folder} cannot be watched: ${obstacle()}`) : { kind: "file", status: "armed" }
-  return { state, stop }
+  return { ...watching, state }
 }
 
 /** "*.pdf" or "invoice*.pdf", in any letter case. */

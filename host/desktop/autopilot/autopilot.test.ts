@@ -316,6 +316,20 @@ test("a pause ends what runs, and a file that was being dealt with has its turn 
   assert.isEmpty(await questions())
 })
 
+test("a file has its turn that comes in a pause or just before one", async () => {
+  const run = `async run({ files }, { path }) { await files.move(path, "${outbox}/done/") }`
+  const { id } = await ask("add", task(run, `triggers: [{ kind: "file", folder: "${outbox}", match: "wait*.txt" }],`))
+  await ask("approve", id)
+  writeFileSync(path.join(outbox, "wait 1.txt"), "x")
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await ask("pause")
+  writeFileSync(path.join(outbox, "wait 2.txt"), "x")
+  await ask("resume")
+  const done = () => readdirSync(path.join(outbox, "done")).sort()
+  await vi.waitFor(() => assert.deepEqual(done(), ["wait 1.txt", "wait 2.txt"]), 20_000)
+  await ask("remove", id)
+})
+
 test("paused, nothing runs; and a day has so many runs", async () => {
   const { id } = await ask("add", task("async run() {}", "budget: { runsPerDay: 1 },"))
   await ask("approve", id)

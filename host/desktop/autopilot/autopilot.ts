@@ -1,4 +1,5 @@
-import { existsSync, rmSync, statSync } from "node:fs"
+import { rmSync } from "node:fs"
+import { stat } from "node:fs/promises"
 import { customAlphabet } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
@@ -7,6 +8,7 @@ import type { AddedTask, ArmedTask, AutopilotSnapshot, AutopilotTask } from "../
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { createRecordFolder } from "../../automation/recordFolder.ts"
 import { createAgentPages } from "../../browser/agentPages.ts"
+import { mustAnswer } from "../../files/answering.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 import type { SharedHost } from "../../instances/sharedHost.ts"
 import type { ScreenDriver } from "../screen/driver.ts"
@@ -18,6 +20,7 @@ import { runTask } from "./runTask.ts"
 import { createTaskCalls } from "./taskCalls.ts"
 import { readTaskModule, type TaskDeclaration } from "./taskModule.ts"
 import { checkPlaces, placesOf } from "./taskPlaces.ts"
+import type { Missed } from "./watchArrivals.ts"
 
 interface StoredTask {
   readonly id: string
@@ -36,6 +39,8 @@ interface LiveTask {
   readonly declared: TaskDeclaration
   stored: StoredTask
   triggers: readonly ArmedTrigger[]
+  /** For each trigger, what had come when it was last switched off. */
+  missed: readonly (Missed | undefined)[]
   /** Files that it has written itself, and when they were last changed then; they do not set it off again. */
   readonly written: Map<string, number>
 }
@@ -54,6 +59,7 @@ interface CurrentRun {
 const newId = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 8)
 const GONE = "That task no longer exists."
 const KEEP_AFTER_MS = 250
+const TELL_AFTER_MS = 50
 
 /**
  * Runs the small programs that the agent has written and the user has approved: on time, when a file arrives, on a key or
@@ -77,14 +83,18 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   let paused = false
   let hasStopped = false
   let keeping: NodeJS.Timeout | undefined
+  let telling: NodeJS.Timeout | undefined
 
   function start(): () => Promise<void> {
     const state = readJson<JsonRecord>(stateFile(), {})
     paused = state.paused === true
     for (const stored of folder.readAll()) {
       const read = readTaskModule(stored.source)
-      if (read.ok) arm(adopt(stored, read.task))
-      else history.write({ kind: "task", text: `A saved task cannot be used: ${read.errors.join(" ")}` })
+      if (read.ok) {
+        const task = adopt(stored, read.task)
+        task.missed = listOf(recordOf(state.missed)[stored.id]).map(readMissed)
+        arm(task)
+      } else history.write({ kind: "task", text: `A saved task cannot be used: ${read.errors.join(" ")}` })
     }
     waiting.unshift(...listOf(state.waiting).flatMap(readWaiting))
     tell()
@@ -99,7 +109,15 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
       : []
   }
 
-  const keepState = () => writeJson(stateFile(), { paused, waiting })
+  function keepState(): boolean {
+    // What comes while Pelmora is closed sets nothing off.
+    const unfinished = ({ names }: Missed): Missed => ({ names })
+    const missed = [...tasks].map(([id, task]) => {
+      const now = task.triggers.map((trigger) => trigger.missed && unfinished(trigger.missed()))
+      return [id, (paused ? task.missed : now).map((one) => one ?? null)]
+    })
+    return writeJson(stateFile(), { paused, waiting, missed: Object.fromEntries(missed) })
+  }
 
   /** Many files may arrive at once. */
   function keepSoon(): void {
@@ -110,16 +128,22 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   }
 
   function adopt(stored: StoredTask, declared: TaskDeclaration): LiveTask {
-    const task: LiveTask = { declared, stored, triggers: [], written: new Map() }
+    const task: LiveTask = { declared, stored, triggers: [], missed: [], written: new Map() }
     tasks.set(stored.id, task)
     return task
   }
 
   function arm(task: LiveTask): void {
+    if (task.triggers.length > 0) task.missed = task.triggers.map(({ missed }) => missed?.())
     for (const trigger of task.triggers) trigger.stop()
+    task.triggers = []
     const { id, approved, lastRun } = task.stored
-    const context = { lastRun: lastRun?.at, fire: (event: TaskEvent) => queue(id, event), onChange: tell }
-    task.triggers = approved && !paused ? task.declared.triggers.map((one) => armTrigger(one, screen, context)) : []
+    if (!approved || paused) return
+    const fire = (event: TaskEvent, changedAt?: number) => queue(id, event, changedAt)
+    const context = { lastRun: lastRun?.at, fire, onChange: tell }
+    task.triggers = task.declared.triggers.map((one, index) =>
+      armTrigger(one, screen, { ...context, missed: task.missed[index] }),
+    )
   }
 
   function store(task: LiveTask, fields: Partial<StoredTask>): void {
@@ -127,7 +151,13 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     folder.writeOne(task.stored)
   }
 
-  const tell = () => host.push("autopilot.onState", snapshot())
+  /** Thousands of files may arrive at once. */
+  function tell(): void {
+    telling ??= setTimeout(() => {
+      telling = undefined
+      host.push("autopilot.onState", snapshot())
+    }, TELL_AFTER_MS).unref()
+  }
 
   function write(record: AuditRecord): void {
     history.write(record)
@@ -140,9 +170,10 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
 
   // ---- runs ----
 
-  function queue(id: string, event: TaskEvent): void {
+  function queue(id: string, event: TaskEvent, changedAt = Number.POSITIVE_INFINITY): void {
     const task = tasks.get(id)
-    if (!task || (typeof event.path === "string" && isOwnFile(task, event.path))) return
+    // What it has written itself does not set it off.
+    if (!task || changedAt <= (task.written.get(textOf(event.path)) ?? -1)) return
     // The times that pass while a task waits for an answer are one run afterwards.
     if (event.kind === "schedule" && waiting.some((run) => run.id === id && run.event.kind === "schedule")) return
     waiting.push({ id, event })
@@ -166,7 +197,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     running.set(next.id, { event: next.event, stop })
     try {
       const task = tasks.get(next.id)
-      if (task?.stored.approved && isStillThere(task, next.event) && hasRunsLeft(task))
+      if (task?.stored.approved && (await isStillThere(task, next.event)) && hasRunsLeft(task))
         await run(next.id, task, next.event, stop.signal)
     } catch (error) {
       write({ kind: "task", task: next.id, text: `A run could not be kept: ${messageOf(error)}.` })
@@ -189,10 +220,16 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     return isYes === true
   }
 
-  function isStillThere(task: LiveTask, { kind, path, name }: TaskEvent): boolean {
-    if (kind !== "file" || existsSync(textOf(path))) return true
-    note(task, `did not run: ${name} is no longer there.`)
-    return false
+  async function isStillThere(task: LiveTask, { kind, path, name }: TaskEvent): Promise<boolean> {
+    if (kind !== "file") return true
+    const problem = await mustAnswer(textOf(path))
+      .then(() => stat(textOf(path)))
+      .then(
+        () => "",
+        (error) => (error.code ? `${name} is no longer there.` : messageOf(error)),
+      )
+    if (problem) note(task, `did not run: ${problem}`)
+    return !problem
   }
 
   function hasRunsLeft(task: LiveTask): boolean {
@@ -222,13 +259,13 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
       log: (text) => note(task, `says: ${text}`),
       async onWrite(path, done, change) {
         task.written.set(path, Number.POSITIVE_INFINITY)
-        await change().finally(() => task.written.set(path, changedAt(path)))
+        await change().finally(async () => task.written.set(path, await changedAt(path)))
         note(task, done)
       },
     })
     let error: string | undefined
     try {
-      checkPlaces(declared.needs, stored.places)
+      await checkPlaces(declared.needs, stored.places)
       await runTask(host.shell.hidden, {
         source: stored.source,
         event,
@@ -260,26 +297,28 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
 
   // ---- what the page asks ----
 
-  function add(source: string): HostResult<AddedTask> | { readonly ok: false; readonly errors: readonly string[] } {
-    const read = readNew(source)
+  async function add(
+    source: string,
+  ): Promise<HostResult<AddedTask> | { readonly ok: false; readonly errors: readonly string[] }> {
+    const read = await readNew(source)
     if (!read.ok) return read
     const { task, places } = read
     const stored = { id: `task_${newId()}`, source, places, approved: false, trusted: false, createdAt: Date.now() }
     adopt(folder.writeOne(stored), task)
     tell()
-    return { ok: true, id: stored.id, task: { name: task.name }, sheet: approvalSheet(task, places) }
+    return { ok: true, id: stored.id, task: { name: task.name }, sheet: await approvalSheet(task, places) }
   }
 
   /** What the user has approved was the code before. */
-  function update(id: string, source: string): ReturnType<typeof add> {
+  async function update(id: string, source: string): ReturnType<typeof add> {
+    const read = await readNew(source)
     const task = tasks.get(id)
     if (!task) return { ok: false, error: GONE }
-    const read = readNew(source)
     if (!read.ok) return read
     const stored = folder.writeOne({ ...task.stored, source, places: read.places, approved: false, trusted: false })
     disarm(task, "it was changed")
     note(adopt(stored, read.task), "was changed, and waits for a new approval.")
-    return { ok: true, id, task: { name: read.task.name }, sheet: approvalSheet(read.task, read.places) }
+    return { ok: true, id, task: { name: read.task.name }, sheet: await approvalSheet(read.task, read.places) }
   }
 
   async function approve(id: string, options: unknown): Promise<HostResult<ArmedTask>> {
@@ -332,8 +371,8 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   function setPaused(on: boolean): HostResult {
     paused = on
     if (on) interrupt("Autopilot was paused")
-    const isKept = keepState()
     for (const task of tasks.values()) arm(task)
+    const isKept = keepState()
     write({ kind: "autopilot", text: on ? "Autopilot was paused." : "Autopilot goes on." })
     goOn()
     return isKept ? { ok: true } : { ok: false, error: "This could not be kept for the next start." }
@@ -367,6 +406,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     hasStopped = true
     interrupt("Pelmora has quit")
     clearTimeout(keeping)
+    clearTimeout(telling)
     keepState()
     for (const task of tasks.values()) disarm(task, "Pelmora has quit")
     pages.destroyAllSessions()
@@ -390,18 +430,26 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   }
 }
 
-function readNew(source: unknown) {
+function readMissed(one: unknown): Missed | undefined {
+  const { names, since } = recordOf(one)
+  return one ? { names: listOf(names).map(textOf), ...(typeof since === "number" && { since }) } : undefined
+}
+
+async function readNew(source: unknown) {
   const read = readTaskModule(String(source ?? ""))
   if (!read.ok) return read
   try {
-    return { ...read, places: placesOf(read.task.needs) }
+    return { ...read, places: await placesOf(read.task.needs) }
   } catch (error) {
     return { ok: false as const, errors: [messageOf(error)] }
   }
 }
 
-const changedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
-const isOwnFile = ({ written }: LiveTask, path: string) => changedAt(path) <= (written.get(path) ?? -1)
+const changedAt = (path: string) =>
+  stat(path).then(
+    ({ ctimeMs }) => ctimeMs,
+    () => 0,
+  )
 
 const today = () => new Date().toDateString()
 const runsToday = ({ stored: { runs } }: LiveTask) => (runs?.day === today() ? runs.count : 0)

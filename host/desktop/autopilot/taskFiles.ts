@@ -21,11 +21,11 @@ export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly stri
   const roots = files.map(({ path, access }, index) => ({ root: wholePath(path), access, place: places[index] }))
 
   /** The approved place around a path, and the path as it is. */
-  function find(given: unknown, access: "read" | "write") {
+  async function find(given: unknown, access: "read" | "write") {
     const path = wholePath(asText(given))
     const found = roots.find((place) => insideRoot(place.root, path) && (access === "read" || place.access === "write"))
     if (!found) throw new Error(`The task may not ${access === "read" ? "read" : "change"} ${asText(given) || "that"}.`)
-    checkPlace(found.root, found.place)
+    await checkPlace(found.root, found.place)
     // A single file is reached through its folder.
     const root = found.root === path ? dirname(path) : found.root
     return { folder: new WorkingFolder(root, false), path }
@@ -47,7 +47,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly stri
     given: unknown,
     put: (target: string) => Promise<void>,
   ): Promise<string> {
-    const { folder, path } = find(given, "write")
+    const { folder, path } = await find(given, "write")
     const isFolder = /[\\/]$/.test(asText(given)) || (await stat(path).catch(() => null))?.isDirectory()
     const target = isFolder ? join(path, basename(from)) : path
     await mkdir(folder.root, { recursive: true })
@@ -60,7 +60,7 @@ export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly stri
 
   return {
     async list(given: unknown) {
-      const { folder, path } = find(given, "read")
+      const { folder, path } = await find(given, "read")
       return folder.inFolder(path, async (inside) => {
         const entries = await readdir(inside, { withFileTypes: true })
         return Promise.all(
@@ -77,23 +77,23 @@ export function createTaskFiles({ files = [] }: TaskNeeds, places: readonly stri
         )
       })
     },
-    readText(given: unknown) {
-      const { folder, path } = find(given, "read")
+    async readText(given: unknown) {
+      const { folder, path } = await find(given, "read")
       return readAsText(folder, path)
     },
     async writeText(given: unknown, text: unknown) {
-      const { folder, path } = find(given, "write")
+      const { folder, path } = await find(given, "write")
       await mkdir(folder.root, { recursive: true })
       await onWrite(path, `wrote ${path}.`, async () => void (await folder.writeFile(path, Buffer.from(asText(text)))))
     },
     async copy(from: unknown, to: unknown) {
-      const { folder, path } = find(from, "read")
+      const { folder, path } = await find(from, "read")
       return place("copied", path, to, (target) =>
         folder.withFile(path, (file) => copyFile(file, target, constants.COPYFILE_EXCL)),
       )
     },
     async move(from: unknown, to: unknown) {
-      const { folder, path } = find(from, "write")
+      const { folder, path } = await find(from, "write")
       const source = await folder.checkedPath(path)
       return place("moved", path, to, async (target) => {
         // A plain move would replace what has come to lie there meanwhile.

@@ -13,7 +13,7 @@ export interface OneShotRequest {
   readonly effort?: EffortLevel
   readonly maxTokens?: number | undefined
   /** Hears what each answer has cost in dollars; undefined when nobody knows. */
-  readonly onCost?: OnCost
+  readonly onCost?: OnCost | undefined
 }
 
 type OnCost = (costUsd: number | undefined) => void

@@ -2,7 +2,7 @@ import { messageOf } from "../../common/failure.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { toolError } from "../../common/tools/result.ts"
 import { text, toolSchema } from "../../common/tools/schema.ts"
-import { completeOnce } from "../models/oneShot.ts"
+import { completeOnce, type OneShotRequest } from "../models/oneShot.ts"
 
 /** It searches the web for itself. */
 const WEB_SEARCH_MODEL = "openai/gpt-4o-mini:online"
@@ -16,11 +16,11 @@ export const webSearchSchema = toolSchema(
   { "query*": text("The search query — be specific.") },
 )
 
-export async function runWebSearch(query: string): Promise<ToolResult> {
+export async function runWebSearch(query: string, onCost?: OneShotRequest["onCost"]): Promise<ToolResult> {
   const user = query.trim()
   if (!user) return toolError("web_search requires a non-empty `query`.")
   try {
-    const answer = await completeOnce({ model: WEB_SEARCH_MODEL, system: webSearchSystemPrompt, user })
+    const answer = await completeOnce({ model: WEB_SEARCH_MODEL, system: webSearchSystemPrompt, user, onCost })
     return { ok: true, result: answer.trim() || "(no results)" }
   } catch (error) {
     return toolError(`web search failed: ${messageOf(error)}`)

@@ -2,8 +2,9 @@ import { messageOf } from "../../../common/failure.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
-import { completeOnce } from "../../models/oneShot.ts"
+import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { changeChat } from "../../state/changes.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
@@ -58,7 +59,12 @@ export async function compactHistory(
   const known = earlier
     ? `Summary of the conversation so far (extend it, don't repeat it verbatim):\n${earlier}\n\n`
     : ""
-  const summary = await summarise(`${known}Conversation span to fold into the summary:\n\n${text}`, modelSlug, turn)
+  const summary = await summarise(
+    `${known}Conversation span to fold into the summary:\n\n${text}`,
+    modelSlug,
+    turn,
+    (costUsd) => addHelperCost(chatId, costUsd),
+  )
   if (turn.isStopped()) return null
   // Whatever was cleared or folded meanwhile must not come back.
   if ((useAppStore.getState().chats[chatId]?.compaction?.through ?? 0) !== from) {
@@ -80,6 +86,7 @@ async function summarise(
   input: string,
   modelSlug: string | undefined,
   { isStopped, setCancel }: Stoppable,
+  onCost: OneShotRequest["onCost"],
 ): Promise<string> {
   const isUsable = modelSlug && !parseByoModelId(modelSlug) && !modelSlug.startsWith("pelmora/")
   const models = new Set([isUsable ? modelSlug : DEFAULT_SUMMARISER, DEFAULT_SUMMARISER])
@@ -87,7 +94,7 @@ async function summarise(
   for (const model of models) {
     let timer: ReturnType<typeof setTimeout> | undefined
     try {
-      const request = { model, system: COMPACTION_PROMPT, user: input }
+      const request = { model, system: COMPACTION_PROMPT, user: input, onCost }
       const summary = await completeOnce(request, (cancel) => {
         timer = setTimeout(cancel, SUMMARY_LIMIT_MS)
         setCancel(cancel)

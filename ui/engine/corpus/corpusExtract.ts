@@ -6,7 +6,8 @@ import type { ToolResult } from "../../../common/records/tools.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
-import { completeOnce } from "../../models/oneShot.ts"
+import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { acquireAgentSlot, isRateRefusal, releaseAgentSlot } from "../agents/runSlots.ts"
@@ -30,6 +31,8 @@ interface CorpusContext {
   readonly folder: string
   readonly callbacks: Pick<AgentLoopCallbacks, "onToolBegin" | "onToolEnd" | "registerCancel">
   readonly isAborted: () => boolean
+  /** Hears what each request has cost. */
+  readonly onCost?: OneShotRequest["onCost"]
 }
 
 /** Many small requests read a folder of documents; what they find is merged without a model. */
@@ -38,7 +41,7 @@ export const corpusExtract: PageTool = {
   async run(_name, args, { chatId, run }) {
     // A model remembers the tool from an earlier turn. It costs hundreds of requests, which nobody has asked for since.
     if (useAppStore.getState().chats[chatId]?.deepDive !== "low") return undefined
-    return runCorpusExtract(args, run)
+    return runCorpusExtract(args, { ...run, onCost: (costUsd) => addHelperCost(chatId, costUsd) })
   },
 }
 
@@ -94,7 +97,7 @@ interface Extraction {
 async function extractAll(
   files: readonly string[],
   args: JsonRecord,
-  { folder, callbacks, isAborted }: CorpusContext,
+  { folder, callbacks, isAborted, onCost }: CorpusContext,
 ): Promise<Extraction> {
   const runId = nanoid(6)
   const system = extractorPrompt(textOf(args.instruction).trim())
@@ -161,7 +164,7 @@ async function extractAll(
       let cancelThis: (() => void) | undefined
       try {
         if (isAborted()) return {}
-        const answer = await completeOnce({ model, system, user, temperature: 0 }, (cancel) => {
+        const answer = await completeOnce({ model, system, user, temperature: 0, onCost }, (cancel) => {
           cancelThis = cancel
           running.add(cancel)
         })

@@ -6,6 +6,7 @@ import { assistantMessage, withOwnIds } from "../../../common/models/toolRound.t
 import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import { RUN_TOOLS_SCHEMA, scriptToolNames } from "../script/runToolsTool.ts"
 import { contextWindowFor } from "../turn/turnModel.ts"
@@ -113,6 +114,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
     callbacks.onText(text)
   }
   const rounds = createModelRounds(options, { ...callbacks, onText }, messages, room)
+  const onCost = (costUsd?: number) => addHelperCost(options.meta?.chatId, costUsd)
   const toolRunner = createToolRunner(options, callbacks, tools, scriptTools)
 
   let answer = ""
@@ -171,7 +173,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
     clearOldToolResults(messages, room)
     if (round > 1) {
       const compactor = parseByoModelId(rounds.model()) ? CONDENSE_MODEL : rounds.model()
-      await compactTurnSteps(messages, anchor, taskDigest, room.messageTokens(COMPACT_FRACTION), compactor)
+      await compactTurnSteps(messages, anchor, taskDigest, room.messageTokens(COMPACT_FRACTION), compactor, onCost)
     }
     fitToolResults(messages, room)
   }
@@ -193,7 +195,7 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   async function runCalls(calls: readonly ToolCall[], told: readonly ToolCall[]): Promise<void> {
     for (const [index, call] of calls.entries()) {
       const { text } = await toolRunner.runOneToolCall(call)
-      const content = await shapeToolResult(call.name, text, taskDigest, noShrink)
+      const content = await shapeToolResult(call.name, text, taskDigest, noShrink, onCost)
       messages.push({ role: "tool", tool_call_id: told[index]!.id, content })
       if (callbacks.isAborted()) break
     }

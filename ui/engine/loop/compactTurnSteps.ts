@@ -1,5 +1,5 @@
 import type { ModelMessage } from "../../../common/records/models.ts"
-import { completeOnce } from "../../models/oneShot.ts"
+import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { messageTokens, withoutMiddle } from "./messageSize.ts"
 
 export const COMPACT_FRACTION = 0.85
@@ -19,6 +19,7 @@ export async function compactTurnSteps(
   taskDigest: string,
   limitTokens: number,
   model: string,
+  onCost?: OneShotRequest["onCost"],
 ): Promise<void> {
   if (totalTokens(messages) <= limitTokens) return
   const start = Math.max(anchor ? messages.indexOf(anchor) : 0, 0) + 1
@@ -32,7 +33,7 @@ ${taskDigest || "(not stated)"}
 Working session so far to compact:
 
 ${withoutMiddle(stretch.map(asText).join("\n\n"), COMPACT_DIGEST_CHARS)}`
-  const summary = await completeOnce({ model, system: compactorPrompt, user }).catch(() => "")
+  const summary = await completeOnce({ model, system: compactorPrompt, user, onCost }).catch(() => "")
   if (!summary.trim()) return
   messages.splice(start, stretch.length, {
     role: "user",

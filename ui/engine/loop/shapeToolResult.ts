@@ -1,5 +1,5 @@
 import { smallModel } from "../../../common/models/ownModels.ts"
-import { completeOnce } from "../../models/oneShot.ts"
+import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { withoutMiddle } from "./messageSize.ts"
 
 /** Condenses long results, and folds old steps when the turn runs on the user's own key. */
@@ -23,6 +23,7 @@ export async function shapeToolResult(
   text: string,
   taskDigest: string,
   noShrink: boolean,
+  onCost?: OneShotRequest["onCost"],
 ): Promise<string> {
   if (text.length <= RESULT_KEEP_CHARS) return text
   if (text.startsWith("ERROR:")) {
@@ -34,7 +35,7 @@ export async function shapeToolResult(
     return noShrink ? truncateToolResult(tool, text) : firstPage(tool, text)
   }
   if (noShrink) return truncateToolResult(tool, text)
-  const condensed = CONDENSED_TOOLS.has(tool) ? await condenseToolResult(taskDigest, tool, text) : null
+  const condensed = CONDENSED_TOOLS.has(tool) ? await condenseToolResult(taskDigest, tool, text, onCost) : null
   return condensed ?? cutToolResultMiddle(tool, text)
 }
 
@@ -67,7 +68,12 @@ ${text.slice(-MIDDLE_CUT_TAIL)}`
 const condenserPrompt = `You condense a large tool result so an autonomous agent can use it WITHOUT reading the whole thing. Keep everything that is relevant to the agent's current task: facts, figures, names, code, and quotes, verbatim where the wording matters. Drop navigation, advertising, boilerplate and repetition. Keep headings, lists and tables, compactly. Add no commentary, do not answer the task, and invent nothing. If little is relevant, say so in one line. Aim for under ~1500 words.`
 
 /** Null when the small model gave nothing. */
-async function condenseToolResult(taskDigest: string, tool: string, text: string): Promise<string | null> {
+async function condenseToolResult(
+  taskDigest: string,
+  tool: string,
+  text: string,
+  onCost: OneShotRequest["onCost"],
+): Promise<string | null> {
   const user = `Agent's current task:
 ${taskDigest || "(general — keep the substantive content)"}
 
@@ -76,7 +82,7 @@ Tool result to condense (${tool}, ${grouped(text.length)} chars):
 ${withoutMiddle(text, CONDENSE_INPUT_CHARS)}
 """`
   try {
-    const answer = (await completeOnce({ model: CONDENSE_MODEL, system: condenserPrompt, user })).trim()
+    const answer = (await completeOnce({ model: CONDENSE_MODEL, system: condenserPrompt, user, onCost })).trim()
     if (!answer) return null
     return `[Condensed from ${grouped(text.length)} chars of ${tool} to fit context, keeping what's relevant to the task. Re-call the tool with a narrower scope (path/pattern/pages/offset) if you need a specific part verbatim.]
 

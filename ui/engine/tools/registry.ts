@@ -5,6 +5,7 @@ import { getBridge } from "../../bridge.ts"
 import { autopilotTools } from "../../computer/autopilotTools.ts"
 import { browserTools } from "../../computer/browserTools.ts"
 import { desktopTools } from "../../computer/desktopTools.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { appSpaceTools } from "../../tools/appSpace.ts"
 import { brainTools } from "../../tools/brain.ts"
 import { runViewArtifact, viewArtifactSchema } from "../../tools/viewArtifact.ts"
@@ -43,7 +44,10 @@ const pageTools: readonly PageTool[] = [
     schemas: [viewArtifactSchema],
     run: (_name, args, { artifacts }) => runViewArtifact(args, artifacts(), getBridge()?.captureArtifact),
   },
-  { schemas: [webSearchSchema], run: (_name, args) => runWebSearch(textOf(args.query)) },
+  {
+    schemas: [webSearchSchema],
+    run: (_name, args, { chatId }) => runWebSearch(textOf(args.query), (costUsd) => addHelperCost(chatId, costUsd)),
+  },
 ]
 
 const toolByName = new Map(

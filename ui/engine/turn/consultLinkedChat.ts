@@ -5,6 +5,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { findModel } from "../../models/modelRows.ts"
 import { completeOnce, quickComplete } from "../../models/oneShot.ts"
 import { changeChat, withoutKey } from "../../state/changes.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
@@ -65,7 +66,8 @@ async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: 
     if (turn.isStopped()) break
     if (!model) continue
     try {
-      const answer = (await completeOnce({ model, system, user }, turn.setCancel)).trim()
+      const onCost = (costUsd?: number) => addHelperCost(turn.chatId, costUsd)
+      const answer = (await completeOnce({ model, system, user, onCost }, turn.setCancel)).trim()
       if (answer) return { ok: true, answer }
       error = `model "${model}" returned no text`
     } catch (failure) {

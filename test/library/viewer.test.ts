@@ -64,9 +64,11 @@ test("a document has its final size from the first script on, and the section un
     "Tides",
     `<body></body>${SAY}<script>
       const first = innerWidth
-      const draw = () => { document.body.innerHTML = "<section style='height: 500px'>High and low</section>" }
+      const section = "<section style='height: 500px'>High and low</section>"
+      const draw = () => { document.body.innerHTML = section }
       draw()
-      addEventListener("message", ({ data }) => data.type === "mode" && draw())
+      const changes = [draw, () => { document.write(section); document.close() }]
+      addEventListener("message", ({ data }) => data.type === "mode" && changes.shift()?.())
       setInterval(() => say([first, innerWidth, document.getElementById("__pmr_hl")?.style.opacity]), 50)
     </script>`,
   )

@@ -5,6 +5,7 @@
  */
 
 import { keepDocument } from "./keepDocument.ts"
+import { keepListening } from "./keepListening.ts"
 
 type Operation =
   "ready" | "data.list" | "data.get" | "data.put" | "data.remove" | "ai" | "action" | "env.names" | "env.fetch"
@@ -60,7 +61,7 @@ function install(): void {
     return found
   }
 
-  window.addEventListener("message", ({ source, data }) => {
+  const hear = ({ source, data }: MessageEvent) => {
     // Frames inside the document may post as well, and must not answer for the viewer.
     if (source !== window.parent || typeof data?.id !== "string") return
     // The reader is being asked, and may take as long as they like.
@@ -69,7 +70,8 @@ function install(): void {
     const answered = settle(data.id)
     if (data.ok === true) answered?.resolve(data.data)
     else answered?.reject(new Error(data.error ? String(data.error) : "That did not work."))
-  })
+  }
+  keepListening(() => window.addEventListener("message", hear))
 
   const pmr = {
     __pmrAppBridge: true,

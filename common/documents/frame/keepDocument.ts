@@ -1,3 +1,5 @@
+import { keepListening } from "./keepListening.ts"
+
 /**
  * A document reaches nothing else, so a link or a form that leads away from it would only leave an error page in its
  * place. Those that the document handles itself work as ever. Its viewer hears of web links, and of Escape.
@@ -58,5 +60,5 @@ function unlessHandled<Type extends "click" | "submit" | "keydown">(
     }
     setTimeout(() => done.abort())
   }
-  window.addEventListener(type, follow, true)
+  keepListening(() => window.addEventListener(type, follow, true))
 }

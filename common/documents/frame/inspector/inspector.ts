@@ -3,6 +3,7 @@
  * marked, and new content is put into the page without loading it again. It keeps nothing outside the document.
  */
 import type { InspectCommand } from "../../inspectMessages.ts"
+import { keepListening } from "../keepListening.ts"
 import { coalesced } from "./coalesced.ts"
 import { hideHighlight, highlight, highlighted } from "./highlight.ts"
 import { findMarksAgain, renderMarks, schedulePosition } from "./marks.ts"
@@ -31,19 +32,22 @@ const dismiss = coalesced(DISMISS_MS, () => send({ type: "dismiss" }))
 
 if (!("__pmrInspect" in window)) {
   Object.assign(window, { __pmrInspect: true })
-  start()
+  setMode(true)
+  keepListening(listen)
 }
 
-function start(): void {
+function listen(): void {
   document.addEventListener("pointermove", followPointer, true)
   document.addEventListener("pointerleave", leave, true)
   document.addEventListener("click", pick, true)
   window.addEventListener("scroll", onScroll, { capture: true, passive: true })
   window.addEventListener("resize", onMove, { passive: true })
-  window.addEventListener("message", ({ source, data }) => {
-    if (source === window.parent && data?.pmr === "inspect") obey(data)
-  })
-  setMode(true)
+  window.addEventListener("message", hear)
+  if (isPicking && !crosshair.isConnected) document.head?.append(crosshair)
+}
+
+function hear({ source, data }: MessageEvent): void {
+  if (source === window.parent && data?.pmr === "inspect") obey(data)
 }
 
 function obey(command: InspectCommand): void {

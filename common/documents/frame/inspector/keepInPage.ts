@@ -9,9 +9,11 @@ export function keepInPage(element: HTMLElement, onReturn: () => void): void {
     onReturn()
   })
   const attach = () => {
-    const place = document.body ?? document.documentElement
-    place.append(element)
-    for (const parent of [document.documentElement, place]) observer.observe(parent, { childList: true })
+    const { body, documentElement } = document
+    const place = body ?? documentElement
+    place?.append(element)
+    // A page that is written anew has none of its elements any more.
+    for (const parent of [document, documentElement, place]) if (parent) observer.observe(parent, { childList: true })
   }
   attach()
 }

@@ -130,4 +130,12 @@ test("it builds a workflow, which the user schedules on its card", async () => {
   const { data } = await app.bridge<{ data: { routines: StoredCloudRoutine[] } }>("api", "listRoutines")
   expect(data.routines).toMatchObject([{ enabled: true, schedule_type: "weekly", weekdays: [6], at_hour: 9 }])
   assert.include(JSON.stringify((await app.modelRequests()).at(-1)), "run only while Pelmora is open")
+
+  // Scheduled once more, it runs as it is by then.
+  await call("create_workflow", { id, steps: [{ instructions: "Read twice" }] })
+  await call("schedule_workflow", { workflow_id: id })
+  await app.click("Create automation")
+  await expect
+    .poll(async () => JSON.stringify(await app.bridge("api", "listRoutines")), { timeout: 10_000 })
+    .toContain("Read twice")
 })

@@ -163,8 +163,15 @@ function scheduleOf({ trigger, kind, every, unit, time, weekdays, triggers }: Sc
   return kind === "weekly" ? { kind, atHour, atMinute, weekdays } : { kind, atHour, atMinute }
 }
 
-/** What the card decides. The rest of an automation that is there already stays as the user set it. */
+/**
+ * What the card decides: when it runs, and that it runs the workflow as it is now, with the checks and limits that the user
+ * has put into it since. The limits of an automation that is there already stay as the user set them.
+ */
 const decided = [
+  "name",
+  "model",
+  "instruction",
+  "workflow_json",
   "trigger_kind",
   "schedule_type",
   "interval_minutes",

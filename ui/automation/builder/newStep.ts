@@ -1,7 +1,8 @@
 import { nanoid } from "nanoid"
-import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
+import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { DEFAULT_MERGE_MODEL, stepInstructions, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 import { freeName } from "../workflows/freeName.ts"
+import { filesOfOthers } from "../workflows/outputFiles.ts"
 
 const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL
 
@@ -16,17 +17,14 @@ export const newLlmStep = (): WorkflowStep => ({
   maxRounds: 8,
 })
 
-/** Among these steps its report has a file and a name of its own. */
-export const newSubagentStep = (steps: readonly WorkflowStep[]): WorkflowStep => ({
+/** Its report has a name of its own among these steps, and a file that no workflow writes. */
+export const newSubagentStep = ({ id, steps }: Pick<Workflow, "id" | "steps">): WorkflowStep => ({
   id: `sa_${nanoid(ID_LENGTH)}`,
   type: "subagent",
   title: "Look into it",
   agents: [newHelper(1)],
   maxRounds: 6,
-  outputFile: freeName(
-    "_research/digest.md",
-    steps.map(({ outputFile }) => outputFile),
-  ),
+  outputFile: freeName("_research/digest.md", [...filesOfOthers(id), ...steps.map(({ outputFile }) => outputFile)]),
   outputVar: freeName(
     "digest",
     steps.map(({ outputVar }) => outputVar),

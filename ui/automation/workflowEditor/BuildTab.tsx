@@ -15,7 +15,8 @@ interface BuildTabProps {
 }
 
 /** The steps hang on a thread that runs from what goes in to what comes out. */
-export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep, children }: BuildTabProps) {
+export function BuildTab({ draft, patch, ask, onOpenStep, children }: BuildTabProps) {
+  const { description, steps } = draft
   const add = (step: WorkflowStep) => {
     patch({ steps: [...steps, step] })
     onOpenStep(step.id)
@@ -68,7 +69,7 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
         <li className="node add">
           <i className="badge" />
           {steps.length === 0 && <p>No steps yet — add an LLM step or helper agents below.</p>}
-          <AddStepButton steps={steps} onAdd={add} />
+          <AddStepButton draft={draft} onAdd={add} />
         </li>
         <li className="node end">
           <i className="badge" />
@@ -83,11 +84,11 @@ export function BuildTab({ draft: { description, steps }, patch, ask, onOpenStep
 }
 
 interface AddStepButtonProps {
-  steps: readonly WorkflowStep[]
+  draft: Workflow
   onAdd: (step: WorkflowStep) => void
 }
 
-function AddStepButton({ steps, onAdd }: AddStepButtonProps) {
+function AddStepButton({ draft, onAdd }: AddStepButtonProps) {
   const button = useRef<HTMLButtonElement>(null)
   const [isOpen, setIsOpen] = useState(false)
   const add = (step: WorkflowStep) => {
@@ -124,7 +125,7 @@ function AddStepButton({ steps, onAdd }: AddStepButtonProps) {
         <MenuItem
           icon={<UsersRound className="i" />}
           hint="Several helpers work in parallel, then combine"
-          onClick={() => add(newSubagentStep(steps))}
+          onClick={() => add(newSubagentStep(draft))}
         >
           A team of helpers
         </MenuItem>

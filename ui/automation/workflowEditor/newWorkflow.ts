@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import type { Workflow } from "../../../common/records/automation.ts"
+import { filesOfOthers, withFreeFiles } from "../workflows/outputFiles.ts"
 
 const newId = () => `wf_${nanoid(8)}`
 
@@ -15,6 +16,10 @@ export const copyOfWorkflow = (workflow: Workflow, now = Date.now()): Workflow =
   ...workflow,
   id: newId(),
   name: `${workflow.name} copy`,
+  steps: withFreeFiles(workflow.steps, [
+    ...filesOfOthers(workflow.id),
+    ...workflow.steps.map((step) => step.outputFile),
+  ]),
   builtin: false,
   createdAt: now,
 })

@@ -4,6 +4,7 @@ import type { Workflow, WorkflowStep } from "../../../common/records/automation.
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { freeName } from "./freeName.ts"
+import { filesOfOthers } from "./outputFiles.ts"
 import {
   ASSISTANT_DEFAULT_MODEL,
   createWorkflowSchema,
@@ -129,8 +130,7 @@ function buildStep(given: unknown, index: number): WorkflowStep {
 
 /** Each team writes its report, and none takes the place of another: workflows share a folder. */
 function withOwnFiles(steps: readonly WorkflowStep[], workflowId: string): readonly WorkflowStep[] {
-  const others = useAppStore.getState().workflows.filter(({ id }) => id !== workflowId)
-  const taken = [...others.flatMap((other) => other.steps), ...steps].map(({ outputFile }) => outputFile)
+  const taken = [...filesOfOthers(workflowId), ...steps.map(({ outputFile }) => outputFile)]
   return steps.map((step) => {
     if (step.type === "llm" || step.outputFile) return step
     const outputFile = freeName(`_wf/${slugOf(step.title)}.md`, taken)

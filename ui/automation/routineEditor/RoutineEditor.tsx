@@ -10,7 +10,7 @@ import { NameInput } from "../fields/NameInput.tsx"
 import { RunningMark } from "../RunningMark.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { validateSchedule } from "../schedule/describeSchedule.ts"
-import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
+import { usualNotesFile } from "./newRoutineDraft.ts"
 import { RoutineRunList } from "./RoutineRunList.tsx"
 import { RoutineSetup } from "./RoutineSetup.tsx"
 
@@ -31,7 +31,9 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
 
   const store = () => {
     // The empty field shows the usual file.
-    const edited = draft.stateFile?.trim() === "" ? { ...draft, stateFile: DEFAULT_NOTES_FILE } : draft
+    const stateFile =
+      draft.stateFile?.trim() === "" ? usualNotesFile(useAppStore.getState().routines, id) : draft.stateFile
+    const edited = stateFile === draft.stateFile ? draft : { ...draft, stateFile }
     return saveEdits(async () => ((await saveRoutine(edited)) ? edited : null))
   }
   const save = async () => {

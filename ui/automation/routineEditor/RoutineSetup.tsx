@@ -8,7 +8,7 @@ import { UncountedCost } from "../fields/UncountedCost.tsx"
 import { choiceOf } from "../routines/routineCost.ts"
 import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
 import { HowItRuns } from "./HowItRuns.tsx"
-import { DEFAULT_NOTES_FILE } from "./newRoutineDraft.ts"
+import { usualNotesFile } from "./newRoutineDraft.ts"
 import { RoutineTargetPicker } from "./RoutineTargetPicker.tsx"
 import { ScheduleFields } from "./ScheduleFields.tsx"
 
@@ -24,6 +24,7 @@ interface RoutineSetupProps {
 
 export function RoutineSetup({ draft, stored, problem, patch, onToggle }: RoutineSetupProps) {
   const { enabled, prompt, firstPrompt, schedule, stateFile } = draft
+  const notesFile = useAppStore(({ routines }) => usualNotesFile(routines, draft.id))
   return (
     <div className="column">
       <div className="status">
@@ -86,7 +87,7 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
       <section>
         <Toggle
           checked={stateFile !== undefined}
-          onChange={(isOn) => patch({ stateFile: isOn ? DEFAULT_NOTES_FILE : undefined })}
+          onChange={(isOn) => patch({ stateFile: isOn ? notesFile : undefined })}
           label={
             <>
               Notes file
@@ -102,7 +103,7 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
           <TextField
             mono
             label="Notes file"
-            placeholder={DEFAULT_NOTES_FILE}
+            placeholder={notesFile}
             value={stateFile}
             onChange={(path) => patch({ stateFile: path })}
           />

@@ -2,14 +2,22 @@ import { nanoid } from "nanoid"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
+import { freeName } from "../workflows/freeName.ts"
 
 const DEFAULT_ROUTINE_MODEL = workingModel.id
-export const DEFAULT_NOTES_FILE = "_routine/notes.md"
+
+/** A file for the notes of this routine that no other one writes: they may well work in the same folder. */
+export const usualNotesFile = (routines: readonly Routine[], routineId: string): string =>
+  freeName(
+    "_routine/notes.md",
+    routines.map(({ id, stateFile }) => (id === routineId ? undefined : stateFile)),
+  )
 
 /** Switched off and without a prompt: the user completes it in the editor. */
-function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routine {
+function newRoutineDraft(routines: readonly Routine[], model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routine {
+  const id = `rt_${nanoid(8)}`
   return {
-    id: `rt_${nanoid(8)}`,
+    id,
     name: "New routine",
     description: "",
     prompt: "",
@@ -19,7 +27,7 @@ function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routi
     schedule: { repeat: "daily", atHour: 9, atMinute: 0 },
     target: { kind: "fresh" },
     iteration: 0,
-    stateFile: DEFAULT_NOTES_FILE,
+    stateFile: usualNotesFile(routines, id),
     createdAt: now,
     updatedAt: now,
   }
@@ -27,9 +35,9 @@ function newRoutineDraft(model = DEFAULT_ROUTINE_MODEL, now = Date.now()): Routi
 
 /** Stores a new routine with the model of the open chat, in the open project, and shows it. */
 export async function createRoutine(): Promise<void> {
-  const { chats, activeChatId, activeProjectId, saveRoutine, setActiveRoutine } = useAppStore.getState()
+  const { chats, routines, activeChatId, activeProjectId, saveRoutine, setActiveRoutine } = useAppStore.getState()
   const saved = await saveRoutine({
-    ...newRoutineDraft(chats[activeChatId]?.model || undefined),
+    ...newRoutineDraft(routines, chats[activeChatId]?.model || undefined),
     projectId: activeProjectId || undefined,
   })
   if (saved) setActiveRoutine(saved.id)

@@ -5,7 +5,6 @@ import {
   type Answer,
   continueCutAnswer,
   MAX_EMPTY_REPROMPTS,
-  spokenText,
   wholeText,
 } from "../common/models/wholeAnswer.ts"
 import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
@@ -90,12 +89,12 @@ class StepWork {
     const request = { model, messages, tools: cloudToolSchemas, ...(effort && { reasoning_effort: effort }) }
     let reprompts = 0
     for (let round = 0; round < (this.#step.maxRounds || defaultRounds); round++) {
-      const { text, toolCalls } = await this.#answer({ ...request, tool_choice: "auto" })
+      const { text, toolCalls, finishReason } = await this.#answer({ ...request, tool_choice: "auto" })
       if (toolCalls.length > 0) {
         messages.push(assistantMessage(text, toolCalls))
         for (const call of toolCalls) messages.push({ role: "tool", tool_call_id: call.id, content: this.#call(call) })
       } else if (text.trim()) {
-        return text
+        return wholeText({ text, finishReason })
       } else if (reprompts++ < MAX_EMPTY_REPROMPTS) {
         messages.push({ role: "user", content: AFTER_EMPTY_ANSWER })
       } else {
@@ -103,7 +102,7 @@ class StepWork {
       }
     }
     messages.push({ role: "user", content: "No more tool calls are possible. Give the finished result now." })
-    return spokenText((await this.#answer({ ...request, tool_choice: "none" })).text)
+    return wholeText(await this.#answer({ ...request, tool_choice: "none" }))
   }
 
   async investigate(agent: WorkflowHelper, texts: WorkflowTexts): Promise<AgentReport> {

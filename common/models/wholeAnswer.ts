@@ -46,12 +46,16 @@ const ANSWER_NOW: readonly ModelMessage[] = [
   },
 ]
 
-const CUT = new Set(["length", "content_filter"])
-
 /** For what takes the place of something else: fails when the answer is empty or has no end. */
-export function wholeText({ text, finishReason }: Answer): string {
-  if (!finishReason || CUT.has(finishReason)) throw new Error("The model's answer was cut off.")
-  return spokenText(text)
+export function wholeText(answer: Answer): string {
+  refuseCut(answer.finishReason || "length")
+  return spokenText(answer.text)
+}
+
+/** Half an answer would go on as the whole one: into the next step, or in place of the user's text. */
+export function refuseCut(finishReason: string | null): void {
+  if (finishReason === "content_filter") throw new Error("The model provider's content filter cut the answer off.")
+  if (finishReason === "length") throw new Error("The model's answer was cut off.")
 }
 
 export function spokenText(text: string): string {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { awaitDecision, toolApprovalResolvers } from "./decisions.ts"
 import { useAppStore } from "./store.ts"
 import { registerTurnDriver, type Turn } from "./turnDrivers.ts"
+import { chatInTurn, clearDeepDive } from "./turns.ts"
 import { firstState } from "./workspaceState.ts"
 
 const act = useAppStore.getState()
@@ -57,6 +58,26 @@ test("what is sent while the chat answers goes out message by message, and waits
   act.flushQueue(chatId)
   expect(answersOf(chatId)).toEqual(["one", "two", "three"])
   expect(state().queued[chatId]).toMatchObject([{ text: "four" }])
+})
+
+test("a routine that works in the chat neither sends what waits after a stop, nor uses up the depth", async () => {
+  const chatId = act.createChat()
+  act.sendMessage("one", chatId)
+  act.sendMessage("two", chatId)
+  act.stopStreaming(chatId)
+  act.setChatDeepDive(chatId, "max")
+  act.sendMessage("routine", chatId, { unattended: true })
+  expect(chatInTurn(state().chats[chatId]!, lastTurn().turn).deepDive).toBeUndefined()
+  clearDeepDive(lastTurn().turn, useAppStore.setState)
+  lastTurn().finish()
+  await settle()
+  expect(answersOf(chatId)).toEqual(["one", "routine"])
+  expect(state().chats[chatId]!.deepDive).toBe("max")
+
+  act.sendMessage("three", chatId)
+  lastTurn().finish()
+  await settle()
+  expect(answersOf(chatId)).toEqual(["one", "routine", "three", "two"])
 })
 
 test("a stopped turn never comes back to life, nor ends the one after it", async () => {

@@ -7,12 +7,16 @@ import { openTurn, stopTurn, type Turn, type TurnRequest, turnDriverOf } from ".
 import { withoutUnstarted } from "./unstartedCalls.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
-/** Chats whose last turn the user stopped: what is queued there waits for the user. */
+/** Chats whose last turn the user stopped. */
 export const userStoppedChats = new Set<string>()
+/** Chats whose queue waits since then, until the user sends something there. */
+export const heldQueues = new Set<string>()
 
 /** Runs a turn with the driver of its engine. The chat already holds the answer that the turn fills. */
 export function startTurn(set: SetState, request: TurnRequest): void {
-  const { chatId, messageId } = request
+  const { chatId, messageId, unattended } = request
+  userStoppedChats.delete(chatId)
+  if (!unattended) heldQueues.delete(chatId)
   const turn = openTurn(request, () => {
     set((state) => changeChat(state, chatId, (chat) => changeMessage(chat, messageId, settled)))
     markStreamEnded(chatId, set)
@@ -42,9 +46,13 @@ function markStreamEnded(chatId: string, set: SetState): void {
   }))
 }
 
-/** Takes back the one-shot depth of the chat's next turn. */
-export function clearDeepDive(chatId: string, set: SetState): void {
-  set((state) => changeChat(state, chatId, { deepDive: undefined }))
+/** The chat as the turn sees it. The one-shot depth is for the next message of the user's own. */
+export const chatInTurn = (chat: Chat, { unattended }: Pick<Turn, "unattended">): Chat =>
+  unattended ? { ...chat, deepDive: undefined } : chat
+
+/** Takes back the one-shot depth, which this turn has used. */
+export function clearDeepDive({ chatId, unattended }: Turn, set: SetState): void {
+  if (!unattended) set((state) => changeChat(state, chatId, { deepDive: undefined }))
 }
 
 /** The chat with no message that still waits for text, or shows a call that will not run any more. */
@@ -77,12 +85,9 @@ export function followTurns(state: AppStore, before: AppStore): void {
   for (const chatId of new Set([...Object.keys(state.streaming), ...Object.keys(before.streaming)])) {
     const answers = state.streaming[chatId] === true
     if (answers === (before.streaming[chatId] === true)) continue
-    if (answers) {
-      userStoppedChats.delete(chatId)
-      continue
-    }
+    if (answers) continue
     stopTurn(chatId)
-    if (!userStoppedChats.has(chatId) && state.queued[chatId]?.length) {
+    if (!heldQueues.has(chatId) && state.queued[chatId]?.length) {
       // After the change that ended the answer has reached everybody.
       setTimeout(() => state.flushQueue(chatId), 0)
     }

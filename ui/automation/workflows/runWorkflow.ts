@@ -3,7 +3,6 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
-import { spokenText } from "../../../common/models/wholeAnswer.ts"
 import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { DocumentGrants } from "../../../common/tools/documentGrants.ts"
@@ -181,13 +180,13 @@ interface AgentTask extends Pick<WorkflowStep, "id" | "model" | "effort" | "maxR
   readonly documents: DocumentGrants
 }
 
-async function runAgent(
+function runAgent(
   { id, model, effort, maxRounds, system, task, documents }: AgentTask,
   context: WorkflowRunContext,
 ): Promise<string> {
   const { folder, meta, gateTool } = context
   const hasMemory = useAppStore.getState().settings.memoryEnabled && meta?.vaultIds?.length !== 0
-  const answer = await runAgentLoop(
+  return runAgentLoop(
     {
       system,
       history: [{ role: "user", content: task }],
@@ -196,14 +195,14 @@ async function runAgent(
       maxRounds,
       root: folder || null,
       ...(meta && { meta }),
+      // Nothing, or half of it, must not take the place of an earlier result.
+      needsWholeAnswer: true,
       excludeTools: hasMemory ? [] : MEMORY_TOOLS,
       gateTool: ({ name }, args) => gateTool(name, args),
       interceptTool: (name, args) => answerForDocuments(name, args, documents, folder, meta),
     },
     workflowStepCallbacks(id, context),
   )
-  // Nothing must not take the place of an earlier result.
-  return context.isAborted() ? answer : spokenText(answer)
 }
 
 function workflowStepCallbacks(id: string, { callbacks, isAborted, meta }: WorkflowRunContext): AgentLoopCallbacks {

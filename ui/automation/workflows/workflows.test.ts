@@ -98,10 +98,13 @@ test("what a team has found outlives a summary that is empty, cut off or refused
   assert.equal(continued.result.output, "half a summary")
 })
 
-test("a step without an answer fails, and a file is only named for the output that it holds", async () => {
+test("a step without a whole answer fails, and a file is only named for the output that it holds", async () => {
   const silent = await run(chain, [{ text: "facts" }, ...Array.from({ length: 5 }, () => ({ text: "" }))])
   assert.deepEqual(silent.result, { ok: false, output: "facts", error: "The model gave no answer." })
   assert.isEmpty(silent.files)
+  const cut = await run(chain, [{ text: "facts" }, { text: "half a rep", finish: "content_filter" }])
+  assert.match(cut.result.error!, /content filter cut the answer off/)
+  assert.isEmpty(cut.files)
   const { result } = await run([...chain].reverse(), [{ text: "report" }, { text: "facts" }])
   assert.deepEqual(result, { ok: true, output: "facts" })
 })

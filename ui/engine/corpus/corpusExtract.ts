@@ -10,6 +10,7 @@ import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { chatInTurn } from "../../state/turns.ts"
 import { acquireAgentSlot, isRateRefusal, releaseAgentSlot } from "../agents/runSlots.ts"
 import type { AgentLoopCallbacks } from "../loop/agentLoop.ts"
 import type { PageTool } from "../tools/pageTool.ts"
@@ -40,7 +41,8 @@ export const corpusExtract: PageTool = {
   schemas: [corpusExtractSchema],
   async run(_name, args, { chatId, run }) {
     // A model remembers the tool from an earlier turn. It costs hundreds of requests, which nobody has asked for since.
-    if (useAppStore.getState().chats[chatId]?.deepDive !== "low") return undefined
+    const chat = useAppStore.getState().chats[chatId]
+    if (!chat || chatInTurn(chat, run.turn).deepDive !== "low") return undefined
     return runCorpusExtract(args, { ...run, onCost: (costUsd) => addHelperCost(chatId, costUsd) })
   },
 }

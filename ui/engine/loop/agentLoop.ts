@@ -3,7 +3,7 @@ import type { JsonRecord } from "../../../common/json.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import { assistantMessage, withOwnIds } from "../../../common/models/toolRound.ts"
-import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS } from "../../../common/models/wholeAnswer.ts"
+import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS, spokenText } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
@@ -62,6 +62,8 @@ export interface AgentLoopOptions {
   ) => Promise<ToolResult | undefined>
   /** Cuts long results at the end and nothing else. */
   readonly noShrink?: boolean
+  /** Fails when the answer is empty or has no end: others go on with it, and nobody watches. */
+  readonly needsWholeAnswer?: boolean | undefined
   /**
    * Gets the whole conversation at the end, and the place of this turn's request in it. After a failure that is what was
    * done until then.
@@ -121,8 +123,11 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   try {
     const exit = await workThrough()
     if (exit === "rounds" || exit === "empty") {
-      answer = (await wrapUp(exit, maxRounds, messages, ask, callbacks)) || answer
+      const last = await wrapUp(exit, maxRounds, messages, ask, callbacks)
+      // What was said on the way is no result.
+      answer = last || (options.needsWholeAnswer ? "" : answer)
     }
+    if (options.needsWholeAnswer && !callbacks.isAborted()) spokenText(answer)
   } catch (error) {
     if (messages.at(-1) !== anchor) {
       leaveOutRefused(messages, messageOf(error))

@@ -1,5 +1,5 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
-import { continueCutAnswer } from "../../../common/models/wholeAnswer.ts"
+import { continueCutAnswer, refuseCut } from "../../../common/models/wholeAnswer.ts"
 import type { EffortLevel, ModelMessage, ModelRequest, ToolCall, ToolSchema } from "../../../common/records/models.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
 import type { ContextRoom } from "./contextRoom.ts"
@@ -55,6 +55,7 @@ export function createModelRounds(
         messages.push(...more)
         return answerOf(await send(tools, isBrief ? "low" : usualEffort))
       })
+      if (options.needsWholeAnswer && !first.toolCalls.length && !callbacks.isAborted()) refuseCut(finishReason)
       if (finishReason === "content_filter" && !reportedFilter) {
         reportedFilter = true
         callbacks.onAnomaly?.("The model provider's content filter cut this answer off.")

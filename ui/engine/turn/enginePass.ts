@@ -7,6 +7,7 @@ import { changeChat } from "../../state/changes.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
+import { chatInTurn } from "../../state/turns.ts"
 import { checkContext, compactAfterOverflow } from "../compaction/contextCheck.ts"
 import { answerDeepDive, chainModeOf } from "../deepdive/answerDeepDive.ts"
 import type { ChainMode } from "../deepdive/chainConfig.ts"
@@ -59,7 +60,7 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
   if (model.isStandIn) reply.update((message) => ({ ...message, model: model.slug, isStandIn: true }))
   // What the engine has to add to such an answer is for one model with tools.
-  const chain = pass.messageId === turn.messageId ? chainModeOf(chatOf(chatId)) : undefined
+  const chain = pass.messageId === turn.messageId ? chainModeOf(chatInTurn(chatOf(chatId), turn)) : undefined
   let failed = false
   let artifacts: WrittenArtifacts = { shown: [], withheld: [] }
   let next: PassOutcome["next"] = null
@@ -118,7 +119,7 @@ async function answerWithTools(
     ? await recallMemory(meta.vaultIds ?? [], project, pass.text, useAppStore.getState())
     : undefined
   // Read only now: what was done until here may have changed the chat.
-  const chat = chatOf(turn.chatId)
+  const chat = chatInTurn(chatOf(turn.chatId), turn)
   const [system, extraTools, history] = await Promise.all([
     turnSystemPrompt({ chat, folder, model, memory, isAssistant: turn.assistant }),
     offeredTools(chat, model.isPersonal),
@@ -140,6 +141,7 @@ async function answerWithTools(
       ...(model.isPersonal && personalFields(chat)),
       root: folder || null,
       meta,
+      needsWholeAnswer: turn.unattended,
       excludeTools: [...(memoryOn ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
       extraTools,
       gateTool: (call, args) => gate(rows.asRow(call), args),

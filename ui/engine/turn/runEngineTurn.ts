@@ -5,7 +5,7 @@ import { isAutoModel } from "../../models/autoRouter.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { noteOwnAnswer, type Turn } from "../../state/turnDrivers.ts"
-import { clearDeepDive } from "../../state/turns.ts"
+import { chatInTurn, clearDeepDive } from "../../state/turns.ts"
 import { autoTitleChat } from "../chatTitles.ts"
 import { slashCommandOf } from "../history/contextCommands.ts"
 import { type Pass, runPass } from "./enginePass.ts"
@@ -24,13 +24,13 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
   const command = slashCommandOf(text)
   if (command) return answerSlashCommand(command, chat, reply, turn)
   if (!parseByoModelId(chat.model)) await learnServerModels()
-  const route = isAutoModel(chat.model) ? await routeTurn(chat, text, reply) : undefined
+  const route = isAutoModel(chat.model) ? await routeTurn(chatInTurn(chat, turn), text, reply) : undefined
   if (turn.isStopped()) return
 
   const { succeeded, wasCharged } = await runPasses(turn, route)
   const isReplaced = turn.isStopped() && useAppStore.getState().streaming[chatId]
   turn.end()
-  if (succeeded && !isReplaced) clearDeepDive(chatId, useAppStore.setState)
+  if (succeeded && !isReplaced) clearDeepDive(turn, useAppStore.setState)
   void autoTitleChat(chatId)
   if (wasCharged) void useAppStore.getState().refreshAccount()
 }

@@ -7,7 +7,7 @@ import { withSentMessage } from "../sentMessage.ts"
 import { keepFromOthers } from "../sharingAccount.ts"
 import type { Slice } from "../slice.ts"
 import { stopTurn } from "../turnDrivers.ts"
-import { settledMessages, startTurn, userStoppedChats } from "../turns.ts"
+import { heldQueues, settledMessages, startTurn, userStoppedChats } from "../turns.ts"
 
 export interface SendingActions {
   /** Without a chat id it goes into the active chat. While the chat answers, it waits in the queue. */
@@ -47,7 +47,7 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
       const chat = get().chats[chatId || get().activeChatId]
       if (!chat || !isSendable(text, options)) return
       // Two turns would write into the chat at once. Between two answers, those that wait go first.
-      const isNext = !get().queued[chat.id]?.length || userStoppedChats.has(chat.id)
+      const isNext = !get().queued[chat.id]?.length || heldQueues.has(chat.id)
       if (get().streaming[chat.id] || !isNext) get().queueMessage(chat.id, text, options)
       else send(chat, text, options)
     },
@@ -77,6 +77,7 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
 
     stopStreaming(chatId) {
       userStoppedChats.add(chatId)
+      heldQueues.add(chatId)
       stopTurn(chatId)
       get().declineBroadcasts(chatId)
       set((state) => ({

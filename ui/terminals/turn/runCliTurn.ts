@@ -21,7 +21,7 @@ import { linkedChatsOf } from "../../state/links.ts"
 import { defaultMemoryVaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
-import { clearDeepDive } from "../../state/turns.ts"
+import { chatInTurn, clearDeepDive } from "../../state/turns.ts"
 import { commandLinePrompt } from "./commandLinePrompt.ts"
 import { failureOf, isLostSession } from "./failure.ts"
 import { type FollowUp, followUpOf } from "./fencedFollowUps.ts"
@@ -64,7 +64,7 @@ export async function runCliTurn(turn: Turn): Promise<void> {
   const isReplaced = turn.isStopped() && useAppStore.getState().streaming[chatId]
   turn.end()
   if (isReplaced) return
-  if (!hasFailed) clearDeepDive(chatId, useAppStore.setState)
+  if (!hasFailed) clearDeepDive(turn, useAppStore.setState)
   if (attempt === 0) {
     void attachNewLibraryDocs(chatId, messageId)
     void autoTitleChat(chatId)
@@ -134,14 +134,15 @@ function fail(
 // ---- what the agent is asked ----
 
 async function requestOf(
-  { chatId }: Turn,
+  turn: Turn,
   engine: CliEngineId,
   reply: Reply,
   { text, links, protocol }: Pass,
   isCommand: boolean,
 ): Promise<CliTurnRequest> {
+  const { chatId } = turn
   const { chats, playbooks } = useAppStore.getState()
-  const chat = chatOf(chatId)
+  const chat = chatInTurn(chatOf(chatId), turn)
   const folder = workingFolder(useAppStore.getState(), chatId)
   const session = sessionOf(engine, chat, chat.parentChatId ? chats[chat.parentChatId] : undefined, folder)
   if (session.isFresh && chat.claudeSessionId) remember(chatId, noSession)

@@ -1,8 +1,11 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { useAppStore } from "../../state/store.ts"
 
-/** True as soon as nothing is being answered in the chat; false when the time is over first. */
-export function waitForChatIdle(chatId: string, limitMs: number): Promise<boolean> {
+/**
+ * True as soon as nothing is being answered in the chat; false when the time is over first. Until then `onChange` is called
+ * with each change of the store.
+ */
+export function waitForChatIdle(chatId: string, limitMs: number, onChange: () => void): Promise<boolean> {
   const isIdle = () => !useAppStore.getState().streaming[chatId]
   if (isIdle()) return Promise.resolve(true)
   return new Promise((resolve) => {
@@ -13,6 +16,7 @@ export function waitForChatIdle(chatId: string, limitMs: number): Promise<boolea
     }
     const timer = setTimeout(() => settle(false), limitMs)
     const stop = useAppStore.subscribe(() => {
+      onChange()
       if (isIdle()) settle(true)
     })
   })

@@ -17,10 +17,14 @@ export function liveChatOf({ chats }: Pick<WorkspaceState, "chats">, { target, l
   return chat?.routineSetup && chat
 }
 
-/** How freely the next run works: as the routine says, and in a chat of the user's own as that chat says. */
-export function runModeOf({ target, permissionMode = "auto", engine }: Routine): PermissionMode {
-  if (target?.kind === "chat") return rightsOf(useAppStore.getState().chats[target.chatId])
-  return rightsOf({ permissionMode, engine: engine === "pmr" ? undefined : engine })
+/** How freely the next run works: as the routine and its chat say, and in a chat of the user's own as that chat says. */
+export function runModeOf(routine: Routine): PermissionMode {
+  const { target, permissionMode = "auto", engine } = routine
+  const state = useAppStore.getState()
+  if (target?.kind === "chat") return rightsOf(state.chats[target.chatId])
+  const live = liveChatOf(state, routine)
+  const mode = live ? modeNow(live, permissionMode) : permissionMode
+  return rightsOf({ permissionMode: mode, engine: engine === "pmr" ? undefined : engine })
 }
 
 /** The chat of the run, made when the routine has none. */
@@ -78,7 +82,15 @@ export function modeNow({ permissionMode: own = "auto", routineSetup }: Chat, ch
 export async function replaceRoutineChat(routine: Routine, chatId: string): Promise<string> {
   useAppStore.setState((state) => changeChat(state, chatId, { routineId: undefined }))
   const full = useAppStore.getState().chats[chatId]
-  if (routine.target?.kind !== "chat" || !full) return ""
+  if (!full) return ""
+  if (routine.target?.kind !== "chat") {
+    // What the user has forbidden it in this chat, it may not do in the next one either.
+    await changeRoutine(routine.id, (stored) => {
+      const permissionMode = modeNow(full, stored.permissionMode ?? "auto")
+      return permissionMode === (stored.permissionMode ?? "auto") ? stored : { ...stored, permissionMode }
+    })
+    return ""
+  }
   const { id } = createRoutineChat(routine, routine.name, full)
   await changeRoutine(routine.id, (stored) =>
     // The user may have picked another chat during the run.

@@ -18,6 +18,8 @@ export interface RoutinePromptFacts {
   readonly iteration: number
   /** The notes file's text. */
   readonly state: string
+  /** Why the notes cannot be read. */
+  readonly notesProblem?: string | undefined
   /** The chat's last reply. */
   readonly last: string
   readonly isFirstInChat: boolean
@@ -34,17 +36,34 @@ export function buildRoutinePrompt(
   return [...(stateFile ? [notesSection(stateFile, facts)] : []), UNATTENDED_RUN_PREAMBLE, filled].join(DIVIDER)
 }
 
-function notesSection(file: string, { state, isReadOnly }: RoutinePromptFacts): string {
-  const notes =
-    state.trim().slice(0, ROUTINE_NOTES_CHARS) || "_(empty — this is the first run, or nothing has been written yet.)_"
-  const order = `Before you finish, write \`${file}\` so it reflects where things now stand. It is the only thing that survives into your next run — this conversation may not.`
-  return [`## Your notes so far — \`${file}\``, notes, ...(isReadOnly ? [] : ["", order])].join("\n")
+function notesSection(file: string, { state, notesProblem, isReadOnly }: RoutinePromptFacts): string {
+  const notes = state.trim()
+  const isLong = notes.length > ROUTINE_NOTES_CHARS
+  const shown = notesProblem
+    ? `_(They could not be read: ${notesProblem})_`
+    : (isLong ? withoutMiddle(notes) : notes) || "_(empty — this is the first run, or nothing has been written yet.)_"
+  return [`## Your notes so far — \`${file}\``, shown, ...(isReadOnly ? [] : ["", notesOrder()])].join("\n")
+
+  function notesOrder(): string {
+    if (notesProblem) {
+      return `Do not write \`${file}\`: that would replace what is in it. Say in your answer that it could not be read, and what the next run has to know.`
+    }
+    const order = `Before you finish, write \`${file}\` so it reflects where things now stand. It is the only thing that survives into your next run — this conversation may not.`
+    const howTo = `The file is longer than what you see here. Change it with edit_file, or read all of it with read_file first: write_file replaces the whole file.`
+    return isLong ? `${order} ${howTo}` : order
+  }
+}
+
+/** What is newest stands at the end of most notes, and at the beginning of some. */
+function withoutMiddle(notes: string): string {
+  const head = ROUTINE_NOTES_CHARS / 4
+  return `${notes.slice(0, head)}\n\n…[left out here; read_file shows it]…\n\n${notes.slice(head - ROUTINE_NOTES_CHARS)}`
 }
 
 /** Puts in what names in double braces stand for. A name that means nothing stays as it is. */
 export function fillRoutineTemplate(
   text: string,
-  { run, iteration, last, state }: Omit<RoutinePromptFacts, "isFirstInChat">,
+  { run, iteration, last, state }: Pick<RoutinePromptFacts, "run" | "iteration" | "last" | "state">,
   now = new Date(),
 ): string {
   const time = now.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })

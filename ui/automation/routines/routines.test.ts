@@ -47,3 +47,13 @@ test("what stands in the notes is told, not filled in again", () => {
   assert.match(written, /^## Your notes so far — `a\.md`\nnotes\n\nBefore you finish[\s\S]+\n\n---\n\nFirst$/)
   assert.match(buildRoutinePrompt({ prompt: "Later", firstPrompt: " " }, { ...facts, isFirstInChat: true }), /Later$/)
 })
+
+test("of long notes the newest are shown, and the run is told not to replace what it does not see", () => {
+  const days = Array.from({ length: 2_000 }, (_, index) => `Day ${index + 1}`).join("\n")
+  const facts = { run: 3, iteration: 2, last: "", isFirstInChat: false }
+  const written = buildRoutinePrompt({ prompt: "Go", stateFile: "a.md" }, { ...facts, state: days })
+  assert.match(written, /Day 1\n[\s\S]+left out here[\s\S]+Day 2000\n\nBefore you finish.+edit_file/)
+  const unread = buildRoutinePrompt({ prompt: "Go", stateFile: "a.md" }, { ...facts, state: "", notesProblem: "Busy." })
+  assert.match(unread, /could not be read: Busy\.[\s\S]+Do not write `a\.md`/)
+  assert.notInclude(unread, "Before you finish")
+})

@@ -65,12 +65,14 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const iteration = isNew ? 1 : (routine.iteration ?? 0) + 1
   const here = { liveChatId: routine.target?.kind === "fresh" ? "" : chatId, iteration }
 
-  const before = { reply: lastAssistantReply(chatId), cost: costOfChat(chatId) }
+  const replyBefore = lastAssistantReply(chatId)
+  const notes = await readFolderFile(folderOf(chatId, routine), routine.stateFile)
   const message = buildRoutinePrompt(routine, {
     run: routine.runCount ?? 1,
     iteration,
-    state: (await readFolderFile(folderOf(chatId, routine), routine.stateFile)) ?? "",
-    last: before.reply.text,
+    state: notes.text,
+    notesProblem: notes.problem,
+    last: replyBefore.text,
     isFirstInChat: iteration === 1,
     isReadOnly: !mayWrite(chatId),
   })
@@ -81,19 +83,27 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     return { ok: false, ...here }
   }
   sendMessage(message, chatId, { unattended: true })
+  const costBefore = costOfChat(chatId)
   await report({ status: "running", chatId, iteration })
-  const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS)
+  const costSoFar = () => {
+    const { usd, uncounted } = costOfChat(chatId)
+    const isUnknown = isCostUnknown(chatId) || uncounted > costBefore.uncounted
+    return { costUsd: Math.max(0, usd - costBefore.usd), isCostUnknown: isUnknown || undefined }
+  }
+  let reportedUsd = 0
+  // The application may be closed before the run has ended, and what it has cost by then counts too.
+  const reportCost = () => {
+    const cost = costSoFar()
+    if (cost.costUsd > reportedUsd) void report(cost)
+    reportedUsd = Math.max(cost.costUsd, reportedUsd)
+  }
+  const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS, reportCost)
   if (!isDone) stopStreaming(chatId)
 
   const reply = lastAssistantReply(chatId)
   const contextPct = contextFillRatio(chatId)
-  const costSoFar = () => {
-    const { usd, uncounted } = costOfChat(chatId)
-    const isUnknown = isCostUnknown(chatId) || uncounted > before.cost.uncounted
-    return { costUsd: Math.max(0, usd - before.cost.usd), isCostUnknown: isUnknown || undefined }
-  }
   const isStopped = isDone && userStoppedChats.has(chatId)
-  const error = isStopped ? "You stopped this run before it was done." : failureOf(isDone, reply, before.reply)
+  const error = isStopped ? "You stopped this run before it was done." : failureOf(isDone, reply, replyBefore)
   await report({
     status: isStopped ? "stopped" : error ? "failed" : "succeeded",
     endedAt: Date.now(),
@@ -109,7 +119,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const isFull = !error && threshold !== undefined && (contextPct ?? 0) >= threshold
   let next = here
   if (isFull) {
-    await handOver(chatId, routine)
+    await handOver(chatId, routine, reportCost)
     next = { liveChatId: await replaceRoutineChat(routine, chatId), iteration: 0 }
     await report({ rolled: true, contextPct, ...costSoFar() })
   }
@@ -137,12 +147,16 @@ function failureOf(isDone: boolean, reply: Reply, before: Reply): string | undef
 const lastLineOf = (text: string): string => text.trim().split("\n").at(-1)!.replace(/^⚠️ /, "")
 
 /** The chat writes down what the next one has to know. */
-async function handOver(chatId: string, { target, stateFile, memoryVaultIds }: Routine): Promise<void> {
+async function handOver(
+  chatId: string,
+  { target, stateFile, memoryVaultIds }: Routine,
+  onChange: () => void,
+): Promise<void> {
   const own = target && target.kind !== "fresh" ? target.handoffPrompt?.trim() : undefined
   // Without notes or memory there is nowhere to write it.
   if ((stateFile && mayWrite(chatId)) || memoryVaultIds?.length) {
     useAppStore.getState().sendMessage(own || rollingHandoverPrompt, chatId, { unattended: true })
-    if (!(await waitForChatIdle(chatId, HANDOVER_TIMEOUT_MS))) useAppStore.getState().stopStreaming(chatId)
+    if (!(await waitForChatIdle(chatId, HANDOVER_TIMEOUT_MS, onChange))) useAppStore.getState().stopStreaming(chatId)
   }
 }
 

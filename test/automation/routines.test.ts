@@ -90,6 +90,15 @@ test("what a routine's settings say counts in the chat that it keeps going", asy
   await run(id, write("third.md"))
   const written = ["first.md", "second.md", "third.md"].filter((path) => existsSync(join(app.work, path)))
   assert.deepEqual(written, ["second.md"])
+
+  // The next chat does not forget what the user has set in the full one.
+  await save({ ...settings, permissionMode: "auto", model: "claude-haiku-4-5" })
+  await run(id, [{ steps: [{ text: "Much." }, { usage: { input: 180_000 } }] }])
+  const fourth = await run(id, write("fourth.md"))
+  assert.notEqual(fourth.record.chatId, first.record.chatId)
+  assert.isFalse(existsSync(join(app.work, "fourth.md")))
+  await app.page(`${store}.setChatPermissionMode("${fourth.record.chatId}", "plan")`)
+  assert.include((await run(id, [])).record.error, "needs someone to approve")
 })
 
 test("a run does not interrupt a chat that is busy, and is told as not begun", async () => {
@@ -202,16 +211,20 @@ test("after a start the list knows of a skipped time, and passes over files that
   assert.deepEqual(await app.page(`${store}.workflows.map(({ id }) => id)`), ["wf_kept"])
 })
 
-test("the page and a reload of it leave no routine hanging", async () => {
+test("a reload of the page leaves no routine hanging, and what its run has cost counts", async () => {
   const id = await save({ id: "rt_reload" })
-  await app.setModelScript([{ steps: [{ waitMs: 60_000 }, { text: "Late." }] }])
+  await app.setModelScript([
+    { steps: [{ call: "list_dir", args: {} }, { usage: { cost: 3 } }] },
+    { steps: [{ text: "Half" }, { waitMs: 60_000 }] },
+  ])
   await app.bridge("routines.fire", id)
-  await app.waitUntil(`Object.values(${store}.streaming).includes(true)`)
+  await app.waitUntil(`JSON.stringify(Object.values(${store}.chats)).includes("Half")`)
   await app.press("F5")
   // A question that meets the page while it reloads fails, and is asked again.
   await expect
     .poll(() => app.page(`pmr.routines.runs("${id}").then(([run]) => run.status)`), { timeout: 15_000 })
     .toBe("failed")
+  assert.equal(await app.page(`pmr.routines.runs("${id}").then(([run]) => run.costUsd)`), 3)
   await app.waitUntil(`pmr.routines.list().then((all) => !all.some(({ running }) => running))`)
 })
 

@@ -111,3 +111,11 @@ test("an app that is being connected counts as connected once the user has allow
   expect(state().connectorStatus.calendar).toBe(true)
   vi.useRealTimers()
 })
+
+test("a routine that is being written stays within reach when another window has deleted it", async () => {
+  const [mine, other] = ["Mine", "Other"].map((name) => ({ id: name, name, prompt: "Go" }) as Routine)
+  fakeModel([], { routines: { list: async () => [other!] } as unknown as HostBridge["routines"] })
+  useAppStore.setState({ unsaved: { "routine:Mine": { from: mine, form: { ...mine, prompt: "Go on" } } as never } })
+  await act.loadRoutines()
+  expect(state().routines.map(({ id }) => id)).toEqual(["Mine", "Other"])
+})

@@ -1,5 +1,6 @@
 import { FolderOpen } from "lucide-react"
 import type { Routine } from "../../../common/records/automation.ts"
+import type { PermissionMode } from "../../../common/records/tools.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { useModelName } from "../../chat/cards/useModelName.ts"
 import { IconButton, SegmentedControl } from "../../kit/index.ts"
@@ -43,12 +44,7 @@ function AsInChat({ chatId }: { chatId: string }) {
           <dd>{permissionModeLabels[mode]}</dd>
         </dl>
       )}
-      {isKnown && needsApprovals(mode) && (
-        <p className="hint warn">
-          “{permissionModeLabels[mode]}” asks for approval, and a scheduled run has nobody to ask. Choose another mode
-          in the chat first.
-        </p>
-      )}
+      {isKnown && <ApprovalsHint mode={mode} />}
     </>
   )
 }
@@ -100,6 +96,17 @@ function AsChosen({ draft, patch }: HowItRunsProps) {
           counts.
         </p>
       )}
+      <ApprovalsHint mode={modeInChat} />
     </>
+  )
+}
+
+function ApprovalsHint({ mode }: { mode: PermissionMode }) {
+  if (!needsApprovals(mode)) return null
+  return (
+    <p className="hint warn">
+      “{permissionModeLabels[mode]}” asks for approval, and a scheduled run has nobody to ask. Choose another mode in
+      the chat first.
+    </p>
   )
 }

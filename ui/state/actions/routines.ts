@@ -22,8 +22,16 @@ export interface RoutineActions {
 
 export const routineActions: Slice<RoutineActions> = (set, get) => ({
   async loadRoutines() {
-    const routines = await quietly(getBridge()?.routines?.list?.())
-    set({ routines: routines ?? [], routinesLoaded: true })
+    const stored = (await quietly(getBridge()?.routines?.list?.())) ?? []
+    set(({ unsaved }) => {
+      // What is being written stays within reach when another window has deleted it.
+      const edited = Object.entries(unsaved).flatMap(([key, { from }]) =>
+        key.startsWith("routine:") ? [from as Routine] : [],
+      )
+      const lost = edited.filter(({ id }) => !stored.some((routine) => routine.id === id))
+      const routines = lost.length > 0 ? [...stored, ...lost].toSorted((a, b) => a.name.localeCompare(b.name)) : stored
+      return { routines, routinesLoaded: true }
+    })
   },
 
   async setRoutineEnabled(routineId, enabled) {

@@ -132,7 +132,8 @@ test("it builds a workflow, which the user schedules on its card", async () => {
   assert.include(JSON.stringify((await app.modelRequests()).at(-1)), "run only while Pelmora is open")
 
   // Scheduled once more, it runs as it is by then.
-  await call("create_workflow", { id, steps: [{ instructions: "Read twice" }] })
+  const step = { id: "s", type: "llm", title: "Read", instructions: "Read twice" }
+  await app.page(`${store}.saveWorkflow(${JSON.stringify({ id, name: "Digest", steps: [step] })})`)
   await call("schedule_workflow", { workflow_id: id })
   await app.click("Create automation")
   await expect

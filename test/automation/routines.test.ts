@@ -215,10 +215,10 @@ test("a reload of the page leaves no routine hanging, and what its run has cost 
   const id = await save({ id: "rt_reload" })
   await app.setModelScript([
     { steps: [{ call: "list_dir", args: {} }, { usage: { cost: 3 } }] },
-    { steps: [{ text: "Half" }, { waitMs: 60_000 }] },
+    { steps: [{ text: "Nearly there" }, { waitMs: 60_000 }] },
   ])
   await app.bridge("routines.fire", id)
-  await app.waitUntil(`JSON.stringify(Object.values(${store}.chats)).includes("Half")`)
+  await app.waitUntil(`JSON.stringify(Object.values(${store}.chats)).includes("Nearly there")`)
   await app.press("F5")
   // A question that meets the page while it reloads fails, and is asked again.
   await expect

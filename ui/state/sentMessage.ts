@@ -22,6 +22,8 @@ export function withSentMessage(
     ...changeChat(state, chatId, (chat) => ({
       ...(needsTitle(chat) ? { title: chatTitleFromPrompt(text) } : {}),
       ...mentionedApps(chat, options),
+      // It is still there when the application was closed during the answer before.
+      liveTurnCostUsd: undefined,
       messages: [
         ...chat.messages,
         userMessage(userMessageId, text, options, now),

@@ -121,13 +121,15 @@ test("after the computer has slept for days, at most one run is made up for", as
 test("a run that ends with the application or its page counts as failed, and the routine goes on", async () => {
   const { fake: earlier, save } = start()
   using _earlier = earlier
-  await save({})
-  await earlier.request("routines.fire", sample.id)
+  await save({ target: { kind: "rolling" } })
+  const { runId: id } = (await earlier.request("routines.fire", sample.id)) as { runId: string }
+  await earlier.request("routines.record", { id, routineId: sample.id, chatId: "c1", iteration: 1 })
   await earlier.quit()
   const { fake, due, stored, runs } = start(earlier)
   using _ = fake
   await fake.ready()
   assert.deepInclude((await runs())[0], { status: "failed", error: "The app closed while this run was in flight." })
+  assert.deepInclude(await stored(), { liveChatId: "c1", iteration: 1 }, "the next run goes on in its chat")
   await fake.request("routines.ready")
   await fake.request("routines.fire", sample.id)
   fake.losePage()
@@ -181,4 +183,13 @@ test("a damaged file hides no other routine and is never lost", async () => {
   assert.equal(JSON.parse(readFileSync(join(fake.userData, "routines/.._.._rt.json"), "utf8")).id, "../../rt")
   assert.deepEqual(await fake.request("routines.delete", "../../rt"), { ok: true })
   assert.lengthOf((await fake.request("routines.list")) as Routine[], 2)
+})
+
+test("what a run reports after its routine was deleted brings no log back", async () => {
+  const { fake, runs, save } = start()
+  using _ = fake
+  await save({})
+  await fake.request("routines.delete", sample.id)
+  await fake.request("routines.record", { id: "r1", routineId: sample.id, status: "succeeded" })
+  assert.isEmpty(await runs())
 })

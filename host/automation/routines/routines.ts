@@ -74,10 +74,12 @@ export function createRoutines(host: SharedHost) {
   function recordRun(run: RoutineRunPatch): HostResult {
     if (!run?.id || !run.routineId) return { ok: true }
     return attempt(() => {
+      const routine = folder.readOne(run.routineId)
+      // Deleted during the run, and its log with it.
+      if (!routine) return {}
       const droppedUsd = log.record(run)
-      const routine = droppedUsd > 0 ? folder.readOne(run.routineId) : null
       // A limit on what a routine may spend counts all of its runs.
-      if (routine) folder.writeOne({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
+      if (droppedUsd > 0) folder.writeOne({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
       return {}
     })
   }
@@ -113,7 +115,14 @@ export function createRoutines(host: SharedHost) {
   /** Gives up on a run of which nobody will report the end. */
   function release(routine: Routine, error: string): void {
     const { id: routineId, runningRunId: id } = routine
-    write({ ...routine, ...NOT_RUNNING })
+    const run = log.runs(routineId).find((one) => one.id === id)
+    // The chat that it has begun is the one to keep going.
+    const begun = routine.target?.kind === "rolling" && run?.chatId
+    write({
+      ...routine,
+      ...NOT_RUNNING,
+      ...(begun && { liveChatId: run.chatId, iteration: run.iteration ?? routine.iteration }),
+    })
     if (id) recordRun({ id, routineId, status: "failed", endedAt: Date.now(), error })
   }
 

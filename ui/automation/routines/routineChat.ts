@@ -35,7 +35,10 @@ export async function resolveRoutineChat(routine: Routine): Promise<RoutineChat>
     const chat = chats[target.chatId]
     if (!chat) return { error: "The chat this routine drives has been deleted." }
     if (chat.routineId !== routine.id) {
-      useAppStore.setState((state) => changeChat(state, chat.id, { routineId: routine.id }))
+      // Its first message would name it, which begins like that of every routine.
+      const isNameless = chat.messages.length === 0 && !chat.titleSetByUser
+      const name: Partial<Chat> = isNameless ? { title: routine.name, titleSetByUser: true } : {}
+      useAppStore.setState((state) => changeChat(state, chat.id, { routineId: routine.id, ...name }))
     }
     return { chatId: chat.id, isNew: false }
   }

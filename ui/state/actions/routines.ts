@@ -70,6 +70,11 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
     await quietly(getBridge()?.routines?.delete?.(routineId))
     get().discardUnsaved(`routine:${routineId}`)
     const chatId = routine?.liveChatId || (routine?.target?.kind === "chat" ? routine.target.chatId : undefined)
+    if (routine?.running) {
+      const { chats, streaming, stopStreaming } = get()
+      for (const chat of Object.values(chats))
+        if (chat.routineId === routineId && streaming[chat.id]) stopStreaming(chat.id)
+    }
     if (chatId) set((state) => changeChat(state, chatId, { routineId: undefined }))
     await get().loadRoutines()
   },

@@ -71,9 +71,10 @@ async function takeNews(set: SetState, get: GetState): Promise<boolean> {
   for (const id of taken.removedIds) endChat(id)
   const { unsaved: written } = get()
   if (Object.keys(taken.state).length > 0) set(taken.state)
-  // A deleted workflow is only listed for what somebody is writing in it.
-  const isGone = (key: string) => key.startsWith("workflow:") && !get().unsaved[key]
-  if (Object.keys(written).some(isGone)) void get().loadWorkflows()
+  // A deleted workflow or routine is only listed for what somebody is writing in it.
+  const gone = Object.keys(written).filter((key) => !get().unsaved[key])
+  if (gone.some((key) => key.startsWith("workflow:"))) void get().loadWorkflows()
+  if (gone.some((key) => key.startsWith("routine:"))) void get().loadRoutines()
   if (taken.isOutdated) scheduleStateSave()
   return true
 }

@@ -21,6 +21,8 @@ const step = (name: string, label: string, status: ToolStep["status"] = "done"):
   name,
   label,
   status,
+  // What never began, or never ended, has none.
+  ...(!label.endsWith("…") && !label.endsWith("KB") && { output: "" }),
 })
 const artifact = (id: string, fields: Partial<ChatArtifact> = {}): ChatArtifact => ({
   id,
@@ -50,6 +52,7 @@ test("a chat without stored turns is told by its text and by notes", () => {
       { kind: "question", questions: [{ question: "Which?", options: [] }] },
       { kind: "workspace", card: { type: "search", hits: [1], query: "q" } },
       { kind: "deepdive", mode: "max", status: "done", corpus: { files: 2, tokens: 1 }, rounds: [] },
+      { kind: "deepdive", mode: "high", status: "error", rounds: [] },
     ),
     { ...message("assistant", text("half")), streaming: true },
   ]
@@ -68,6 +71,7 @@ test("a chat without stored turns is told by its text and by notes", () => {
     "[Asked the user: Which? - still awaiting their answer]",
     '[Search-results card shown here: 1 hit for "q"]',
     "[Deep Dive Max ran here over 2 documents; its report follows.]",
+    "[Deep Dive High ran here; it did not finish.]",
   ]) {
     assert.include(second, note)
   }
@@ -153,6 +157,10 @@ test("many calls fit into one line", () => {
     `[Ran 11 tool calls: Read file ×2 (1 failed), Search files · ${"p".repeat(48)}…, Web search · x (1 failed), a, b, c, d, e…(+2 more)]`,
   )
   assert.equal(toolStepsMarker({ steps: [] }), "")
+  assert.equal(
+    toolStepsMarker({ steps: [step("run_shell", "Run command · sleep…")] }),
+    "[Ran 1 tool call: Run command · sleep… (1 cut off or still running)]",
+  )
 })
 
 test("the working set names each thing once, and no failures", () => {

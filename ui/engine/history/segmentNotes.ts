@@ -67,10 +67,10 @@ function cardNote(card: WorkspaceCard): string {
   }
 }
 
-function deepDiveNote({ mode, corpus, rounds }: SegmentOf<"deepdive">): string {
+function deepDiveNote({ mode, status, corpus, rounds }: SegmentOf<"deepdive">): string {
   const read = corpus?.files ? ` over ${countOf(corpus.files, "document")}` : ""
   const chain = rounds.map(({ role, model }) => `${role} ${model.split("/").at(-1)}`).join(" → ")
-  return traceNotes.deepDive(mode === "max" ? "Max" : "High", `${read}${chain && ` (${chain})`}`)
+  return traceNotes.deepDive(mode === "max" ? "Max" : "High", `${read}${chain && ` (${chain})`}`, status === "done")
 }
 
 /** Only the newest interface is sent whole: it is the one that the user wants changed. */

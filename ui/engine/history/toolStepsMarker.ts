@@ -13,6 +13,8 @@ interface StepGroup {
   readonly hint: string
   steps: number
   failed: number
+  /** Begun, and without a result: a stop or a quit came first. */
+  cutOff: number
 }
 
 /** One line for the tool calls of a passed turn, whose results are no longer at hand. */
@@ -22,9 +24,10 @@ export function toolStepsMarker(segment: Pick<SegmentOf<"tools">, "steps">): str
   const groups = new Map<string, StepGroup>()
   for (const step of steps) {
     const { key, hint } = labelParts(step)
-    const group = groups.get(key) ?? { key, hint, steps: 0, failed: 0 }
+    const group = groups.get(key) ?? { key, hint, steps: 0, failed: 0, cutOff: 0 }
     group.steps++
     if (step.status === "error") group.failed++
+    else if (step.output === undefined) group.cutOff++
     groups.set(key, group)
   }
   const named = [...groups.values()].slice(0, MARKER_GROUPS_LIMIT).map(groupText)
@@ -34,8 +37,8 @@ export function toolStepsMarker(segment: Pick<SegmentOf<"tools">, "steps">): str
   return traceNotes.ranTools(steps.length, agents ? `${calls}, ${countOf(agents, "sub-agent")}` : calls)
 }
 
-function groupText({ key, hint, steps, failed }: StepGroup): string {
-  const failures = failed ? ` (${failed} failed)` : ""
+function groupText({ key, hint, steps, failed, cutOff }: StepGroup): string {
+  const failures = `${failed ? ` (${failed} failed)` : ""}${cutOff ? ` (${cutOff} cut off or still running)` : ""}`
   if (steps > 1) return `${key} ×${steps}${failures}`
   const shown = hint.length > MARKER_HINT_CHARS ? `${hint.slice(0, MARKER_HINT_CHARS).trimEnd()}…` : hint
   return `${key}${shown && ` · ${shown}`}${failures}`

@@ -48,9 +48,12 @@ export function createToolRunner(
     const args = schema ? argumentsOfTool(schema, given) : given
     const { gateTool } = options
     const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
+    // Calls wait for the gate one behind the other, and the user may have stopped the turn meanwhile. Whoever does so in
+    // front of the question has not declined.
+    if (callbacks.isAborted()) {
+      return ended(call, { ok: false, text: "ERROR: The user stopped the turn before this call ran." })
+    }
     if (refusal !== null) return ended(call, { ok: false, text: refusal })
-    // Calls wait for the gate one behind the other, and the user may have stopped the turn meanwhile.
-    if (callbacks.isAborted()) return ended(call, { ok: false, text: "ERROR: The user stopped the turn." })
     callbacks.onToolBegin(call)
     try {
       const isScript = call.name === "run_tools" && scriptTools.length > 0

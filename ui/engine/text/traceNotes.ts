@@ -9,7 +9,8 @@ export const traceNotes = {
   asked: (questions: string, answered: boolean) =>
     `[Asked the user: ${questions}${answered ? "" : " - still awaiting their answer"}]`,
   flagged: (tasks: readonly string[]) => `[Flagged follow-up task${tasks.length > 1 ? "s" : ""}: ${tasks.join(", ")}]`,
-  deepDive: (depth: "High" | "Max", details: string) => `[Deep Dive ${depth} ran here${details}; its report follows.]`,
+  deepDive: (depth: "High" | "Max", details: string, hasFinished = true) =>
+    `[Deep Dive ${depth} ran here${details}; ${hasFinished ? "its report follows" : "it did not finish"}.]`,
   card: (name: "Live workspace-map" | "Search-results" | "Workflow" | "Scheduling" | "Library", details = "") =>
     `[${name} card shown here${details}]`,
   artifact: (title: string, rest: string) => `[Artifact "${title}" rendered here - ${rest}]`,

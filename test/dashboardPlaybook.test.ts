@@ -96,6 +96,8 @@ test("what is left out or may be wrong is said", () => {
   assert.include(said('A,B\n"a,1\nb,2\n'), "some quotation marks have no partner")
   rmSync(join(folder, "dashboard.json"))
   assert.include(said("A,B\na,1\nb, c,2\n"), "1 rows have more values than the header has names")
+  rmSync(join(folder, "dashboard.json"))
+  assert.include(said("A,B\nSales,9\nFees,3\nTotal revenue,12\nRent,-5\n"), "rows that look like totals")
   writeFileSync(join(folder, "dashboard.json"), '{"figures": [{"label": "Sum", "column": "A"}]}')
   assert.throws(() => said("A,B\na,1\nb,2\n"), /needs a column of numbers/)
 })

@@ -403,7 +403,7 @@ class Column:
         return f"{len(set(known))} different: {common}"
 
 
-NAMES = set("code codice código id index nr number numero numéro número phone plz postal postcode year zip".split())
+NAMES = set("code codice código ean id index isbn nr number numero numéro número phone plz postal postcode sku year zip".split())
 # Alone, these name the number of a thing.
 NUMBERED = set("account auftrag bestellung customer invoice konto kunde order rechnung ticket".split())
 COMPOUNDS = {"nummer": "number", "nr": "number", "preis": "price", "prijs": "price"}
@@ -579,7 +579,11 @@ def find_totals(columns, rows, notes):
     if named:
         examples = sample([rows[place] for place in named])
         notes.append(f"rows that are called a total count like the others, since they are not the sum of those above ({len(named):,}): {examples}")
-    elif not found and len(places) > 4:
+    perhaps = {place for place in places if roles[place] == "perhaps"}
+    if not found and perhaps and sums_among(places, perhaps, roles, numbers) == perhaps:
+        examples = sample([rows[place] for place in sorted(perhaps)])
+        notes.append(f"rows that look like totals of those above count like the others. Take them out if they are ({len(perhaps):,}): {examples}")
+    elif not found and not named and len(places) > 4:
         *above, last = places
 
         def is_sum(values):

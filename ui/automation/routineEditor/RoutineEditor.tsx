@@ -96,7 +96,7 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
       <ConfirmDialog
         open={isDeleting}
         title={`Delete “${draft.name}”?`}
-        message="The routine and its run history are deleted. Chats it produced are kept."
+        message={`The routine${isDirty ? ", its unsaved changes" : ""} and its run history are deleted. Chats it produced are kept.`}
         confirmLabel="Delete"
         danger
         onConfirm={() => void deleteRoutine(id).then(onDeleted)}

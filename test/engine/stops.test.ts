@@ -98,7 +98,7 @@ test("a turn stopped while a command runs does not come back when the command ha
   const requests = await chat.requests()
   assert.equal(requests.length, 2)
   assert.deepEqual(requests[1]!.slice(1), [
-    "assistant: [Ran 1 tool call: Run command · sleep 1; echo late]",
+    "assistant: [Ran 1 tool call: Run command · sleep 1; echo late (1 cut off or still running)]",
     "user: Again",
   ])
 })

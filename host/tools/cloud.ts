@@ -85,7 +85,9 @@ export const cloudWrite = hostTool({
   async run({ content: given, id, title, format = "markdown" }, { meta, secrets }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
     const made_from = id && knownTexts.get(keyOf(meta, id))
-    const before = id ? (made_from ?? textOf((await readDocument(id, meta)).content)) : ""
+    // Also when its text is known: the chat may have lost the note's vault since.
+    const stored = id ? textOf((await readDocument(id, meta)).content) : ""
+    const before = made_from ?? stored
     const content = withOwnKeys(given, before, secrets())
     const saved = recordOf(
       id

@@ -98,12 +98,13 @@ export function MemoryView() {
         onMode={setMode}
         vaults={vaults}
         vault={vault}
-        onVault={(id) =>
+        onVault={(id) => {
+          if (id === vaultId) return
           guarded(() => {
             setChosenVault(id)
             setSelected(null)
           })
-        }
+        }}
         notes={notes}
         scope={scope}
         onScope={setScope}

@@ -28,7 +28,7 @@ export function cloudNoteIn(
 }
 
 /**
- * The document says which note it is of, since a note may get a new name. Earlier versions had that in the local id alone,
+ * The document says which note it is of, since a note may get a new name; that of a deleted one is of none. Earlier versions had that in the local id alone,
  * and the earliest of them only knew the first vault.
  */
 function noteOf(document: CollabDocument, firstVaultId: string | undefined) {
@@ -36,8 +36,8 @@ function noteOf(document: CollabDocument, firstVaultId: string | undefined) {
   const vaultId = textOf(meta.vault)
   const id = document.local_id || document.title
   const isWithVault = vaultId !== "" && id.startsWith(localIdOf("", vaultId))
-  const name = textOf(meta.name) || (isWithVault ? id.slice(localIdOf("", vaultId).length) : id)
-  return { name, vaultId: vaultId || firstVaultId }
+  const nameInId = isWithVault ? id.slice(localIdOf("", vaultId).length) : id
+  return { name: "name" in meta ? textOf(meta.name) : nameInId, vaultId: vaultId || firstVaultId }
 }
 
 const localIdOf = (name: string, vaultId: string): string => `${vaultId}/${name}`
@@ -58,7 +58,7 @@ export async function takeCloudNote(
   vaultIds: readonly string[],
 ): Promise<boolean> {
   const { name, vaultId } = noteOf(document, vaultIds[0])
-  if (!vaultId || !vaultIds.includes(vaultId)) return false
+  if (!name || !vaultId || !vaultIds.includes(vaultId)) return false
   const content = document.content ?? ""
   const copy = noteCopy(get, document, name, vaultId)
   if ((await copy.read()) !== null) return (await exchangeText(copy, { text: () => content })) !== "unchanged"
@@ -67,11 +67,11 @@ export async function takeCloudNote(
   return true
 }
 
-/** A note's document goes along with its new name: another note may get the old one. */
-export async function renameCloudNote(get: GetState, from: string, to: string, vaultId: string): Promise<void> {
+/** A note's document goes along with its new name, or stays by itself without the note: another may get the old name. */
+export async function renameCloudNote(get: GetState, from: string, to: string | null, vaultId: string): Promise<void> {
   const { exchangedTexts } = getBridge() ?? {}
   const exchanged = await exchangedTexts?.get?.(cloudNoteKey(from, vaultId))
-  if (exchanged) await exchangedTexts?.put?.(cloudNoteKey(to, vaultId), exchanged)
+  if (exchanged && to) await exchangedTexts?.put?.(cloudNoteKey(to, vaultId), exchanged)
   await forgetExchanged(cloudNoteKey(from, vaultId))
   const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
   const known = cloudNoteIn(documents, get(), from, vaultId)
@@ -80,7 +80,7 @@ export async function renameCloudNote(get: GetState, from: string, to: string, v
   await callServer("upsertCloudDoc", {
     kind: "memory",
     local_id: known.local_id ?? "",
-    title: to,
+    title: to ?? known.title,
     content,
     made_from: content,
     doc_kind,

@@ -4,7 +4,7 @@ import { hasServerApi } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { withFields } from "../changes.ts"
 import { cloudNoteKey, renameCloudNote, uploadNote } from "../cloudNotes.ts"
-import { forgetExchanged, inCloudTurn } from "../exchangeText.ts"
+import { inCloudTurn } from "../exchangeText.ts"
 import { lastPathPart, pickFolder } from "../folders.ts"
 import { backfillChatVaults } from "../newChat.ts"
 import { answered, quietly } from "../quietly.ts"
@@ -119,7 +119,8 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
 
   async deleteMemoryNote(name, vaultId) {
     const removed = await quietly(getBridge()?.memory?.remove?.(name, vaultId))
-    if (removed?.ok) await forgetExchanged(cloudNoteKey(name, vaultId ?? get().memoryVaults[0]?.id))
+    const removedFrom = vaultId ?? get().memoryVaults[0]?.id
+    if (removed?.ok && removedFrom) void quietly(inCloudTurn(() => renameCloudNote(get, name, null, removedFrom)))
     await get().loadMemory()
   },
 

@@ -1,6 +1,7 @@
 """Keeps what the user types for the moment in which a program is used behind their back, and then hands it on."""
 import contextlib
 import threading
+import time
 
 from Xlib import X, display as xdisplay
 from Xlib.ext import xinput, xtest
@@ -67,7 +68,10 @@ class HeldKeys:
                     (down.add if kind == xinput.KeyPress else down.discard)(key)
                 return not down
 
-            windows.wait_until(is_complete, RELEASE_S)
+            # Not by the main loop, which belongs to another thread when the time is over.
+            end = time.monotonic() + RELEASE_S
+            while not is_complete() and time.monotonic() < end:
+                time.sleep(0.003)
             for keyboard in self.keyboards:
                 self.connection.xinput_ungrab_device(keyboard, X.CurrentTime)
             for kind, key in pressed + [(X.KeyRelease, key) for key in down]:

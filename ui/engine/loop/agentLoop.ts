@@ -220,7 +220,7 @@ async function offeredTools({ excludeTools = [], extraTools = [] }: AgentLoopOpt
 }
 
 /** The provider refused the request for what is in it, and not for a full queue or a wrong key. */
-const REFUSED_CONTENT = /^Server (?:400|403|413|422):/
+const REFUSED_CONTENT = /^Server (?:400|413|422):|moderation|flagged/i
 
 /** What was new in a refused request would have every later one refused, too. */
 function leaveOutRefused(messages: ModelMessage[], error: string): void {

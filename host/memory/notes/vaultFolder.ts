@@ -77,7 +77,8 @@ export function statFile(folder: string, file: string): BigIntStats | null {
   try {
     return lstatSync(join(folder, file), { bigint: true })
   } catch (error) {
-    if (isMissing(error)) return null
+    // No file can have a name that is too long.
+    if (isMissing(error) || (error as NodeJS.ErrnoException).code === "ENAMETOOLONG") return null
     throw error
   }
 }

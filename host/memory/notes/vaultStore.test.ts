@@ -113,6 +113,13 @@ test("what other programs write is never written over unseen", () => {
   assert.deepEqual(names(), ["Fresh.md", "Locked.md", "Plan.md", "index.md"])
 })
 
+test("a name that is too long for a file is cut", () => {
+  const { save, names } = openVault()
+  assert.deepInclude(save("議".repeat(91), "x"), { ok: true })
+  assert.deepInclude(save("議".repeat(91), "y"), { ok: true })
+  assert.deepEqual(names(), ["index.md", `${"議".repeat(66)}.md`])
+})
+
 test("a folder that is gone has no notes, gets none, and comes back with all", () => {
   const { store, save, path } = openVault({ Plan: "one" })
   assert.equal(store.notes().length, 1)

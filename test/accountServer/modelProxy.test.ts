@@ -5,7 +5,7 @@ import { assert, onTestFinished, test } from "vitest"
 import { PROVIDERS } from "../../common/models/providers.ts"
 import { assistantMessage } from "../../common/models/toolRound.ts"
 import type { ModelKey } from "../../common/records/localServer.ts"
-import type { ModelMessage } from "../../common/records/models.ts"
+import type { EngineEvent, ModelMessage } from "../../common/records/models.ts"
 import type { ApiClient } from "../../host/api/client.ts"
 import { streamCompletion } from "../../host/models/turn/engine.ts"
 import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
@@ -331,6 +331,17 @@ test("the server's own question outlives a broken answer, which is paid for, and
   assert.equal((await ask()).text, "Whole.")
   assert.deepEqual(spent, [200, null])
   assert.deepInclude(await failureOf(ask()), { status: 502, message: "No more credit." })
+})
+
+test("a turn that fails in the middle of its answer tells what it has spent", async () => {
+  const usage = { prompt_tokens: 1_000_000 }
+  const openAi = await playProvider(["gpt-9"], () => [{ choices: [], usage }, { error: { code: 400, message: "No." } }])
+  const byo = { ...keyOf("openai", openAi), responses: false, reasoning: true, price: { inUsd: 2 } }
+  const events: EngineEvent[] = []
+  const hear = (event: EngineEvent) => void events.push(event)
+  const turn = streamCompletion({ model: "gpt-9", messages: [], byo }, hear, new AbortController().signal)
+  assert.equal((await failureOf(turn)).message, "Server 400: No.")
+  assert.deepEqual(events, [{ type: "spent", usage: { ...usage, cost: 2 } }])
 })
 
 test("a model on one of the user's own keys is asked on that key, and after its removal another one answers", async () => {

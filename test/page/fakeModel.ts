@@ -8,6 +8,8 @@ export interface FakeAnswer {
   readonly finish?: string
   readonly modelUsed?: string
   readonly error?: string
+  /** In dollars, for an answer that fails. */
+  readonly spent?: number
   /** Runs when the request arrives. With `never` the answer does not come, or not beyond its text. */
   readonly during?: () => void
   readonly never?: boolean
@@ -37,8 +39,15 @@ export function fakeModel(answers: readonly FakeAnswer[], bridge: Partial<HostBr
     }
   }
 
-  function eventsOf({ text = "", calls: called = [], finish, modelUsed, error }: FakeAnswer): EngineEvent[] {
-    if (error) return [{ type: "error", error }]
+  function eventsOf({
+    text = "",
+    calls: called = [],
+    finish,
+    modelUsed,
+    error,
+    spent: cost,
+  }: FakeAnswer): EngineEvent[] {
+    if (error) return [...(cost ? [{ type: "spent" as const, usage: { cost } }] : []), { type: "error", error }]
     const toolCalls = called.map(([name, args]) => ({
       id: `c${++calls}`,
       name,

@@ -2,6 +2,7 @@ import { afterEach, assert, test, vi } from "vitest"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
+import { costOfChat } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import { type SubAgentContext, trimAgentHistory } from "./runSubAgent.ts"
@@ -41,6 +42,14 @@ function orchestrator(answers: readonly FakeAnswer[], desktop?: SubAgentContext[
 }
 
 const task = (name: string, fields: JsonRecord = {}) => ({ name, instructions: `Do ${name}.`, ...fields })
+
+test("what agents cost is counted for their chat, also where their answer failed", async () => {
+  const { call } = orchestrator([{ text: "Two files." }, { error: "Server 400: No.", spent: 2 }])
+  useAppStore.setState({ chats: { c: { id: "c", messages: [] } as never } })
+  await call({ action: "spawn", tasks: [task("Scout")] })
+  await call({ action: "spawn", tasks: [task("Other")] })
+  assert.closeTo(costOfChat("c").usd, 2.001, 1e-9)
+})
 
 test("an agent does its task, shows its steps, remembers, and is gone after its stop", async () => {
   const { call, rows, log, requests } = orchestrator([

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm } from "node:fs/promises"
+import { readdir, readFile, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import type { Host } from "../host.ts"
@@ -9,6 +9,8 @@ import { isRunning } from "./presence.ts"
 const FIRST_LOOK_MS = 15_000
 /** The page saves what it has deleted a moment later. */
 const SAVED_AFTER_MS = 5_000
+/** Until then a picture may wait in a message box or a queue, which only the page knows. */
+const UNSENT_KEPT_MS = 30 * 86_400_000
 
 const BEGINNING = "pasted-"
 const NAME = /^pasted-[0-9a-z]+\.[a-z]+/
@@ -29,9 +31,12 @@ export function createPastedPictures(host: Host) {
   }
 
   return {
-    /** What was pasted in earlier runs and never sent, or belonged to chats that are gone. */
+    /** What was pasted long ago and never sent, or belonged to chats that are gone. */
     async removeLeftovers(): Promise<void> {
-      const before = (await readdir(pictures()).catch(() => [])).filter((name) => NAME.test(name))
+      const before: string[] = []
+      for (const name of await readdir(pictures()).catch(() => [])) {
+        if (NAME.test(name) && (await isOld(join(pictures(), name)))) before.push(name)
+      }
       await wait(FIRST_LOOK_MS, undefined, { ref: false })
       // In the message box of another window a picture may still wait to be sent.
       const instances = await readdir(host.dataFile("appstate/instances"))
@@ -45,6 +50,11 @@ export function createPastedPictures(host: Host) {
       await removeUnnamed(named)
     },
   }
+}
+
+async function isOld(path: string): Promise<boolean> {
+  const found = await stat(path).catch(() => null)
+  return found !== null && Date.now() - found.mtimeMs > UNSENT_KEPT_MS
 }
 
 /** None, when there is no such chat. */

@@ -50,3 +50,24 @@ test.each([
   ["a".repeat(21), true],
   ["snake_casing", true],
 ])("%s is taken for a credential: %s", (value, expected) => assert.equal(worthRedacting(value), expected))
+
+test.each([
+  ["MAIL_FROM", "tom@weber-elektro.example", false],
+  ["APP_NAME", "Weber Elektro GmbH", false],
+  ["TZ", "Europe/Berlin", false],
+  ["DB_HOST", "db.weber.example", false],
+  ["DB_DATABASE", "shop_production", false],
+  ["PGUSER", "reporting_user", false],
+  ["PROJECT_DIR", "/home/tom/Shop 2026-aB3xY9", false],
+  ["API", "https://api.weber.example/shop/v1", false],
+  ["DB_PASSWORD", "tom@weber-elektro.example", true],
+  ["SECRET_NAME", "correct horse battery", true],
+  ["WIFI", "correct horse battery", true],
+  ["DB_NAME", "Vk7-blue-Harbor42", true],
+  ["SMTP_USER", "AKIAIOSFODNN7EXAMPLE", true],
+  ["DATABASE_URL", "postgres://shop:harbor@db.weber.example/shop", true],
+  ["SERVER", "shop:harbor@db.weber.example", true],
+  ["CHAT", "https://chat.example/services/T02AB/x8Gh2kLq", true],
+])("%s=%s is taken for a credential: %s", (name, value, expected) =>
+  assert.equal(worthRedacting(value, name), expected),
+)

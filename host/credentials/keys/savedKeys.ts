@@ -68,7 +68,7 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
   const handedOut = new HandedOut(keyReference)
 
   const remember = (value: string, name: string) => {
-    if (worthRedacting(value)) handedOut.add(value, name)
+    if (worthRedacting(value, name)) handedOut.add(value, name)
   }
 
   function readValue(key: SavedKey | undefined): string | null {

@@ -12,8 +12,6 @@ import { publicLists } from "./catalogs/publicLists.ts"
 import { logEngineTo } from "./turn/engineLog.ts"
 import { type OwnKeys, runModelTurn } from "./turn/modelTurn.ts"
 
-export { streamCompletion } from "./turn/engine.ts"
-
 export function register(host: Host, { envVault, catalog }: { envVault: OwnKeys; catalog: ModelCatalog }): void {
   const { openRouter } = publicLists(host.launch, process.env)
   host.onReady(() => logEngineTo(host.dataFile("engine-log.jsonl")))

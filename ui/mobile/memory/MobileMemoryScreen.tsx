@@ -1,7 +1,7 @@
 import { Brain, ChevronRight, LibraryBig, Pin, Plus } from "lucide-react"
 import { useEffect, useMemo, useRef, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
-import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
+import type { MemoryNote, MemoryVault, NoteType } from "../../../common/records/memory.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { searchFor } from "../../../common/searchFor.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -24,6 +24,7 @@ type KindFilter = NoteType | "all"
 export function MobileMemoryScreen() {
   const notes = useAppStore((state) => state.memoryNotes)
   const projects = useAppStore((state) => state.projects)
+  const vaults = useAppStore((state) => state.memoryVaults)
   const { push } = useMobileNav()
   const [search, setSearch] = useState("")
   const [kind, setKind] = useState<KindFilter>("all")
@@ -65,7 +66,7 @@ export function MobileMemoryScreen() {
                 {note.name}
               </>
             }
-            sub={[memoryKindInfo(note.type).label, scopeLabel(note, projects), note.excerpt]
+            sub={[vaultLabel(note, vaults), memoryKindInfo(note.type).label, scopeLabel(note, projects), note.excerpt]
               .filter(Boolean)
               .join(" · ")}
             trailing={shortTimeAgo(note.updated)}
@@ -84,6 +85,10 @@ function listedNotes(notes: readonly MemoryNote[], search: string, kind: KindFil
     .filter(({ name, excerpt, tags }) => isMeant(name, excerpt, ...tags))
     .sort((a, b) => Number(b.pinned ?? false) - Number(a.pinned ?? false) || b.updated - a.updated)
 }
+
+/** With several vaults, notes of one name can't be told apart without it. */
+const vaultLabel = ({ vaultId }: MemoryNote, vaults: readonly MemoryVault[]): string | undefined =>
+  vaults.length > 1 ? vaults.find(({ id }) => id === vaultId)?.name : undefined
 
 function scopeLabel({ scope, scopeName }: MemoryNote, projects: readonly Project[]): string {
   if (scope === "global") return ""

@@ -18,7 +18,11 @@ export class HandedOut {
     const pieces = /\n|^\{/.test(value.trim()) ? (value.replaceAll("\\n", "\n").match(LONG_PIECES) ?? []) : []
     const keys = pieces.filter((piece) => /[a-z]/.test(piece) && /[A-Z]/.test(piece) && /\d/.test(piece))
     for (const part of [value, ...keys]) {
-      if (part && this.#secrets.get(part)?.reference !== reference) this.#secrets.set(part, secretOf(part, reference))
+      const known = this.#secrets.get(part)
+      if (!part || known?.reference === reference) continue
+      // Two names may have one value, and a model may have read either.
+      const others = known ? [known.reference, ...known.otherReferences].filter((one) => one !== reference) : []
+      this.#secrets.set(part, secretOf(part, reference, others))
     }
   }
 

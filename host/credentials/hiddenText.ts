@@ -4,6 +4,8 @@ import { beginningsOf, spelledPlace } from "./spellings.ts"
 export interface Secret {
   /** What is shown in its place. */
   readonly reference: string
+  /** What was shown for the same value before, or may be shown next. */
+  readonly otherReferences: readonly string[]
   readonly value: string
   /** Stands in every spelling of it, and is quickly looked for. */
   readonly clue: string
@@ -14,11 +16,12 @@ export interface Secret {
 
 const MIN_SPELLED_LENGTH = 8
 
-export function secretOf(value: string, reference: string): Secret {
+export function secretOf(value: string, reference: string, otherReferences: readonly string[] = []): Secret {
   const text = value.trim() || value
   const runs = text.split(/[^A-Za-z0-9]+/)
   return {
     reference,
+    otherReferences,
     value: text,
     clue: runs.reduce((longest, run) => (run.length > longest.length ? run : longest), ""),
     // Each character but letters and digits may stand there as the six of "\u0022".
@@ -37,6 +40,7 @@ export interface Place {
   readonly start: number
   readonly end: number
   readonly reference: string
+  readonly otherReferences: readonly string[]
 }
 
 /** A text of which pieces can be shown. A piece that holds any part of a secret shows the reference there. */
@@ -67,9 +71,10 @@ export class HiddenText {
 function placesIn(text: string, secrets: readonly Secret[]): Place[] {
   const found: Place[] = []
   const mayHold = cluesIn(text)
-  for (const { value, clue, reference } of secrets) {
+  for (const { value, clue, reference, otherReferences } of secrets) {
     if (value.length < MIN_SPELLED_LENGTH) {
-      for (const start of placesOf(value, text)) found.push({ start, end: start + value.length, reference })
+      for (const start of placesOf(value, text))
+        found.push({ start, end: start + value.length, reference, otherReferences })
       continue
     }
     if (!mayHold(clue)) continue
@@ -79,7 +84,7 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
       const place = at < last ? null : spelledPlace(text, at, value, offset, clue.length)
       if (!place) continue
       const [start, end] = place
-      found.push({ start, end, reference })
+      found.push({ start, end, reference, otherReferences })
       last = end
     }
   }

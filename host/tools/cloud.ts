@@ -2,7 +2,7 @@ import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
-import { withOwnKeys } from "./ownKeys.ts"
+import { wholeWithOwnKeys } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
 // The user's documents on the account's server, which workflows there read and write too.
@@ -88,7 +88,7 @@ export const cloudWrite = hostTool({
     // Also when its text is known: the chat may have lost the note's vault since.
     const stored = id ? textOf((await readDocument(id, meta)).content) : ""
     const before = made_from ?? stored
-    const content = withOwnKeys(given, before, secrets())
+    const content = wholeWithOwnKeys(given, before, secrets())
     const saved = recordOf(
       id
         ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })

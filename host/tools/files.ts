@@ -5,7 +5,7 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { withOwnKeys } from "./ownKeys.ts"
+import { mayNameKey, wholeWithOwnKeys, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
 
@@ -81,9 +81,8 @@ export const writeFile = hostTool({
   parameters: { "path*": text(), "content*": textOrEmpty() },
   async run({ path, content }, { folder, secrets }) {
     const bytes = await inTurn(folder.path(path), async () => {
-      const holdsKeys = secrets().some(({ reference }) => content.includes(reference))
-      const before = holdsKeys ? await folder.readFile(path).then(String, () => "") : ""
-      const written = Buffer.from(withOwnKeys(content, before, secrets()))
+      const before = mayNameKey(content, secrets()) ? await folder.readFile(path).then(String, () => "") : ""
+      const written = Buffer.from(wholeWithOwnKeys(content, before, secrets()))
       await folder.writeFile(path, written)
       return written
     })

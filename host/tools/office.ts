@@ -69,8 +69,14 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
   })
 
   /** With the saved keys that the file holds, where the model has read and written references. */
-  const withKeysOf = <T>(folder: WorkingFolder, path: string, given: T, secrets: readonly Secret[]): Promise<T> =>
-    argumentsWithOwnKeys(given, secrets, async () => {
+  const withKeysOf = <T>(
+    folder: WorkingFolder,
+    path: string,
+    given: T,
+    secrets: readonly Secret[],
+    isWhole = false,
+  ): Promise<T> => {
+    const readBefore = async () => {
       const file = await folder.openFile(path).catch(() => null)
       if (!file) return ""
       // No model has read a key in a file that cannot be read.
@@ -78,7 +84,9 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         .call("wordsOf", [file.fd], limitFor(path))
         .catch(() => "")
         .finally(() => file.close())
-    })
+    }
+    return argumentsWithOwnKeys(given, secrets, readBefore, isWhole)
+  }
 
   /** Puts a new file into its place and answers with what is found in it there. */
   async function write(
@@ -106,7 +114,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     async run({ path, markdown, title, description }, { folder, secrets }) {
       requireExt(folder.path(path), ".docx", "write_docx")
       const given = { markdown, title, subject: description }
-      const content = await withKeysOf(folder, path, given, secrets())
+      const content = await withKeysOf(folder, path, given, secrets(), true)
       const document = await thread.call("writeDocx", [content, folder.root], limitFor(path))
       if (content !== given) {
         // To Markdown some characters of a key may be signs.

@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
+import { HandedOut } from "../credentials/handedOut.ts"
 import { secretOf } from "../credentials/hiddenText.ts"
-import { withOwnKeys } from "./ownKeys.ts"
+import { wholeWithOwnKeys, withOwnKeys } from "./ownKeys.ts"
 
 const secrets = [
   secretOf("https://shop.example/$1", "{{env:SITE}}"),
@@ -71,3 +72,26 @@ test("of an old and a new key under one name each stays whole", () => {
 for (const [name, text, before, expected] of cases) {
   test(name, () => assert.equal(withOwnKeys(text, before, secrets), expected))
 }
+
+test.each([
+  ["was changed", "PORT=1\nKEY={{env:KEY}}", "PORT=2\nKEY=sk-live-NEW9HqLyjWDarj"],
+  ["is no longer saved", "{{env:OLD}}\n", "sk-live-NEW9HqLyjWDarj\n"],
+  ["stands in a sentence", "The password is {{env:KEY}}, until June.", "The password is NEW9HqLyjWDarj."],
+  ["is another saved one", 'a: "{{env:KEY}}"\nb: "{{env:KEY}}"', 'a: "hunter-Green7"\nb: "other-Green8"'],
+])("a key that %s is not replaced by a reference", (_what, text, before) => {
+  const saved = [secretOf("hunter-Green7", "{{env:KEY}}"), secretOf("other-Green8", "{{env:OTHER}}")]
+  assert.throws(() => wholeWithOwnKeys(text, before, saved), "Nothing was written")
+})
+
+test("a new reference may stand beside what stays, and a key is known by each of its names", () => {
+  const page = 'const port = "8080-and-more"\n'
+  const added = `${page}fetch(url, { Authorization: "{{env:KEY}}" })\n`
+  assert.equal(wholeWithOwnKeys(added, page, []), added)
+  const handedOut = new HandedOut((name) => `{{env:${name}}}`)
+  for (const name of ["A", "B", "A", "B"]) handedOut.add("hunter-Green7", name)
+  for (const name of ["A", "B"])
+    assert.equal(
+      wholeWithOwnKeys(`X=2\nK={{env:${name}}}`, "X=1\nK=hunter-Green7", handedOut.secrets),
+      "X=2\nK=hunter-Green7",
+    )
+})

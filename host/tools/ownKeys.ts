@@ -1,4 +1,5 @@
-import { HiddenText, type Place, type Secret } from "../credentials/hiddenText.ts"
+import { KEY_REFERENCE } from "../../common/keyReferences.ts"
+import { HiddenText, type Place, type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 
 interface Standing {
   readonly reference: string
@@ -15,20 +16,72 @@ interface Standing {
 export const withOwnKeys = (text: string, before: string, secrets: readonly Secret[]): string =>
   namesKey(text, secrets) ? putBack(text, keysIn(before, secrets)) : text
 
+/** The same for a text that takes the place of all that the file held, so that nothing else may be lost by it. */
+export function wholeWithOwnKeys(text: string, before: string, secrets: readonly Secret[]): string {
+  mustLoseNothing(text, before, secrets)
+  return withOwnKeys(text, before, secrets)
+}
+
+/** A reference is no sign that the key it stands for is still the one in the file. */
+function mustLoseNothing(text: string, before: string, secrets: readonly Secret[]): void {
+  const named = [...text.matchAll(KEY_REFERENCE)]
+  const shown = named.length > 0 && before ? withoutSecrets(before, secrets) : ""
+  for (const { 0: reference, index } of named) {
+    const isKnown = (value: string) =>
+      [reference, ...secrets.filter((one) => referencesOf(one).includes(reference)).map((one) => one.reference)].some(
+        (one) => value.startsWith(one),
+      )
+    const values = valuesAt(text, index, shown)
+    const lost = values.some((value) => value.replace(/[^\p{L}\p{N}]/gu, "").length >= 8 && !text.includes(value))
+    if (lost && !values.some(isKnown)) throw otherThan(reference)
+  }
+}
+
+/** What stands in another version of a text where this one has something at `index`: behind the same name or words. */
+function valuesAt(text: string, index: number, other: string): readonly string[] {
+  const start = lineStart(text, index)
+  const lead = text.slice(start, index).trimStart()
+  const [, name] = /([\w.-]+)["'`]?\s*[:=>]+\s*["'`]?$/.exec(lead) ?? []
+  const lineBefore = text.slice(0, start).trimEnd().split("\n").at(-1)!.trim()
+  const place = name
+    ? `(?<![\\w.-])${plainPattern(name)}["'\`]?[^\\S\\n]*[:=>]+\\s*["'\`]?`
+    : /[\p{L}\p{N}]/u.test(lead)
+      ? `^\\s*${plainPattern(lead)}`
+      : lineBefore
+        ? `^\\s*${plainPattern(lineBefore)}\\s*\\n\\s*`
+        : "^(?<![^])\\s*"
+  return [...other.matchAll(new RegExp(`${place}([^"'\`<\\n]+)`, "gm"))].map(([, value]) => value!.trim())
+}
+
 /** The same for all texts in the arguments of a tool. What the file held is only read when they name a key. */
 export async function argumentsWithOwnKeys<T>(
   args: T,
   secrets: readonly Secret[],
   readBefore: () => Promise<string>,
+  isWhole = false,
 ): Promise<T> {
   const written = JSON.stringify(args)
-  if (!namesKey(written, secrets)) return args
-  const standing = keysIn(await readBefore(), secrets)
-  return JSON.parse(written, (_name, value) => (typeof value === "string" ? putBack(value, standing) : value))
+  if (!mayNameKey(written, secrets)) return args
+  const before = await readBefore()
+  const standing = keysIn(before, secrets)
+  return JSON.parse(written, (_name, value) => {
+    if (typeof value !== "string") return value
+    if (isWhole) mustLoseNothing(value, before, secrets)
+    return putBack(value, standing)
+  })
 }
 
+/** Also one that is no longer saved, or is now saved under another name. */
+export const mayNameKey = (text: string, secrets: readonly Secret[]): boolean =>
+  text.search(KEY_REFERENCE) >= 0 || namesKey(text, secrets)
+
 export const namesKey = (text: string, secrets: readonly Secret[]): boolean =>
-  secrets.some(({ reference }) => text.includes(reference))
+  secrets.some((one) => referencesOf(one).some((reference) => text.includes(reference)))
+
+const referencesOf = ({ reference, otherReferences }: Pick<Secret, "reference" | "otherReferences">) => [
+  reference,
+  ...otherReferences,
+]
 
 function putBack(text: string, standing: readonly Standing[]): string {
   const references = new Set(standing.map(({ reference }) => reference))
@@ -55,17 +108,17 @@ function putBack(text: string, standing: readonly Standing[]): string {
 
 function keysIn(before: string, secrets: readonly Secret[]): Standing[] {
   const shown = new HiddenText(before, secrets)
-  const standing = ({ reference, start, end }: Place): Standing => ({
-    reference,
+  const standing = ({ start, end, ...place }: Place): Standing[] => {
     // Models write no carriage returns, and edit_file puts them back in all lines.
-    own: before.slice(start, end).replaceAll("\r\n", "\n"),
-    lead: shown.slice(lineStart(before, start), start),
-  })
+    const own = before.slice(start, end).replaceAll("\r\n", "\n")
+    const lead = shown.slice(lineStart(before, start), start)
+    return referencesOf(place).map((reference) => ({ reference, own, lead }))
+  }
   // A file may name a key itself, to be filled in later.
-  const named = [...before.matchAll(anyOf(new Set(secrets.map(({ reference }) => reference))))].map((match) =>
-    standing({ reference: match[0], start: match.index, end: match.index + match[0].length }),
+  const named = [...before.matchAll(anyOf(new Set(secrets.flatMap(referencesOf))))].flatMap(({ 0: reference, index }) =>
+    standing({ reference, otherReferences: [], start: index, end: index + reference.length }),
   )
-  return [...shown.places.map(standing), ...named]
+  return [...shown.places.flatMap(standing), ...named]
 }
 
 /** Null when it isn't sure. */
@@ -94,4 +147,9 @@ const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "\\$&")
 export const lossOf = (reference: string): Error =>
   new Error(
     `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Change only what stands beside it.`,
+  )
+
+const otherThan = (reference: string): Error =>
+  new Error(
+    `Nothing was written: where the new text has ${reference}, the file holds something else, which this would take away. Read the file again and keep what stands there. If the reference itself is to stand there, change that passage with an edit tool.`,
   )

@@ -11,6 +11,7 @@ import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
+import { namesKey } from "./ownKeys.ts"
 import type { HostTool } from "./tool.ts"
 
 export interface ToolCall {
@@ -51,9 +52,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
   const redact = (text: string) => withoutSecrets(text, secrets())
   /** A reference that would take the place of the key which a model has read it for. */
   const savedKeyIn = (args: JsonRecord = {}) =>
-    keysNamedIn(JSON.stringify(args)).find((name) =>
-      secrets().some(({ reference }) => reference === keyReference(name)),
-    )
+    keysNamedIn(JSON.stringify(args)).find((name) => namesKey(keyReference(name), secrets()))
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
   return async ({ name, args, root, meta, allowOutside }) => {

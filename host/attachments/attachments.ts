@@ -10,6 +10,7 @@ import {
   mediaMimeFor,
 } from "../../common/fileKinds.ts"
 import type { PickedFile } from "../../common/records/attachments.ts"
+import { whileAnswering } from "../files/answering.ts"
 import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 import { fileAsDataUrl } from "./dataUrl.ts"
@@ -33,7 +34,7 @@ async function describePicked(path: string): Promise<PickedFile> {
   return {
     path,
     name: basename(path),
-    bytes: await stat(path).then(
+    bytes: await whileAnswering([path], () => stat(path)).then(
       ({ size }) => size,
       () => 0,
     ),

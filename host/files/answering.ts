@@ -77,7 +77,10 @@ async function answerOf(path: string): Promise<void> {
 function ask(path: string): Question {
   // Other than a look at the folder itself, this is never answered from memory. A refusal is an answer, too.
   const settle = () => void unanswered.delete(path)
-  const question = { askedAt: Date.now(), answer: questions.run([dirname(path)], () => statfs(path)).then(settle, settle) }
+  const question = {
+    askedAt: Date.now(),
+    answer: questions.run([dirname(path)], () => statfs(path)).then(settle, settle),
+  }
   unanswered.set(path, question)
   return question
 }

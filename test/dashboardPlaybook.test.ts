@@ -64,8 +64,14 @@ const tables = [
   ],
   [
     "subtotalled",
-    "Region;Text;Net\nNorth;a;1,5\nNorth;a;2\nTotal Wine;b;3\nNorth total;;6,5\nSouth;b;4\nSouth total;;4\nTotal;;10,5\n",
+    // The sums are those of the numbers before they were rounded.
+    "Region;Text;Net\nNorth;a;1,50\nNorth;a;2\nTotal Wine;b;3\nNorth total;;6,52\nSouth;b;4\nSouth total;;4\nTotal;;10,52\n",
     { Region: ["text", "North", "North", "Total Wine", "South"], Net: ["number", 1.5, 2, 3, 4] },
+  ],
+  [
+    "monthly",
+    `Day,Net,Text\n${Array.from({ length: 15 }, (_, i) => `03/01/${i + 10},${i},a\n`).join("")}`,
+    { Day: ["date", ...Array.from({ length: 15 }, (_, i) => `20${i + 10}-03-01`)] },
   ],
 ] as const
 

@@ -497,15 +497,23 @@ DAY_NUMBER = re.compile(r"((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])")
 
 
 def begins_with_year(parts, notes):
-    """Whether dates such as 26/01/15 begin with the year: it changes less often than the day."""
-    numbers = [tuple(map(int, match.groups())) for match in parts if match and len(match[0]) == 8]
+    """Whether dates such as 26/01/15 begin with the year. Surely so when they end with days that no year has reached yet."""
+    numbers = [tuple(map(int, match.groups())) for match in parts if match and len(match[0]) == 8 and "." not in match[0]]
     newest = datetime.date.today().year % 100 + 1
     if not numbers or len(numbers) < len(parts) or not all(year <= newest and 1 <= month <= 12 and 1 <= day <= 31 for year, month, day in numbers):
         return False
-    firsts, lasts = len({one[0] for one in numbers}), len({one[2] for one in numbers})
-    if firsts < lasts <= 12:
+    firsts, lasts = {one[0] for one in numbers}, {one[2] for one in numbers}
+    if max(lasts) > newest:
+        return True
+    # Series of many years lie on one day of each month, and seldom on these.
+    if len(firsts) >= len(lasts) or min(firsts) < newest - 4:
+        return False
+    is_likely = len(lasts) > 12
+    if is_likely:
+        notes.append(f"{parts[0][0]!r} is read with the year first; set \"date\" to \"dmy\" if the day comes first")
+    else:
         notes.append(f"{parts[0][0]!r} may begin with the year; set \"date\" to \"ymd\" if it does")
-    return lasts > max(firsts, 12)
+    return is_likely
 
 
 def date_reader(filled, hints, notes):
@@ -547,7 +555,7 @@ def date_reader(filled, hints, notes):
 
 TOTAL_WORDS = (
     "(?:(?:grand|overall|general|sub)[- ]?)?totals?|sum|total (?:général|general|geral)|sous-total|somme|summe|zwischensumme|endsumme|"
-    "gesamt(?:summe|betrag|ergebnis)?|insgesamt|(?:sub)?totale|totale generale|somma|(?:sub|eind)?totaal|suma(?: total)?|razem|ogółem|celkem|"
+    "(?:gesamt|zwischen)?ergebnis|gesamt(?:summe|betrag)?|insgesamt|(?:sub)?totale|totale (?:generale|complessivo)|somma|(?:sub|eind)?totaal|suma(?: total)?|razem|ogółem|celkem|"
     "součet|spolu|összesen|totalt|(?:del)?summa|i alt|yhteensä|skupaj|ukupno|итого|всего|разом|всього|(?:genel |ara )?toplam|jumlah|tổng(?: cộng)?"
 )
 TOTAL_SIGNS = "合计|总计|小计|合計|総計|小計|總計|總和|합계|총계|소계|المجموع|الإجمالي|סה\"כ|รวม"
@@ -608,17 +616,28 @@ def closing_totals(order, roles, columns):
     return surest
 
 
+def rounding_of(column):
+    """By how much a number may differ from the computed one that it was written for."""
+    decimals = max((len(f"{value:.6f}".rstrip("0").partition(".")[2]) for value in column.values if value is not None), default=0)
+    return 0.5 * 10**-decimals if 0 < decimals < 5 else 0
+
+
+def is_sum(total, parts, size, rounding):
+    return math.isclose(total, parts, rel_tol=1e-6, abs_tol=max(size * 1e-12, min(rounding, abs(total) * 1e-2)))
+
+
 def sums_among(order, candidates, roles, columns):
     """Each total closes a block of rows, and a later one may be the sum of several blocks."""
     width = range(len(columns))
     sums, parts, sizes = [0.0] * len(columns), [0] * len(columns), [0.0] * len(columns)
     starts, found, longest = [(sums[:], parts[:])], set(), 0
     summed = [column.adds_up() for column in columns]
+    roundings = [rounding_of(column) for column in columns]
     for place in order:
         row = [column.values[place] for column in columns]
         if place in candidates:
             for start, count in reversed(starts):
-                fits = [row[i] is not None and math.isclose(row[i], sums[i] - start[i], rel_tol=1e-6, abs_tol=sizes[i] * 1e-12) for i in width]
+                fits = [row[i] is not None and is_sum(row[i], sums[i] - start[i], sizes[i], roundings[i] * (parts[i] - count[i] + 1)) for i in width]
                 block = max((parts[i] - count[i] for i in width if fits[i] and row[i]), default=0)
                 if block and (roles[place] == "total" or all(fits[i] or row[i] is None or not summed[i] for i in width)):
                     break

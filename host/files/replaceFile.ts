@@ -13,6 +13,8 @@ interface FilePlace {
   readonly place: string
   /** Throws when a new file did not come to lie where its path says. */
   check(file: FileHandle, path: string): Promise<void>
+  /** Throws when the new content was made from an older one. Asked at the last moment. */
+  mustBeAsRead(): Promise<void>
 }
 
 /**
@@ -22,12 +24,14 @@ interface FilePlace {
  */
 export async function replaceFile(file: FilePlace, content: Uint8Array, old: FileHandle | undefined): Promise<void> {
   const hasOtherNames = old && (await old.stat()).nlink > 1
-  if (hasOtherNames || !(await takePlace(file, content, old))) await writeInPlace(file.path, old!, content)
+  if (!hasOtherNames && (await takePlace(file, content, old))) return
+  await file.mustBeAsRead()
+  await writeInPlace(file.path, old!, content)
 }
 
 /** Writes a new file and puts it into the old one's place. False when that cannot be, or would change whose it is. */
 async function takePlace(
-  { path, place, check }: FilePlace,
+  { path, place, check, mustBeAsRead }: FilePlace,
   content: Uint8Array,
   old: FileHandle | undefined,
 ): Promise<boolean> {
@@ -46,6 +50,7 @@ async function takePlace(
         // Some file systems write the new name long before the content: after a power cut the file would be empty.
         await file.sync()
       }
+      await mustBeAsRead()
       await rename(temporary, place)
       return true
     } catch (error) {

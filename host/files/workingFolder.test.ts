@@ -98,6 +98,25 @@ test("a file keeps its rights and its other names", async () => {
   assert.deepEqual(readdirSync(join(root, "inner")), ["link.txt", "open.txt"])
 })
 
+test("what another program has written since the file was read is not lost", async () => {
+  const file = join(root, "inner/open.txt")
+  const edit = async (change: () => void) => {
+    const folder = new WorkingFolder(root, false)
+    const text = String(await folder.readFile("inner/open.txt"))
+    change()
+    await folder.writeFile("inner/open.txt", Buffer.from(`${text}, edited`))
+    await folder.writeFile("inner/open.txt", Buffer.from(`${text}, edited twice`))
+  }
+  const refusal = "inner/open.txt was changed by another program"
+  await expect(edit(() => writeFileSync(file, "theirs"))).rejects.toThrow(refusal)
+  linkSync(file, join(root, "other.txt"))
+  await expect(edit(() => writeFileSync(file, "theirs too"))).rejects.toThrow(refusal)
+  assert.equal(readFileSync(file, "utf8"), "theirs too")
+  await edit(() => {})
+  assert.equal(readFileSync(file, "utf8"), "theirs too, edited twice")
+  assert.deepEqual(readdirSync(join(root, "inner")), ["open.txt"])
+})
+
 test("a file stays as it was, and no new one is left, when the disk has no room", async () => {
   const handle = await open(join(root, "inner/open.txt"))
   const fileHandle = Object.getPrototypeOf(handle)

@@ -1,5 +1,5 @@
-import { constants } from "node:fs"
-import { type FileHandle, mkdir, mkdtemp, open, readlink, rm, stat, writeFile } from "node:fs/promises"
+import { type BigIntStats, constants } from "node:fs"
+import { type FileHandle, lstat, mkdir, mkdtemp, open, readlink, rm, stat, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, dirname, join } from "node:path"
 import { escapes, insideRoot, pathFrom, realPlace, safe } from "./guards.ts"
@@ -18,6 +18,8 @@ const canHoldFolders = process.platform === "linux"
 export class WorkingFolder {
   readonly root: string
   readonly allowOutside: boolean
+  /** What files were when this call first read them, by their absolute paths. */
+  readonly #read = new Map<string, string>()
 
   constructor(root: string, allowOutside: boolean) {
     this.root = root
@@ -39,9 +41,12 @@ export class WorkingFolder {
   /** For reading. Whoever opens it closes it. `kind` is what a missing file is called. */
   openFile(given: string, kind = "File"): Promise<FileHandle> {
     // A pipe would be waited for without end, so it is opened without waiting and then refused.
-    return this.#naming(given, kind, async () =>
-      ordinary(await this.#open(this.path(given), O_RDONLY | O_NONBLOCK), given),
-    )
+    return this.#naming(given, kind, async () => {
+      const path = this.path(given)
+      const file = await ordinary(await this.#open(path, O_RDONLY | O_NONBLOCK), given)
+      if (!this.#read.has(path)) this.#read.set(path, versionOf(await file.stat({ bigint: true })))
+      return file
+    })
   }
 
   async readFile(given: string, kind?: string): Promise<Buffer> {
@@ -69,7 +74,10 @@ export class WorkingFolder {
     }
   }
 
-  /** The file has its old content until it has all of the new one, and keeps its rights. Makes missing folders. */
+  /**
+   * The file has its old content until it has all of the new one, and keeps its rights. Makes missing folders. Refused
+   * when another program has changed the file since this call read it: that change would be lost.
+   */
   writeFile(given: string, content: Uint8Array): Promise<void> {
     return this.#naming(given, "File", async () => {
       if (given.endsWith("/")) throw new Error(`${given} is the name of a folder, not of a file.`)
@@ -78,8 +86,16 @@ export class WorkingFolder {
       await this.#reach(path, async (place, real) => {
         const found = await this.#openAt(place, real, O_RDWR | O_NONBLOCK).catch(unless("ENOENT"))
         await using old = found && (await ordinary(found, given))
-        await replaceFile({ path: real, place, check: (file, at) => this.#check(file, at) }, content, old)
+        const read = this.#read.get(path)
+        const mustBeAsRead = async () => {
+          const now = read && (await lstat(place, { bigint: true }).catch(unless("ENOENT")))
+          if (read && !(now && versionOf(now) === read))
+            throw new Error(`${given} was changed by another program meanwhile, so nothing was written. Read it again.`)
+        }
+        const check = (file: FileHandle, at: string) => this.#check(file, at)
+        await replaceFile({ path: real, place, check, mustBeAsRead }, content, old)
       })
+      this.#read.delete(path)
     })
   }
 
@@ -183,6 +199,8 @@ async function isAt(file: FileHandle, path: string): Promise<boolean> {
   const [opened, found] = await Promise.all([file.stat(), stat(path)])
   return opened.ino === found.ino && opened.dev === found.dev
 }
+
+const versionOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino} ${size} ${mtimeNs}`
 
 async function ordinary(file: FileHandle, given: string): Promise<FileHandle> {
   const found = await file.stat()

@@ -60,3 +60,13 @@ test("what only resembles a secret stays", () => {
     if (other !== value) assert.equal(withoutSecrets(other, [secretOf(value, "{key}")]), other)
   }
 })
+
+test.each(["============", "@#$%^&*()_+!", "' ' ' ' ' '", "\\=\\=\\=\\=\\=\\="])(
+  "%s is soon looked for in a text of backslashes",
+  (value) => {
+    const text = "\\".repeat(20_000)
+    const start = performance.now()
+    assert.equal(withoutSecrets(text, [secretOf(value, "{key}")]), text)
+    assert.isBelow(performance.now() - start, 1000)
+  },
+)

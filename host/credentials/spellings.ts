@@ -5,15 +5,19 @@
 
 /** A backslash, which may itself be packed into an address or a page. */
 const SLASH = String.raw`(?:\\(?:u005c)?|%(?:25)*5c|&(?:amp;)*#(?:92|x5c);)`
-const AMPERSAND = String.raw`(?:&|\\+u0026)(?:amp;)*`
+/** Each packing doubles them and adds one. Without a limit, a text of nothing else would be searched for minutes. */
+const MAX_SLASHES = 15
+const SLASHES = `${SLASH}{1,${MAX_SLASHES}}`
+const ANY_SLASHES = `${SLASH}{0,${MAX_SLASHES}}`
+const AMPERSAND = String.raw`(?:&|\\{1,${MAX_SLASHES}}u0026)(?:amp;)*`
 /** Shells put the lines of a text into one, and files break and indent them. */
-const BLANK = String.raw`${SLASH}*\s|${SLASH}+(?:[nrt]|(?:u00|x)(?:0[9ad]|20)|01[125])|%(?:25)*(?:0[9ad]|20)|${AMPERSAND}(?:nbsp|#0*(?:9|10|13|32|160)|#x0*(?:9|a|d|20|a0));`
+const BLANK = String.raw`${ANY_SLASHES}\s|${SLASHES}(?:[nrt]|(?:u00|x)(?:0[9ad]|20)|01[125])|%(?:25)*(?:0[9ad]|20)|${AMPERSAND}(?:nbsp|#0*(?:9|10|13|32|160)|#x0*(?:9|a|d|20|a0));`
 
 const NAMES: Readonly<Record<string, string>> = { "&": "amp", "<": "lt", ">": "gt", '"': "quot", "'": "apos" }
 
 /** Longer ways to write a character, of which the usual one is only the beginning. */
 const LONGER: Readonly<Record<string, readonly string[]>> = {
-  "'": ["''", `'${SLASH}+''`, `'${SLASH}*"'${SLASH}*"'`],
+  "'": ["''", `'${SLASHES}''`, `'${ANY_SLASHES}"'${ANY_SLASHES}"'`],
   '"': ['""'],
   $: [String.raw`\$\$`],
   "%": ["%%", "%25", "%2525"],
@@ -37,8 +41,8 @@ function formsOf(character: string): readonly string[] {
     code < 256 ? [`x${hex(code)}`] : [],
   ]
     .filter((units) => units.length > 0)
-    .map((units) => units.map((unit) => `${SLASH}+${unit}`).join(""))
-  return [`(?:${SLASH}*(?:${raw}|${inAddress}|${inPage})|${escaped.join("|")})`, ...(LONGER[character] ?? [])]
+    .map((units) => units.map((unit) => `${SLASHES}${unit}`).join(""))
+  return [`(?:${ANY_SLASHES}(?:${raw}|${inAddress}|${inPage})|${escaped.join("|")})`, ...(LONGER[character] ?? [])]
 }
 
 /** Letters and digits; or backslashes and what they stand before; or several of one character, all written alike. */
@@ -62,7 +66,8 @@ function formsOfPiece(piece: string): Forms {
     : blanks
       ? [`(?:${BLANK})${times}`, `(?:${BLANK})+`, `(?:${BLANK}|\\+)${times}`]
       : [""]
-  const sources = rest.map((form) => (slashes || !(character || blanks) ? `${SLASH}+${form}` : form))
+  const ownSlashes = (slashes.length || piece.length) * (MAX_SLASHES + 1)
+  const sources = rest.map((form) => (slashes || !(character || blanks) ? `${SLASH}{1,${ownSlashes}}${form}` : form))
   const made = {
     after: sources.map((source) => new RegExp(source, "iy")),
     before: sources.map((source) => new RegExp(`(?<=(${source}))`, "iy")),

@@ -166,6 +166,8 @@ test.each(damagedChats)("a damaged chat is set aside and not taken for deleted: 
   assert.deepEqual([Object.keys(state!.chats), state!.unreadable], [["a"], ["b"]])
   store.patch({ chats: { a: chat("a") }, full: true })
   assert.match(chatFiles()[1]!, /^b\.json\.corrupt-\d+$/)
+  store.patch({ removed: ["b"] })
+  assert.deepEqual(chatFiles(), ["a.json"], "once the user deletes it, nothing of it is left")
 })
 
 test("a damaged chat comes back as it was at the last quit, and still counts as unreadable", async () => {

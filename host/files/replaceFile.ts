@@ -1,7 +1,7 @@
-import { execFile } from "node:child_process"
 import type { Stats } from "node:fs"
 import { type FileHandle, open, rename } from "node:fs/promises"
 import { dirname, join } from "node:path"
+import { copyAttributes } from "./copyAttributes.ts"
 import { withTemporary, writeInPlace } from "./unfinishedWrites.ts"
 
 let temporaryCount = 0
@@ -68,15 +68,6 @@ async function takeRights(file: FileHandle, { uid, gid, mode }: Stats): Promise<
   if (found.mode !== mode) await file.chmod(mode & 0o7777).catch(() => {})
   const now = await file.stat()
   return now.uid === uid && now.gid === gid && now.mode === mode
-}
-
-/** Access lists and the like, which Node.js knows nothing of. */
-function copyAttributes(from: string, to: string): Promise<void> | undefined {
-  if (process.platform !== "linux") return
-  // Another program does not share the host's open folders, but may go through them.
-  const paths = [from, to].map((path) => path.replace(/^\/proc\/self\//, `/proc/${process.pid}/`))
-  const args = ["--attributes-only", "--preserve=mode,xattr", "--", ...paths]
-  return new Promise((resolve) => execFile("cp", args, { cwd: "/" }, () => resolve()))
 }
 
 const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException).code ?? ""

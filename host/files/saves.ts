@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from "node:fs"
+import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { type ChatChange, changeBetween, withChange } from "../../common/chats/chatChange.ts"
 import { isSame } from "../../common/chats/isSame.ts"
@@ -85,6 +85,7 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
     const gone = [...removed.map(fileNameFor), ...others]
     deleted.add(gone)
     for (const name of gone) remove(name)
+    if (removed.length > 0) removeDamagedCopies(new Set(removed.map(fileNameFor)))
     return missing.length === 0 || missing.map(([id]) => id)
   }
 
@@ -165,6 +166,14 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
       rmSync(join(chatFolder, name), { force: true })
     } catch {
       // The file comes back as a chat at the next start, which is better than a refused save.
+    }
+  }
+
+  /** What was set aside could still be read, though the user has deleted the chat. */
+  function removeDamagedCopies(names: ReadonlySet<string>): void {
+    for (const file of readdirSync(chatFolder)) {
+      const [name, rest] = file.split(".corrupt-")
+      if (rest && names.has(name!)) remove(file)
     }
   }
 

@@ -80,6 +80,17 @@ test("a routine that works in the chat neither sends what waits after a stop, no
   expect(answersOf(chatId)).toEqual(["one", "routine", "three", "two"])
 })
 
+test("what is sent while a routine works goes out after it, also where the user had stopped the answer before", async () => {
+  const chatId = act.createChat()
+  act.sendMessage("one", chatId)
+  act.stopStreaming(chatId)
+  act.sendMessage("routine", chatId, { unattended: true })
+  act.sendMessage("two", chatId)
+  lastTurn().finish()
+  await settle()
+  expect(answersOf(chatId)).toEqual(["one", "routine", "two"])
+})
+
 test("a stopped turn never comes back to life, nor ends the one after it", async () => {
   const chatId = act.createChat()
   act.sendMessage("one", chatId)

@@ -11,7 +11,7 @@ test("a copied workflow writes files of its own, and its instructions name them"
       outputFile: "a.md",
       instructions: "Read “_research/digest.md”, not data.md.",
     },
-    { id: "3", type: "llm", title: "Say", instructions: "Sum up a.md." },
+    { id: "3", type: "llm", title: "Say", instructions: "Sum up ./a.md and 調査a.mdを読んで, not x/a.md or a.md.bak." },
   ] as const
   const copy = withFreeFiles(steps, ["_research/digest.md", "A.md", undefined])
   assert.deepEqual(
@@ -19,7 +19,7 @@ test("a copied workflow writes files of its own, and its instructions name them"
     [
       ["_research/digest-2.md", undefined],
       ["a-2.md", "Read “_research/digest-2.md”, not data.md."],
-      [undefined, "Sum up a-2.md."],
+      [undefined, "Sum up ./a-2.md and 調査a-2.mdを読んで, not x/a.md or a.md.bak."],
     ],
   )
 })

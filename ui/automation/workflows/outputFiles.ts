@@ -11,7 +11,14 @@ export const filesOfOthers = (workflowId: string): Files =>
     .getState()
     .workflows.flatMap(({ id, steps }) => (id === workflowId ? [] : steps.map(({ outputFile }) => outputFile)))
 
-const PATH = /[\p{L}\p{N}_./\\-]*[\p{L}\p{N}]/gu
+/** The names of files in a text. Not all scripts put blanks around them, and one name may be the end of another. */
+function mentionsOf(files: readonly string[]): RegExp {
+  const longestFirst = files.toSorted((one, other) => other.length - one.length)
+  const names = longestFirst.map((file) => file.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
+  // Behind "./" it is the same file, behind any other folder another one.
+  const start = String.raw`(?<![\w\\.-])(?<!(?<!(?:^|[^\w.])\.)/)`
+  return new RegExp(String.raw`${start}(?:${names.join("|")})(?![\w-]|\.\w)`, "g")
+}
 
 /** The steps with files that nobody writes yet, and with instructions that speak of these. */
 export function withFreeFiles(steps: Steps, taken: Files): Steps {
@@ -19,7 +26,8 @@ export function withFreeFiles(steps: Steps, taken: Files): Steps {
   for (const { outputFile } of steps) {
     if (outputFile && !names.has(outputFile)) names.set(outputFile, freeName(outputFile, [...taken, ...names.values()]))
   }
-  const told = (text: string) => text.replace(PATH, (path) => names.get(path) ?? path)
+  const mentions = mentionsOf([...names.keys()])
+  const told = (text: string) => (names.size > 0 ? text.replace(mentions, (file) => names.get(file)!) : text)
   return steps.map(({ outputFile, instructions, sharedInstructions, agents, ...step }) => ({
     ...step,
     ...(outputFile && { outputFile: names.get(outputFile)! }),

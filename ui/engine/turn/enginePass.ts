@@ -123,7 +123,7 @@ async function answerWithTools(
   const [system, extraTools, history] = await Promise.all([
     turnSystemPrompt({ chat, folder, model, memory, isAssistant: turn.assistant }),
     offeredTools(chat, model.isPersonal),
-    turnHistory(chat, model, memory, pass.retryAfter),
+    turnHistory(chat, reply.messageId, model, memory, pass.retryAfter),
   ])
   const gate = createPermissionGate(turn, reply, folder)
   return runAgentLoop(

@@ -1,7 +1,7 @@
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
-import { changeChat } from "../../state/changes.ts"
+import { changeChat, mapChanged } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
 import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
@@ -21,6 +21,8 @@ interface TurnHistory extends LoadedTranscripts {
 /** The conversation that a turn sends: from the last compaction on, with what the model should know first. */
 export async function turnHistory(
   chat: Chat,
+  /** The answer that begins here. */
+  answerId: string,
   model: TurnModel,
   memory: TurnMemory | undefined,
   /** What was already done for this message before the conversation proved too long. */
@@ -30,9 +32,13 @@ export async function turnHistory(
   // Whoever clears a shared chat does so for everybody in it.
   const cleared = chat.sharedAuthors ? chat.messages.length - sinceClear(chat.messages).length : 0
   const start = Math.max(folded, cleared)
-  // In a shared chat others may already have written below the answer that begins here.
-  const answer = chat.messages.findIndex(({ streaming }) => streaming)
-  const told = withoutCommands(chat.messages.slice(start, answer < 0 ? undefined : answer))
+  // In a shared chat others may already have written below it.
+  const answer = chat.messages.findIndex(({ id }) => id === answerId)
+  // What another window is answering meanwhile counts as far as it has come.
+  const before = mapChanged(chat.messages.slice(start, answer < 0 ? undefined : answer), (message) =>
+    message.streaming ? { ...message, streaming: false } : message,
+  )
+  const told = withoutCommands(before)
   const [sent, loaded] = await Promise.all([
     withPreparedAttachments(told, model.hearing),
     model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, told),

@@ -55,6 +55,8 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
     queueMessage(chatId, text, options) {
       if (!isSendable(text, options)) return
       const message = { id: nanoid(8), text: text.trim(), ...(options ? { opts: options } : {}) }
+      // A stop holds back what waited then. This one was written after it.
+      if (!get().queued[chatId]?.length) heldQueues.delete(chatId)
       set(({ queued }) => ({ queued: { ...queued, [chatId]: [...(queued[chatId] ?? []), message] } }))
     },
 

@@ -77,6 +77,11 @@ test.each([
   ["was changed", "PORT=1\nKEY={{env:KEY}}", "PORT=2\nKEY=sk-live-NEW9HqLyjWDarj"],
   ["is no longer saved", "{{env:OLD}}\n", "sk-live-NEW9HqLyjWDarj\n"],
   ["stands in a sentence", "The password is {{env:KEY}}, until June.", "The password is NEW9HqLyjWDarj."],
+  [
+    "was changed beside one that wasn't",
+    "- key: {{env:KEY}}\n- key: {{env:KEY}}",
+    "- key: hunter-Green7\n- key: NEW9HqLyjWDarj",
+  ],
   ["is another saved one", 'a: "{{env:KEY}}"\nb: "{{env:KEY}}"', 'a: "hunter-Green7"\nb: "other-Green8"'],
 ])("a key that %s is not replaced by a reference", (_what, text, before) => {
   const saved = [secretOf("hunter-Green7", "{{env:KEY}}"), secretOf("other-Green8", "{{env:OTHER}}")]
@@ -94,4 +99,20 @@ test("a new reference may stand beside what stays, and a key is known by each of
       wholeWithOwnKeys(`X=2\nK={{env:${name}}}`, "X=1\nK=hunter-Green7", handedOut.secrets),
       "X=2\nK=hunter-Green7",
     )
+})
+
+test.each([
+  ["URL=db://u:p%40ss%2FW0rd@host", "PASSWORD={{env:KEY}}"],
+  ["PASSWORD=p@ss/W0rd", "PASSWORD={{env:KEY}}\nURL=db://u:{{env:KEY}}@host"],
+  ["<p>p@ss/W0rd&amp;</p>", "Password: {{env:KEY}}"],
+  ["Password: p@ss/W0rd&", "<p>{{env:KEY}}</p>"],
+])("the key in %s is not put where it has another spelling", (before, text) => {
+  const saved = ["p@ss/W0rd&", "p@ss/W0rd"].map((value) => secretOf(value, "{{env:KEY}}"))
+  assert.throws(() => wholeWithOwnKeys(text, before, saved), "Nothing was written")
+})
+
+test("a key that is spelled alike everywhere may move", () => {
+  const saved = [secretOf("Vk7-blue-Harbor42", "{{env:KEY}}")]
+  const moved = wholeWithOwnKeys("URL=db://u:{{env:KEY}}@host", "KEY=Vk7-blue-Harbor42", saved)
+  assert.equal(moved, "URL=db://u:Vk7-blue-Harbor42@host")
 })

@@ -26,31 +26,38 @@ export function wholeWithOwnKeys(text: string, before: string, secrets: readonly
 function mustLoseNothing(text: string, before: string, secrets: readonly Secret[]): void {
   const named = [...text.matchAll(KEY_REFERENCE)]
   const shown = named.length > 0 && before ? withoutSecrets(before, secrets) : ""
+  const times = new Map<string, number>()
   for (const { 0: reference, index } of named) {
     const isKnown = (value: string) =>
       [reference, ...secrets.filter((one) => referencesOf(one).includes(reference)).map((one) => one.reference)].some(
         (one) => value.startsWith(one),
       )
-    const values = valuesAt(text, index, shown)
+    const place = placeOf(text, index)
+    const values = [...shown.matchAll(new RegExp(`${place}([^"'\`<\\n]+)`, "gm"))].map(([, value]) => value!.trim())
+    const count = (times.get(place + reference) ?? 0) + 1
+    times.set(place + reference, count)
     const lost = values.some((value) => value.replace(/[^\p{L}\p{N}]/gu, "").length >= 8 && !text.includes(value))
-    if (lost && !values.some(isKnown)) throw otherThan(reference)
+    if (lost && values.filter(isKnown).length < count) throw otherThan(reference)
   }
 }
 
-/** What stands in another version of a text where this one has something at `index`: behind the same name or words. */
-function valuesAt(text: string, index: number, other: string): readonly string[] {
+/** Of a line without an end, what stands last before a key says enough. */
+const MAX_LEAD = 500
+
+/** Finds in another version of a text where this one has something at `index`: behind the same name or words. */
+function placeOf(text: string, index: number): string {
   const start = lineStart(text, index)
-  const lead = text.slice(start, index).trimStart()
+  const lead = text.slice(Math.max(start, index - MAX_LEAD), index).trimStart()
   const [, name] = /([\w.-]+)["'`]?\s*[:=>]+\s*["'`]?$/.exec(lead) ?? []
-  const lineBefore = text.slice(0, start).trimEnd().split("\n").at(-1)!.trim()
-  const place = name
+  const above = text.slice(0, start).trimEnd()
+  const lineBefore = above.slice(lineStart(above, above.length)).trim()
+  return name
     ? `(?<![\\w.-])${plainPattern(name)}["'\`]?[^\\S\\n]*[:=>]+\\s*["'\`]?`
     : /[\p{L}\p{N}]/u.test(lead)
-      ? `^\\s*${plainPattern(lead)}`
+      ? `^[^\\S\\n]*${plainPattern(lead)}`
       : lineBefore
-        ? `^\\s*${plainPattern(lineBefore)}\\s*\\n\\s*`
+        ? `^[^\\S\\n]*${plainPattern(lineBefore)}\\s*\\n\\s*`
         : "^(?<![^])\\s*"
-  return [...other.matchAll(new RegExp(`${place}([^"'\`<\\n]+)`, "gm"))].map(([, value]) => value!.trim())
 }
 
 /** The same for all texts in the arguments of a tool. What the file held is only read when they name a key. */
@@ -126,12 +133,22 @@ function ownKey(standing: readonly Standing[], lead: string): string | null {
   const inSameLine = new Set(standing.filter((one) => one.lead === lead).map(({ own }) => own))
   if (inSameLine.size === 1) return [...inSameLine][0]!
   const [own = "", ...others] = new Set(standing.map((one) => one.own))
-  // In other quotation marks such a key would have to be written otherwise.
-  const fits = !/["'`\\&<>$%#]/.test(own) || standing.some((one) => quoteOpenAfter(one.lead) === quoteOpenAfter(lead))
+  const fits = standing.some((one) => isWrittenAlike(own, one.lead, lead))
   return others.length === 0 && fits ? own : null
 }
 
 const lineStart = (text: string, index: number): number => (index === 0 ? 0 : text.lastIndexOf("\n", index - 1) + 1)
+
+/** Whether the key is spelled behind the one lead as it is behind the other. Quotes, pages and addresses each have signs of their own. */
+function isWrittenAlike(key: string, lead: string, other: string): boolean {
+  if (isInAddress(lead) !== isInAddress(other)) return /^[\w.~-]+$/.test(key)
+  return (
+    !/["'`\\&<>$%#]/.test(key) || (quoteOpenAfter(lead) === quoteOpenAfter(other) && isInPage(lead) === isInPage(other))
+  )
+}
+
+const isInAddress = (lead: string): boolean => /(?:\w:\/\/|[?&][\w-]+=)[^\s"'`<>]*$/.test(lead.slice(-MAX_LEAD))
+const isInPage = (lead: string): boolean => /<[a-z!/?][^<]*$/i.test(lead)
 
 function quoteOpenAfter(lead: string): string {
   let open = ""

@@ -126,6 +126,11 @@ describe("edit_file", () => {
   })
 })
 
+test("a new file that only names a key is not taken for one that holds it", async () => {
+  const answer = await run(writeFile, { path: "copy.env", content: "PORT=1\nKEY={{env:KEY}}" })
+  expect(answer).toContain("now holds {{env:KEY}} in these letters, and not the saved key")
+})
+
 test("a folder is listed without what nobody wants to see", async () => {
   // The real thread only runs this function elsewhere.
   const call = async (_task: string, args: unknown[]) => listFolder(...(args as [string]))

@@ -5,7 +5,7 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { mayNameKey, wholeWithOwnKeys, withOwnKeys } from "./ownKeys.ts"
+import { mayNameKey, noteOnReferences, wholeWithOwnKeys, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
 
@@ -80,14 +80,15 @@ export const writeFile = hostTool({
   description: "Create or replace a text file. For a small change use edit_file.",
   parameters: { "path*": text(), "content*": textOrEmpty() },
   async run({ path, content }, { folder, secrets }) {
-    const bytes = await inTurn(folder.path(path), async () => {
+    const { bytes, note } = await inTurn(folder.path(path), async () => {
       const before = mayNameKey(content, secrets()) ? await folder.readFile(path).then(String, () => "") : ""
-      const written = Buffer.from(wholeWithOwnKeys(content, before, secrets()))
-      await folder.writeFile(path, written)
-      return written
+      const written = wholeWithOwnKeys(content, before, secrets())
+      const bytes = Buffer.from(written)
+      await folder.writeFile(path, bytes)
+      return { bytes, note: noteOnReferences(written, before) }
     })
     noteAgentText(bytes)
-    return `Wrote ${bytes.length} bytes to ${path}`
+    return `Wrote ${bytes.length} bytes to ${path}${note && `.${note}`}`
   },
 })
 
@@ -116,7 +117,7 @@ export const editFile = hostTool({
       const after = file.encode(edited.text)
       await folder.writeFile(path, after)
       if (isAgentText(bytes)) noteAgentText(after)
-      return `Edited ${path} at line ${edited.line}.`
+      return `Edited ${path} at line ${edited.line}.${noteOnReferences(replacement!, file.text)}`
     }),
 })
 

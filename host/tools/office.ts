@@ -7,7 +7,7 @@ import { inTurn } from "../files/inTurn.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
-import { argumentsWithOwnKeys, lossOf } from "./ownKeys.ts"
+import { argumentsWithOwnKeys, lossOf, noteOnReferences } from "./ownKeys.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 const WORD = "Word document"
@@ -122,7 +122,8 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         const lost = secrets().find(({ reference }) => markdown.includes(reference) && !shown.includes(reference))
         if (lost) throw lossOf(lost.reference)
       }
-      return write(folder, path, document, "inspectDocx")
+      const note = noteOnReferences(content.markdown, "").trim()
+      return write(folder, path, document, "inspectDocx", note ? [note] : [])
     },
   })
 

@@ -1,5 +1,6 @@
-import { KEY_REFERENCE } from "../../common/keyReferences.ts"
+import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
 import { HiddenText, type Place, type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
+import { keyReference } from "../credentials/keys/keyReferences.ts"
 
 interface Standing {
   readonly reference: string
@@ -165,6 +166,14 @@ export const lossOf = (reference: string): Error =>
   new Error(
     `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Change only what stands beside it.`,
   )
+
+/** Told with a success, so that nobody takes the new references in a file for the keys. "" without any. */
+export function noteOnReferences(written: string, before: string): string {
+  const names = [...new Set(keysNamedIn(written))].filter((name) => !keysNamedIn(before).includes(name))
+  if (names.length === 0) return ""
+  const references = names.map(keyReference).join(", ")
+  return ` It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as $${names[0]}.`
+}
 
 const otherThan = (reference: string): Error =>
   new Error(

@@ -3,22 +3,22 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, onTestFinished, test } from "vitest"
 import { openDatabase } from "./database.ts"
-import { lostAccounts } from "./salvage.ts"
+import { documentsLostAt, lostAccounts } from "./salvage.ts"
 
 const TABLES = [
   "create table if not exists accounts (id text primary key, email text not null)",
-  "create table if not exists notes (id text primary key, account text not null references accounts, text text not null)",
+  "create table if not exists documents (id text primary key, account text not null references accounts, text text not null)",
 ]
 
 function filled(file: string) {
   const database = openDatabase(file, TABLES, 1_000)
   database.transaction(() => {
     database.insert("accounts", { id: "a", email: "ada@example.org" })
-    for (let at = 0; at < 200; at++) database.insert("notes", { id: `n${at}`, account: "a", text: "x".repeat(400) })
+    for (let at = 0; at < 200; at++) database.insert("documents", { id: `n${at}`, account: "a", text: "x".repeat(400) })
   })
   const rootOf = (table: string) =>
     database.one<{ rootpage: number }>("select rootpage from sqlite_schema where name = ?", table)!.rootpage
-  const pages = { start: 2, accounts: rootOf("accounts"), aNote: rootOf("notes") + 6 }
+  const pages = { start: 2, accounts: rootOf("accounts"), aNote: rootOf("documents") + 6 }
   database.close()
   return pages
 }
@@ -39,9 +39,9 @@ test.each([
   const read = () => {
     const database = openDatabase(file, TABLES, 2_000)
     try {
-      const notes = database.all("select * from notes").length
+      const notes = database.all("select * from documents").length
       const accounts = database.all("select * from accounts").length
-      return { notes, accounts, isLost: lostAccounts(database) }
+      return { notes, accounts, isLost: lostAccounts(database), lostAt: documentsLostAt(database, 3_000) }
     } finally {
       database.close()
     }
@@ -54,5 +54,6 @@ test.each([
   }
   assert.equal(found.isLost, isAccountLost)
   assert.isAtLeast(found.notes, kept)
+  assert.equal(found.lostAt, found.notes < 200 ? 2_000 : null)
   assert.include(readdirSync(folder), "server.db.corrupt-2000")
 })

@@ -14,6 +14,7 @@ import { type Body, oneOf, optionalText, text } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
 import { refuseForeignItems } from "../ownWords.ts"
 import { refuse } from "../refusals.ts"
+import { documentsLostAt } from "../salvage.ts"
 
 export const tables = [documentTables]
 
@@ -29,7 +30,10 @@ export const routes: readonly Route[] = [
   [
     "GET",
     "/v1/collab/my-documents",
-    (call) => ({ documents: listDocuments(call, `${isNoChat} and owner = caller.id`) }),
+    (call) => ({
+      documents: listDocuments(call, `${isNoChat} and owner = caller.id`),
+      lost_at: documentsLostAt(call.db, call.now),
+    }),
   ],
   [
     "GET",

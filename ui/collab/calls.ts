@@ -14,9 +14,9 @@ export async function listSharedWithMe(): Promise<readonly CollabDocument[]> {
   return (await callServer<{ documents: readonly CollabDocument[] }>("collabSharedWithMe")).documents
 }
 
-export async function listMyCollabDocs(): Promise<readonly CollabDocument[]> {
-  return (await callServer<{ documents: readonly CollabDocument[] }>("collabMyDocs")).documents
-}
+/** `lost_at` says when some were lately lost with a damaged file of the server. */
+export const listMyCollabDocs = () =>
+  callServer<{ readonly documents: readonly CollabDocument[]; readonly lost_at?: number | null }>("collabMyDocs")
 
 // ---- shares ----
 

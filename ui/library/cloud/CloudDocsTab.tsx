@@ -84,6 +84,13 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
             can reach it. Everything here is private to you until you share it.
           </p>
           {lists?.problem && <Notice kind="bad">{lists.problem}</Notice>}
+          {lists?.lostAt && (
+            <Notice kind="warn">
+              On {new Date(lists.lostAt).toLocaleDateString()} a damaged file on this computer had to be replaced, and
+              some cloud documents or their latest changes were lost. What you still have under <strong>Local</strong>{" "}
+              can be uploaded again.
+            </Notice>
+          )}
           {!lists ? (
             <LoadingState>Loading…</LoadingState>
           ) : own.length > 0 ? (

@@ -8,6 +8,8 @@ const CLOUD_LIST_POLL_MS = 5_000
 export interface CloudLists {
   readonly own: readonly CollabDocument[]
   readonly shared: readonly CollabDocument[]
+  /** When some of the user's own were lately lost. */
+  readonly lostAt?: number | null | undefined
   /** Why the server could not say what there is. The lists are then those from before. */
   readonly problem: string
 }
@@ -18,7 +20,7 @@ export const noCloudLists: CloudLists = { own: [], shared: [], problem: "" }
 export async function readCloudLists(before: CloudLists): Promise<CloudLists> {
   try {
     const [own, shared] = await Promise.all([listMyCollabDocs(), listSharedWithMe()])
-    return { own, shared, problem: "" }
+    return { own: own.documents, shared, lostAt: own.lost_at, problem: "" }
   } catch (error) {
     return { ...before, problem: messageOf(error) }
   }

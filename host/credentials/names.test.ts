@@ -63,6 +63,7 @@ test.each([
   ["DB_PASSWORD", "tom@weber-elektro.example", true],
   ["SECRET_NAME", "correct horse battery", true],
   ["WIFI", "correct horse battery", true],
+  ["GMAIL", "abcd efgh ijkl mnop", true],
   ["DB_NAME", "Vk7-blue-Harbor42", true],
   ["SMTP_USER", "AKIAIOSFODNN7EXAMPLE", true],
   ["DATABASE_URL", "postgres://shop:harbor@db.weber.example/shop", true],

@@ -7,18 +7,18 @@ const SETTING = /^(https?:\/\/[\w.-]+(:\d+)?\/?|[a-z]{2}(-[a-z]+)+-\d)$/i
 
 const SECRET_NAME = /key|token|secret|pass|pwd|credential|auth(?!or)|private|hook/i
 const SETTING_NAME =
-  /(name|user|login|company|title|description|database|schema|bucket|host|server|domain|dir|directory|folder|path|file|home|root|address|e?mail|_from|_to|sender|region|zone|locale|lang|language|env|environment|mode|level|driver|prefix|model|version)\d*$/i
+  /(name|user|company|title|description|database|schema|bucket|host|domain|dir|directory|folder|path|file|_address|_from|sender|region|zone|locale|language|environment|mode|level|driver|prefix|model)\d*$/i
 
 /** What shows by its form alone that it is no secret, when its parts are words. */
 const SETTING_OF_WORDS = [
-  /^[\w.+-]+@(?:[a-z0-9-]+\.)+[a-z]+$/,
-  /^(?:localhost|(?:[a-z0-9-]+\.)+[a-z]{2,3}|(?:[a-z0-9-]+\.){2,}[a-z]+)(?::\d+)?$/,
-  /^https?:\/\/[\w.-]+(?::\d+)?(?:\/[\w.-]+)+\/?$/,
+  /^(?:[\p{L} .-]+<)?[\w.+-]+@(?:[a-z0-9-]+\.)+[a-z]+>?$/u,
+  /^(?:localhost|(?:\d+\.){3}\d+|(?:[a-z0-9-]+\.)+[a-z]{2,3}|(?:[a-z0-9-]+\.){2,}[a-z]+)(?::\d+)?$/,
+  /^[a-z]+:\/\/[\w.-]+(?::\d+)?(?:\/[\w.-]+)*\/?$/,
   /^(?:~|\.\.?)?(?:\/[\w. -]+)+\/?$/,
 ]
 const PLACE =
   /^(?:\/(?:home|Users|Volumes|tmp|var|usr|opt|etc|srv|mnt|media)\/|[A-Z]:[\\/](?:Users|Program|Windows)|(?:Africa|America|Asia|Atlantic|Australia|Europe|Indian|Pacific)\/[A-Z][a-z])[^:@"<>|]*$/
-const WORD = /^(?:\p{Lu}*\p{Ll}*\p{Lu}?\p{Ll}*|\d{1,4}|[a-z]+\d{1,4})$/u
+const WORD = /^(?:\p{Lu}*\p{Ll}*\p{Lu}?\p{Ll}*|\d{1,5}|[a-z]+\d{1,4})$/u
 
 /**
  * Whether a saved value looks like a credential. A `.env` file also holds ports, folders and names; scrubbing those

@@ -28,6 +28,14 @@ os._exit(0)
 
 let comparer: ReturnType<typeof startComparer> | undefined
 
+/**
+ * Called at the start. Later, starting a program could hold up the host: the new process first closes the files that the
+ * host has open, and on a drive that does not answer this never ends.
+ */
+export function prepareAttributes(): void {
+  if (process.platform === "linux") comparer ??= startComparer()
+}
+
 /** Gives a new file what the old one has. Hardly any file has some, and a program for each of them would take long. */
 export async function copyAttributes(from: string, to: string): Promise<void> {
   if (process.platform !== "linux") return

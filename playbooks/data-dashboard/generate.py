@@ -497,13 +497,13 @@ DAY_NUMBER = re.compile(r"((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])")
 
 
 def begins_with_year(parts, notes):
-    """Whether dates such as 26/01/15 begin with the year. Surely so when they end with days that no year has reached yet."""
+    """Whether dates such as 26/01/15 begin with the year. Surely so when they end with many days, some of which no year has reached yet."""
     numbers = [tuple(map(int, match.groups())) for match in parts if match and len(match[0]) == 8 and "." not in match[0]]
     newest = datetime.date.today().year % 100 + 1
     if not numbers or len(numbers) < len(parts) or not all(year <= newest and 1 <= month <= 12 and 1 <= day <= 31 for year, month, day in numbers):
         return False
     firsts, lasts = {one[0] for one in numbers}, {one[2] for one in numbers}
-    if max(lasts) > newest:
+    if max(lasts) > newest and len(lasts) > 12:
         return True
     # Series of many years lie on one day of each month, and seldom on these.
     if len(firsts) >= len(lasts) or min(firsts) < newest - 4:
@@ -587,8 +587,8 @@ def find_totals(columns, rows, notes):
     if named:
         examples = sample([rows[place] for place in named])
         notes.append(f"rows that are called a total count like the others, since they are not the sum of those above ({len(named):,}): {examples}")
-    perhaps = {place for place in places if roles[place] == "perhaps"}
-    if not found and perhaps and sums_among(places, perhaps, roles, numbers) == perhaps:
+    perhaps = {place for place in places if roles[place] == "perhaps" and place not in found}
+    if perhaps and sums_among(places, perhaps | found, roles, numbers, roughly=True) >= perhaps:
         examples = sample([rows[place] for place in sorted(perhaps)])
         notes.append(f"rows that look like totals of those above count like the others. Take them out if they are ({len(perhaps):,}): {examples}")
     elif not found and not named and len(places) > 4:
@@ -616,28 +616,28 @@ def closing_totals(order, roles, columns):
     return surest
 
 
-def rounding_of(column):
+def rounding_of(column, roughly):
     """By how much a number may differ from the computed one that it was written for."""
     decimals = max((len(f"{value:.6f}".rstrip("0").partition(".")[2]) for value in column.values if value is not None), default=0)
-    return 0.5 * 10**-decimals if 0 < decimals < 5 else 0
+    return 0.5 * 10**-decimals if 0 < decimals < 5 or roughly else 0
 
 
 def is_sum(total, parts, size, rounding):
-    return math.isclose(total, parts, rel_tol=1e-6, abs_tol=max(size * 1e-12, min(rounding, abs(total) * 1e-2)))
+    return math.isclose(total, parts, rel_tol=1e-6, abs_tol=max(size * 1e-12, rounding))
 
 
-def sums_among(order, candidates, roles, columns):
+def sums_among(order, candidates, roles, columns, roughly=False):
     """Each total closes a block of rows, and a later one may be the sum of several blocks."""
     width = range(len(columns))
     sums, parts, sizes = [0.0] * len(columns), [0] * len(columns), [0.0] * len(columns)
     starts, found, longest = [(sums[:], parts[:])], set(), 0
     summed = [column.adds_up() for column in columns]
-    roundings = [rounding_of(column) for column in columns]
+    roundings, most = [rounding_of(column, roughly) for column in columns], 0.1 if roughly else 0.01
     for place in order:
         row = [column.values[place] for column in columns]
         if place in candidates:
             for start, count in reversed(starts):
-                fits = [row[i] is not None and is_sum(row[i], sums[i] - start[i], sizes[i], roundings[i] * (parts[i] - count[i] + 1)) for i in width]
+                fits = [row[i] is not None and is_sum(row[i], sums[i] - start[i], sizes[i], min(roundings[i] * (parts[i] - count[i] + 1), abs(row[i]) * most)) for i in width]
                 block = max((parts[i] - count[i] for i in width if fits[i] and row[i]), default=0)
                 if block and (roles[place] == "total" or all(fits[i] or row[i] is None or not summed[i] for i in width)):
                     break

@@ -6,7 +6,7 @@ import time
 from gi.repository import Atspi, Gio, GLib
 
 import acting
-import holdback
+import pauses
 import windows
 
 State = Atspi.StateType
@@ -521,8 +521,8 @@ def in_open_menu(handle):
 
 def use(handle, pattern):
     """Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys."""
-    with holdback.user_waits():
-        entries = use_now(handle, pattern)
+    pauses.wait_for_pause()
+    entries = use_now(handle, pattern)
     return [told(entry, handle, pattern) for entry in entries]
 
 

@@ -54,11 +54,16 @@ const REDACTED = "[redacted]"
 
 function readingsOf(text: string): string[] {
   const readings = [text]
-  if (text.includes("%"))
-    readings.push(text.replace(/%([0-9a-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16))))
+  if (/[%+]/.test(text)) {
+    const spaced = text.replaceAll("+", " ")
+    readings.push(spaced, ...(["utf8", "latin1"] as const).map((encoding) => withoutEscapes(spaced, encoding)))
+  }
   if (text.includes("<")) readings.push(xmlDecode(text.replace(/<[^>]*>/g, "")), xmlDecode(text))
   return readings.map((reading) => foldText(reading).text)
 }
+
+const withoutEscapes = (address: string, encoding: BufferEncoding): string =>
+  address.replace(/(?:%[0-9a-f]{2})+/gi, (codes) => Buffer.from(codes.replaceAll("%", ""), "hex").toString(encoding))
 
 const PACKED_LINES = /[\w+/]{60,}\r?\n[\w+/]{60,}/
 

@@ -28,8 +28,8 @@ export function cloudNoteIn(
 }
 
 /**
- * The document says which note it is of, since a note may get a new name; that of a deleted one is of none. Earlier versions had that in the local id alone,
- * and the earliest of them only knew the first vault.
+ * The document says which note it is of, since a note may get a new name; that of a deleted one is of none. Earlier
+ * versions had that in the local id alone, and the earliest of them only knew the first vault.
  */
 function noteOf(document: CollabDocument, firstVaultId: string | undefined) {
   const meta = metaOf(document)

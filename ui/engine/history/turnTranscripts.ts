@@ -16,8 +16,8 @@ export interface LoadedTranscripts {
 const RECENT_CHATS = 4
 
 /**
- * The stored texts of the chats that were used last, by answer, "" for one without. Nobody else writes them, so a long
- * chat is read from disk once and not for every turn.
+ * The stored texts of the chats that were used last, by answer, "" for a finished one without. Nobody else writes those,
+ * so a long chat is read from disk once and not for every turn.
  */
 const recent = new Map<string, Map<string, string>>()
 
@@ -26,7 +26,8 @@ export async function loadTurnTranscripts(
   chatId: string,
   messages: readonly ChatMessage[],
 ): Promise<LoadedTranscripts> {
-  const ids = messages.filter(({ role, streaming }) => role === "assistant" && !streaming).map(({ id }) => id)
+  const answers = messages.filter(({ role }) => role === "assistant")
+  const ids = answers.map(({ id }) => id)
   await transcriptsCopied(chatId)
   const texts = await storedTexts(chatId, ids)
   const transcripts = new Map<string, TurnTranscript>()
@@ -42,6 +43,8 @@ export async function loadTurnTranscripts(
     transcripts.set(id, transcript)
     rawTexts.set(id, text)
   }
+  // Another window stores it when it has finished.
+  for (const { id, streaming } of answers) if (streaming && !texts.get(id)) recent.get(chatId)?.delete(id)
   return { transcripts, rawTexts }
 }
 

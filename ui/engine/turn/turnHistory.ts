@@ -1,5 +1,5 @@
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
-import type { Chat } from "../../../common/records/chat.ts"
+import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { changeChat, mapChanged } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -34,14 +34,11 @@ export async function turnHistory(
   const start = Math.max(folded, cleared)
   // In a shared chat others may already have written below it.
   const answer = chat.messages.findIndex(({ id }) => id === answerId)
-  // What another window is answering meanwhile counts as far as it has come.
-  const before = mapChanged(chat.messages.slice(start, answer < 0 ? undefined : answer), (message) =>
-    message.streaming ? { ...message, streaming: false } : message,
-  )
-  const told = withoutCommands(before)
+  const before = chat.messages.slice(start, answer < 0 ? undefined : answer)
+  const told = withoutCommands(mapChanged(before, asFarAsItHasCome))
   const [sent, loaded] = await Promise.all([
     withPreparedAttachments(told, model.hearing),
-    model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, told),
+    model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, withoutCommands(before)),
   ])
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
@@ -64,6 +61,13 @@ export async function turnHistory(
   const linkNotes = takeLinkNotes(chat)
   if (linkNotes) prependToLastUserMessage(messages, linkNotes)
   return { messages, ...loaded }
+}
+
+/** Another window may be answering meanwhile. Without a word of it, its task would be done a second time. */
+function asFarAsItHasCome(message: ChatMessage): ChatMessage {
+  if (!message.streaming) return message
+  const note = { kind: "text", text: "[This answer is still being written elsewhere. Leave its task to it.]" } as const
+  return { ...message, streaming: false, segments: [...message.segments, note] }
 }
 
 const noTranscripts: LoadedTranscripts = { transcripts: new Map(), rawTexts: new Map() }

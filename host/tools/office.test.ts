@@ -57,7 +57,14 @@ test("a document goes on holding its key, where the model knows a reference", as
     if (path === "a.docx") await expect(again).rejects.toThrow("Nothing was written")
     else await again
     assert.include(await wordsIn(path), key, path)
+    // The user has changed it meanwhile, and the text around it is new.
+    const changed = "Nk9-green-Harbor43"
+    await run(tool, { path, ...content(changed) })
+    const late = run(tool, { path, ...content("Key: {{env:KEY}}") }, known)
+    await expect(late).rejects.toThrow("the file holds something else")
+    assert.include(await wordsIn(path), changed, path)
   }
+  await run("write_docx", { path: "a.docx", markdown: key.replaceAll("<", "\\<") })
   const edits = [{ find: "{{env:KEY}}", replace: "Key: {{env:KEY}}" }]
   await run("edit_docx", { path: "a.docx", edits }, known)
   assert.include(await wordsIn("a.docx"), `Key: ${key}`)

@@ -122,8 +122,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         const lost = secrets().find(({ reference }) => markdown.includes(reference) && !shown.includes(reference))
         if (lost) throw lossOf(lost.reference)
       }
-      const note = noteOnReferences(content.markdown, "").trim()
-      return write(folder, path, document, "inspectDocx", note ? [note] : [])
+      return write(folder, path, document, "inspectDocx", notesOn(content))
     },
   })
 
@@ -151,9 +150,9 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     },
     async run({ path, sheets }, { folder, secrets }) {
       requireExt(folder.path(path), ".xlsx", "write_xlsx")
-      const meant = await withKeysOf(folder, path, sheets, secrets())
+      const meant = await withKeysOf(folder, path, sheets, secrets(), true)
       const { file, warnings } = await thread.call("writeXlsx", [meant], limitFor(path))
-      return write(folder, path, file, "inspectXlsx", warnings)
+      return write(folder, path, file, "inspectXlsx", [...warnings, ...notesOn(meant)])
     },
   })
 
@@ -176,9 +175,9 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     },
     async run({ path, slides, title }, { folder, secrets }) {
       requireExt(folder.path(path), ".pptx", "write_pptx")
-      const meant = await withKeysOf(folder, path, slides, secrets())
+      const meant = await withKeysOf(folder, path, slides, secrets(), true)
       const { file, warnings } = await thread.call("writePptx", [meant, title, folder.root], limitFor(path))
-      return write(folder, path, file, "inspectPptx", warnings)
+      return write(folder, path, file, "inspectPptx", [...warnings, ...notesOn(meant)])
     },
   })
 
@@ -194,6 +193,12 @@ const limitFor = (path: string) => ({
   timeoutMs: 120_000,
   message: `${path} took too long. It may be damaged, or far too large.`,
 })
+
+/** On the references that a new document is left with. */
+function notesOn(content: unknown): string[] {
+  const note = noteOnReferences(JSON.stringify(content), "").trim()
+  return note ? [note] : []
+}
 
 const cannotReopen = (error: unknown): DocumentCheck => ({
   complete: false,

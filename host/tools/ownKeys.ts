@@ -1,6 +1,7 @@
 import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
 import { HiddenText, type Place, type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
+import { worthRedacting } from "../credentials/worthRedacting.ts"
 
 interface Standing {
   readonly reference: string
@@ -61,7 +62,10 @@ function placeOf(text: string, index: number): string {
         : "^(?<![^])\\s*"
 }
 
-/** The same for all texts in the arguments of a tool. What the file held is only read when they name a key. */
+/**
+ * The same for all texts in the arguments of a tool. What the file held is only read when they name a key. `isWhole` is
+ * for a document that they make anew.
+ */
 export async function argumentsWithOwnKeys<T>(
   args: T,
   secrets: readonly Secret[],
@@ -72,11 +76,36 @@ export async function argumentsWithOwnKeys<T>(
   if (!mayNameKey(written, secrets)) return args
   const before = await readBefore()
   const standing = keysIn(before, secrets)
-  return JSON.parse(written, (_name, value) => {
+  const texts: string[] = []
+  const meant = JSON.parse(written, (_name, value) => {
     if (typeof value !== "string") return value
-    if (isWhole) mustLoseNothing(value, before, secrets)
+    texts.push(value)
     return putBack(value, standing)
   })
+  if (isWhole) {
+    const text = texts.join("\n")
+    mustLoseNothing(text, before, secrets)
+    mustMoveNoOther(text, before, standing, secrets)
+  }
+  return meant
+}
+
+/** Cells and paragraphs move, so that a key which was changed may stand anywhere in the old document. */
+function mustMoveNoOther(
+  text: string,
+  before: string,
+  standing: readonly Standing[],
+  secrets: readonly Secret[],
+): void {
+  const words = withoutSecrets(before, secrets).match(/[\p{L}\p{N}]\S*[\p{L}\p{N}]/gu) ?? []
+  if (!words.some((word) => /\d/.test(word) && worthRedacting(word) && !text.includes(word))) return
+  const left = new Map<string, number>()
+  for (const { reference, own } of standing) left.set(reference, (left.get(reference) ?? 0) + own.split("\n").length)
+  for (const [reference] of text.matchAll(KEY_REFERENCE)) {
+    const count = left.get(reference) ?? 0
+    if (count === 0) throw otherThan(reference)
+    left.set(reference, count - 1)
+  }
 }
 
 /** Also one that is no longer saved, or is now saved under another name. */
@@ -177,5 +206,5 @@ export function noteOnReferences(written: string, before: string): string {
 
 const otherThan = (reference: string): Error =>
   new Error(
-    `Nothing was written: where the new text has ${reference}, the file holds something else, which this would take away. Read the file again and keep what stands there. If the reference itself is to stand there, change that passage with an edit tool.`,
+    `Nothing was written: where the new text has ${reference}, the file holds something else, which this would take away. Read the file again and keep what stands there. If the reference itself is to stand there, change that passage with an edit tool, or write another file.`,
   )

@@ -2,7 +2,7 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { openServer, password } from "../accountServer/people.ts"
 import { createFakeHost } from "../fakeHost.ts"
 import { type Device, holdAnswer, loadPage, openPage } from "./device.ts"
@@ -26,18 +26,25 @@ function shown({ state }: Device): readonly string[] {
   ])
 }
 
+async function openTwoComputers() {
+  const server = await openServer()
+  const [laptopHost, deskHost] = [createFakeHost(), createFakeHost()]
+  onTestFinished(() => {
+    for (const host of [laptopHost, deskHost]) host[Symbol.dispose]()
+  })
+  const laptop = await openPage(server, laptopHost)
+  const desk = await openPage(server, deskHost)
+  return { server, laptopHost, deskHost, laptop, desk }
+}
+
 async function save(device: Device): Promise<void> {
   device.save()
   await device.host.request("appState.get")
 }
 
 test("two computers keep the same chats through edits, deletions, a damaged file and another account", async () => {
-  const server = await openServer()
-  using laptopHost = createFakeHost()
-  using deskHost = createFakeHost()
-  let laptop = await openPage(server, laptopHost)
-  let desk = await openPage(server, deskHost)
-
+  const { server, laptopHost, deskHost, ...pages } = await openTwoComputers()
+  let { laptop, desk } = pages
   await signIn(laptop, "ada", "signup")
   const projectId = laptop.state().createProject("Research")
   const groupId = laptop.state().createGroup(projectId, "Sources")
@@ -104,11 +111,7 @@ test("two computers keep the same chats through edits, deletions, a damaged file
 })
 
 test("a change counts as the newer one also where the clock is behind", async () => {
-  const server = await openServer()
-  using laptopHost = createFakeHost()
-  using deskHost = createFakeHost()
-  const laptop = await openPage(server, laptopHost)
-  const desk = await openPage(server, deskHost)
+  const { laptop, desk } = await openTwoComputers()
   await signIn(laptop, "ada", "signup")
   const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10 * 60_000)
   const plan = laptop.state().createChat(undefined, { title: "Plan" })
@@ -218,11 +221,8 @@ test("what happens while the server's answer is on its way is not undone by it",
 })
 
 test("a deletion reaches the account's other computers, whatever comes between", async () => {
-  const server = await openServer()
-  using laptopHost = createFakeHost()
-  using deskHost = createFakeHost()
-  let laptop = await openPage(server, laptopHost)
-  const desk = await openPage(server, deskHost)
+  const { server, laptopHost, desk, ...pages } = await openTwoComputers()
+  let { laptop } = pages
   await signIn(laptop, "ada", "signup")
   await signIn(desk, "ada")
   const projectId = laptop.state().createProject("Garden")
@@ -282,11 +282,7 @@ test("a deletion reaches the account's other computers, whatever comes between",
 })
 
 test("a chat that is shared on one computer publishes nothing that was written in it on another", async () => {
-  const server = await openServer()
-  using laptopHost = createFakeHost()
-  using deskHost = createFakeHost()
-  const laptop = await openPage(server, laptopHost)
-  const desk = await openPage(server, deskHost)
+  const { laptop, desk } = await openTwoComputers()
   await signIn(laptop, "ada", "signup")
   await signIn(desk, "ada")
   const say = async ({ state }: Device, chatId: string, text: string) => {
@@ -329,11 +325,7 @@ test("a chat that is shared on one computer publishes nothing that was written i
 })
 
 test("what is said in one chat on two computers is on both, also when they send it at the same moment", async () => {
-  const server = await openServer()
-  using laptopHost = createFakeHost()
-  using deskHost = createFakeHost()
-  const laptop = await openPage(server, laptopHost)
-  const desk = await openPage(server, deskHost)
+  const { laptopHost, laptop, desk } = await openTwoComputers()
   await signIn(laptop, "ada", "signup")
   const chatId = laptop.state().createChat(undefined, { title: "Packing" })
   await sync(laptop)

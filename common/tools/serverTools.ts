@@ -12,18 +12,29 @@ export const toolNamePrefix = (server: string): string => `mcp__${part(server, M
 export const toolTag = (server: string): string => `[MCP · ${server}] `
 
 /**
- * The name under which a tool is offered. It stays with that tool as long as this function is used: what a model was
- * told about a name has to hold for the call that follows.
+ * The names under which a server's tools are offered, by the tools' own. They follow from what is set up alone, never from
+ * the order in which servers answer: what a model was told about a name has to hold for every later call. So where two
+ * tools would have one name, neither gets it.
  */
-export function toolNamer(): (server: string, tool: string) => string {
-  const owners = new Map<string, string>()
-  return (server, tool) => {
-    const owner = JSON.stringify([server, tool])
-    const name = (toolNamePrefix(server) + part(tool, MAX_NAME_LENGTH)).slice(0, MAX_NAME_LENGTH)
-    const free = (owners.get(name) ?? owner) === owner ? name : marked(name, owner, MAX_NAME_LENGTH)
-    owners.set(free, owner)
-    return free
-  }
+export function offeredNames(
+  server: string,
+  tools: readonly string[],
+  allServers: readonly string[],
+): ReadonlyMap<string, string> {
+  const prefix = toolNamePrefix(server)
+  const isLikeAnother = allServers.some((other) => {
+    const begins = toolNamePrefix(other)
+    return other !== server && (begins.startsWith(prefix) || prefix.startsWith(begins))
+  })
+  const names = [...new Set(tools)].map(
+    (tool) => [tool, (prefix + part(tool, MAX_NAME_LENGTH)).slice(0, MAX_NAME_LENGTH)] as const,
+  )
+  return new Map(
+    names.map(([tool, name]) => {
+      const isClear = !isLikeAnother && names.every((other) => other[0] === tool || other[1] !== name)
+      return [tool, isClear ? name : marked(name, JSON.stringify([server, tool]), MAX_NAME_LENGTH)]
+    }),
+  )
 }
 
 /** Names may hold few characters. A text that would lose its letters, or much of its length, gets a mark of its own. */

@@ -1,11 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises"
-import type { CallToolResult } from "@modelcontextprotocol/client"
+import type { CallToolResult, Tool } from "@modelcontextprotocol/client"
 import { attempt, attemptAsync, messageOf } from "../../../common/failure.ts"
 import { isRecord } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
-import { toolNamer, toolTag } from "../../../common/tools/serverTools.ts"
+import { offeredNames, toolTag } from "../../../common/tools/serverTools.ts"
 import { CallFailure, type McpConnection, openConnection } from "./mcpConnection.ts"
 import { checkedName, configOf, statusOf } from "./mcpServerForms.ts"
 import type { McpServerConfig, McpServerStore } from "./mcpServers.ts"
@@ -39,9 +39,8 @@ interface Attempt {
 export function createMcpClient(store: McpServerStore, searchPath: () => Promise<string>): McpClient {
   const entries = new Map<string, Entry>()
   const attempts = new Map<string, Attempt>()
-  const nameOf = toolNamer()
-  /** Bridged name to server and tool. A lost connection leaves it, so that its tools are still known by name. */
-  let toolRoute = new Map<string, { readonly server: string; readonly tool: string }>()
+  /** By the names that models know. A lost connection leaves it, so that its tools are still known by name. */
+  let toolRoute = new Map<string, { readonly server: string; readonly tool: Tool }>()
 
   const connectionOf = (name: string) => entries.get(name)?.connection ?? null
 
@@ -59,10 +58,17 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
   }
 
   function rebuildRoute(): void {
+    const servers = store.read().map(({ name }) => name)
     toolRoute = new Map(
-      [...entries].flatMap(([server, { connection }]) =>
-        (connection?.tools ?? []).map(({ name: tool }) => [nameOf(server, tool), { server, tool }] as const),
-      ),
+      [...entries].flatMap(([server, { connection }]) => {
+        const tools = connection?.tools ?? []
+        const names = offeredNames(
+          server,
+          tools.map(({ name }) => name),
+          servers,
+        )
+        return tools.map((tool) => [names.get(tool.name)!, { server, tool }] as const)
+      }),
     )
   }
 
@@ -181,9 +187,8 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     setServerEnabled: (name, enabled) => attempt(() => setServerEnabled(checkedName(name), enabled)),
     async getToolSchemas() {
       await ensureConnected()
-      return [...entries].flatMap(([server, { connection }]) =>
-        (connection?.tools ?? []).map((tool) => schemaOf(nameOf(server, tool.name), server, tool)),
-      )
+      rebuildRoute()
+      return [...toolRoute].map(([name, { server, tool }]) => schemaOf(name, server, tool))
     },
     async invoke(name, args) {
       if (!toolRoute.has(name)) await ensureConnected()
@@ -193,7 +198,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
       }
       if (!connectionOf(target.server)) return `ERROR: MCP server "${target.server}" is not connected.`
       try {
-        return resultText(await call(target.server, target.tool, isRecord(args) ? { ...args } : {}))
+        return resultText(await call(target.server, target.tool.name, isRecord(args) ? { ...args } : {}))
       } catch (error) {
         return `ERROR: MCP tool "${name}" failed: ${messageOf(error)}`
       }
@@ -213,7 +218,7 @@ const stateOf = (entry: Entry | undefined) => ({
   ...(entry?.connection === null && { error: entry.error }),
 })
 
-const schemaOf = (name: string, server: string, tool: McpConnection["tools"][number]): ToolSchema => ({
+const schemaOf = (name: string, server: string, tool: Tool): ToolSchema => ({
   type: "function",
   function: {
     name,

@@ -43,6 +43,7 @@ export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: O
     })
   // Many protected files may be read by anybody, and only not be changed: their password is empty.
   const document = ignoreEncryption ? await load("").catch(() => load()) : await load()
+  forgetPackages(document.context)
   try {
     // A damaged file may only show it now.
     const pages = document.getPages()
@@ -54,6 +55,15 @@ export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: O
     throw document.isEncrypted ? new EncryptedPDFError() : error
   }
   return document
+}
+
+const packages = ["ObjStm", "XRef"].map((type) => PDFName.of(type))
+
+/** The library keeps the streams that objects came packed in beside the objects themselves. */
+function forgetPackages(context: PDFContext): void {
+  for (const [ref, object] of context.enumerateIndirectObjects())
+    if (object instanceof PDFRawStream && packages.some((type) => object.dict.lookup(PDFName.of("Type")) === type))
+      context.delete(ref)
 }
 
 /** In which viewers show pages that don't tell theirs. */

@@ -4,7 +4,7 @@ type Options = Parameters<typeof PDFParser.forBytesWithOptions>
 
 /**
  * Reads streams to the length that they say, also when that stands in an object of its own. The library looks for the
- * word "endstream" then, which can be part of the content, and takes a line end before it for its own.
+ * words "stream" and "endstream" then, which can be part of the content, and takes a line end before them for its own.
  */
 class WholeStreamsParser extends PDFParser {
   readonly #file: Buffer
@@ -23,12 +23,19 @@ class WholeStreamsParser extends PDFParser {
 
   protected override findEndOfStreamFallback(position: ReturnType<typeof this.bytes.position>): number {
     const start = this.bytes.offset()
-    const place = this.#dict?.get(PDFName.of("Length"))
+    const told = this.#endAsTold(start, start)
+    if (told !== undefined) return told
     const end = super.findEndOfStreamFallback(position)
-    const length = place instanceof PDFRef ? this.#numberAt(place, end) : undefined
-    if (length === undefined) return end
+    return this.#endAsTold(start, end) ?? end
+  }
+
+  /** Where the stream ends by its length, when the word stands there; nothing when the length is not found. */
+  #endAsTold(start: number, from: number): number | undefined {
+    const place = this.#dict?.get(PDFName.of("Length"))
+    const length = place instanceof PDFRef ? this.#numberAt(place, from) : undefined
+    if (length === undefined) return undefined
     const after = /^\s*endstream/.exec(this.#file.toString("latin1", start + length, start + length + 20))
-    if (!after) return end
+    if (!after) return undefined
     this.bytes.moveTo(start + length + after[0].length)
     return start + length
   }

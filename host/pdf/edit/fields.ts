@@ -1,5 +1,4 @@
 import {
-  PDFBool,
   PDFCheckBox,
   PDFDict,
   PDFDropdown,
@@ -9,7 +8,6 @@ import {
   PDFName,
   PDFOptionList,
   PDFRadioGroup,
-  PDFSignature,
   PDFTextField,
 } from "@cantoo/pdf-lib"
 import { messageOf } from "../../../common/failure.ts"
@@ -17,6 +15,7 @@ import { type Box, placeOf } from "../appearance.ts"
 import { boxesOf, optionsOf } from "../fieldValues.ts"
 import { drawValue, isWritten } from "./fieldDrawing.ts"
 import { flattenWidgets } from "./flattenWidgets.ts"
+import { refuseHiddenForm } from "./hiddenForm.ts"
 import type { ChangedPart } from "./keptPages.ts"
 import { listed, type Operation } from "./operation.ts"
 import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
@@ -84,26 +83,14 @@ function forgetDrawings({ acroField }: PDFField): void {
   for (const { dict } of acroField.getWidgets()) dict.delete(name("AP"))
 }
 
-function formOf({ document, pages }: PdfEditing): PDFForm {
+function formOf({ document }: PdfEditing): PDFForm {
   let form: PDFForm
   try {
     form = document.getForm()
   } catch {
     throw new Refusal("this PDF has no form.")
   }
-  if (!form.hasXFA()) return form
-  const onPages = new Set(
-    pages.flatMap(({ page }) => page.node.Annots()?.asArray() ?? []).map((ref) => document.context.lookup(ref)),
-  )
-  const isShown = form
-    .getFields()
-    .some(
-      (field) => !(field instanceof PDFSignature) && field.acroField.getWidgets().some(({ dict }) => onPages.has(dict)),
-    )
-  if (!isShown || document.catalog.lookup(name("NeedsRendering")) === PDFBool.True)
-    throw new Refusal(
-      "this form keeps its questions and answers in a format of its own (XFA), of which its pages show nothing. It can only be filled and printed in the program that it was made for.",
-    )
+  refuseHiddenForm(document)
   // A second form in another format, which would go on to show the old values.
   form.deleteXFA()
   return form

@@ -7,6 +7,7 @@ import { parsePages } from "../pageRange.ts"
 import { forgetPages } from "../redact/forgetPages.ts"
 import { TextSource } from "../text/textSource.ts"
 import { rememberFields } from "./fields.ts"
+import { refuseHiddenForm } from "./hiddenForm.ts"
 import { addFields, prepareFields } from "./insertedFields.ts"
 import { listed, type Operation } from "./operation.ts"
 import type { EditedPage, PdfEditing } from "./pdfEditing.ts"
@@ -79,6 +80,7 @@ async function copyPages(
     const reason = error.message.slice(error.message.indexOf(": ") + 2)
     throw new Refusal(`${from} could not be opened as a PDF: ${reason}`)
   })
+  refuseHiddenForm(other, from)
   const numbers = parsePages(spec, other.getPageCount())
   const all = other.getPages()
   const left = all.filter((_, index) => !numbers.includes(index + 1))

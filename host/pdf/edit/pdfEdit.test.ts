@@ -2,7 +2,7 @@ import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { inflateSync } from "node:zlib"
-import { PDFArray, PDFDict, PDFDocument, PDFName, PDFString, rgb, StandardFonts } from "@cantoo/pdf-lib"
+import { PDFArray, PDFBool, PDFDict, PDFDocument, PDFName, PDFString, rgb, StandardFonts } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { pdfTasks } from "../pdfTasks.ts"
@@ -30,6 +30,20 @@ async function edit(bytes: Uint8Array, ...edits: PdfEditOp[]) {
   const check = await withFile(edited.document, (file) => pdfTasks.verifyPdf(file, edited.facts))
   return { ...edited, check }
 }
+
+/** With another file at hand, which is called other.pdf. */
+async function editWith(other: Uint8Array, bytes: Uint8Array, ...edits: PdfEditOp[]) {
+  const path = join(root, "other.pdf")
+  writeFileSync(path, other)
+  const file = openSync(path, "r")
+  const options = { others: new Map([["other.pdf", { file, name: "other.pdf" }]]) }
+  try {
+    return await withFile(bytes, (source) => pdfTasks.editPdf(source, "file.pdf", edits, options))
+  } finally {
+    closeSync(file)
+  }
+}
+
 const textsOf = async (bytes: Uint8Array) =>
   (await withFile(bytes, (file) => pdfTasks.readPages(file))).pages.map(({ text }) => text)
 
@@ -103,21 +117,15 @@ test.each<[edits: PdfEditOp[], sentence: string]>([
 ])("%j is refused", (edits, sentence) => expect(edit(agreement, ...edits)).rejects.toThrow(sentence))
 
 test("pages are taken out, turned, put in order and brought in from elsewhere", async () => {
-  const other = join(root, "other.pdf")
-  writeFileSync(other, await plainPdf("X", "Y", "Z"))
-  const file = openSync(other, "r")
-  const edits: PdfEditOp[] = [
+  const { document, applied } = await editWith(
+    await plainPdf("X", "Y", "Z"),
+    await plainPdf("A secret", "B", "C", "D"),
     { op: "reorder_pages", order: [3, 1, 2, 4] },
     { op: "delete_pages", pages: "2" },
     { op: "insert_pdf", from: "other.pdf", pages: "2-", at: 2 },
     { op: "rotate_pages", pages: "2", degrees: -90 },
     { op: "underline", find: "Z" },
-  ]
-  const options = { others: new Map([["other.pdf", { file, name: "other.pdf" }]]) }
-  const { document, applied } = await withFile(await plainPdf("A secret", "B", "C", "D"), (source) =>
-    pdfTasks.editPdf(source, "file.pdf", edits, options),
   )
-  closeSync(file)
   assert.deepEqual(await textsOf(document), ["C", "Y", "Z", "B", "D"])
   assert.deepEqual(applied.slice(1), [
     "deleted 1 page (2)",
@@ -233,16 +241,9 @@ test("a stamp stands upright on a turned page", async () => {
 })
 
 test("pages from elsewhere bring their fields, whatever these are called", async () => {
-  const other = join(root, "other.pdf")
-  writeFileSync(other, agreement)
-  const file = openSync(other, "r")
   const insert = { op: "insert_pdf", from: "other.pdf", pages: "2" }
-  const { document } = await withFile(agreement, (source) =>
-    pdfTasks.editPdf(source, "file.pdf", [insert, { op: "set_field", field: "other.city", value: "Faro" }], {
-      others: new Map([["other.pdf", { file, name: "other.pdf" }]]),
-    }),
-  )
-  closeSync(file)
+  const fill = { op: "set_field", field: "other.city", value: "Faro" }
+  const { document } = await editWith(agreement, agreement, insert, fill)
   const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
   assert.deepEqual(Object.fromEntries(fields.map(({ name, value }) => [name, value])), {
     client: "Project Heron",
@@ -259,8 +260,15 @@ test("a form that its pages don't show is refused, since nothing else would be l
   const XFA = context.register(context.stream("<answers/>"))
   catalog.set(PDFName.of("AcroForm"), context.obj({ Fields: [signature], XFA }))
   const document = await source.save({ updateFieldAppearances: false })
+  const sentence = "in a format of its own (XFA), of which its pages show nothing"
   for (const one of [{ op: "flatten_form" }, { op: "set_field", field: "signature", value: "x" }])
-    await expect(edit(document, one)).rejects.toThrow("in a format of its own (XFA), of which its pages show nothing")
+    await expect(edit(document, one)).rejects.toThrow(sentence)
+  await expect(editWith(document, agreement, { op: "insert_pdf", from: "other.pdf" })).rejects.toThrow(sentence)
+
+  // The program that knows the form would not even show these.
+  catalog.set(PDFName.of("NeedsRendering"), PDFBool.True)
+  const drawnAnew = await source.save({ updateFieldAppearances: false })
+  await expect(edit(drawnAnew, { op: "note", page: 1, text: "Hm" })).rejects.toThrow(sentence)
 })
 
 test("answers are stored as the form has them, and boxes keep their frames", async () => {
@@ -565,22 +573,33 @@ test.each<[rule: string, source: Promise<Uint8Array>, find: string, isRefused: b
     )
 })
 
-test("a page without a size keeps all of its content, whatever words are in that", async () => {
-  const content = "BT /F 12 Tf 50 700 Td (before) Tj 0 -20 Td (an endstream word) Tj ET"
+/** A page without a size, as a file that was written by hand. */
+function writtenPdf(text: string, outlines: string): Buffer {
+  const content = `BT /F 12 Tf 50 700 Td (before) Tj 0 -20 Td (${text}) Tj ET`
   const objects = [
-    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Catalog/Pages 2 0 R/Outlines 6 0 R>>",
     "<</Type/Pages/Kids[3 0 R]/Count 1>>",
     "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
     `<</Length 5 0 R>>\nstream\n${content}\nendstream`,
     String(content.length),
+    outlines,
   ]
   const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join("")
-  const { document } = await edit(Buffer.from(`%PDF-1.4\n${body}trailer<</Root 1 0 R>>\n`), {
-    op: "note",
-    page: 1,
-    text: "Hm",
-  })
-  assert.deepEqual(await textsOf(document), ["before\nan endstream word"])
+  return Buffer.from(`%PDF-1.4\n${body}trailer<</Root 1 0 R>>\n`)
+}
+
+test.each(["an endstream word", "a stream of words"])("a page keeps all of its content, also %s", async (text) => {
+  const { document } = await edit(writtenPdf(text, "<<>>"), { op: "text", page: 1, text: "Hm" })
+  assert.include((await textsOf(document))[0], text)
+})
+
+test.each([
+  ["in damaged objects too", writtenPdf("Anna pays", "<</Title(On Anna)/Count ]>>"), "Anna"],
+  ["and not in those of the file format", plainPdf("The Producer pays"), "Producer"],
+])("redacted words are looked for in all texts, %s", async (_, source, find) => {
+  const { document, check } = await edit(await source, { op: "redact", find })
+  assert.isTrue(check.redactionVerified)
+  assert.notInclude(everythingIn(document), "anna")
 })
 
 test("a file that is cut short is called damaged", () =>

@@ -11,6 +11,7 @@ import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
 import { type ReadManyPages, TextSource } from "../text/textSource.ts"
 import { flattenForm, setField } from "./fields.ts"
+import { isDrawnAnew, refuseHiddenForm } from "./hiddenForm.ts"
 import { refuseLosses } from "./keptPages.ts"
 import { highlight, note, strikeout, strikethrough, underline } from "./markup.ts"
 import { listed, type Operation, type PdfEditOp } from "./operation.ts"
@@ -140,6 +141,7 @@ async function apply(editing: PdfEditing, edit: PdfEditOp, index: number): Promi
       ? aliases[op]
       : undefined
   try {
+    if (isDrawnAnew(editing.document)) refuseHiddenForm(editing.document)
     if (operation) return await operation(editing, edit, label)
     throw new Refusal(
       `"${edit.op ?? ""}" is not something I can do to a PDF. Use one of: ${listed(Object.keys(operations))}.`,

@@ -1,4 +1,12 @@
-import { PDFDict, type PDFDocument, type PDFField, PDFName, type PDFObject, PDFStream } from "@cantoo/pdf-lib"
+import {
+  PDFDict,
+  type PDFDocument,
+  type PDFField,
+  PDFInvalidObject,
+  PDFName,
+  type PDFObject,
+  PDFStream,
+} from "@cantoo/pdf-lib"
 import { drawValue, isWritten } from "../edit/fieldDrawing.ts"
 import type { Typefaces } from "../edit/typefaces.ts"
 import { containersOf, removeReferences } from "../references.ts"
@@ -48,7 +56,7 @@ const describesFile = (one: PDFObject): one is PDFDict =>
   one instanceof PDFDict && one.lookup(EMBEDDED) instanceof PDFDict
 const contentsOf = (file: PDFDict): PDFObject[] => file.lookup(EMBEDDED, PDFDict).values()
 
-/** The streams beside the pages that hold the words, or that nobody can search for them. */
+/** What holds the words beside the pages, in streams and damaged objects, or can't be searched for them. */
 function streamsWith(
   document: PDFDocument,
   containers: ReturnType<typeof containersOf>,
@@ -58,6 +66,7 @@ function streamsWith(
   const contents = pageContents(containers)
   const found = new Set<PDFObject>()
   for (const [ref, object] of document.context.enumerateIndirectObjects()) {
+    if (object instanceof PDFInvalidObject && wordings.inBytes(bytesOf(object)).length > 0) found.add(ref)
     if (!(object instanceof PDFStream) || isPicture(object) || isDrawing(object) || contents.has(object)) continue
     if (isMachinery(object)) continue
     // What can't be searched can't stay: neither packed files nor damaged streams.
@@ -66,6 +75,12 @@ function streamsWith(
     if (isUnreadable || wordings.inBytes(content).length > 0) found.add(ref)
   }
   return found
+}
+
+function bytesOf(damaged: PDFInvalidObject): Uint8Array {
+  const bytes = new Uint8Array(damaged.sizeInBytes())
+  damaged.copyBytesInto(bytes, 0)
+  return bytes
 }
 
 /** The fields whose values hold the words, and so will have to be drawn anew. */

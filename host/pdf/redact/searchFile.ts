@@ -1,4 +1,4 @@
-import { PDFDict, PDFName, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
+import { PDFDict, PDFInvalidObject, PDFName, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
 import { loadPdf } from "../document.ts"
 import { containersOf } from "../references.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
@@ -22,6 +22,7 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
   const contents = pageContents(containers)
   const drawings: PDFRef[] = []
   for (const [ref, object] of context.enumerateIndirectObjects()) {
+    if (object instanceof PDFInvalidObject) throw new Error("An object of the file can't be read.")
     if (!(object instanceof PDFStream)) continue
     if (isPicture(object)) {
       // Photographs tell in words who took them and where.

@@ -1,5 +1,7 @@
 import type { HostResult } from "../records/account.ts"
 import type {
+  CloudNote,
+  CloudNotes,
   MemoryConfig,
   MemoryEdge,
   MemoryNote,
@@ -28,6 +30,8 @@ export const memory = {
     read: request<(name: string, vaultId?: string) => (MemoryNote & { readonly content: string }) | null>(),
     save: request<(input: MemoryNoteInput) => HostResult<{ meta: MemoryNote }>>(),
     remove: request<(name: string, vaultId?: string) => HostResult>(),
+    cloudNotes: request<() => CloudNotes>(),
+    setCloudNote: request<(documentId: string, note: CloudNote) => void>(),
     search: request<(query: MemorySearchRequest) => readonly MemorySearchHit[]>(),
     recall: request<(query: MemoryRecallRequest) => MemoryRecall>(),
     config: request<() => MemoryConfig>(),

@@ -32,6 +32,18 @@ export interface MemoryVault {
   readonly unreachable?: true
 }
 
+/** The note on this computer that a cloud document is the copy of. */
+export interface CloudNote {
+  readonly vaultId: string
+  /** Null: it was deleted here. */
+  readonly name: string | null
+  /** What it is called in the cloud, as far as known here. Missing until the cloud has heard of the name here. */
+  readonly cloudName?: string
+}
+
+/** By the ids of the cloud documents. */
+export type CloudNotes = Readonly<Record<string, CloudNote>>
+
 /** The first vault in short. */
 export interface MemoryConfig {
   readonly vaultPath: string

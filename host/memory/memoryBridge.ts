@@ -3,6 +3,7 @@ import { attemptAsync } from "../../common/failure.ts"
 import type { HostResult } from "../../common/records/account.ts"
 import type { MemoryRecall, MemoryVault } from "../../common/records/memory.ts"
 import type { Host } from "../host.ts"
+import { createCloudNotes } from "./cloudNotes.ts"
 import type { VaultMirror } from "./memoryCloud.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
 import type { OpenVaults } from "./openVaults.ts"
@@ -108,6 +109,8 @@ const RECALL_PATIENCE_MS = 5000
 const NOTHING: MemoryRecall = { index: "", recalled: "", count: 0, vaults: [] }
 
 function registerNotes(host: Host, { thread, vaults }: MemoryServices): void {
+  const cloudNotes = createCloudNotes(host.dataFile("memory-cloud-notes.json"))
+
   host.handle("memory.list", (ids) => thread.call("list", [vaults.open(ids)]).catch(() => ({ notes: [], edges: [] })))
 
   host.handle("memory.read", async (name, vaultId) => {
@@ -129,8 +132,22 @@ function registerNotes(host: Host, { thread, vaults }: MemoryServices): void {
     return changed
   }
 
-  host.handle("memory.save", (input) => change(input.vaultId, (place) => thread.call("save", [place, input])))
-  host.handle("memory.remove", (name, vaultId) => change(vaultId, (place) => thread.call("remove", [place, name])))
+  host.handle("memory.save", (input) =>
+    change(input.vaultId, async (place) => {
+      const saved = await thread.call("save", [place, input])
+      if (saved.ok && input.prevName) cloudNotes.rename(place.id, input.prevName, saved.meta.name)
+      return saved
+    }),
+  )
+  host.handle("memory.remove", (name, vaultId) =>
+    change(vaultId, async (place) => {
+      const removed = await thread.call("remove", [place, name])
+      if (removed.ok) cloudNotes.rename(place.id, name, null)
+      return removed
+    }),
+  )
+  host.handle("memory.cloudNotes", cloudNotes.all)
+  host.handle("memory.setCloudNote", cloudNotes.set)
 
   host.handle("memory.search", (request) =>
     thread.call("search", [vaults.open(request.vaultIds), request]).catch(() => []),

@@ -1,92 +1,130 @@
 import { nanoid } from "nanoid"
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
+import { foldedName } from "../../common/notes/noteNames.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { MemoryNoteInput } from "../../common/records/memory.ts"
+import type { CloudNote, CloudNotes, MemoryNoteInput } from "../../common/records/memory.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
 import { exchangeText, forgetExchanged, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import { quietly } from "./quietly.ts"
 import type { GetState } from "./slice.ts"
-import type { WorkspaceState } from "./workspaceState.ts"
 
-// Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them.
+// Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them. A document
+// belongs to a note once one was made from the other here: names and vaults of two computers may be the same by chance.
 
-export const cloudNoteKey = (name: string, vaultId: string | undefined): string =>
-  `memory/${vaultId ?? ""}/${name.toLowerCase()}`
-
-/** The note's own document: those of other vaults may have the same name. */
+/** The note's own document. */
 export function cloudNoteIn(
   documents: readonly CollabDocument[],
-  { memoryVaults }: Pick<WorkspaceState, "memoryVaults">,
+  notes: CloudNotes,
   name: string,
   vaultId: string | undefined,
 ): CollabDocument | undefined {
-  const key = cloudNoteKey(name, vaultId)
-  return documents.find((document) => {
-    const note = noteOf(document, memoryVaults[0]?.id)
-    return document.kind === "memory" && cloudNoteKey(note.name, note.vaultId) === key
+  return documents.find(({ id }) => {
+    const note = notes[id]
+    return note?.name && note.vaultId === vaultId && foldedName(note.name) === foldedName(name)
   })
 }
 
-/**
- * The document says which note it is of, since a note may get a new name; that of a deleted one is of none. Earlier
- * versions had that in the local id alone, and the earliest of them only knew the first vault.
- */
-function noteOf(document: CollabDocument, firstVaultId: string | undefined) {
+/** The notes here that have documents, also those that an earlier version has uploaded or taken. */
+export async function loadCloudNotes(documents: readonly CollabDocument[], firstVaultId = ""): Promise<CloudNotes> {
+  const { exchangedTexts } = getBridge() ?? {}
+  const notes = await notedNotes()
+  for (const document of documents) {
+    if (document.kind !== "memory" || document.id in notes) continue
+    const note = noteSaidBy(document, firstVaultId)
+    const exchanged = await exchangedTexts?.get?.(`memory/${note.vaultId}/${note.name.toLowerCase()}`)
+    if (exchanged?.cloudId !== document.id) continue
+    // It went by the names alone: the two may have nothing in common.
+    const lines = (await textHere(note))?.split("\n") ?? []
+    if (!exchanged.text.split("\n").some((line) => line.trim() && lines.includes(line))) continue
+    await exchangedTexts?.put?.(keyOf(document), exchanged)
+    await noteDocument(document, note)
+  }
+  return notedNotes()
+}
+
+const notedNotes = async (): Promise<CloudNotes> => (await getBridge()?.memory?.cloudNotes?.()) ?? {}
+
+const noteDocument = async ({ id }: CollabDocument, note: CloudNote) => getBridge()?.memory?.setCloudNote?.(id, note)
+
+/** Earlier versions had the name in the local id, and the earliest of them only knew the first vault. */
+function noteSaidBy(document: CollabDocument, firstVaultId = "") {
   const meta = metaOf(document)
   const vaultId = textOf(meta.vault)
-  const id = document.local_id || document.title
-  const isWithVault = vaultId !== "" && id.startsWith(localIdOf("", vaultId))
-  const nameInId = isWithVault ? id.slice(localIdOf("", vaultId).length) : id
-  return { name: "name" in meta ? textOf(meta.name) : nameInId, vaultId: vaultId || firstVaultId }
+  const name = "name" in meta ? textOf(meta.name) : (!vaultId && document.local_id) || document.title
+  return { vaultId: vaultId || firstVaultId, name, cloudName: name }
 }
 
-const localIdOf = (name: string, vaultId: string): string => `${vaultId}/${name}`
-
-/** That of a name may belong to a note which has another one now. */
-function freeLocalId(documents: readonly CollabDocument[], name: string, vaultId: string): string {
-  const id = localIdOf(name, vaultId)
-  return documents.some(({ kind, local_id }) => kind === "memory" && local_id === id) ? `${id}/${nanoid()}` : id
-}
-
-/**
- * Writes a changed cloud note into the vault that it came from, and answers whether that was needed. Notes of a vault that
- * is not set up here stay away.
- */
-export async function takeCloudNote(
+/** Writes changed cloud notes into the vaults here, and answers how many. Those of vaults that are not set up stay away. */
+export async function takeCloudNotes(
   get: GetState,
-  document: CollabDocument,
+  documents: readonly CollabDocument[],
   vaultIds: readonly string[],
-): Promise<boolean> {
-  const { name, vaultId } = noteOf(document, vaultIds[0])
-  if (!name || !vaultId || !vaultIds.includes(vaultId)) return false
+): Promise<number> {
+  const notes = await loadCloudNotes(documents, vaultIds[0])
+  const isNew = ({ id }: CollabDocument) => Number(!(id in notes))
+  let written = 0
+  // The latest comes first. A new note may have the name that another one has given up.
+  for (const document of documents.toReversed().sort((a, b) => isNew(a) - isNew(b))) {
+    const note = notes[document.id] ?? noteSaidBy(document, vaultIds[0])
+    if (!note.name || !vaultIds.includes(note.vaultId)) continue
+    if (!(document.id in notes)) await noteDocument(document, note)
+    if (await quietly(takeCloudNote(get, document, note))) written += 1
+  }
+  await quietly(tellNewNames(get))
+  return written
+}
+
+async function takeCloudNote(get: GetState, document: CollabDocument, note: CloudNote): Promise<boolean> {
   const content = document.content ?? ""
-  const copy = noteCopy(get, document, name, vaultId)
-  if ((await copy.read()) !== null) return (await exchangeText(copy, { text: () => content })) !== "unchanged"
+  const copy = noteCopy(get, document, note)
+  if ((await copy.read()) !== null) {
+    const isUnchanged = (await exchangeText(copy, { text: () => content })) === "unchanged"
+    return (await takeNewName(document)) || !isUnchanged
+  }
   await copy.write(content, true, "")
   await noteExchanged(copy, content)
   return true
 }
 
-/** A note's document goes along with its new name, or stays by itself without the note: another may get the old name. */
-export async function renameCloudNote(get: GetState, from: string, to: string | null, vaultId: string): Promise<void> {
-  const { exchangedTexts } = getBridge() ?? {}
-  const exchanged = await exchangedTexts?.get?.(cloudNoteKey(from, vaultId))
-  if (exchanged && to) await exchangedTexts?.put?.(cloudNoteKey(to, vaultId), exchanged)
-  await forgetExchanged(cloudNoteKey(from, vaultId))
-  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
-  const known = cloudNoteIn(documents, get(), from, vaultId)
-  if (!known) return
-  const { content = "", doc_kind } = await callServer<CollabDocument>("collabGetDoc", known.id)
-  await callServer("upsertCloudDoc", {
-    kind: "memory",
-    local_id: known.local_id ?? "",
-    title: to ?? known.title,
-    content,
-    made_from: content,
-    doc_kind,
-    meta_json: JSON.stringify({ ...metaOf(known), vault: vaultId, name: to }),
-  } satisfies CloudDocumentInput)
-  await get().loadCloudDocs()
+/** A name that the note has got here stands, and so does its old one while the new one is another note's. */
+async function takeNewName(document: CollabDocument): Promise<boolean> {
+  const { name } = noteSaidBy(document)
+  const note = (await notedNotes())[document.id]
+  if (!name || !note?.name || note.cloudName === undefined || note.cloudName === name) return false
+  const { vaultId, name: prevName } = note
+  const saved = await getBridge()?.memory?.save?.({ vaultId, prevName, name, content: (await textHere(note)) ?? "" })
+  if (!saved?.ok) return false
+  await noteDocument(document, { vaultId, name: saved.meta.name, cloudName: name })
+  return true
+}
+
+/** Gives documents the new names of their notes, also of those that were renamed without the server. */
+export async function tellNewNames(get: GetState): Promise<void> {
+  const notes = await notedNotes()
+  const untold = get().cloudDocs.filter(({ id }) => notes[id] && notes[id].cloudName === undefined)
+  for (const known of untold) {
+    const note = notes[known.id]!
+    const whole = await callServer<CollabDocument>("collabGetDoc", known.id)
+    const content = whole.content ?? ""
+    // What others have written there does not come back to the one who writes last.
+    if (note.name) await quietly(exchangeText(noteCopy(get, whole, note), { text: () => content }))
+    else await forgetExchanged(keyOf(known))
+    await callServer("upsertCloudDoc", {
+      kind: "memory",
+      local_id: whole.local_id ?? "",
+      title: note.name ?? whole.title,
+      content,
+      made_from: content,
+      doc_kind: whole.doc_kind,
+      meta_json: JSON.stringify({ ...metaOf(whole), vault: note.vaultId, name: note.name }),
+    } satisfies CloudDocumentInput)
+    // It may have got yet another one meanwhile.
+    if ((await notedNotes())[known.id]?.name === note.name) {
+      await noteDocument(known, { ...note, cloudName: note.name ?? "" })
+    }
+  }
+  if (untold.length > 0) await get().loadCloudDocs()
 }
 
 /** Saves a note to the cloud, with whatever has been written there since the last time. */
@@ -94,50 +132,64 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
   const read = async () => (await get().readMemoryNote(asked, vaultId)) ?? Promise.reject(new Error("Note not found."))
   const { name } = await read()
   const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
-  const known = cloudNoteIn(documents, get(), name, vaultId)
-  const whole = known && (await callServer<CollabDocument>("collabGetDoc", known.id))
-  if (whole) {
-    await exchangeText(noteCopy(get, whole, name, vaultId), { text: () => whole.content ?? "" })
-  }
+  const find = async () =>
+    cloudNoteIn(documents, await loadCloudNotes(documents, get().memoryVaults[0]?.id), name, vaultId)
+  const found = await find()
+  const whole = found && (await callServer<CollabDocument>("collabGetDoc", found.id))
+  if (whole) await exchangeText(noteCopy(get, whole, { name, vaultId }), { text: () => whole.content ?? "" })
+  // One whose text had nothing in common with the note's has got a note of its own.
+  const known = (await find()) && whole
+  const cloudName = (known && noteSaidBy(known).name) || name
   const { content, type, scope, tags, pinned } = await read()
   const stored = await callServer<CollabDocument>("upsertCloudDoc", {
     kind: "memory",
-    local_id: known?.local_id ?? freeLocalId(documents, name, vaultId),
-    title: name,
+    local_id: known?.local_id ?? nanoid(),
+    title: cloudName,
     content,
-    ...(whole && { made_from: whole.content ?? "" }),
+    ...(known && { made_from: known.content ?? "" }),
     doc_kind: "markdown",
     description: get().memoryVaults.find(({ id }) => id === vaultId)?.name ?? "",
-    meta_json: JSON.stringify({ type, scope, tags, pinned, vault: vaultId, name }),
+    meta_json: JSON.stringify({ type, scope, tags, pinned, vault: vaultId, name: cloudName }),
   } satisfies CloudDocumentInput)
-  await noteExchanged(noteCopy(get, stored, name, vaultId), content)
+  await noteExchanged(noteCopy(get, stored, { name, vaultId }), content)
+  if (known) await takeNewName(stored)
+  else await noteDocument(stored, { vaultId, name, cloudName })
 }
 
 const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
 
-function noteCopy(get: GetState, document: CollabDocument, name: string, vaultId: string): LocalCopy {
+const keyOf = ({ id }: CollabDocument): string => `memory/${id}`
+
+const textHere = async ({ name, vaultId }: CloudNote) =>
+  (name ? (await getBridge()?.memory?.read?.(name, vaultId))?.content : null) ?? null
+
+function noteCopy(get: GetState, document: CollabDocument, note: CloudNote): LocalCopy {
+  const { vaultId } = note
+  const name = note.name ?? ""
   const { type, scope, tags, pinned } = metaOf(document)
   // The vault checks every field that it is given.
   const facts = { type, scope, tags, pinned } as Pick<MemoryNoteInput, "type" | "scope" | "tags" | "pinned">
-  const read = async (noteName: string) => (await getBridge()?.memory?.read?.(noteName, vaultId))?.content ?? null
-  async function save(note: MemoryNoteInput): Promise<void> {
-    const saved = await getBridge()?.memory?.save?.({ ...note, vaultId })
+  async function save(input: MemoryNoteInput): Promise<void> {
+    const saved = await getBridge()?.memory?.save?.({ ...input, vaultId })
     if (!saved?.ok) throw new Error(saved?.error || "Save failed.")
   }
   return {
-    key: cloudNoteKey(name, vaultId),
+    key: keyOf(document),
     cloudId: document.id,
     facts: JSON.stringify(facts),
     isFile: false,
     isReadOnly: false,
-    read: () => read(name),
+    read: () => textHere(note),
     write: (content, withFacts) => save({ ...(withFacts && facts), name, content }),
     // Two notes of one name may have nothing to do with each other, and links here mean the one that is here.
     async keepBoth(local, cloud) {
       if (cloud.trim() === local.trim() || !cloud.trim()) return local
       let beside = `${name} (cloud)`
-      for (let number = 2; (await read(beside)) !== null; number++) beside = `${name} (cloud ${number})`
+      for (let number = 2; (await textHere({ vaultId, name: beside })) !== null; number++) {
+        beside = `${name} (cloud ${number})`
+      }
       await save({ ...facts, pinned: false, name: beside, content: cloud, mustBeNew: true })
+      await noteDocument(document, { vaultId, name: beside, cloudName: noteSaidBy(document).name })
       await get().loadMemory()
       const text = `The note “${name}” differs here and in the cloud. The cloud’s text is kept as “${beside}”.`
       get().pushToast({ kind: "warn", text })

@@ -4,7 +4,7 @@ import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
 import { cloudMarkOf } from "./cloudMarks.ts"
 import { addMirror, exchangeMirror, liveDocumentIds, mirrorOf } from "./cloudMirrors.ts"
-import { takeCloudNote } from "./cloudNotes.ts"
+import { takeCloudNotes } from "./cloudNotes.ts"
 import { quietly } from "./quietly.ts"
 import type { GetState } from "./slice.ts"
 
@@ -30,10 +30,11 @@ export async function pullDocuments(get: GetState, accountId: string): Promise<P
     return !mirror || (await exchangeMirror(get, document, mirror, { publishes: false })) !== "unchanged"
   }
 
-  let written = 0
-  for (const document of changes.documents ?? []) {
+  const documents = changes.documents ?? []
+  const notes = documents.filter(({ kind }) => kind === "memory")
+  let written = await takeCloudNotes(get, notes, vaultIds)
+  for (const document of documents) {
     const { id, kind, local_id } = document
-    if (kind === "memory" && (await quietly(takeCloudNote(get, document, vaultIds)))) written += 1
     if (kind !== "library" || !local_id || !library || liveDocumentIds.has(id)) continue
     if (await quietly(takeDocument(document, library))) written += 1
   }

@@ -5,7 +5,7 @@ import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { McpServerStatus, ProviderGroupEntry } from "../../common/records/credentials.ts"
 import type { DashboardTemplate, LibraryEntry } from "../../common/records/library.ts"
 import type { StandIns } from "../../common/records/localServer.ts"
-import type { MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
+import type { CloudNotes, MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import type { ImprovementReport, PersonalModelRecord } from "../../common/records/personalModel.ts"
 import { defaultSettings, defaultUi, type Settings, type UiState } from "../../common/records/settings.ts"
@@ -70,6 +70,7 @@ export interface WorkspaceState {
   readonly library: readonly LibraryEntry[]
   readonly templates: readonly DashboardTemplate[]
   readonly cloudDocs: readonly CollabDocument[]
+  readonly cloudNotes: CloudNotes
 
   readonly workflows: readonly Workflow[]
   readonly workflowsLoaded: boolean
@@ -157,6 +158,7 @@ export function firstState(): WorkspaceState {
     library: [],
     templates: [],
     cloudDocs: [],
+    cloudNotes: {},
     workflows: [],
     workflowsLoaded: false,
     workflowSchedules: {},

@@ -46,7 +46,7 @@ export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: Not
 }
 
 function CloudButton({ note: { name, vaultId } }: { note: FullNote }) {
-  const isInCloud = useAppStore((state) => cloudNoteIn(state.cloudDocs, state, name, vaultId) !== undefined)
+  const isInCloud = useAppStore((state) => cloudNoteIn(state.cloudDocs, state.cloudNotes, name, vaultId) !== undefined)
   const [isUploading, setIsUploading] = useState(false)
   useEffect(() => void useAppStore.getState().loadCloudDocs(), [])
   const upload = () => {

@@ -8,6 +8,7 @@ import { getBridge } from "../../bridge.ts"
 import { changeChat, withFields } from "../changes.ts"
 import { setCloudMark } from "../cloudMarks.ts"
 import { addMirror, cloudCopies, exchangeMirror, fitsKind, mirrorCopy, mirrorOf } from "../cloudMirrors.ts"
+import { loadCloudNotes } from "../cloudNotes.ts"
 import { pullDocuments } from "../cloudPull.ts"
 import { inCloudTurn, noteExchanged } from "../exchangeText.ts"
 import { quietly } from "../quietly.ts"
@@ -30,7 +31,8 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
   async loadCloudDocs() {
     if (!hasServerApi()) return
     const answer = await quietly(callServer<{ documents?: readonly CollabDocument[] } | null>("listCloudDocs"))
-    if (answer?.documents) set({ cloudDocs: answer.documents })
+    const cloudDocs = answer?.documents ?? get().cloudDocs
+    set({ cloudDocs, cloudNotes: await loadCloudNotes(cloudDocs, get().memoryVaults[0]?.id) })
   },
 
   async removeCloudDoc(docId) {

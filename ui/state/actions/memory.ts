@@ -3,7 +3,7 @@ import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory
 import { hasServerApi } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { withFields } from "../changes.ts"
-import { cloudNoteKey, renameCloudNote, uploadNote } from "../cloudNotes.ts"
+import { tellNewNames, uploadNote } from "../cloudNotes.ts"
 import { inCloudTurn } from "../exchangeText.ts"
 import { lastPathPart, pickFolder } from "../folders.ts"
 import { backfillChatVaults } from "../newChat.ts"
@@ -107,20 +107,15 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
     const answer = await answered(getBridge()?.memory?.save?.(note))
     if (!answer?.ok) return { ok: false, error: answer?.error || "Save failed." }
     const name = answer.meta?.name || note.name
-    const vaultId = note.vaultId ?? get().memoryVaults[0]?.id
-    const oldName = note.prevName ?? name
-    if (vaultId && cloudNoteKey(oldName, vaultId) !== cloudNoteKey(name, vaultId)) {
-      void quietly(inCloudTurn(() => renameCloudNote(get, oldName, name, vaultId)))
-    }
+    if (note.prevName) void quietly(inCloudTurn(() => tellNewNames(get)))
     await get().loadMemory()
     get().logEvent("memory_saved", `Saved memory "${name}"`)
     return { ok: true, name }
   },
 
   async deleteMemoryNote(name, vaultId) {
-    const removed = await quietly(getBridge()?.memory?.remove?.(name, vaultId))
-    const removedFrom = vaultId ?? get().memoryVaults[0]?.id
-    if (removed?.ok && removedFrom) void quietly(inCloudTurn(() => renameCloudNote(get, name, null, removedFrom)))
+    await quietly(getBridge()?.memory?.remove?.(name, vaultId))
+    void quietly(inCloudTurn(() => tellNewNames(get)))
     await get().loadMemory()
   },
 

@@ -2,7 +2,17 @@ import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync }
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { inflateSync } from "node:zlib"
-import { PDFArray, PDFBool, PDFDict, PDFDocument, PDFName, PDFString, rgb, StandardFonts } from "@cantoo/pdf-lib"
+import {
+  PDFArray,
+  PDFBool,
+  PDFDict,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  PDFString,
+  rgb,
+  StandardFonts,
+} from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { pdfTasks } from "../pdfTasks.ts"
@@ -416,6 +426,9 @@ test("redacted words can't be found by any means, and the rest of the page can s
   // Some programs make each title an object of its own.
   const { context } = source
   source.catalog.set(PDFName.of("Outlines"), context.obj({ Title: context.register(PDFString.of("On Heron")) }))
+  // Others write them in forms that the format does not know.
+  const titles = [Buffer.from("\ufeffHeron", "utf16le"), Buffer.from("Heron\0"), Buffer.from("Zoë Heron")]
+  source.catalog.set(PDFName.of("Titles"), context.obj(titles.map((title) => PDFHexString.of(title.toString("hex")))))
   // With drawings of what they hold, as most programs write them.
   for (const field of ["client", "city"]) source.getForm().getTextField(field).setText("Heron Bay")
   const before = await source.save()

@@ -9,6 +9,7 @@ import {
   PDFRawStream,
   type PDFStream,
 } from "@cantoo/pdf-lib"
+import { textOfBytes } from "./writtenTexts.ts"
 
 const name = PDFName.of
 const MAX_BYTES = 300_000_000
@@ -82,10 +83,10 @@ export function propertyTexts(content: Uint8Array): string[] {
   return texts
 }
 
-const hexText = (token: string): string => wideOrNarrow(Buffer.from(token.replace(/[<>\s]/g, ""), "hex"))
+const hexText = (token: string): string => textOfBytes(Buffer.from(token.replace(/[<>\s]/g, ""), "hex"))
 
 const literalText = (token: string): string =>
-  wideOrNarrow(
+  textOfBytes(
     Buffer.from(
       token
         .slice(1, -1)
@@ -95,13 +96,6 @@ const literalText = (token: string): string =>
       "latin1",
     ),
   )
-
-function wideOrNarrow(bytes: Buffer): string {
-  if (bytes.length < 2 || bytes.readUInt16BE(0) !== 0xfeff) return bytes.toString("latin1")
-  return Buffer.from(bytes.subarray(0, bytes.length & ~1))
-    .swap16()
-    .toString("utf16le")
-}
 
 /** The streams that pages are drawn from. */
 export function pageContents(containers: readonly (PDFDict | PDFArray)[]): Set<PDFObject> {

@@ -2,11 +2,16 @@ import { assert, test } from "vitest"
 import { Wordings } from "./wordings.ts"
 
 test.each([
-  "https://example.org/J%C3%BCrgen-M%C3%BCller",
-  "mailto:team@example.org?subject=Anfrage%20M%FCller",
-  "https://example.org/?q=Anna+M%C3%BCller",
-])("a name is found in the address %s, and taken out of it", (address) => {
-  const name = new Wordings([address.includes("Anna") ? "Anna Müller" : "Müller"])
-  assert.lengthOf(name.in(address), 1)
-  assert.notMatch(name.without(address), /M%(C3%BC|FC)ller/)
+  ["Müller", "https://example.org/J%C3%BCrgen-M%C3%BCller"],
+  ["Müller", "mailto:team@example.org?subject=Anfrage%20M%FCller"],
+  ["Anna Müller", "https://example.org/?q=Anna+M%C3%BCller"],
+  ["Anna Müller-Lüd", "https://example.org/team/anna_m%C3%BCller-l%C3%BCd"],
+  ["Müller", "https://xn--anna-mller-feb.example/"],
+  ["Anna Müller", "https://example.org/?url=https%3A%2F%2Fx.example%2FAnna%2BM%25C3%25BCller"],
+  ["Anna Müller", "Letter_Anna_Müller.odt"],
+])("%s is found in %s, and taken out of it", (wording, text) => {
+  const name = new Wordings([wording])
+  assert.deepEqual(name.in(text), [wording])
+  assert.lengthOf(name.in(name.without(text)), 0)
+  assert.notMatch(name.without(text), /M(ü|%C3%BC|%FC|%25C3%25BC)ller|xn--/)
 })

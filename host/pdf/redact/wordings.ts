@@ -1,3 +1,4 @@
+import { domainToUnicode } from "node:url"
 import { decodeText, isText } from "../../files/textFile.ts"
 import { xmlDecode } from "../../office/xml.ts"
 import { endOfLetter, foldText, foldWording } from "../text/foldText.ts"
@@ -13,7 +14,14 @@ export class Wordings {
   /** Those that the text holds, as they were given; also when it is an address or markup that writes them otherwise. */
   in(text: string): string[] {
     const readings = readingsOf(text)
-    return this.#folded.filter(([, folded]) => readings.some((reading) => reading.includes(folded))).map(([one]) => one)
+    if (!ADDRESS.test(text)) return this.inFolded(readings)
+    // Addresses have no blanks, and put a dash, a point or something else between words.
+    const addresses = readings.map(wordsOf)
+    const isThere = (folded: string) => {
+      const words = wordsOf(folded)
+      return words ? addresses.some((address) => address.includes(words)) : readings.some((one) => one.includes(folded))
+    }
+    return this.#folded.filter(([, folded]) => isThere(folded)).map(([one]) => one)
   }
 
   inFolded(readings: readonly string[]): string[] {
@@ -52,18 +60,33 @@ export class Wordings {
 
 const REDACTED = "[redacted]"
 
+const ADDRESS = /^\s*[a-z][a-z\d+.-]+:\S/i
+
+const wordsOf = (folded: string): string => folded.replace(/[^\p{L}\p{M}\p{N}]+/gu, " ").trim()
+
 function readingsOf(text: string): string[] {
   const readings = [text]
-  if (/[%+]/.test(text)) {
-    const spaced = text.replaceAll("+", " ")
-    readings.push(spaced, ...(["utf8", "latin1"] as const).map((encoding) => withoutEscapes(spaced, encoding)))
-  }
+  if (/[+_]/.test(text)) readings.push(text.replace(/[+_]/g, " "))
+  for (const encoding of ["utf8", "latin1"] as const)
+    for (const reading of [...readings]) readings.push(...withoutEscapes(reading, encoding))
+  if (text.includes("xn--")) readings.push(text.replace(/xn--[a-z\d-]+/gi, domainToUnicode))
   if (text.includes("<")) readings.push(xmlDecode(text.replace(/<[^>]*>/g, "")), xmlDecode(text))
-  return readings.map((reading) => foldText(reading).text)
+  return [...new Set(readings)].map((reading) => foldText(reading).text)
 }
 
-const withoutEscapes = (address: string, encoding: BufferEncoding): string =>
-  address.replace(/(?:%[0-9a-f]{2})+/gi, (codes) => Buffer.from(codes.replaceAll("%", ""), "hex").toString(encoding))
+const ESCAPES = /(?:%[0-9a-f]{2})+/gi
+/** An address can be part of another one, which is part of a third. */
+const MOST_ROUNDS = 3
+
+function withoutEscapes(address: string, encoding: BufferEncoding): string[] {
+  const rounds: string[] = []
+  for (let last = address; rounds.length < MOST_ROUNDS; rounds.push(last)) {
+    const next = last.replace(ESCAPES, (codes) => Buffer.from(codes.replaceAll("%", ""), "hex").toString(encoding))
+    if (next === last) break
+    last = next
+  }
+  return rounds
+}
 
 const PACKED_LINES = /[\w+/]{60,}\r?\n[\w+/]{60,}/
 

@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer"
 import {
   PDFArray,
   type PDFContext,
@@ -37,17 +38,21 @@ export function writtenTexts(context: PDFContext, containers: readonly (PDFDict 
   return texts
 }
 
+export const decoded = (value: PDFString | PDFHexString): string => textOfBytes(value.asBytes())
+
 /** The library reads all characters in one call, which has room for so many only. */
 const LONG = 50_000
 
-export function decoded(value: PDFString | PDFHexString): string {
-  const bytes = Buffer.from(value.asBytes())
-  if (bytes.length <= LONG) return value.decodeText()
-  if (bytes.readUInt16BE(0) === 0xfeff)
-    return bytes
-      .subarray(2, bytes.length & ~1)
+/** In any of the forms that programs write, allowed or not: many viewers and all searches of a file understand them. */
+export function textOfBytes(given: Uint8Array): string {
+  const [first, second] = given
+  if (first === 0xfe && second === 0xff)
+    return Buffer.from(given.subarray(2, given.length & ~1))
       .swap16()
       .toString("utf16le")
+  if (first === 0xff && second === 0xfe) return Buffer.from(given.subarray(2)).toString("utf16le")
+  const bytes = given.includes(0) ? given.filter((byte) => byte !== 0) : given
+  if (isUtf8(bytes)) return Buffer.from(bytes).toString("utf8")
   const starts = Array.from({ length: Math.ceil(bytes.length / LONG) }, (_, index) => index * LONG)
   return starts.map((start) => pdfDocEncodingDecode(bytes.subarray(start, start + LONG))).join("")
 }
@@ -58,8 +63,8 @@ const DATE = /^D:\d{4}/
 export function textOf(value: PDFObject | undefined): string | undefined {
   if (!(value instanceof PDFString || value instanceof PDFHexString)) return undefined
   const bytes = value.asBytes()
-  const isWide = bytes[0] === 0xfe && bytes[1] === 0xff
-  if (!isWide && bytes.some((byte) => byte < 9 || (byte > 13 && byte < 24))) return undefined
+  const isWide = bytes[0]! >= 0xfe && bytes[0]! + bytes[1]! === 0x1fd
+  if (!isWide && bytes.some((byte) => (byte > 0 && byte < 9) || (byte > 13 && byte < 24))) return undefined
   const text = decoded(value)
   return DATE.test(text) ? undefined : text
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../common/failure.ts"
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
 import { chatEventReader } from "../common/models/chatEvent.ts"
 import { explanationIn } from "../common/models/explanation.ts"
@@ -5,6 +6,7 @@ import { HttpError } from "../common/models/modelErrors.ts"
 import { isGatewayDown, isTransientNetError, judgeFailure, sleep } from "../common/models/retryRules.ts"
 import { callSorter, withReasoning } from "../common/models/toolRound.ts"
 import type { ToolCall } from "../common/records/models.ts"
+import { AnswerWait } from "./answerWait.ts"
 import { type Reply, Stream } from "./http.ts"
 import type { Models } from "./models.ts"
 import { Refusal, refuse } from "./refusals.ts"
@@ -21,6 +23,11 @@ export interface Payer {
   check?(): void
   /** Hears what each try has cost, also one that failed: 100 to the dollar, or null when nobody knows. */
   spend(credits: number | null): void
+  /**
+   * Hears every second why there is no answer yet, and null once that is over. Fails when there is to be no waiting.
+   * Without it, a provider that is down is not waited for.
+   */
+  waits?(reason: string | null): void
 }
 
 const brokeOff = "The model's answer broke off."
@@ -36,18 +43,28 @@ export async function complete(
   payer: Payer = { spend() {} },
 ): Promise<Completion> {
   let gatewayDown = false
-  for (let retries = 0; ; retries++) {
-    payer.check?.()
-    try {
-      return await askOnce(models, body, signal, payer)
-    } catch (thrown) {
-      if (signal.aborted) throw thrown
-      const error = thrown instanceof Refusal ? new HttpError(thrown.status, thrown.message) : thrown
-      const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: false })
-      if (step.kind !== "retry") throw inUsersWords(thrown)
-      gatewayDown ||= isGatewayDown(error)
-      await sleep(step.delayMs, signal)
+  const wait = new AnswerWait((reason) => payer.waits?.(reason))
+  const ended = AbortSignal.any([signal, wait.signal])
+  try {
+    for (let retries = 0; ; retries++) {
+      payer.check?.()
+      try {
+        return await askOnce(models, body, ended, payer, () => wait.heard())
+      } catch (thrown) {
+        if (ended.aborted) throw thrown
+        const error = thrown instanceof Refusal ? new HttpError(thrown.status, thrown.message) : thrown
+        const state = { retries, gatewayDown, hasNextModel: false, isPatient: payer.waits !== undefined }
+        const step = judgeFailure(error, state)
+        if (step.kind !== "retry") throw inUsersWords(thrown)
+        gatewayDown ||= isGatewayDown(error)
+        wait.failed(messageOf(inUsersWords(thrown)))
+        await sleep(step.delayMs, ended)
+      }
     }
+  } catch (error) {
+    throw wait.signal.aborted ? wait.signal.reason : error
+  } finally {
+    wait.over()
   }
 }
 
@@ -56,7 +73,13 @@ function inUsersWords(error: unknown): unknown {
   return !(error instanceof Refusal) && isTransientNetError(error) ? new Refusal(502, brokeOff) : error
 }
 
-async function askOnce(models: Models, body: JsonRecord, signal: AbortSignal, payer: Payer): Promise<Completion> {
+async function askOnce(
+  models: Models,
+  body: JsonRecord,
+  signal: AbortSignal,
+  payer: Payer,
+  onAnswer: () => void,
+): Promise<Completion> {
   const request = { path: "/chat/completions", headers: {}, body: { ...body, stream: true } }
   const reply = await models.chat(request, signal)
   if (!(reply.body instanceof Stream)) throw refusalIn(reply)
@@ -73,6 +96,7 @@ async function askOnce(models: Models, body: JsonRecord, signal: AbortSignal, pa
       // Some providers send the sum so far with every piece.
       usage = event.usage ?? usage
       if (event.failure) throw new HttpError(event.failure.status, event.failure.message)
+      onAnswer()
       text += event.text
       reasoning += event.reasoningContent
       finishReason = event.finishReason || finishReason

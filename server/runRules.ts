@@ -74,6 +74,7 @@ export function finished(
     status,
     error,
     control: null,
+    delay: undefined,
     finished_at: at,
     progress_at: at,
     awaiting_step_title: null,

@@ -9,7 +9,7 @@ import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
 import { afterStep, finished, mayGoOn, started, stepName } from "./runRules.ts"
 import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
-import { LimitReached, runStep } from "./stepAgent.ts"
+import { runStep, StepEnded } from "./stepAgent.ts"
 
 interface RunnerPlace {
   readonly db: Database
@@ -17,6 +17,8 @@ interface RunnerPlace {
   readonly models: Models
   readonly presence: Presence
 }
+
+const stopped = "The run was stopped."
 
 /** Carries out the runs of automations: one at a time for each of them, step after step, from where they stand. */
 export class Runner {
@@ -123,7 +125,7 @@ export class Runner {
       const now = runById(db, id)
       if (now?.progress.status !== "running") return
       if ("error" in outcome) {
-        const status = outcome.error instanceof LimitReached ? "canceled" : "failed"
+        const status = outcome.error instanceof StepEnded ? "canceled" : "failed"
         saveRun(db, { ...now, progress: finished(now.progress, status, this.#at(), outcome.error.message) })
         return
       }
@@ -136,8 +138,9 @@ export class Runner {
 
   async #runStep(run: StoredRun, signal: AbortSignal): Promise<string> {
     const { db, models, now, presence } = this.#place
-    const { steps } = run.state
-    const step = steps[run.progress.step_index]!
+    const { id } = run.progress
+    const step = run.state.steps[run.progress.step_index]!
+    const isRunning = () => runById(db, id)?.progress.status === "running"
     const account = { id: automationById(db, run.automation)!.account }
     const place = {
       db,
@@ -153,22 +156,37 @@ export class Runner {
       models,
       tools: new CloudTools(place, step.docPermissions),
       signal,
-      limitRefusal: () => limitRefusal(db, run.automation),
-      progress: (segments, credits, toolCalls) => {
-        const stored = runById(db, run.progress.id)
-        if (!stored) throw new Error("The run was deleted.")
-        if (signal.aborted) return
-        const { progress } = stored
-        const counted = {
-          credits_charged: progress.credits_charged + (credits ?? 0),
-          ...(credits === null && { is_cost_unknown: true as const }),
-          tool_calls: progress.tool_calls + toolCalls,
+      refusal: () => (isRunning() ? limitRefusal(db, run.automation) : stopped),
+      delayed: (reason) => {
+        const stored = runById(db, id)
+        if (stored?.progress.status !== "running") {
+          if (reason) throw new StepEnded(stopped)
+          return
         }
-        const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
+        const { progress } = stored
+        if (reason && progress.control === "stop") {
+          saveRun(db, { ...stored, progress: finished(progress, "canceled", this.#at()) })
+          throw new StepEnded(stopped)
+        }
+        if ((progress.delay ?? null) === reason) return
+        saveRun(db, { ...stored, progress: { ...progress, delay: reason ?? undefined } })
+      },
+      progress: (segments, credits, toolCalls) => {
         db.transaction(() => {
-          saveRun(db, { ...stored, progress: { ...progress, ...counted, segments: told, progress_at: this.#at() } })
+          // Paid is paid, whatever has become of the run.
           if (credits) spendCredits(db, run.automation, credits, now())
+          const stored = runById(db, id)
+          if (!stored) return
+          const { progress } = stored
+          const counted = {
+            credits_charged: progress.credits_charged + (credits ?? 0),
+            ...(credits === null && { is_cost_unknown: true as const }),
+            tool_calls: progress.tool_calls + toolCalls,
+          }
+          const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
+          saveRun(db, { ...stored, progress: { ...progress, ...counted, segments: told, progress_at: this.#at() } })
         })
+        if (!isRunning()) throw new StepEnded(stopped)
       },
     })
   }

@@ -42,13 +42,16 @@ export interface StepPlace {
   readonly models: Models
   readonly tools: CloudTools
   readonly signal: AbortSignal
-  /** Asked before each request to a model. */
-  readonly limitRefusal: () => string | null
+  /** Why the step may not go on; null while it may. Asked before each request to a model. */
+  readonly refusal: () => string | null
+  /** Hears why a model gives no answer, and null when there is no such wait any more. Fails when the step is to end. */
+  readonly delayed: (reason: string | null) => void
   /** Called after each answer of a model and each tool call. Nobody may know what the answer has cost. */
   readonly progress: (segments: readonly CloudRunSegment[], credits: number | null, toolCalls: number) => void
 }
 
-export class LimitReached extends Error {}
+/** The limit is reached, or the user has stopped the run. */
+export class StepEnded extends Error {}
 
 /** Carries out one step and answers its output. */
 export async function runStep(step: WorkflowStep, texts: RunState, place: StepPlace): Promise<string> {
@@ -74,6 +77,8 @@ class StepWork {
   readonly #step: WorkflowStep
   readonly #place: StepPlace
   readonly #rows: ToolStep[] = []
+  /** By the questions that wait. A team has several at once. */
+  readonly #delays = new Map<ModelBody, string>()
 
   constructor(step: WorkflowStep, place: StepPlace) {
     this.#step = step
@@ -114,7 +119,7 @@ class StepWork {
         findings: await this.ask(agent.model || WORKFLOW_SUBAGENT_DEFAULT_MODEL, agent.effort, system, task),
       }
     } catch (error) {
-      if (this.#place.signal.aborted || error instanceof LimitReached) throw error
+      if (this.#place.signal.aborted || error instanceof StepEnded) throw error
       return { name: agent.name, error: (error as Error).message }
     }
   }
@@ -146,13 +151,18 @@ class StepWork {
   }
 
   #complete(body: ModelBody): Promise<Completion> {
-    const { models, signal, limitRefusal, progress } = this.#place
+    const { models, signal, refusal, progress, delayed } = this.#place
     return complete(models, body, signal, {
       check() {
-        const refusal = limitRefusal()
-        if (refusal) throw new LimitReached(refusal)
+        const reason = refusal()
+        if (reason) throw new StepEnded(reason)
       },
       spend: (credits) => progress(this.#segments(), credits, 0),
+      waits: (reason) => {
+        if (reason) this.#delays.set(body, reason)
+        else this.#delays.delete(body)
+        delayed([...this.#delays.values()][0] ?? null)
+      },
     })
   }
 

@@ -55,14 +55,20 @@ type NextStep =
   | { readonly kind: "failOver" }
   | { readonly kind: "fail"; readonly ev: "fatal" | "exhausted" }
 
-/** What to do after a failed attempt. `gatewayDown`: an earlier failure of the turn was one of the gateway. */
-export function judgeFailure(
-  error: unknown,
-  { retries, gatewayDown, hasNextModel }: { retries: number; gatewayDown: boolean; hasNextModel: boolean },
-): NextStep {
+interface TurnSoFar {
+  readonly retries: number
+  /** An earlier failure was one of the gateway. */
+  readonly gatewayDown: boolean
+  readonly hasNextModel: boolean
+  /** Whoever waits sees why, and can end it. */
+  readonly isPatient: boolean
+}
+
+/** What to do after a failed attempt. */
+export function judgeFailure(error: unknown, { retries, gatewayDown, hasNextModel, isPatient }: TurnSoFar): NextStep {
   if (hasNextModel && isModelDownError(error)) return { kind: "failOver" }
   if (!isTransient(error)) return { kind: "fail", ev: "fatal" }
-  const isDown = gatewayDown || isGatewayDown(error)
+  const isDown = isPatient && (gatewayDown || isGatewayDown(error))
   const maxAttempts = isDown ? RETRY_TUNING.maxRetriesGatewayDown : RETRY_TUNING.maxRetriesPerModel
   if (retries < maxAttempts) {
     const floorMs = isDown ? RETRY_TUNING.gatewayDownFloorMs : 0

@@ -283,6 +283,8 @@ export interface WorkflowRun {
   readonly step_title: string | null
   /** A request that waits for the end of the step. */
   readonly control: "stop" | "pause" | null
+  /** Why the model gives no answer at the moment, in one line. */
+  readonly delay?: string | undefined
   readonly awaiting_step_title: string | null
   readonly output_preview: string | null
   readonly error: string | null

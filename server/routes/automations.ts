@@ -151,10 +151,11 @@ function control(call: Call): CloudRunProgress {
   const action = call.query.get("action")
   if (isFinished(progress)) return progress
   if (action === "stop") {
-    // Between two steps there is no end of a step to wait for.
-    const stopped = call.services.runner.isAtWork(progress.id)
-      ? ({ ...progress, control: "stop" } as const)
-      : finished(progress, "canceled", new Date(call.now).toISOString())
+    // Between two steps there is no end of a step to wait for, and nobody knows it while the model gives no answer.
+    const stopped =
+      call.services.runner.isAtWork(progress.id) && !progress.delay
+        ? ({ ...progress, control: "stop" } as const)
+        : finished(progress, "canceled", new Date(call.now).toISOString())
     return change(call, { ...run, progress: stopped })
   }
   if (progress.status !== "running") return progress

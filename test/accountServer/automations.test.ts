@@ -144,6 +144,24 @@ test("a stopped run ends after its step, a failed one says why", async () => {
   })
 })
 
+test("a run says that it waits for its model, ends at once when it is stopped meanwhile, and has paid for what came", async () => {
+  const server = await openServer({
+    script: [
+      { when: { user: "Look" }, steps: [{ call: "cloud_list", args: {} }] },
+      { repeat: true, when: {}, steps: [{ refuse: 503, detail: "Too many requests at once." }] },
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const { id } = await create(ada, [step("One", "Look")])
+  const run = await start(ada, id)
+  const delay = "Waiting for the model provider: Too many requests at once."
+  await expect.poll(() => answerOf(ada.runProgress(run))).toMatchObject({ status: "running", delay })
+  assert.deepInclude(await ada.controlRun(run, "stop"), { status: "canceled" })
+  const stopped = await answerOf<CloudRunProgress>(ada.runProgress(run))
+  assert.deepInclude(stopped, { credits_charged: 0.1, tool_calls: 1, error: null })
+  assert.notProperty(stopped, "delay")
+})
+
 test("an answer that is cut off is finished, an empty one fails its step, and reports outlive their summary", async () => {
   const cut = (text: string) => ({ steps: [{ text }, { finish: "length" }] })
   const server = await openServer({

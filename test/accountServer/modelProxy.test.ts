@@ -308,7 +308,8 @@ test("a step that the server runs itself gives a provider its signature back too
     models: new Models(null, [keyOf("google", google)]),
     tools: { run: () => "[]" } as never,
     signal: new AbortController().signal,
-    limitRefusal: () => null,
+    refusal: () => null,
+    delayed() {},
     progress() {},
   })
   assert.equal(output, "No documents.")

@@ -118,7 +118,7 @@ export async function streamCompletion(
       continue
     }
 
-    const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: next !== undefined })
+    const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: next !== undefined, isPatient: true })
     switch (step.kind) {
       case "retry": {
         const { delayMs, maxAttempts } = step

@@ -24,12 +24,13 @@ interface RunViewProps {
 /** Watches a run on the server: its transcript, the approvals that it asks for, and notes to it. */
 export function RunView({ runId, workflowName, onClose }: RunViewProps) {
   const { run, error, isGone, isBusy, act, poll } = useCloudRun(runId)
-  const body = useFollowedEnd(`${run?.segments?.length} ${run?.status}`)
+  const body = useFollowedEnd(`${run?.segments?.length} ${run?.status} ${run?.delay}`)
   const isActive = run !== null && isRunActive(run.status)
   const isStalled = run !== null && hasStalled(run, Date.now())
   const isWaiting = run?.status === "waiting"
+  const stopsAtOnce = isWaiting || Boolean(run?.delay)
   const stop = () =>
-    act(() => controlCloudRun(runId, "stop"), isWaiting ? "Run stopped." : "Stopping after the current step.")
+    act(() => controlCloudRun(runId, "stop"), stopsAtOnce ? "Run stopped." : "Stopping after the current step.")
   // Somebody who writes to the run and presses Escape wants to go on looking at it.
   useEscape(true, onClose, { alsoInText: false })
   return (
@@ -54,7 +55,7 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
               variant="danger"
               size="sm"
               disabled={isBusy}
-              title={isWaiting ? undefined : "Stop after the current step, keeping its work"}
+              title={stopsAtOnce ? undefined : "Stop after the current step, keeping its work"}
               onClick={() => void stop()}
             >
               <Square className="i i14" /> Stop
@@ -74,7 +75,7 @@ export function RunView({ runId, workflowName, onClose }: RunViewProps) {
             </Notice>
           )}
           {run ? (
-            <RunTranscript segments={shownSegments(run)} isActive={isActive && !isWaiting} />
+            <RunTranscript segments={shownSegments(run)} delay={run.delay} isActive={isActive && !isWaiting} />
           ) : (
             !isGone && <LoadingState />
           )}
@@ -161,25 +162,34 @@ function RunStepBar({ run }: { run: CloudRunProgress }) {
   )
 }
 
-function RunTranscript({ segments, isActive }: { segments: readonly CloudRunSegment[]; isActive: boolean }) {
-  if (segments.length === 0) {
-    return isActive ? (
-      <p className="hint waits-for">
-        <Spinner /> Starting…
-      </p>
-    ) : null
-  }
-  return segments.map((segment, index) => {
-    // The transcript only grows.
-    const key = `${index} ${segment.kind}`
-    return (
-      <Fragment key={key}>
-        {segment.step && segment.step !== segments[index - 1]?.step && <h2 className="run-step">{segment.step}</h2>}
-        {segment.kind === "text" && <MarkdownView text={segment.text} />}
-        {segment.kind === "tools" && <ToolStepList title={segment.title} steps={segment.steps} />}
-      </Fragment>
-    )
-  })
+interface RunTranscriptProps {
+  segments: readonly CloudRunSegment[]
+  delay: string | undefined
+  isActive: boolean
+}
+
+function RunTranscript({ segments, delay, isActive }: RunTranscriptProps) {
+  const waitsFor = delay || (isActive && segments.length === 0 && "Starting…")
+  return (
+    <>
+      {segments.map((segment, index) => {
+        // The transcript only grows.
+        const key = `${index} ${segment.kind}`
+        return (
+          <Fragment key={key}>
+            {segment.step && segment.step !== segments[index - 1]?.step && <h2 className="run-step">{segment.step}</h2>}
+            {segment.kind === "text" && <MarkdownView text={segment.text} />}
+            {segment.kind === "tools" && <ToolStepList title={segment.title} steps={segment.steps} />}
+          </Fragment>
+        )
+      })}
+      {waitsFor && (
+        <p className="hint waits-for">
+          <Spinner /> <span>{waitsFor}</span>
+        </p>
+      )}
+    </>
+  )
 }
 
 function EndLine({ run: { status, error, started_at, finished_at } }: { run: CloudRunProgress }) {

@@ -4,11 +4,12 @@ import { formatMoment } from "../schedule/describeSchedule.ts"
 
 /** What there is to say about a run in one line, and the class of its colour. */
 export function cloudRunStatusLine(run: WorkflowRun): { readonly text: string; readonly tone: string } {
-  const { status, step_title, error, output_preview } = run
+  const { status, step_title, delay, error, output_preview } = run
   switch (status) {
     case "waiting":
       return { text: "Waiting for your approval", tone: "text-warn" }
     case "running":
+      if (delay) return { text: delay, tone: "text-warn" }
       return { text: [stepOf(run) || "Working", step_title].filter(Boolean).join(" · "), tone: "text-accent-ink" }
     case "queued":
       return { text: "Queued", tone: "text-ink-3" }

@@ -33,7 +33,12 @@ export function MobileRunScreen({ runId }: { runId: string }) {
             canStop && (
               <MobileIconButton
                 label="Stop this run"
-                onClick={() => void act(() => controlCloudRun(runId, "stop"), "Stopping after the current step.")}
+                onClick={() =>
+                  void act(
+                    () => controlCloudRun(runId, "stop"),
+                    run.delay ? "Run stopped." : "Stopping after the current step.",
+                  )
+                }
               >
                 {isBusy ? <Spinner /> : <Square className="i i20" />}
               </MobileIconButton>
@@ -62,12 +67,12 @@ interface RunBodyProps {
 }
 
 function RunBody(props: RunBodyProps) {
-  const { status, step_title, error, output_text, awaiting_output } = props.run
+  const { status, step_title, delay, error, output_text, awaiting_output } = props.run
   return (
     <div className="phone-run">
       {status === "running" && (
         <p className="phone-working">
-          <Spinner /> {step_title || "Working…"}
+          <Spinner /> {delay || step_title || "Working…"}
         </p>
       )}
       {status === "waiting" && <HeldStep {...props} />}

@@ -175,7 +175,7 @@ export type EngineEvent =
       readonly reason: string
     }
   | { readonly type: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
-  /** What a turn has spent that fails; its error follows. */
+  /** What a turn has spent so far on answers that broke off. It is part of the usage of `done`. */
   | { readonly type: "spent"; readonly usage: RawUsage }
   | ({ readonly type: "done" } & CompletionResult)
   | { readonly type: "error"; readonly error: string }

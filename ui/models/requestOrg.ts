@@ -1,6 +1,7 @@
 import type { HostBridge } from "../../common/bridge.ts"
-import type { EngineEvent, ModelRequest } from "../../common/records/models.ts"
+import type { ModelRequest } from "../../common/records/models.ts"
 import { NOT_IN_TEAM } from "../../common/teamRefusal.ts"
+import { type HearTurn, streamTurn } from "./streamTurn.ts"
 
 // The team that the account's model requests are made for; the host bills and limits them accordingly.
 let requestOrgId: string | undefined
@@ -23,15 +24,15 @@ export function onTeamRefused(hear: () => void): void {
 export function streamForTeam(
   aiStream: NonNullable<HostBridge["aiStream"]>,
   request: ModelRequest,
-  hear: (event: EngineEvent) => void,
+  hear: HearTurn,
 ): () => void {
-  if (!requestOrgId) return aiStream(request, hear)
+  if (!requestOrgId) return streamTurn(aiStream, request, hear)
   let isStopped = false
-  let stop = aiStream({ ...request, orgId: requestOrgId }, (event) => {
+  let stop = streamTurn(aiStream, { ...request, orgId: requestOrgId }, (event) => {
     if (isStopped || event.type !== "error" || !event.error.includes(NOT_IN_TEAM)) return hear(event)
     requestOrgId = undefined
     hearRefusal()
-    stop = aiStream(request, hear)
+    stop = streamTurn(aiStream, request, hear)
   })
   return () => {
     isStopped = true

@@ -73,12 +73,6 @@ export async function streamCompletion(
     }
   }
 
-  /** The tokens of a failed turn are paid for all the same. */
-  function failed(error: unknown): unknown {
-    if (usage) onEvent({ type: "spent", usage })
-    return error
-  }
-
   for (;;) {
     const model = models[position] ?? request.model
     const next = models[position + 1]
@@ -95,11 +89,13 @@ export async function streamCompletion(
     if (error instanceof BrokenAnswer) {
       const { arrived, failure } = error
       usage = mergeUsage(usage, arrived.partialUsage)
+      // At once: nobody hears it any more when the turn is cancelled.
+      if (usage) onEvent({ type: "spent", usage })
       genMs += arrived.genMs
       toolCallCut ||= arrived.partialToolCalls
       error = failure
     }
-    if (signal.aborted) throw failed(error)
+    if (signal.aborted) throw error
     const reason = shortReason(error)
     engineLog({
       ev: "attempt-error",
@@ -113,7 +109,7 @@ export async function streamCompletion(
     if (error instanceof AuthError) {
       const token = mayRefresh ? await refreshAccessToken?.().catch(() => null) : null
       mayRefresh = false
-      if (!token) throw failed(error)
+      if (!token) throw error
       accessToken = token
       continue
     }
@@ -137,7 +133,7 @@ export async function streamCompletion(
         break
       case "fail":
         engineLog({ ev: step.ev, model, reason, ...(step.ev === "exhausted" && { deliveredChars: delivered.length }) })
-        throw failed(error)
+        throw error
     }
   }
 }

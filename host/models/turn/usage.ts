@@ -10,7 +10,7 @@ export function mergeUsage(a: RawUsage | null, b: RawUsage | null): RawUsage | n
   return {
     prompt_tokens: sum((usage) => [usage.prompt_tokens, usage.input_tokens]),
     completion_tokens: sum((usage) => [usage.completion_tokens, usage.output_tokens]),
-    cost: sum((usage) => [usage.cost]),
+    ...((a.cost !== undefined || b.cost !== undefined) && { cost: sum((usage) => [usage.cost]) }),
     prompt_tokens_details: {
       cached_tokens: cachedTokensIn(a) + cachedTokensIn(b),
     },

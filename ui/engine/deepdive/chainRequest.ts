@@ -2,6 +2,7 @@ import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import type { EffortLevel, ModelMessage, ModelRequest } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
 import { isFusionModel } from "../../models/modelRows.ts"
+import { streamTurn } from "../../models/streamTurn.ts"
 import type { RoundConfig } from "./chainConfig.ts"
 import type { RoundPrompt } from "./chainPrompts.ts"
 
@@ -120,7 +121,7 @@ function streamPart(
       text += piece
       onText?.(piece)
     }
-    const stop = aiStream(request, (event) => {
+    const stop = streamTurn(aiStream, request, (event) => {
       if (event.type === "text" || event.type === "reasoning" || event.type === "done") lastOutputAt = Date.now()
       if (event.type === "text") write(event.text)
       else if (event.type === "reasoning") onThinking?.(event.text)

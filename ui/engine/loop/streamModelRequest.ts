@@ -45,7 +45,7 @@ export function streamModelRequest(request: ModelRequest, callbacks: StreamCallb
     let content = ""
     let isCancelled = false
     const stop = streamForTeam(aiStream, request, (event) => {
-      if (isCancelled) return
+      if (isCancelled && event.type !== "spent") return
       if (event.type === "text") content += event.text
       if (event.type === "done") resolve(resultOf(event))
       else if (event.type === "error") reject(new Error(event.error))

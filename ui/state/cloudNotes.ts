@@ -1,8 +1,8 @@
 import { nanoid } from "nanoid"
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
-import { foldedName } from "../../common/notes/noteNames.ts"
+import { foldedName, sanitizeNoteName } from "../../common/notes/noteNames.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { CloudNote, CloudNotes, MemoryNoteInput } from "../../common/records/memory.ts"
+import type { CloudNote, CloudNotes, MemoryNote, MemoryNoteInput } from "../../common/records/memory.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
 import { exchangeText, forgetExchanged, type LocalCopy, noteExchanged } from "./exchangeText.ts"
@@ -19,28 +19,51 @@ export function cloudNoteIn(
   name: string,
   vaultId: string | undefined,
 ): CollabDocument | undefined {
-  return documents.find(({ id }) => {
-    const note = notes[id]
-    return note?.name && note.vaultId === vaultId && foldedName(note.name) === foldedName(name)
-  })
+  return documents.find(({ id }) => isCalled(notes[id], name, vaultId))
 }
 
-/** The notes here that have documents, also those that an earlier version has uploaded or taken. */
-export async function loadCloudNotes(documents: readonly CollabDocument[], firstVaultId = ""): Promise<CloudNotes> {
+const isCalled = (note: CloudNote | undefined, name: string, vaultId: string | undefined): boolean =>
+  typeof note?.name === "string" && note.vaultId === vaultId && foldedName(note.name) === foldedName(name)
+
+/**
+ * The notes here that have documents. One that another program has renamed is known by the text that both had last, and so
+ * is one that an earlier version of this application went by the name of.
+ */
+export async function loadCloudNotes(get: GetState, documents: readonly CollabDocument[]): Promise<CloudNotes> {
+  const { memoryNotes, memoryVaults } = get()
   const { exchangedTexts } = getBridge() ?? {}
   const notes = await notedNotes()
-  for (const document of documents) {
-    if (document.kind !== "memory" || document.id in notes) continue
-    const note = noteSaidBy(document, firstVaultId)
-    const exchanged = await exchangedTexts?.get?.(`memory/${note.vaultId}/${note.name.toLowerCase()}`)
-    if (exchanged?.cloudId !== document.id) continue
-    // It went by the names alone: the two may have nothing in common.
-    const lines = (await textHere(note))?.split("\n") ?? []
-    if (!exchanged.text.split("\n").some((line) => line.trim() && lines.includes(line))) continue
-    await exchangedTexts?.put?.(keyOf(document), exchanged)
-    await noteDocument(document, note)
+  const isListed = (note: CloudNote) =>
+    memoryNotes.some(({ name, vaultId }) => name === note.name && vaultId === note.vaultId)
+  for (const document of documents.filter(({ kind }) => kind === "memory")) {
+    const noted = notes[document.id]
+    if (noted && (noted.name === null || isListed(noted) || (await textHere(noted)) !== null)) continue
+    const said = noteSaidBy(document, memoryVaults[0]?.id)
+    const { vaultId } = noted ?? said
+    const last =
+      (await exchangedTexts?.get?.(keyOf(document))) ??
+      (await exchangedTexts?.get?.(`memory/${vaultId}/${said.name.toLowerCase()}`))
+    if (last?.cloudId !== document.id || !last.text.trim()) continue
+    const isFree = (name: string) => !Object.values(notes).some((note) => isCalled(note, name, vaultId))
+    const others = memoryNotes.filter((note) => note.vaultId === vaultId && isFree(note.name))
+    const name = await nameOfText(last.text.trim(), others, said)
+    if (!name) continue
+    await exchangedTexts?.put?.(keyOf(document), last)
+    await noteDocument(document, { vaultId, name, ...(name === said.name && { cloudName: name }) })
   }
   return notedNotes()
+}
+
+/** A note with the document's name may have been changed since, but not beyond recognition. */
+async function nameOfText(last: string, notes: readonly MemoryNote[], said: CloudNote): Promise<string | undefined> {
+  const lines = last.split("\n").filter((line) => line.trim())
+  for (const { name, vaultId = "", bytes } of notes) {
+    const isNamesake = name === said.name
+    if (!isNamesake && bytes !== last.length) continue
+    const text = (await textHere({ name, vaultId }))?.trim() ?? ""
+    if (text === last || (isNamesake && text.split("\n").some((line) => lines.includes(line)))) return name
+  }
+  return undefined
 }
 
 const notedNotes = async (): Promise<CloudNotes> => (await getBridge()?.memory?.cloudNotes?.()) ?? {}
@@ -61,30 +84,36 @@ export async function takeCloudNotes(
   documents: readonly CollabDocument[],
   vaultIds: readonly string[],
 ): Promise<number> {
-  const notes = await loadCloudNotes(documents, vaultIds[0])
+  // Another program may have renamed one just now.
+  if (documents.length > 0) await get().loadMemory()
+  const notes = await loadCloudNotes(get, documents)
   const isNew = ({ id }: CollabDocument) => Number(!(id in notes))
   let written = 0
   // The latest comes first. A new note may have the name that another one has given up.
   for (const document of documents.toReversed().sort((a, b) => isNew(a) - isNew(b))) {
-    const note = notes[document.id] ?? noteSaidBy(document, vaultIds[0])
-    if (!note.name || !vaultIds.includes(note.vaultId)) continue
-    if (!(document.id in notes)) await noteDocument(document, note)
-    if (await quietly(takeCloudNote(get, document, note))) written += 1
+    if (await quietly(takeCloudNote(get, document, vaultIds))) written += 1
   }
   await quietly(tellNewNames(get))
   return written
 }
 
-async function takeCloudNote(get: GetState, document: CollabDocument, note: CloudNote): Promise<boolean> {
+async function takeCloudNote(get: GetState, document: CollabDocument, vaultIds: readonly string[]): Promise<boolean> {
+  const noted = (await notedNotes())[document.id]
+  const said = noted ?? noteSaidBy(document, vaultIds[0])
+  if (!said.name || !vaultIds.includes(said.vaultId)) return false
+  const note = noted ?? { ...said, name: (await noteHere(said))?.name ?? sanitizeNoteName(said.name) }
+  if (!noted) await noteDocument(document, note)
   const content = document.content ?? ""
   const copy = noteCopy(get, document, note)
-  if ((await copy.read()) !== null) {
-    const isUnchanged = (await exchangeText(copy, { text: () => content })) === "unchanged"
-    return (await takeNewName(document)) || !isUnchanged
+  const isHere = (await copy.read()) !== null
+  // Gone here, and deleted at another computer.
+  if (!isHere && !noteSaidBy(document).name) return false
+  if (!isHere) {
+    await copy.write(content, true, "")
+    await noteExchanged(copy, content)
   }
-  await copy.write(content, true, "")
-  await noteExchanged(copy, content)
-  return true
+  const exchange = await exchangeText(copy, { text: () => content })
+  return (await takeNewName(document)) || !isHere || exchange !== "unchanged"
 }
 
 /** A name that the note has got here stands, and so does its old one while the new one is another note's. */
@@ -103,28 +132,28 @@ async function takeNewName(document: CollabDocument): Promise<boolean> {
 export async function tellNewNames(get: GetState): Promise<void> {
   const notes = await notedNotes()
   const untold = get().cloudDocs.filter(({ id }) => notes[id] && notes[id].cloudName === undefined)
-  for (const known of untold) {
-    const note = notes[known.id]!
-    const whole = await callServer<CollabDocument>("collabGetDoc", known.id)
-    const content = whole.content ?? ""
-    // What others have written there does not come back to the one who writes last.
-    if (note.name) await quietly(exchangeText(noteCopy(get, whole, note), { text: () => content }))
-    else await forgetExchanged(keyOf(known))
-    await callServer("upsertCloudDoc", {
-      kind: "memory",
-      local_id: whole.local_id ?? "",
-      title: note.name ?? whole.title,
-      content,
-      made_from: content,
-      doc_kind: whole.doc_kind,
-      meta_json: JSON.stringify({ ...metaOf(whole), vault: note.vaultId, name: note.name }),
-    } satisfies CloudDocumentInput)
-    // It may have got yet another one meanwhile.
-    if ((await notedNotes())[known.id]?.name === note.name) {
-      await noteDocument(known, { ...note, cloudName: note.name ?? "" })
-    }
-  }
+  for (const document of untold) await quietly(tellNewName(get, document, notes[document.id]!))
   if (untold.length > 0) await get().loadCloudDocs()
+}
+
+async function tellNewName(get: GetState, document: CollabDocument, note: CloudNote): Promise<void> {
+  const whole = await callServer<CollabDocument>("collabGetDoc", document.id)
+  const { content = "", doc_kind, title } = whole
+  // What others have written there does not come back to the one who writes last.
+  if (note.name) await quietly(exchangeText(noteCopy(get, whole, note), { text: () => content }))
+  else await forgetExchanged(keyOf(document))
+  await callServer("upsertCloudDoc", {
+    kind: "memory",
+    local_id: whole.local_id ?? "",
+    title: note.name ?? title,
+    content,
+    made_from: content,
+    doc_kind,
+    meta_json: JSON.stringify({ ...metaOf(whole), vault: note.vaultId, name: note.name }),
+  } satisfies CloudDocumentInput)
+  // It may have got yet another one meanwhile.
+  const isLatest = (await notedNotes())[document.id]?.name === note.name
+  if (isLatest) await noteDocument(document, { ...note, cloudName: note.name ?? "" })
 }
 
 /** Saves a note to the cloud, with whatever has been written there since the last time. */
@@ -132,13 +161,12 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
   const read = async () => (await get().readMemoryNote(asked, vaultId)) ?? Promise.reject(new Error("Note not found."))
   const { name } = await read()
   const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
-  const find = async () =>
-    cloudNoteIn(documents, await loadCloudNotes(documents, get().memoryVaults[0]?.id), name, vaultId)
+  const find = async () => cloudNoteIn(documents, await loadCloudNotes(get, documents), name, vaultId)
   const found = await find()
   const whole = found && (await callServer<CollabDocument>("collabGetDoc", found.id))
   if (whole) await exchangeText(noteCopy(get, whole, { name, vaultId }), { text: () => whole.content ?? "" })
   // One whose text had nothing in common with the note's has got a note of its own.
-  const known = (await find()) && whole
+  const known = (await find())?.id === found?.id ? whole : undefined
   const cloudName = (known && noteSaidBy(known).name) || name
   const { content, type, scope, tags, pinned } = await read()
   const stored = await callServer<CollabDocument>("upsertCloudDoc", {
@@ -160,8 +188,9 @@ const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?
 
 const keyOf = ({ id }: CollabDocument): string => `memory/${id}`
 
-const textHere = async ({ name, vaultId }: CloudNote) =>
-  (name ? (await getBridge()?.memory?.read?.(name, vaultId))?.content : null) ?? null
+const noteHere = async ({ name, vaultId }: CloudNote) => (name ? getBridge()?.memory?.read?.(name, vaultId) : null)
+
+const textHere = async (note: CloudNote) => (await noteHere(note))?.content ?? null
 
 function noteCopy(get: GetState, document: CollabDocument, note: CloudNote): LocalCopy {
   const { vaultId } = note
@@ -184,11 +213,13 @@ function noteCopy(get: GetState, document: CollabDocument, note: CloudNote): Loc
     // Two notes of one name may have nothing to do with each other, and links here mean the one that is here.
     async keepBoth(local, cloud) {
       if (cloud.trim() === local.trim() || !cloud.trim()) return local
-      let beside = `${name} (cloud)`
-      for (let number = 2; (await textHere({ vaultId, name: beside })) !== null; number++) {
-        beside = `${name} (cloud ${number})`
+      const isTaken = async (other: string) => {
+        const text = await textHere({ vaultId, name: other })
+        return text !== null && text.trim() !== cloud.trim()
       }
-      await save({ ...facts, pinned: false, name: beside, content: cloud, mustBeNew: true })
+      let beside = `${name} (cloud)`
+      for (let number = 2; await isTaken(beside); number++) beside = `${name} (cloud ${number})`
+      await save({ ...facts, pinned: false, name: beside, content: cloud })
       await noteDocument(document, { vaultId, name: beside, cloudName: noteSaidBy(document).name })
       await get().loadMemory()
       const text = `The note “${name}” differs here and in the cloud. The cloud’s text is kept as “${beside}”.`

@@ -32,7 +32,7 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
     if (!hasServerApi()) return
     const answer = await quietly(callServer<{ documents?: readonly CollabDocument[] } | null>("listCloudDocs"))
     const cloudDocs = answer?.documents ?? get().cloudDocs
-    set({ cloudDocs, cloudNotes: await loadCloudNotes(cloudDocs, get().memoryVaults[0]?.id) })
+    set({ cloudDocs, cloudNotes: await loadCloudNotes(get, cloudDocs) })
   },
 
   async removeCloudDoc(docId) {

@@ -276,19 +276,31 @@ def sums_up(formula, reference):
     return bool(re.fullmatch(rf"{cell}(?:\+{cell})+", formula))
 
 
+class Again:
+    """A merged number, in the rows below its own. Whether it counts there depends on what its column holds."""
+
+    def __init__(self, value):
+        self.value = value
+
+    def __str__(self):
+        return text_of(self.value)
+
+
 def spread_merged(table, rows, places):
-    """A name that is merged over several rows belongs to each of them. A number is there once, or sums would count it again."""
+    """What is merged over several rows belongs to each of them."""
     for merged in table.findall("m:mergeCells/m:mergeCell", SPACE):
         first, _, last = (merged.get("ref") or "").partition(":")
         column = column_number(first)
         top, bottom = (int(re.sub(r"\D", "", one) or 0) for one in (first, last or first))
         source = rows[places[top]] if top in places else []
-        if column >= len(source) or is_gap(source[column]) or is_figure(source[column]):
+        if column >= len(source) or is_gap(source[column]) or isinstance(source[column], Summary):
             continue
+        value = source[column]
+        is_number = isinstance(value, (int, float)) or (isinstance(value, str) and NUMBER.fullmatch(value.strip()))
         for place in (places[number] for number in range(top + 1, bottom + 1) if number in places):
             if extent(rows[place]):
                 rows[place] += [""] * (column + 1 - len(rows[place]))
-                rows[place][column] = source[column]
+                rows[place][column] = Again(value) if is_number else value
 
 
 def shown_as(form, value, first_day):
@@ -349,6 +361,8 @@ class Column:
         self.name = name
         self.notes = []
         self.form = None
+        repeated = [place for place, cell in enumerate(cells) if isinstance(cell, Again)]
+        cells = [cell.value if isinstance(cell, Again) else cell for cell in cells]
         texts = [None if is_gap(cell) else cell.strip() if isinstance(cell, str) else cell for cell in cells]
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
@@ -361,10 +375,17 @@ class Column:
             unread = [cell for cell, value in zip(texts, values) if value is None and cell is not None]
             strange = sum(not (isinstance(cell, str) and NOTHING.fullmatch(cell)) for cell in unread)
             if len(unread) < len(filled) and strange <= len(filled) * 0.02:
-                self.kind, self.values = kind, values
+                self.kind, self.values = kind, values[:]
                 self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours))), None)
+                for place in repeated:
+                    self.values[place] = None
                 if kind == "number" and not self.form and self.is_name():
                     self.form = "name"
+                if not self.adds_up():
+                    self.values = values
+                elif repeated:
+                    self.gaps += len(repeated)
+                    self.notes.append(f"each number that is merged over several rows counts once, in the first of them, such as {text_of(cells[repeated[0]])}")
                 if unread:
                     self.notes.append(f"{len(unread):,} values are no {kind} and count as gaps, such as {text_of(unread[0])!r}")
                 return
@@ -496,35 +517,61 @@ def number_reader(filled, hints, notes):
 DAY_NUMBER = re.compile(r"((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])")
 
 
-def begins_with_year(parts, notes):
-    """Whether dates such as 26/01/15 begin with the year. Surely so when they end with many days, some of which no year has reached yet."""
-    numbers = [tuple(map(int, match.groups())) for match in parts if match and len(match[0]) == 8 and "." not in match[0]]
-    newest = datetime.date.today().year % 100 + 1
-    if not numbers or len(numbers) < len(parts) or not all(year <= newest and 1 <= month <= 12 and 1 <= day <= 31 for year, month, day in numbers):
-        return False
-    firsts, lasts = {one[0] for one in numbers}, {one[2] for one in numbers}
-    if max(lasts) > newest and len(lasts) > 12:
-        return True
-    # Series of many years lie on one day of each month, and seldom on these.
-    if len(firsts) >= len(lasts) or min(firsts) < newest - 4:
-        return False
-    is_likely = len(lasts) > 12
-    if is_likely:
-        notes.append(f"{parts[0][0]!r} is read with the year first; set \"date\" to \"dmy\" if the day comes first")
-    else:
-        notes.append(f"{parts[0][0]!r} may begin with the year; set \"date\" to \"ymd\" if it does")
-    return is_likely
+def whole_year(year):
+    return year if year > 99 else year + (2000 if year < 30 else 1900)
+
+
+def day_of(order, numbers):
+    """None for what is no day."""
+    try:
+        return datetime.date(whole_year(numbers[order.index("y")]), numbers[order.index("m")], numbers[order.index("d")])
+    except ValueError:
+        return None
+
+
+def begins_with_year(parts, usual, notes):
+    """
+    Whether dates such as 26/01/15 begin with the year. The years that a table tells of are near and few, and its rows
+    often follow the days.
+    """
+    written = list(dict.fromkeys(match[0] for match in parts if match and re.fullmatch(r"\d\d.\d\d.\d\d", match[0])))
+    readings = [[day_of(order, [int(text[:2]), int(text[3:5]), int(text[6:])]) for text in written] for order in ("ymd", usual)]
+    failed = [reading.count(None) > len(written) * 0.02 for reading in readings]
+    if not written or any(failed):
+        return failed == [False, True]
+    days, others = ([day for day in reading if day] for reading in readings)
+    now = datetime.date.today().year
+
+    def farthest(days):
+        return max((abs(day.year - now) for day in days), default=100)
+
+    def follow(days):
+        return len(days) > 4 and (days == sorted(days) or days == sorted(days, reverse=True))
+
+    nearer, ordered = farthest(others) - farthest(days), follow(days) - follow(others)
+    fewer = len({day.year for day in others}) - len({day.year for day in days})
+    is_likely = (nearer if nearer > 10 or nearer < -5 else ordered or fewer) > 0
+    is_sure = nearer > 60 or nearer < -10 or ordered == (1 if is_likely else -1)
+    # With dots the day nearly always comes first.
+    is_dotted = "." in written[0]
+    is_first = is_likely and (is_sure or not is_dotted)
+    if not is_sure and is_likely >= is_dotted:
+        names = {"ymd": "year", "dmy": "day", "mdy": "month"}
+        read, other = ("ymd", usual) if is_first else (usual, "ymd")
+        notes.append(f"{written[0]!r} is read with the {names[read]} first; set \"date\" to \"{other}\" if the {names[other]} comes first")
+    return is_first
 
 
 def date_reader(filled, hints, notes):
     parts = [re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})", cell) for cell in filled if isinstance(cell, str)]
     pairs = [(int(match[1]), int(match[2])) for match in parts if match]
-    order = hints.get("date") or ("ymd" if begins_with_year(parts, notes) else None)
+    order = hints.get("date")
     if not order:
         dotted = any(isinstance(cell, str) and re.match(r"\d{1,2}\.", cell) for cell in filled)
-        day_first = dotted or any(first > 12 for first, _ in pairs)
-        order = "dmy" if day_first else "mdy"
-        if pairs and not dotted and all(max(pair) <= 12 for pair in pairs):
+        order = "dmy" if dotted or any(first > 12 for first, _ in pairs) else "mdy"
+        if begins_with_year(parts, order, notes):
+            order = "ymd"
+        elif pairs and not dotted and all(max(pair) <= 12 for pair in pairs):
             notes.append("days and months cannot be told apart; set \"date\" to \"dmy\" if the day comes first")
 
     def read(cell):
@@ -544,7 +591,7 @@ def date_reader(filled, hints, notes):
         is_year_first = iso or (order == "ymd" and numbers[2] < 100)
         year, month, day = numbers if is_year_first else (numbers[2], *(numbers[1::-1] if order == "dmy" else numbers[:2]))
         try:
-            return datetime.date(year if year > 99 else year + (2000 if year < 30 else 1900), month, day).isoformat()
+            return datetime.date(whole_year(year), month, day).isoformat()
         except ValueError:
             return None
 
@@ -573,8 +620,10 @@ def find_totals(columns, rows, notes):
     def role(place):
         row = rows[place]
         names = [cell for cell, column in zip(row, columns) if isinstance(cell, str) and cell.strip() and (column.kind != "number" or column.values[place] is None)]
-        if any(IS_TOTAL.fullmatch(name) for name in names):
-            return "total"
+        others = [name for name in names if not IS_TOTAL.fullmatch(name)]
+        if len(others) < len(names):
+            has_number = any(column.form == "name" and column.values[place] is not None for column in numbers)
+            return "entry" if others or has_number or any(isinstance(cell, datetime.datetime) for cell in row) else "total"
         has_gap = any(is_gap(row[column]) for column in usual)
         if (has_gap or len(names) == 1) and any(len(name) < 80 and NAMES_TOTAL.search(name) for name in names):
             return "perhaps"
@@ -582,8 +631,13 @@ def find_totals(columns, rows, notes):
 
     places = [place for place in range(len(rows)) if any(column.values[place] is not None for column in numbers)]
     roles = {place: role(place) for place in places}
+    # Customers and shops may be called "Total" too. Where sums are, every row belongs to one.
+    entries = {place for place in places if roles[place] == "entry"}
+    sums = entries | {place for place in places if roles[place] == "total"}
+    are_sums = any(entries | {order[-1]} <= sums_among(order, sums, roles, numbers) for order in (places, places[::-1]) if entries)
+    roles.update(dict.fromkeys(entries, "total" if are_sums else None))
     found = closing_totals(places, roles, numbers) or closing_totals(places[::-1], roles, numbers)
-    named = [place for place in places if roles[place] == "total" and place not in found]
+    named = sorted(sums - found)
     if named:
         examples = sample([rows[place] for place in named])
         notes.append(f"rows that are called a total count like the others, since they are not the sum of those above ({len(named):,}): {examples}")
@@ -653,8 +707,8 @@ def sums_among(order, candidates, roles, columns, roughly=False):
                 sums[i] += row[i]
                 sizes[i] += abs(row[i])
                 parts[i] += 1
-    # A single row that equals the one above it proves nothing.
-    return found if longest > 1 or any(roles[place] == "total" for place in found) else set()
+    # A single row that equals the one above it proves nothing, unless it closes the table.
+    return found if longest > 1 or (found and order[-1] in found and any(roles[place] == "total" for place in found)) else set()
 
 
 # ---- the dashboard ----

@@ -1,6 +1,7 @@
 import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../common/json.ts"
-import { complete } from "./completion.ts"
+import type { ModelMessage } from "../common/records/models.ts"
+import { completeWhole } from "./completion.ts"
 import type { Database } from "./database.ts"
 import { logDefect } from "./defects.ts"
 import { type Models, SMALL_MODEL } from "./models.ts"
@@ -57,11 +58,11 @@ export class AppHandlers {
       .map(({ collection, key, value }) => JSON.stringify({ collection, key, value: parseJson(value) }))
     const system = `You keep the records of a small application. Its collections: ${app.collections}. Answer with nothing but a JSON list of the records to write: [{"collection", "key", "value"}]. An empty list changes nothing.`
     const task = `${instructions}\n\nThe records now, one a line:\n${records.join("\n").slice(0, shownCharacters)}`
-    const messages = [
+    const messages: ModelMessage[] = [
       { role: "system", content: system },
       { role: "user", content: task },
     ]
-    const { text } = await complete(models, { model: SMALL_MODEL, messages }, this.#closing.signal)
+    const text = await completeWhole(models, { model: SMALL_MODEL, messages }, this.#closing.signal)
     if (this.#closing.signal.aborted) return
     const collections = listOf(parseJson(app.collections))
     const answer = parseJson(/\[[\s\S]*\]/.exec(text)?.[0] ?? "")

@@ -5,7 +5,8 @@ import { explanationIn } from "../common/models/explanation.ts"
 import { HttpError } from "../common/models/modelErrors.ts"
 import { isGatewayDown, isTransientNetError, judgeFailure, sleep } from "../common/models/retryRules.ts"
 import { callSorter, withReasoning } from "../common/models/toolRound.ts"
-import type { ToolCall } from "../common/records/models.ts"
+import { continueCutAnswer, wholeText } from "../common/models/wholeAnswer.ts"
+import type { ModelMessage, ToolCall } from "../common/records/models.ts"
 import { AnswerWait } from "./answerWait.ts"
 import { type Reply, Stream } from "./http.ts"
 import type { Models } from "./models.ts"
@@ -65,6 +66,32 @@ export async function complete(
     throw wait.signal.aborted ? wait.signal.reason : error
   } finally {
     wait.over()
+  }
+}
+
+interface Question extends JsonRecord {
+  readonly messages: readonly ModelMessage[]
+}
+
+/** One answer to the conversation, continued when the output limit has cut it. */
+export async function completeLong<Asked extends Question>(
+  question: Asked,
+  ask: (question: Asked) => Promise<Completion>,
+): Promise<Completion> {
+  const first = await ask(question)
+  const { text, finishReason } = await continueCutAnswer(first, (more, isBrief) =>
+    ask({ ...question, messages: [...question.messages, ...more], ...(isBrief && { reasoning_effort: "low" }) }),
+  )
+  return { text, finishReason: finishReason ?? "", toolCalls: first.toolCalls }
+}
+
+/** The text of an answer that somebody works on with. Fails when it is empty or has no end. */
+export async function completeWhole(models: Models, question: Question, signal: AbortSignal): Promise<string> {
+  const answer = await completeLong(question, (asked) => complete(models, asked, signal))
+  try {
+    return wholeText(answer)
+  } catch (error) {
+    throw new Refusal(502, messageOf(error))
   }
 }
 

@@ -1,12 +1,6 @@
 import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
 import { argumentsOf, assistantMessage, BROKEN_ARGUMENTS } from "../common/models/toolRound.ts"
-import {
-  AFTER_EMPTY_ANSWER,
-  type Answer,
-  continueCutAnswer,
-  MAX_EMPTY_REPROMPTS,
-  wholeText,
-} from "../common/models/wholeAnswer.ts"
+import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS, wholeText } from "../common/models/wholeAnswer.ts"
 import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
 import type { ModelMessage, ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
@@ -25,7 +19,7 @@ import {
   workflowAgentSystemPrompt,
 } from "../common/workflows.ts"
 import { type CloudTools, cloudToolLabel, cloudToolSchemas } from "./cloudTools.ts"
-import { type Completion, complete } from "./completion.ts"
+import { type Completion, complete, completeLong } from "./completion.ts"
 import type { Models } from "./models.ts"
 import { type RunState, saidIn } from "./runRules.ts"
 
@@ -141,13 +135,8 @@ class StepWork {
     }
   }
 
-  /** One answer to the conversation, continued when the output limit has cut it. */
-  async #answer(body: ModelBody): Promise<Answer & Pick<Completion, "toolCalls">> {
-    const first = await this.#complete(body)
-    const whole = await continueCutAnswer(first, (more, isBrief) =>
-      this.#complete({ ...body, messages: [...body.messages, ...more], ...(isBrief && { reasoning_effort: "low" }) }),
-    )
-    return { ...whole, toolCalls: first.toolCalls }
+  #answer(body: ModelBody): Promise<Completion> {
+    return completeLong(body, (asked) => this.#complete(asked))
   }
 
   #complete(body: ModelBody): Promise<Completion> {

@@ -16,8 +16,8 @@ export interface Answer {
 }
 
 /**
- * The answer with its continuations, when the output limit has cut it. One that calls tools goes on with their results. `ask` repeats the request with these messages
- * added; `isBrief` when thinking has used up the whole limit.
+ * The answer, continued when the output limit has cut it, unless it calls tools. `ask` repeats the request with these
+ * messages added; `isBrief` when thinking has used up the whole limit.
  */
 export async function continueCutAnswer(
   first: Answer & { readonly toolCalls?: readonly unknown[] },

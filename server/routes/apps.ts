@@ -1,6 +1,7 @@
 import { nextRunAt } from "../../common/cloudRoutine.ts"
 import { type JsonRecord, parseJson } from "../../common/json.ts"
-import { complete } from "../completion.ts"
+import type { ModelMessage } from "../../common/records/models.ts"
+import { completeWhole } from "../completion.ts"
 import { type Database, newId } from "../database.ts"
 import { openDocument, roleOn } from "../documents.ts"
 import { optionalText, text, textList } from "../fields.ts"
@@ -169,11 +170,11 @@ function deleteRecord(call: Call): void {
 async function askModel(call: Call): Promise<unknown> {
   openApp(call)
   const { body, services, signal } = call
-  const messages = [
+  const messages: ModelMessage[] = [
     { role: "system", content: text(body, "prompt") },
     { role: "user", content: optionalText(body, "input") || "Go ahead." },
   ]
-  return { text: (await complete(services.models, { model: SMALL_MODEL, messages }, signal)).text }
+  return { text: await completeWhole(services.models, { model: SMALL_MODEL, messages }, signal) }
 }
 
 function act(call: Call): unknown {

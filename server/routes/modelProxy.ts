@@ -1,4 +1,5 @@
-import { complete } from "../completion.ts"
+import type { ModelMessage } from "../../common/records/models.ts"
+import { completeWhole } from "../completion.ts"
 import { optionalText, text } from "../fields.ts"
 import type { Call, Reply, Route } from "../http.ts"
 import { SMALL_MODEL } from "../models.ts"
@@ -28,12 +29,12 @@ const rewriting =
   "Rewrite the user's text so that it reads as if a person had written it: plain words, varied sentences, no clichés. Keep its language, its form and every fact of the original. Answer with the rewritten text alone."
 
 async function rewrite({ services, body, signal }: Call): Promise<unknown> {
-  const messages = [
+  const messages: ModelMessage[] = [
     { role: "system", content: `${rewriting}\n\nThe original:\n${text(body, "original")}` },
     { role: "user", content: text(body, "text", { min: 1 }) },
   ]
   const temperature = typeof body.temperature === "number" ? { temperature: body.temperature } : {}
-  return { text: (await complete(services.models, { model: SMALL_MODEL, messages, ...temperature }, signal)).text }
+  return { text: await completeWhole(services.models, { model: SMALL_MODEL, messages, ...temperature }, signal) }
 }
 
 /** Stands for the provider of a key of one's own. There is one only in tests. */

@@ -45,6 +45,24 @@ test("a document keeps records in the collections it declared, for those who may
   assert.deepEqual(await bob.appAi(id, "Sum up", "1 + 1"), { text: "Two." })
 })
 
+test("half an answer is finished, or refused, where somebody works on with it", async () => {
+  const cut = (text: string) => [{ text }, { finish: "length" }]
+  const server = await openServer({
+    script: [
+      { when: { system: "Sum up" }, steps: cut("Two ") },
+      { when: { user: "Continue exactly" }, steps: [{ text: "apples." }] },
+      { repeat: true, when: {}, steps: cut("Never ") },
+    ],
+  })
+  const ada = await signUp(server, "ada")
+  const app = { document_id: await publish(ada), collections: [], connectors: [] }
+  const { id } = await answerOf<{ id: string }>(ada.appProvision(app))
+  assert.deepEqual(await ada.appAi(id, "Sum up", "1 + 1"), { text: "Two apples." })
+  const refused = { status: 502, message: "The model's answer was cut off." }
+  assert.deepEqual(await failureOf(ada.appAi(id, "Go on", "")), refused)
+  assert.deepEqual(await failureOf(ada.humanizerRewrite({ text: "My text", original: "My text" })), refused)
+})
+
 test("a document works on its schedule", async () => {
   const folder = newFolder()
   const written = [

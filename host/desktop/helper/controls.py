@@ -163,6 +163,10 @@ def name_of(item):
     name = item.get_name() or label_of(item)
     if not name and item.get_role_name() == "list item":
         name = words_in(item)
+    if "_" in name and is_gtk4(item):
+        # It tells of "_OK", or "_OK OK", where "OK" is shown.
+        shown = words_in(item)
+        name = shown if shown and name.replace("_", "", 1).startswith(shown) else name
     return name or item.get_description() or ""
 
 

@@ -5,8 +5,14 @@ export function noteExcerpt(text: string, maxLen = 160): string {
   for (const rawLine of text.split("\n")) {
     const line = rawLine.trim()
     if (!line || line.startsWith("#") || line.startsWith("---")) continue
-    const plain = line.replace(WIKILINK_RE, "$1").replace(/[*_`>]/g, "")
+    const plain = withoutMarkup(line.replace(WIKILINK_RE, "$1").replace(/^(?:[>*]\s+|>)+/, ""))
     return plain.length > maxLen ? `${plain.slice(0, maxLen - 1)}…` : plain
   }
   return ""
 }
+
+const MARKED = /(?<![\p{L}\p{N}])([*_]{1,3}|`+)(?=\S)(.+?)(?<=\S)\1(?![\p{L}\p{N}])/gu
+
+/** Signs within words stay: they belong to names and keys, which have to be known by them. */
+const withoutMarkup = (text: string): string =>
+  text.replace(MARKED, (_marked, mark: string, inner: string) => (mark.startsWith("`") ? inner : withoutMarkup(inner)))

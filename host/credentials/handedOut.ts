@@ -14,16 +14,11 @@ export class HandedOut {
 
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
-    // Programs put signs before the lines of a long key, as a comparison of files does.
-    const pieces = /\n|^\{/.test(value.trim()) ? (value.replaceAll("\\n", "\n").match(LONG_PIECES) ?? []) : []
-    const keys = pieces.filter((piece) => /[a-z]/.test(piece) && /[A-Z]/.test(piece) && /\d/.test(piece))
-    for (const part of [value, ...keys]) {
-      const known = this.#secrets.get(part)
-      if (!part || known?.reference === reference) continue
-      // Two names may have one value, and a model may have read either.
-      const others = known ? [known.reference, ...known.otherReferences].filter((one) => one !== reference) : []
-      this.#secrets.set(part, secretOf(part, reference, others))
-    }
+    const known = this.#secrets.get(value)
+    if (!value || known?.reference === reference) return
+    // Two names may have one value, and a model may have read either.
+    const others = known ? [known.reference, ...known.otherReferences].filter((one) => one !== reference) : []
+    this.#secrets.set(value, secretOf(value, reference, others))
   }
 
   get secrets(): readonly Secret[] {
@@ -42,7 +37,5 @@ export class HandedOut {
     return secrets.length === 0 ? input : (walk(input, "") as T)
   }
 }
-
-const LONG_PIECES = /[\w+/=-]{24,}/g
 
 const isPicture = (member: string) => member === "screenshot" || member === "dataUrl"

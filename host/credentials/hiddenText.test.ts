@@ -54,3 +54,18 @@ test("a long secret of any characters is found, and a short one only as it is", 
   }
   assert.equal(withoutSecrets("a\\ a", [secretOf("a\\", "-")]), "- a")
 })
+
+test("what is left of a long key after it was cut, broken or taken for markup is hidden as well", () => {
+  const key = "sk-ant-api03-Qx7Lm2Rt9Vb4_Nc8Wz1Ky6Hd3Gf5Js0Pa"
+  const token = "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl"
+  const shop = "https://shop.example.com/orders-and-returns?key=Vk7"
+  const saved = [secretOf(key, "{key}"), secretOf(token, "{token}"), secretOf(shop, "{shop}")]
+  for (const [text, shown] of [
+    [`It is ${key.slice(0, 30)}… until June.`, "It is {key}… until June."],
+    [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}\n{key}."],
+    [JSON.stringify(`a\n${key.slice(4).replace("_", "")}`), '"a\\n{key}"'],
+    ["eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI", "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI"],
+    ["orders-and-returns, shop.example.com", "orders-and-returns, shop.example.com"],
+  ] as const)
+    assert.equal(withoutSecrets(text, saved), shown)
+})

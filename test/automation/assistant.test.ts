@@ -68,10 +68,12 @@ test("the Assistant opens, arranges, reads and files chats", async () => {
 })
 
 test("it types into a terminal and reads it, and is told when that has ended", async () => {
-  const { spawned } = await call("spawn_terminals", { specs: [{ label: "Sums", command: "echo $((6*7))" }] })
+  const { spawned } = await call("spawn_terminals", {
+    specs: [{ label: "Sums", command: "echo $((6*7))$(printf %0200d)" }],
+  })
   const targets = [spawned[0].id]
   await app.waitUntil(`pmr.terminal.readBuffer("${targets[0]}").then((text) => text.includes("42"))`)
-  assert.include((await call("read_targets", { targets, summarize: false })).reads[0].text, "42")
+  assert.include((await call("read_targets", { targets, summarize: false })).reads[0].text, `42${"0".repeat(200)}`)
   assert.equal((await call("send_to_targets", { targets, text: "exit" })).delivered, 1)
   await app.waitUntil(`!${store}.terminals["${targets[0]}"].isAlive`)
   assert.include((await call("list_targets")).targets[0], { label: "Sums", status: "exited" })

@@ -76,9 +76,15 @@ export interface AnswerBox {
 const USUAL_ON = PDFName.of("Yes")
 const OFF = PDFName.of("Off")
 
+/** Of a box without drawings, which viewers draw ticked by the name of its state alone. */
+function stateOn(widget: PDFWidgetAnnotation): PDFName {
+  const state = widget.getAppearanceState()
+  return state && state !== OFF ? state : USUAL_ON
+}
+
 export function boxesOf({ acroField }: PDFCheckBox | PDFRadioGroup): AnswerBox[] {
   const answers = acroField.getExportValues()
-  const widgets = acroField.getWidgets().map((widget) => ({ widget, on: widget.getOnValue() ?? USUAL_ON }))
+  const widgets = acroField.getWidgets().map((widget) => ({ widget, on: widget.getOnValue() ?? stateOn(widget) }))
   // Some programs tick a box by a name that none of its drawings has.
   const isUnknown = (state: PDFName) => state !== OFF && widgets.every(({ on }) => on !== state)
   return widgets.map(({ widget, on }, index) => {

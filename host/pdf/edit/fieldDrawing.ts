@@ -138,7 +138,7 @@ function newFrame(widget: PDFDict): Frame {
   const [left, bottom, right, top] = placeOf(widget)
   const [across, up] = [right - left, top - bottom]
   const looks = lookupDict(widget, "MK")
-  const turn = (((numberIn(looks, "R") ?? 0) % 360) + 360) % 360
+  const turn = (((numberIn(looks, "R") || turnOfDrawing(widget)) % 360) + 360) % 360
   const matrices: Readonly<Record<number, readonly number[]>> = {
     90: [0, 1, -1, 0, across, 0],
     180: [-1, 0, 0, -1, across, up],
@@ -163,6 +163,13 @@ function newFrame(widget: PDFDict): Frame {
     before: before.some(Boolean) ? `q ${before.filter(Boolean).join(" ")} Q` : "",
     after: "",
   }
+}
+
+/** Programs that turn a page turn the drawings of its fields, and may say so nowhere else. */
+function turnOfDrawing(widget: PDFDict): number {
+  const ref = appearanceOf(widget)
+  const [a = 1, b = 0] = ref ? numbersAt(widget.context.lookup(ref, PDFStream).dict, "Matrix", UPRIGHT) : UPRIGHT
+  return Math.round((Math.atan2(b, a) * 2) / Math.PI) * 90
 }
 
 const marginOf = (widget: PDFDict): number => {

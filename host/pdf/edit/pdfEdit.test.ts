@@ -240,6 +240,32 @@ test("a box is ticked that has another name for it than its drawing", async () =
   assert.isBelow((await colorsOf(flat.document, 1))(24, 35)[0]!, 50)
 })
 
+test("buttons that come without drawings stay chosen in a flattened form", async () => {
+  const source = await PDFDocument.load(await questions())
+  const { acroField } = source.getForm().getCheckBox("status")
+  acroField.dict.set(PDFName.of("Ff"), source.context.obj(1 << 15))
+  const [single, married] = acroField.getWidgets()
+  for (const { dict } of [single!, married!]) dict.delete(PDFName.of("AP"))
+  married!.setAppearanceState(PDFName.of("married"))
+  const flat = await edit(await source.save({ updateFieldAppearances: false }), { op: "flatten_form" })
+  const colorAt = await colorsOf(flat.document, 1)
+  assert.isAbove(colorAt(24, 35)[0]!, 200)
+  assert.isBelow(colorAt(64, 35)[0]!, 50)
+})
+
+test("a new answer runs in the direction of the old one", async () => {
+  const source = await PDFDocument.create()
+  const field = source.getForm().createTextField("name")
+  field.addToPage(source.addPage([100, 100]), { x: 40, y: 10, width: 20, height: 60 })
+  const [widget] = field.acroField.getWidgets()
+  const turned = source.context.stream("", { Subtype: "Form", BBox: [0, 0, 60, 20], Matrix: [0, 1, -1, 0, 20, 0] })
+  widget!.setNormalAppearance(source.context.register(turned))
+  const edits = [{ op: "set_field", field: "name", value: "Upper" }, { op: "flatten_form" }]
+  const { document } = await edit(await source.save({ updateFieldAppearances: false }), ...edits)
+  const [runs] = await withFile(document, (file) => pdfTasks.readRunsOf(file, [1]))
+  assert.approximately(runs!.find(({ str }) => str === "Upper")!.angle, Math.PI / 2, 0.001)
+})
+
 test("a stamp stands upright on a turned page", async () => {
   const edits = [
     { op: "rotate_pages", degrees: 90 },

@@ -57,7 +57,12 @@ const withoutBlanks = (text: string): string => text.replace(/\s/g, "")
 function drawBoxes(field: PDFCheckBox | PDFRadioGroup, isStale: boolean): void {
   const boxes = boxesOf(field)
   if (!boxes.every(({ widget, on }) => drawingsFor(widget)?.lookup(on) instanceof PDFStream)) {
-    for (const { widget } of boxes) widget.getOrCreateBorderStyle().setWidth(borderWidth(widget.dict))
+    for (const { widget, on } of boxes) {
+      widget.getOrCreateBorderStyle().setWidth(borderWidth(widget.dict))
+      // The library only draws a button whose state it finds among its drawings.
+      if (!widget.getOnValue() && widget.dict.has(PDFName.of("Rect")))
+        widget.setNormalAppearance(widget.dict.context.obj({ [on.decodeText()]: null }))
+    }
     const { acroField } = field
     const style = acroField.getDefaultAppearance()
     field.defaultUpdateAppearances()

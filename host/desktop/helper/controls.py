@@ -25,6 +25,7 @@ MAX_VALUE = 100_000
 MAX_HANDLES = 20_000
 READING_S = 10
 MENU_S = 1
+GUARD_S = 0.6  # longer than a double click
 ALIKE_PX = 8
 MAX_ENTRIES = 150
 
@@ -365,6 +366,7 @@ def control(handle):
 
 def middle(handle):
     """On the screen, of what can be seen of it: a click on a part that is scrolled away would reach something else."""
+    wait_for_guard(item_of(handle))
     place = middle_in_sight(handle)
     if not place:
         raise RuntimeError("the control is scrolled out of sight")
@@ -412,8 +414,16 @@ def do_action(item, index=0):
         raise RuntimeError("the control did not react")
 
 
+def wait_for_guard(item):
+    """Browsers pass over a press in a dialog that has only just opened, so that nobody agrees by accident."""
+    while toolkit_of(item) == "chromium" and (item := item.get_parent()) and item.get_role_name() != "document web":
+        if item.get_role_name() in ("alert", "dialog"):
+            return windows.wait_until(lambda: False, GUARD_S)
+
+
 def press(item, handle):
     """What GTK 3 carries out on request may open no dialog; what it carries out on a click may."""
+    wait_for_guard(item)
     is_gtk3 = toolkit_of(item) in ("gtk3", "libreoffice")
     is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click"
     place = is_button and middle_in_sight(handle)

@@ -2,6 +2,7 @@ import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { servedSlug } from "../../models/standIns.ts"
+import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
 import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"
@@ -53,11 +54,11 @@ export async function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode
     standing: joinSections([...standingSections(), playbook && playbookSection(playbook)]),
     isAborted: run.isAborted,
     registerCancel: callbacks.registerCancel,
-    onCost: (costUsd) =>
-      callbacks.onUsage?.(
-        { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheCreateTokens: 0, costUsd },
-        false,
-      ),
+    onCost(costUsd) {
+      if (costUsd === undefined) return addHelperCost(run.turn.chatId, undefined)
+      const tokens = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheCreateTokens: 0 }
+      callbacks.onUsage?.({ ...tokens, costUsd }, false)
+    },
     onCorpus: (corpus) => change(() => ({ status: "running", corpus })),
     roundStart: (round) =>
       change(({ rounds }) => ({

@@ -3,13 +3,15 @@ import type { EffortLevel, ModelMessage, ModelRequest } from "../../../common/re
 import { getBridge } from "../../bridge.ts"
 import { isFusionModel } from "../../models/modelRows.ts"
 import { streamTurn } from "../../models/streamTurn.ts"
+import { noticeRetry } from "../turn/streamNotices.ts"
 import type { RoundConfig } from "./chainConfig.ts"
 import type { RoundPrompt } from "./chainPrompts.ts"
 
 export interface RoundCallbacks {
   readonly isAborted: () => boolean
   readonly registerCancel: (cancel: () => void) => void
-  readonly onCost: (usd: number) => void
+  /** Undefined: nobody knows what an answer has cost. */
+  readonly onCost: (usd: number | undefined) => void
   readonly onText?: ((text: string) => void) | undefined
   readonly onThinking?: ((text: string) => void) | undefined
 }
@@ -125,10 +127,11 @@ function streamPart(
       if (event.type === "text" || event.type === "reasoning" || event.type === "done") lastOutputAt = Date.now()
       if (event.type === "text") write(event.text)
       else if (event.type === "reasoning") onThinking?.(event.text)
-      else if (event.type === "spent") onCost(Number(event.usage.cost) || 0)
+      else if (event.type === "retry") noticeRetry(event)
+      else if (event.type === "spent") onCost(event.usage.cost)
       else if (event.type === "error") settle(event.error)
       else if (event.type === "done") {
-        onCost(Number(event.usage?.cost) || 0)
+        if (event.usage) onCost(event.usage.cost)
         if (!text && event.content) write(event.content)
         settle("", event.finishReason === "length")
       }

@@ -120,7 +120,7 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
         isAborted,
         registerCancel: context.registerCancel,
         onCost(usd) {
-          costUsd += usd
+          costUsd += usd ?? 0
           context.onCost(usd)
         },
         onText: isFinal ? onFinalText : undefined,

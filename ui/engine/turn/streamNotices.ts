@@ -6,17 +6,30 @@ import { rowBySlug } from "./turnModel.ts"
 
 const RETRY_NOTICE_MS = 15_000
 
+type RetryNotice = Extract<StreamNotice, { kind: "retry" }>
+
+const warn = (text: string) => useAppStore.getState().pushToast({ kind: "warn", text })
+
+let lastRetryNotice = Number.NEGATIVE_INFINITY
+
+/** Says now and then that a model is waited for, however many requests do so. */
+export function noticeRetry({ attempt, maxAttempts }: Pick<RetryNotice, "attempt" | "maxAttempts">): void {
+  if (Date.now() - lastRetryNotice < RETRY_NOTICE_MS) return
+  lastRetryNotice = Date.now()
+  warn(`Connection interrupted — retrying (${attempt}/${maxAttempts})…`)
+}
+
+/** For requests whose text is not the answer: all that the user has to know is why it takes so long. */
+export function noticeOnlyRetry(notice: StreamNotice): void {
+  if (notice.kind === "retry") noticeRetry(notice)
+}
+
 /** Tells the user what happens to the model requests of one run. */
 export function createNoticeReporter(reply: Reply): (notice: StreamNotice) => void {
-  const warn = (text: string) => useAppStore.getState().pushToast({ kind: "warn", text })
-  let lastRetryNotice = Number.NEGATIVE_INFINITY
-
   return (notice) => {
     switch (notice.kind) {
       case "retry":
-        if (Date.now() - lastRetryNotice < RETRY_NOTICE_MS) return
-        lastRetryNotice = Date.now()
-        return warn(`Connection interrupted — retrying (${notice.attempt}/${notice.maxAttempts})…`)
+        return noticeRetry(notice)
       case "tier":
         return warn(tierText(notice.tier, notice.fallback))
       case "fallback": {

@@ -4,6 +4,7 @@ import { createHost } from "./bridge/createHost.ts"
 import { prepareUserData } from "./files/userDataFolder.ts"
 import type { Host } from "./host.ts"
 import { APPLICATION_NAME, readLaunch, userDataName } from "./launch.ts"
+import { startProgramsElsewhere } from "./processes/startProgram.ts"
 import { createShell, type ShellOptions, type TestShell } from "./shell/createShell.ts"
 import { shippedFile } from "./shippedFile.ts"
 import { chooseSpellingLanguage } from "./window/spelling.ts"
@@ -39,6 +40,8 @@ export async function startHost(
   // While the browser starts, the rest of the host has time to load.
   const { registerAreas } = await import("./main.ts")
   const host = createHost(shell, launch)
+  // Until then no file of the user is open, and what the start needs has the processor to itself.
+  host.onDrawn(startProgramsElsewhere)
   registerAreas(host)
   // The host has its threads by now. What it starts needs no more than usual.
   delete process.env.UV_THREADPOOL_SIZE

@@ -1,12 +1,13 @@
-import { spawn } from "node:child_process"
 import { createHmac, randomBytes } from "node:crypto"
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
+import { messageOf } from "../../common/failure.ts"
 import { isRecord, parseJson, textOf } from "../../common/json.ts"
 import { type LocalServerFile, provenText } from "../../common/records/localServer.ts"
 import { httpFetch } from "../http.ts"
 import { keepLastLine } from "../processes/lastLine.ts"
+import { type ProgramOptions, startProgram } from "../processes/startProgram.ts"
 
 export interface ServerPlace {
   /** Where the server keeps its data. */
@@ -67,17 +68,17 @@ async function start(place: ServerPlace, port: number): Promise<string | null> {
 }
 
 /** Settles when the server has ended, with the last line that it wrote. What it writes joins the host's own output. */
-function runServer({ folder, program, executable, version }: ServerPlace, port: number): Promise<string> {
+async function runServer({ folder, program, executable, version }: ServerPlace, port: number): Promise<string> {
   const args = [program, "--folder", folder, "--port", String(port), "--version", version]
   // It outlives this application when another one still uses it.
-  const child = spawn(executable, args, { detached: true, stdio: ["ignore", "ignore", "pipe"], windowsHide: true })
+  const options: ProgramOptions = { detached: true, stdio: ["ignore", "ignore", "pipe"], windowsHide: true }
+  const child = await startProgram(executable, args, options).catch(messageOf)
+  if (typeof child === "string") return child
   child.unref()
-  const lastLine = keepLastLine(child.stderr)
-  child.stderr.on("data", (text) => process.stderr.write(text))
-  return new Promise((resolve) => {
-    child.once("error", (error) => resolve(error.message))
-    child.once("close", () => resolve(lastLine() || "It ended at once."))
-  })
+  const errors = child.stderr!
+  const lastLine = keepLastLine(errors)
+  errors.on("data", (text) => process.stderr.write(text))
+  return new Promise((resolve) => child.once("close", () => resolve(lastLine() || "It ended at once.")))
 }
 
 async function replace(folder: string, port: number): Promise<void> {

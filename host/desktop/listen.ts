@@ -28,7 +28,11 @@ export async function listen(wantedSeconds: unknown) {
 
 async function record(bytes: number): Promise<Buffer> {
   const form = ["--format=s16le", `--rate=${RATE}`, "--channels=1", "--latency-msec=50"]
-  const recorder = startProcess("parec", ["-d", "@DEFAULT_MONITOR@", ...form], { stdio: ["ignore", "pipe", "pipe"] })
+  const recorder = await startProcess("parec", ["-d", "@DEFAULT_MONITOR@", ...form], {
+    stdio: ["ignore", "pipe", "pipe"],
+  }).catch(() => {
+    throw new Error("Listening needs a program that is not installed: pulseaudio-utils.")
+  })
   const limit = setTimeout(() => recorder.kill(), (bytes / BYTES_PER_SECOND) * 1000 + PATIENCE_MS)
   const pieces: Buffer[] = []
   let length = 0
@@ -42,8 +46,7 @@ async function record(bytes: number): Promise<Buffer> {
     complaint ||= String(text).split("\n")[0] ?? ""
   })
   await once(recorder, "close")
-    .catch(() => Promise.reject(new Error("Listening needs a program that is not installed: pulseaudio-utils.")))
-    .finally(() => clearTimeout(limit))
+  clearTimeout(limit)
   if (length < 2) throw new Error(`No sound server answers on this computer${complaint && ` (${complaint})`}.`)
   return Buffer.concat(pieces).subarray(0, Math.min(bytes, length - (length % 2)))
 }

@@ -1,10 +1,12 @@
-import { execFile, spawn } from "node:child_process"
 import { Socket } from "node:net"
 import { createInterface } from "node:readline"
+import { runProgram } from "../processes/runProgram.ts"
+import { startProgram } from "../processes/startProgram.ts"
 
 // Access lists, labels and the like, which Node.js knows nothing of.
 
 const PYTHON = "/usr/bin/python3"
+const COPY_LIMIT_MS = 60_000
 
 /** Says of each pair of files whether they have the same ones. A drive that does not answer holds up no other pair. */
 const COMPARE = `
@@ -28,14 +30,6 @@ os._exit(0)
 
 let comparer: ReturnType<typeof startComparer> | undefined
 
-/**
- * Called at the start. Later, starting a program could hold up the host: the new process first closes the files that the
- * host has open, and on a drive that does not answer this never ends.
- */
-export function prepareAttributes(): void {
-  if (process.platform === "linux") comparer ??= startComparer()
-}
-
 /** Gives a new file what the old one has. Hardly any file has some, and a program for each of them would take long. */
 export async function copyAttributes(from: string, to: string): Promise<void> {
   if (process.platform !== "linux") return
@@ -45,28 +39,29 @@ export async function copyAttributes(from: string, to: string): Promise<void> {
     string,
   ]
   comparer ??= startComparer()
-  if (await comparer.areSame(old, made)) return
+  if (await (await comparer)?.areSame(old, made)) return
   const args = ["--attributes-only", "--preserve=mode,xattr", "--", old, made]
-  await new Promise<void>((resolve) => execFile("cp", args, { cwd: "/" }, () => resolve()))
+  await runProgram("cp", args, { cwd: "/", timeoutMs: COPY_LIMIT_MS }).catch(() => {})
 }
 
-/** It ends with the host, whose end closes its input. */
-function startComparer() {
+/** It ends with the host, whose end closes its input. Null when there is no Python. */
+async function startComparer() {
   const waiting = new Map<number, (areSame: boolean) => void>()
   let count = 0
   let isRunning = true
-  const program = spawn(PYTHON, ["-I", "-S", "-X", "utf8", "-c", COMPARE], {
+  const program = await startProgram(PYTHON, ["-I", "-S", "-X", "utf8", "-c", COMPARE], {
     cwd: "/",
     stdio: ["pipe", "pipe", "ignore"],
-  })
+  }).catch(() => null)
+  if (!program) return null
   const end = () => {
     isRunning = false
     for (const answer of waiting.values()) answer(false)
     waiting.clear()
   }
-  program.on("error", end).on("exit", end)
-  program.stdin.on("error", end)
-  createInterface(program.stdout).on("line", (line) => {
+  program.once("exit", end)
+  program.stdin!.on("error", end)
+  createInterface(program.stdout!).on("line", (line) => {
     const [number, areSame] = line.split(" ").map(Number)
     waiting.get(number!)?.(areSame === 1)
     waiting.delete(number!)
@@ -81,7 +76,7 @@ function startComparer() {
       new Promise((resolve) => {
         if (!isRunning) return resolve(false)
         waiting.set(++count, resolve)
-        program.stdin.write(`${JSON.stringify([count, one, other])}\n`)
+        program.stdin!.write(`${JSON.stringify([count, one, other])}\n`)
       }),
   }
 }

@@ -8,7 +8,6 @@ import type { SavedAppState } from "../../common/records/workspace.ts"
 import type { Host } from "../host.ts"
 import { createAppState } from "./appStateStore.ts"
 import { createChatContext } from "./chatContext.ts"
-import { prepareAttributes } from "./copyAttributes.ts"
 import { createExchangedTexts } from "./exchangedTexts.ts"
 import { createLayoutFile } from "./layoutFile.ts"
 import { removeLeftovers } from "./leftovers.ts"
@@ -27,7 +26,6 @@ export function register(host: Host): void {
   host.onDrawn(() => removeLeftovers(host.shell.paths.userData()))
   host.onReady(() => keepNotesIn(host.dataFile("unfinished-writes")))
   host.onDrawn(finishWrites)
-  host.onDrawn(prepareAttributes)
   host.onQuit(endWrites)
 
   const layout = createLayoutFile(host.dataFile("layout.json"), host.dataFile("appstate/lock"))

@@ -1,7 +1,9 @@
-import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process"
+import { execFile } from "node:child_process"
 import { readdir, readFile } from "node:fs/promises"
+import { text } from "node:stream/consumers"
 import { setTimeout as wait } from "node:timers/promises"
 import { endAfterHost } from "./endAfterHost.ts"
+import { type Program, type ProgramOptions, startProgram } from "./startProgram.ts"
 import { winShellArgs } from "./winShellArgs.ts"
 
 const isWindows = process.platform === "win32"
@@ -15,17 +17,20 @@ const running = new Set<number>()
  * Starts a program that ends with everything it starts: by `endProcessTree`, or at the latest by `endAllProcesses` when
  * the application quits, and even when it is killed. It gets no console window.
  */
-export function startProcess(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
+export async function startProcess(
+  program: string,
+  args: readonly string[],
+  options: ProgramOptions = {},
+): Promise<Program> {
   const isLauncher = isWindows && /\.(cmd|bat)$/i.test(program)
-  const child = isLauncher
-    ? spawn("cmd.exe", winShellArgs(program, args), {
+  const child = await (isLauncher
+    ? startProgram("cmd.exe", winShellArgs(program, args), {
         ...options,
         windowsHide: true,
         windowsVerbatimArguments: true,
       })
-    : spawn(program, args, { ...options, windowsHide: true, detached: !isWindows })
+    : startProgram(program, args, { ...options, windowsHide: true, detached: !isWindows }))
   const { pid } = child
-  if (pid === undefined) return child
   running.add(pid)
   endAfterHost(running)
   child.once("exit", () => forgetWhenGone(pid))
@@ -100,9 +105,8 @@ async function descendantsOf(pid: number): Promise<number[]> {
 /** Every process of the computer with its parent. */
 async function processTable(): Promise<readonly (readonly [pid: number, parent: number])[]> {
   if (process.platform !== "linux") {
-    const table = await new Promise<string>((resolve) =>
-      execFile("ps", ["-A", "-o", "pid=,ppid="], (_error, output) => resolve(output ?? "")),
-    )
+    const ps = await startProgram("ps", ["-A", "-o", "pid=,ppid="], { stdio: ["ignore", "pipe", "ignore"] })
+    const table = await text(ps.stdout!)
     return table.split("\n").map((row) => {
       const [pid, parent] = row.trim().split(/\s+/).map(Number)
       return [pid ?? 0, parent ?? 0]

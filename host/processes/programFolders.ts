@@ -1,9 +1,9 @@
-import { exec } from "node:child_process"
 import { stat } from "node:fs/promises"
 import { delimiter, dirname, join } from "node:path"
 import { recordOf, textOf } from "../../common/json.ts"
 import { readJson } from "../files/jsonFile.ts"
 import type { Host } from "../host.ts"
+import { runProgram } from "./runProgram.ts"
 
 /**
  * Folders in which users' programs are, though an application that was started from the desktop does not search them:
@@ -57,14 +57,11 @@ async function unixFolders(): Promise<string[]> {
 /** Asked once in a run, because npm takes its time. */
 let npmFolder: Promise<string | null> | undefined
 
-function npmPrefixBin(): Promise<string | null> {
+async function npmPrefixBin(): Promise<string | null> {
   const env = { ...process.env, npm_config_update_notifier: "false" }
-  return new Promise((resolve) => {
-    exec("npm prefix -g", { timeout: 8000, env }, (error, output) => {
-      const prefix = error ? "" : output.trim()
-      resolve(prefix ? join(prefix, "bin") : null)
-    })
-  })
+  const result = await runProgram("npm", ["prefix", "-g"], { timeoutMs: 8000, env }).catch(() => null)
+  const prefix = result?.code === 0 ? result.output.trim() : ""
+  return prefix ? join(prefix, "bin") : null
 }
 
 const isFolder = (path: string) =>

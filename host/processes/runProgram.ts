@@ -24,34 +24,27 @@ const MAX_BYTES = 50_000_000
  * Runs a program to its end, at the latest to the time limit, which also ends what it has started. Arguments never pass
  * a shell. Rejects with the code "ENOENT" when the program is not installed.
  */
-export function runProgram(
+export async function runProgram(
   program: string,
   args: readonly string[],
   { timeoutMs, maxBytes = MAX_BYTES, input, ...options }: ProgramOptions,
 ): Promise<ProgramEnd> {
-  return new Promise((resolve, reject) => {
-    const child = startProcess(program, args, {
-      ...options,
-      stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
-    })
-    child.stdin?.on("error", () => {}) // It may end without having read everything.
-    child.stdin?.end(input)
-    const output = collect(child.stdout, maxBytes)
-    const errors = collect(child.stderr, maxBytes)
-    let isTimedOut = false
-    const limit = setTimeout(() => {
-      isTimedOut = true
-      if (child.pid !== undefined) void endProcessTree(child.pid)
-    }, timeoutMs)
-    child.once("error", (error) => {
-      clearTimeout(limit)
-      reject(error)
-    })
-    child.once("close", (code) => {
-      clearTimeout(limit)
-      resolve({ code, output: output(), errors: errors(), isTimedOut })
-    })
+  const child = await startProcess(program, args, {
+    ...options,
+    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
   })
+  child.stdin?.on("error", () => {}) // It may end without having read everything.
+  child.stdin?.end(input)
+  const output = collect(child.stdout, maxBytes)
+  const errors = collect(child.stderr, maxBytes)
+  let isTimedOut = false
+  const limit = setTimeout(() => {
+    isTimedOut = true
+    void endProcessTree(child.pid)
+  }, timeoutMs)
+  const code = await new Promise<number | null>((resolve) => child.once("close", resolve))
+  clearTimeout(limit)
+  return { code, output: output(), errors: errors(), isTimedOut }
 }
 
 function collect(stream: NodeJS.ReadableStream | null, maxBytes: number): () => string {

@@ -132,7 +132,7 @@ export function createShell(options: ShellOptions): TestShell {
     },
     async end() {
       await Promise.all([windowBrowser.close(), hidden.close(), ownCrash?.flush()])
-      ownUpdates?.installOnQuit()
+      await ownUpdates?.installOnQuit()
     },
     exit,
   })

@@ -20,18 +20,19 @@ export interface SetupCommand {
 export async function runHidden(host: Host, { signal, onOutput, ...given }: SetupCommand): Promise<boolean> {
   const { program, args, cwd, env } = await shellFor(host, given)
   if (signal.aborted) return false
-  const child = startProcess(program, args, { cwd, env, stdio: ["pipe", "pipe", "pipe"] })
+  const child = await startProcess(program, args, { cwd, env, stdio: ["pipe", "pipe", "pipe"] }).catch(() => null)
+  if (!child) return false
   child.stdin?.on("error", () => {}) // It may end before it is spoken to.
   child.stdin?.end()
   for (const stream of [child.stdout, child.stderr]) {
     const strip = ansiStripper()
     stream?.setEncoding("utf8").on("data", (text: string) => onOutput(strip(text)))
   }
-  const end = () => child.pid !== undefined && void endProcessTree(child.pid)
+  const end = () => void endProcessTree(child.pid)
+  if (signal.aborted) end()
   signal.addEventListener("abort", end)
   const ok = await new Promise<boolean>((resolve) => {
     signal.addEventListener("abort", () => resolve(false))
-    child.once("error", () => resolve(false))
     child.once("exit", (code) => resolve(code === 0))
   })
   signal.removeEventListener("abort", end)
@@ -56,14 +57,13 @@ export async function startHidden(host: Host, { signal, onOutput, ...given }: Se
     signal.addEventListener("abort", () => terminal.kill())
     return { write: terminal.write, ended: new Promise((resolve) => terminal.onExit(() => resolve())) }
   }
-  const child = startProcess(program, args, { cwd, env, stdio: ["pipe", "pipe", "pipe"] })
+  const child = await startProcess(program, args, { cwd, env, stdio: ["pipe", "pipe", "pipe"] })
   child.stdin?.on("error", () => {})
   for (const stream of [child.stdout, child.stderr]) stream?.setEncoding("utf8").on("data", take)
-  signal.addEventListener("abort", () => child.pid !== undefined && void endProcessTree(child.pid))
-  const ended = new Promise<void>((resolve) => {
-    child.once("error", () => resolve())
-    child.once("exit", () => resolve())
-  })
+  const end = () => void endProcessTree(child.pid)
+  if (signal.aborted) end()
+  signal.addEventListener("abort", end)
+  const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()))
   // What a terminal would make of the Enter key.
   return { write: (text) => void child.stdin?.write(text.replaceAll("\r", "\n")), ended }
 }

@@ -1,4 +1,3 @@
-import type { ChildProcess } from "node:child_process"
 import type { Readable } from "node:stream"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, parseJson } from "../../../common/json.ts"
@@ -7,6 +6,8 @@ import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/ter
 import { isFolder } from "../../files/answering.ts"
 import type { Host, StreamRun } from "../../host.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
+import { readLines } from "../../processes/readLines.ts"
+import type { Program } from "../../processes/startProgram.ts"
 import { type FoundTool, findTool } from "../findTool.ts"
 import { withPrivateFile } from "../privateFile.ts"
 import { type Appendix, withAppendix } from "./appendix.ts"
@@ -24,8 +25,6 @@ const CLI_ENGINE_IMPLS: Readonly<Record<CliEngineId, Engine>> = {
 
 const KEPT_ERROR_CHARS = 2000
 const SHOWN_ERROR_CHARS = 400
-/** A longer line is nothing that an agent says. */
-const MAX_LINE_CHARS = 32 * 1024 * 1024
 /** What an agent leaves running may keep its output open. */
 const LAST_OUTPUT_MS = 1000
 
@@ -51,7 +50,7 @@ export async function runCliTurn(
 
   const run = async (promptFile?: string) => {
     if (signal.aborted) return
-    const child = startAgent(engine, { ...turn, promptFile }, cwd, tool)
+    const child = await startAgent(engine, { ...turn, promptFile }, cwd, tool)
     try {
       await follow(child, engine, reader, { signal, send })
     } catch (error) {
@@ -61,10 +60,15 @@ export async function runCliTurn(
   await (engine.input ? run() : withPrivateFile(host, "prompt.txt", turn.prompt, run))
 }
 
-function startAgent(engine: Engine, turn: CliTurnOptions, cwd: string, { program, env }: FoundTool): ChildProcess {
+async function startAgent(
+  engine: Engine,
+  turn: CliTurnOptions,
+  cwd: string,
+  { program, env }: FoundTool,
+): Promise<Program> {
   const input = engine.input?.(turn)
   try {
-    const child = startProcess(program, engine.args(turn), {
+    const child = await startProcess(program, engine.args(turn), {
       cwd,
       env,
       stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
@@ -78,7 +82,7 @@ function startAgent(engine: Engine, turn: CliTurnOptions, cwd: string, { program
   }
 }
 
-async function follow(child: ChildProcess, engine: Engine, reader: EngineReader, stream: Stream): Promise<void> {
+async function follow(child: Program, engine: Engine, reader: EngineReader, stream: Stream): Promise<void> {
   /** There once the agent has said its last word. */
   let ending: Promise<void> | undefined
   const sendLast = async (event: CliEngineEvent) =>
@@ -99,8 +103,9 @@ async function follow(child: ChildProcess, engine: Engine, reader: EngineReader,
 
   const end = () => {
     // What an agent has left running after its answer, such as a server, is meant to stay.
-    if (!ending && child.pid !== undefined) void endProcessTree(child.pid)
+    if (!ending) void endProcessTree(child.pid)
   }
+  if (stream.signal.aborted) end()
   stream.signal.addEventListener("abort", end)
   const code = await exitOf(child).finally(() => stream.signal.removeEventListener("abort", end))
   lines.finish()
@@ -112,10 +117,9 @@ async function follow(child: ChildProcess, engine: Engine, reader: EngineReader,
   stream.send({ type: "error", error, sessionId: reader.currentSession })
 }
 
-/** Null when a signal has ended it. Rejects when it could not be started. */
-function exitOf(child: ChildProcess): Promise<number | null> {
-  return new Promise((resolve, reject) => {
-    child.once("error", reject)
+/** Null when a signal has ended it. */
+function exitOf(child: Program): Promise<number | null> {
+  return new Promise((resolve) => {
     child.once("exit", (code) => {
       const timer = setTimeout(() => {
         child.stdout?.destroy()
@@ -127,21 +131,6 @@ function exitOf(child: ChildProcess): Promise<number | null> {
       })
     })
   })
-}
-
-/** Hands over what arrives as whole lines, all those of one piece together. */
-function readLines(output: Readable | null, take: (lines: readonly string[]) => void) {
-  let begun = ""
-  output?.setEncoding("utf8").on("data", (text: string) => {
-    const [first = "", ...rest] = text.split("\n")
-    begun += first
-    const next = rest.pop()
-    if (next !== undefined) {
-      take([begun, ...rest])
-      begun = next
-    } else if (begun.length > MAX_LINE_CHARS) begun = "" // its rest will be no JSON either
-  })
-  return { finish: () => take([begun]) }
 }
 
 function keepEnd(output: Readable | null): () => string {

@@ -32,7 +32,7 @@ export class Machine {
     this.name = name
     this.#folder = folder
     this.#onFailure = onFailure
-    this.driver = createX11Driver(() => {
+    this.driver = createX11Driver(async () => {
       if (this.state !== "settling") throw new Error(this.error)
       return startSandbox(folder)
     })

@@ -1,4 +1,3 @@
-import type { ChildProcess } from "node:child_process"
 import { existsSync, lstatSync, readlinkSync } from "node:fs"
 import { open, writeFile } from "node:fs/promises"
 import net from "node:net"
@@ -6,6 +5,7 @@ import { join } from "node:path"
 import { asText, listOf, parseJson } from "../../../common/json.ts"
 import { startProcess } from "../../processes/processTree.ts"
 import { runProgram } from "../../processes/runProgram.ts"
+import type { Program } from "../../processes/startProgram.ts"
 import { startProxy } from "../../shell/browser/proxy.ts"
 import { HELPER_FOLDER, helperArgs, PYTHON } from "../screen/helperProgram.ts"
 
@@ -83,7 +83,7 @@ const ENVIRONMENT = {
 }
 
 /** Starts the helper in a sandbox, which ends with it. `folder` is what `furnish` was given. */
-export function startSandbox(folder: string): ChildProcess {
+export function startSandbox(folder: string): Promise<Program> {
   const own = [
     ...["--ro-bind", folder, "/run/machine", "--ro-bind", join(folder, "passwd"), "/etc/passwd"],
     ...["--ro-bind", HELPER_FOLDER, "/run/helper"],

@@ -1,16 +1,16 @@
-import { spawn } from "node:child_process"
 import { existsSync } from "node:fs"
+import { startProgram } from "../../processes/startProgram.ts"
 import type { ScreenDriver } from "./driver.ts"
 import { helperArgs, PYTHON } from "./helperProgram.ts"
 import { createX11Driver } from "./x11Driver.ts"
 
 /** The desktop that the user sits at. Where programs cannot use it, every use fails with the reason. */
 export function createUserScreen(): ScreenDriver {
-  return createX11Driver(() => {
+  return createX11Driver(async () => {
     const obstacle = whyNoScreen(process.platform, process.env)
     if (obstacle) throw new Error(obstacle)
     // Not among the processes that end with all they have started: a program that it opens is the user's.
-    return spawn(PYTHON, helperArgs("serve"), { detached: true })
+    return startProgram(PYTHON, helperArgs("serve"), { detached: true })
   })
 }
 

@@ -1,6 +1,6 @@
-import type { ChildProcess } from "node:child_process"
 import { createInterface } from "node:readline"
 import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/json.ts"
+import type { Program } from "../../processes/startProgram.ts"
 import { withTimeLimit } from "../../timeLimit.ts"
 import type { ScreenDriver, ScreenEvent } from "./driver.ts"
 
@@ -10,28 +10,39 @@ const LIMIT_PER_KEY_MS = 20
 const END_LIMIT_MS = 2000
 
 /** An X11 desktop through the program in helper/. It is started at the first use, and again when it has ended. */
-export function createX11Driver(startHelper: () => ChildProcess): ScreenDriver {
+export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriver {
   const listeners = new Set<(event: ScreenEvent) => void>()
-  let helper: Helper | null = null
+  let helper: Promise<Helper> | null = null
 
-  function running(): Helper {
-    helper ??= new Helper(startHelper(), (event) => {
-      if (event.event === "ended") helper = null
-      for (const listener of [...listeners]) listener(event)
-    })
+  function running(): Promise<Helper> {
+    helper ??= start()
     return helper
   }
+
+  async function start(): Promise<Helper> {
+    try {
+      return new Helper(await startHelper(), (event) => {
+        if (event.event === "ended") helper = null
+        for (const listener of [...listeners]) listener(event)
+      })
+    } catch (error) {
+      helper = null
+      throw error
+    }
+  }
+  /** Null also when it could not start, which its first user is told. */
+  const started = async () => (await helper?.catch(() => null)) ?? null
 
   // The helper is our own program, and answers what the interface says.
   const ask =
     <Answer>(name: keyof ScreenDriver) =>
     async (...args: readonly unknown[]) =>
-      running().ask(name, args, ANSWER_LIMIT_MS) as Promise<Answer>
+      (await running()).ask(name, args, ANSWER_LIMIT_MS) as Promise<Answer>
   /** What only undoes something starts no helper. */
   const undo =
     (name: keyof ScreenDriver) =>
     async (...args: readonly unknown[]) =>
-      void (await helper?.ask(name, args, ANSWER_LIMIT_MS))
+      void (await (await started())?.ask(name, args, ANSWER_LIMIT_MS))
 
   return {
     activate: ask("activate"),
@@ -67,24 +78,24 @@ export function createX11Driver(startHelper: () => ChildProcess): ScreenDriver {
     windows: ask("windows"),
     write: ask("write"),
     async type(hwnd, text) {
-      await running().ask("type", [hwnd, text], ANSWER_LIMIT_MS + text.length * LIMIT_PER_KEY_MS)
+      await (await running()).ask("type", [hwnd, text], ANSWER_LIMIT_MS + text.length * LIMIT_PER_KEY_MS)
     },
     onEvent(listener) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    stop: async () => helper?.end(),
+    stop: async () => (await started())?.end(),
   }
 }
 
 class Helper {
-  readonly #child: ChildProcess
+  readonly #child: Program
   readonly #waiting = new Map<unknown, (answer: JsonRecord) => void>()
   readonly #ended: Promise<void>
   #lastId = 0
   #lastComplaint = ""
 
-  constructor(child: ChildProcess, tell: (event: ScreenEvent) => void) {
+  constructor(child: Program, tell: (event: ScreenEvent) => void) {
     this.#child = child
     child.stdin?.on("error", () => {}) // Its end is told below.
     createInterface({ input: child.stderr! }).on("line", (line) => {
@@ -96,10 +107,7 @@ class Helper {
       else if (message.event === "hotkey") tell({ event: "hotkey", name: textOf(message.name) })
       else this.#waiting.get(message.id)?.(message)
     })
-    child.once("error", (error) => {
-      this.#lastComplaint = error.message
-    })
-    this.#ended = new Promise<void>((resolve) => child.once("close", resolve)).then(() => {
+    this.#ended = new Promise<void>((resolve) => child.once("close", () => resolve())).then(() => {
       const error = this.#lastComplaint || "The desktop's helper has ended."
       for (const answer of this.#waiting.values()) answer({ error })
       tell({ event: "ended" })

@@ -100,20 +100,19 @@ async function inScratchFolder<T>(parent: string, use: (scratch: string) => Prom
   }
 }
 
-function runRender(
+async function runRender(
   order: Omit<RenderOrder, "bundle">,
   scratch: string,
   onProgress: (progress: Progress) => void,
 ): Promise<VideoProjectMeta> {
   const program = fileURLToPath(shippedFile("renderVideo.js"))
   const whole: RenderOrder = { ...order, bundle: join(scratch, "bundle") }
-  const child = startProcess(process.execPath, [program, JSON.stringify(whole)], {
+  const child = await startProcess(process.execPath, [program, JSON.stringify(whole)], {
     cwd: order.toolchain,
     env: { ...process.env, TMPDIR: scratch, TEMP: scratch, TMP: scratch },
     stdio: ["ignore", "pipe", "ignore"],
   })
   return new Promise((resolve, reject) => {
-    child.once("error", reject)
     child.once("close", () => reject(new Error("The render ended unexpectedly.")))
     createInterface(child.stdout!).on("line", (text) => {
       const line = readLine(text)

@@ -58,7 +58,7 @@ async function runNpm(cwd: string, path: string, onProgress: (progress: Progress
   const total = Object.keys(packages).length
   const args = ["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=http"]
   const env = { ...process.env, PATH: path, npm_config_update_notifier: "false" }
-  const child = startProcess("npm", args, { cwd, env, shell: isWindows, stdio: ["ignore", "ignore", "pipe"] })
+  const child = await startProcess("npm", args, { cwd, env, shell: isWindows, stdio: ["ignore", "ignore", "pipe"] })
   const reasons: string[] = []
   let fetched = 0
   if (child.stderr) {
@@ -69,10 +69,7 @@ async function runNpm(cwd: string, path: string, onProgress: (progress: Progress
       else if (name) onProgress({ phase: "npm", message: name, percent: Math.min(1, ++fetched / total) })
     })
   }
-  const code = await new Promise<number | null>((resolve, reject) => {
-    child.once("error", reject)
-    child.once("close", resolve)
-  })
+  const code = await new Promise<number | null>((resolve) => child.once("close", resolve))
   if (code !== 0) throw new Error(reasons.slice(0, 6).join("\n") || "The install did not finish.")
 }
 

@@ -1,7 +1,7 @@
-import { type ChildProcess, spawn } from "node:child_process"
 import type { Readable, Writable } from "node:stream"
 import { setTimeout as wait } from "node:timers/promises"
 import { keepLastLine } from "../../processes/lastLine.ts"
+import { type Program, startProgram } from "../../processes/startProgram.ts"
 import { type Connection, connect } from "../protocol/connection.ts"
 import { browserEnvironment, type Preferences, prepareProfile } from "./profile.ts"
 
@@ -94,18 +94,16 @@ async function tryProgram(program: string, folder: string, start: BrowserStart):
   const flags = [...FLAGS, `--user-data-dir=${folder}`, `--proxy-server=http://127.0.0.1:${start.proxyPort}`]
   if (start.locale) flags.push(`--lang=${start.locale}`)
   if (process.getuid?.() === 0) flags.push(NO_SANDBOX)
-  const child = spawn(program, [...flags, ...start.flags], {
+  const child = await startProgram(program, [...flags, ...start.flags], {
     detached: process.platform !== "win32", // Ctrl+C in a terminal must reach the host alone
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     env: browserEnvironment(folder, process.platform),
     windowsHide: true,
-  })
+  }).catch(() => null)
+  if (!child) return { code: 1, lastWords: "" }
   const lastLine = keepLastLine(child.stderr as Readable)
   let isClosing = false
-  const exitCode = new Promise<number>((resolve) => {
-    child.once("error", () => resolve(1))
-    child.once("exit", (code) => resolve(code ?? 1))
-  })
+  const exitCode = new Promise<number>((resolve) => child.once("exit", (code) => resolve(code ?? 1)))
   const kill = () => killWithHelpers(child)
   process.once("exit", kill)
   const ended = exitCode.then((code) => {
@@ -123,7 +121,7 @@ async function tryProgram(program: string, folder: string, start: BrowserStart):
   }
   return {
     ...connection,
-    pid: child.pid as number,
+    pid: child.pid,
     folder,
     ended,
     async close() {
@@ -137,7 +135,7 @@ async function tryProgram(program: string, folder: string, start: BrowserStart):
 }
 
 /** Helpers may outlive the browser for a moment, and would go on writing. */
-function killWithHelpers(child: ChildProcess): void {
+function killWithHelpers(child: Program): void {
   if (child.pid === undefined) return
   try {
     if (process.platform === "win32") child.kill()

@@ -1,5 +1,7 @@
-import { spawn } from "node:child_process"
 import { createRequire } from "node:module"
+import { messageOf } from "../../../common/failure.ts"
+import { readLines } from "../../processes/readLines.ts"
+import { type Program, startProgram } from "../../processes/startProgram.ts"
 import { createListeners } from "../listeners.ts"
 import type { Pty, PtyFacility } from "../shell.ts"
 
@@ -29,28 +31,43 @@ function startTerminal(library: string, start: Start): Pty {
   const data = createListeners<[string]>()
   const exit = createListeners<[number]>()
   const code = `(${holdTerminal})(require(${JSON.stringify(library)}), require("node:fs"))`
-  const holder = spawn(process.execPath, ["-e", code], {
+  const holder = startProgram(process.execPath, ["-e", code], {
     detached: process.platform !== "win32", // Ctrl+C in the host's own terminal must reach the host alone
-    stdio: ["ignore", "ignore", "ignore", "ipc"],
+    stdio: ["pipe", "pipe", "ignore"],
     windowsHide: true,
   })
   let exitCode = 1
-  holder.on("message", (news: News) => {
+  const take = (line: string) => {
+    const news = JSON.parse(line) as News // the holder below has written it
     if ("text" in news) data.call(news.text)
     else exitCode = news.code
+  }
+  const follow = (program: Program) => {
+    program.stdin?.on("error", () => {}) // what is sent to a terminal that has ended is dropped
+    readLines(program.stdout, (lines) => lines.forEach(take))
+    program.once("close", () => exit.call(exitCode))
+  }
+  holder.then(follow, (error) => {
+    data.call(`${messageOf(error)}\r\n`)
+    exit.call(exitCode)
   })
-  holder.on("error", (error) => data.call(`${error.message}\r\n`))
-  holder.once("close", () => exit.call(exitCode))
-  // What is sent to a terminal that has ended is dropped.
-  const send = (message: Start | Order) => void (holder.connected && holder.send(message, () => {}))
-  send(start)
+  const send = (message: Start | Order) =>
+    holder.then(
+      (program) => void program.stdin?.write(`${JSON.stringify(message)}\n`),
+      () => {}, // told above
+    )
+  void send(start)
   return {
-    write: (text) => send(["write", text]),
-    resize: (cols, rows) => send(["resize", cols, rows]),
-    pause: () => send(["pause"]),
-    resume: () => send(["resume"]),
+    write: (text) => void send(["write", text]),
+    resize: (cols, rows) => void send(["resize", cols, rows]),
+    pause: () => void send(["pause"]),
+    resume: () => void send(["resume"]),
     // Without its holder the terminal is gone, and the system ends what runs in it.
-    kill: () => void holder.kill("SIGKILL"),
+    kill: () =>
+      void holder.then(
+        (program) => program.kill("SIGKILL"),
+        () => {},
+      ),
     onData: data.add,
     onExit: exit.add,
   }
@@ -58,21 +75,28 @@ function startTerminal(library: string, start: Start): Pty {
 
 /** Is sent to the holder as text, so it uses nothing around it. */
 function holdTerminal(library: NodePty, fs: typeof import("node:fs")): void {
-  const tell = (news: News, done = () => {}) => process.send?.(news, undefined, undefined, done)
+  const tell = (news: News, done = () => {}) => process.stdout.write(`${JSON.stringify(news)}\n`, done)
   const end = (code: number) => tell({ code }, () => process.exit())
-  process.on("disconnect", () => process.exit())
   process.on("uncaughtException", (error) => tell({ text: `${error.message}\r\n` }, () => end(1)))
-  process.once("message", (start: Start) => {
-    const terminal = library.spawn(...start)
+  let begun = ""
+  let obey = (line: string) => {
+    const terminal = library.spawn(...(JSON.parse(line) as Start))
     terminal.onData((text) => tell({ text }))
     terminal.onExit(({ exitCode }) => end(exitCode))
     const write = "fd" in terminal ? writeInTurns(terminal.fd as number) : (text: string) => terminal.write(text)
-    process.on("message", ([order, ...values]: Order) => {
+    obey = (line) => {
+      const [order, ...values] = JSON.parse(line) as Order
       try {
         Reflect.apply(order === "write" ? write : terminal[order], terminal, values)
       } catch {} // its program has just ended
-    })
+    }
+  }
+  process.stdin.setEncoding("utf8").on("data", (text) => {
+    const lines = (begun + text).split("\n")
+    begun = lines.pop() ?? ""
+    for (const line of lines) obey(line)
   })
+  process.stdin.on("close", () => process.exit()) // the host has ended
 
   /**
    * The library's own way waits until the program has read a whole text, and takes none of its output meanwhile. A

@@ -1,5 +1,5 @@
-import { spawn } from "node:child_process"
 import os from "node:os"
+import { startProgram } from "../../processes/startProgram.ts"
 
 // Both wait for this process to end, then exchange the folders. When the new one cannot take its place, the old one
 // comes back. What follows starts the application again.
@@ -30,7 +30,7 @@ export interface Replacement {
 }
 
 /** Puts a new version in the place of the running one, as soon as that has ended. */
-export function replaceApplication({ pid, folder, newFolder, command }: Replacement): void {
+export async function replaceApplication({ pid, folder, newFolder, command }: Replacement): Promise<void> {
   const common = { detached: true, stdio: "ignore", cwd: os.homedir(), windowsHide: true } as const
   if (process.platform === "win32") {
     const start = command && [
@@ -42,8 +42,9 @@ export function replaceApplication({ pid, folder, newFolder, command }: Replacem
     ]
     const env = { PMR_PID: String(pid), PMR_APP: folder, PMR_NEW: newFolder, PMR_START: JSON.stringify(start) }
     const args = ["-NoProfile", "-Command", ON_WINDOWS]
-    spawn("powershell", args, { ...common, env: { ...process.env, ...env } }).unref()
+    ;(await startProgram("powershell", args, { ...common, env: { ...process.env, ...env } })).unref()
     return
   }
-  spawn("sh", ["-c", ON_UNIX, "sh", String(pid), folder, newFolder, ...(command ?? [])], common).unref()
+  const args = ["-c", ON_UNIX, "sh", String(pid), folder, newFolder, ...(command ?? [])]
+  ;(await startProgram("sh", args, common)).unref()
 }

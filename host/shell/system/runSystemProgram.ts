@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process"
+import { type Program, type ProgramOptions, startProgram } from "../../processes/startProgram.ts"
 
 export interface ProgramResult {
   /** Null: the program could not be started, or a signal has ended it. */
@@ -10,24 +10,21 @@ export interface ProgramResult {
  * Runs a program of the system to its end, which is at the latest that of this process. Arguments are passed one by one,
  * never through a shell.
  */
-export function runSystemProgram(
+export async function runSystemProgram(
   program: string,
   args: readonly string[],
   env?: NodeJS.ProcessEnv,
-  onStart?: (child: ChildProcess) => void,
+  onStart?: (child: Program) => void,
 ): Promise<ProgramResult> {
-  return new Promise((resolve) => {
-    const child = spawn(program, args, { env, stdio: ["ignore", "pipe", "ignore"], windowsHide: true })
-    onStart?.(child)
-    const kill = () => child.kill()
-    process.once("exit", kill)
-    const finish = (code: number | null) => {
-      process.off("exit", kill)
-      resolve({ code, output: Buffer.concat(pieces).toString() })
-    }
-    const pieces: Buffer[] = []
-    child.stdout.on("data", (piece: Buffer) => pieces.push(piece))
-    child.once("error", () => finish(null))
-    child.once("close", finish)
-  })
+  const options: ProgramOptions = { env, stdio: ["ignore", "pipe", "ignore"], windowsHide: true }
+  const child = await startProgram(program, args, options).catch(() => null)
+  if (!child) return { code: null, output: "" }
+  onStart?.(child)
+  const kill = () => child.kill()
+  process.once("exit", kill)
+  const pieces: Buffer[] = []
+  child.stdout?.on("data", (piece: Buffer) => pieces.push(piece))
+  const code = await new Promise<number | null>((resolve) => child.once("close", resolve))
+  process.off("exit", kill)
+  return { code, output: Buffer.concat(pieces).toString() }
 }

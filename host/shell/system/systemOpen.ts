@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process"
+import { startProgram } from "../../processes/startProgram.ts"
 import type { SystemOpen } from "../shell.ts"
 
 type Launch = readonly [program: string, ...args: string[]]
@@ -22,11 +22,11 @@ export const systemOpen: SystemOpen = {
 }
 
 /** The program that opens it may be the user's own, and stays when this process ends. */
-function hand([program, ...args]: Launch = ["xdg-open"], target: string): Promise<boolean> {
+async function hand([program, ...args]: Launch = ["xdg-open"], target: string): Promise<boolean> {
+  const child = await startProgram(program, [...args, target], { detached: true, stdio: "ignore" }).catch(() => null)
+  if (!child) return false
+  child.unref()
   return new Promise((resolve) => {
-    const child = spawn(program, [...args, target], { detached: true, stdio: "ignore" })
-    child.unref()
-    child.once("error", () => resolve(false))
     // The file manager of Windows answers 1 also when all went well.
     child.once("exit", (code) => resolve(code === 0 || (program === "explorer.exe" && code === 1)))
     setTimeout(() => resolve(true), STARTED_MS).unref()

@@ -67,7 +67,7 @@ test("nothing is unpacked unless its digest is right", async () => {
   ] as const) {
     const { client, last } = await check(offered)
     assert.deepEqual(last, { type: "error", message })
-    client.installOnQuit()
+    await client.installOnQuit()
     assert.isFalse(existsSync(`${application}.new`))
   }
 })
@@ -90,7 +90,12 @@ if (process.platform !== "win32") {
     const running = spawn("sleep", ["0.5"])
     const started = path.join(folder, "started")
     const command = ["cp", path.join(application, "version"), started] as const
-    replaceApplication({ pid: running.pid as number, folder: application, newFolder: `${application}.new`, command })
+    await replaceApplication({
+      pid: running.pid as number,
+      folder: application,
+      newFolder: `${application}.new`,
+      command,
+    })
     await once(running, "exit")
     assert.equal(readFileSync(path.join(application, "version"), "utf8"), "1.0.0")
     while (!existsSync(started)) await wait(20)

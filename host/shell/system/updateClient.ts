@@ -31,7 +31,7 @@ interface Release {
 
 export interface InstallingUpdateClient extends UpdateClient {
   /** The last step of quitting. Without a downloaded update it does nothing. */
-  installOnQuit(): void
+  installOnQuit(): Promise<void>
 }
 
 const FEED_TIMEOUT_MS = 30_000
@@ -141,10 +141,10 @@ export function createUpdateClient(options: UpdateOptions): InstallingUpdateClie
       })
     },
     on: events.add,
-    installOnQuit() {
+    async installOnQuit() {
       if (!unpacked) return
       const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)] as [string, ...string[]]
-      replaceApplication({
+      await replaceApplication({
         pid: process.pid,
         folder: applicationFolder,
         newFolder,

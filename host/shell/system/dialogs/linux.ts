@@ -1,8 +1,8 @@
-import type { ChildProcess } from "node:child_process"
 import { mkdirSync, writeFileSync } from "node:fs"
 import os from "node:os"
 import path from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
+import type { Program } from "../../../processes/startProgram.ts"
 import type { DialogFilter } from "../../shell.ts"
 import { setAlwaysOnTop } from "../../window/alwaysOnTop.ts"
 import { runSystemProgram } from "../runSystemProgram.ts"
@@ -51,10 +51,10 @@ export function linuxDialogs(scratchFolder: () => string): SystemDialogs {
 }
 
 /** Or the first click would put it behind the main window. zenity takes `--attach`, but ignores it for this dialog. */
-async function keepInFront(dialog: ChildProcess): Promise<void> {
+async function keepInFront(dialog: Program): Promise<void> {
   for (let look = 0; look < WINDOW_LOOKS; look++) {
     await wait(LOOK_PAUSE_MS, undefined, { ref: false })
-    if (dialog.pid === undefined || dialog.exitCode !== null || (await setAlwaysOnTop(dialog.pid, true))) return
+    if (dialog.exitCode !== null || (await setAlwaysOnTop(dialog.pid, true))) return
   }
 }
 

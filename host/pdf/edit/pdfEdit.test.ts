@@ -257,6 +257,7 @@ test("a new answer runs in the direction of the old one", async () => {
   const source = await PDFDocument.create()
   const field = source.getForm().createTextField("name")
   field.addToPage(source.addPage([100, 100]), { x: 40, y: 10, width: 20, height: 60 })
+  field.setFontSize(12)
   const [widget] = field.acroField.getWidgets()
   const turned = source.context.stream("", { Subtype: "Form", BBox: [0, 0, 60, 20], Matrix: [0, 1, -1, 0, 20, 0] })
   widget!.setNormalAppearance(source.context.register(turned))

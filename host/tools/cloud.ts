@@ -2,7 +2,7 @@ import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
-import { wholeWithOwnKeys } from "./ownKeys.ts"
+import { mustBeRead, namesKey, withKeysIn } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
 // The user's documents on the account's server, which workflows there read and write too.
@@ -86,9 +86,9 @@ export const cloudWrite = hostTool({
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
     const made_from = id && knownTexts.get(keyOf(meta, id))
     // Also when its text is known: the chat may have lost the note's vault since.
-    const stored = id ? textOf((await readDocument(id, meta)).content) : ""
-    const before = made_from ?? stored
-    const content = wholeWithOwnKeys(given, before, secrets())
+    const stored = id && (await readDocument(id, meta))
+    if (stored && made_from === undefined && namesKey(given)) throw mustBeRead(textOf(stored.title) || "the document")
+    const { meant: content, note } = withKeysIn(made_from ?? "", given, secrets())
     const saved = recordOf(
       id
         ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })
@@ -96,7 +96,14 @@ export const cloudWrite = hostTool({
     )
     const savedId = textOf(saved.id) || id || ""
     noteKnown(meta, savedId, content)
-    const note = saved.content !== content && OTHERS_WROTE
-    return JSON.stringify({ ok: true, id: savedId, title: saved.title, format: saved.format, ...(note && { note }) })
+    const notes = [saved.content === content ? "" : OTHERS_WROTE, note].filter(Boolean).join(" ")
+    const { title: savedTitle, format: savedFormat } = saved
+    return JSON.stringify({
+      ok: true,
+      id: savedId,
+      title: savedTitle,
+      format: savedFormat,
+      ...(notes && { note: notes }),
+    })
   },
 })

@@ -7,6 +7,8 @@ interface Edited {
 }
 
 /** What a tool answers that has edited a file in its place. `check` is of the file as it was read back. */
-export function editAnswer(path: string, { applied, notes, document }: Edited, check: DocumentCheck): string {
+export function editAnswer(path: string, edited: Edited, check: DocumentCheck, note: string): string {
+  const { applied, document } = edited
+  const notes = note ? [...edited.notes, note] : edited.notes
   return JSON.stringify({ ok: true, path, bytes: document.length, applied, ...(notes.length > 0 && { notes }), check })
 }

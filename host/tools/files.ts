@@ -5,7 +5,8 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { mayNameKey, noteOnReferences, wholeWithOwnKeys, withOwnKeys } from "./ownKeys.ts"
+import { noteKnown, writeKnown } from "./knownFiles.ts"
+import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
 
@@ -24,9 +25,11 @@ export const readFile = hostTool({
     offset: number("First line to read, from 1."),
     limit: number(`How many lines. Default ${PAGE_LINES}.`),
   },
-  async run({ path, offset = 1, limit = PAGE_LINES }, { folder, meta, secrets }) {
+  async run({ path, offset = 1, limit = PAGE_LINES }, context) {
+    const { folder, meta, secrets } = context
     await using file = await folder.openFile(path)
     await refuseOtherFiles(file, path)
+    await noteKnown(context, path, file)
     const first = Math.max(1, Math.floor(offset))
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
     const { lines, total } = await readPage(file, first, Math.max(1, Math.floor(limit)), maxLength, secrets())
@@ -79,18 +82,22 @@ export const writeFile = hostTool({
   name: "write_file",
   description: "Create or replace a text file. For a small change use edit_file.",
   parameters: { "path*": text(), "content*": textOrEmpty() },
-  async run({ path, content }, { folder, secrets }) {
-    const { bytes, note } = await inTurn(folder.path(path), async () => {
-      const before = mayNameKey(content, secrets()) ? await folder.readFile(path).then(String, () => "") : ""
-      const written = wholeWithOwnKeys(content, before, secrets())
-      const bytes = Buffer.from(written)
-      await folder.writeFile(path, bytes)
-      return { bytes, note: noteOnReferences(written, before) }
+  async run({ path, content }, context) {
+    const { bytes, note } = await inTurn(context.folder.path(path), async () => {
+      const { meant, note } = await withOwnKeys(content, path, context, textOf)
+      const bytes = Buffer.from(meant)
+      await writeKnown(context, path, bytes)
+      return { bytes, note }
     })
     noteAgentText(bytes)
-    return `Wrote ${bytes.length} bytes to ${path}${note && `.${note}`}`
+    return `Wrote ${bytes.length} bytes to ${path}${note && `. ${note}`}`
   },
 })
+
+async function textOf(file: FileHandle): Promise<string> {
+  const bytes = await file.readFile()
+  return isText(bytes) ? decodeText(bytes).text : ""
+}
 
 const MAX_EDITED_BYTES = 100_000_000
 
@@ -102,8 +109,9 @@ export const editFile = hostTool({
     "find*": text("The passage as it stands in the file, without line numbers."),
     "replace*": textOrEmpty("What stands there afterwards."),
   },
-  run: ({ path, find, replace }, { folder, secrets }) =>
-    inTurn(folder.path(path), async () => {
+  run({ path, find, replace }, context) {
+    const { folder, secrets } = context
+    return inTurn(folder.path(path), async () => {
       await using opened = await folder.openFile(path)
       // All of it is held as one text, which has a greatest length and holds up the host.
       if ((await opened.stat()).size > MAX_EDITED_BYTES) {
@@ -112,13 +120,15 @@ export const editFile = hostTool({
       const bytes = await opened.readFile()
       if (!isText(bytes)) throw new Error(`${path} is not a text file.`)
       const file = decodeText(bytes)
-      const [passage, replacement] = [find, replace].map((given) => withOwnKeys(given, file.text, secrets()))
-      const edited = replaceOnce(file.text, passage!, replacement!, path)
+      // The passage itself tells that they are as the model has read them.
+      const { meant, note } = withKeysIn(file.text, { find, replace }, secrets())
+      const edited = replaceOnce(file.text, meant.find, meant.replace, path)
       const after = file.encode(edited.text)
-      await folder.writeFile(path, after)
+      await writeKnown(context, path, after, opened)
       if (isAgentText(bytes)) noteAgentText(after)
-      return `Edited ${path} at line ${edited.line}.${noteOnReferences(replacement!, file.text)}`
-    }),
+      return `Edited ${path} at line ${edited.line}.${note && ` ${note}`}`
+    })
+  },
 })
 
 function replaceOnce(text: string, find: string, replace: string, path: string): { text: string; line: number } {

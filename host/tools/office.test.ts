@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Document, Packer, Paragraph } from "docx"
@@ -19,7 +19,7 @@ const tools = new Map(
 )
 const folder = new WorkingFolder(root, false)
 const run = async (name: string, args: Record<string, unknown>, secrets: readonly Secret[] = []) =>
-  String(await tools.get(name)!.run(args, { folder, meta: {}, secrets: () => secrets }))
+  String(await tools.get(name)!.run(args, { folder: new WorkingFolder(root, false), meta: {}, secrets: () => secrets }))
 
 test("a Word file is read by paragraphs, and edited in place with a check of the result", async () => {
   const document = new Document({ sections: [{ children: [new Paragraph("Pay in May."), new Paragraph("Thanks.")] }] })
@@ -57,12 +57,12 @@ test("a document goes on holding its key, where the model knows a reference", as
     if (path === "a.docx") await expect(again).rejects.toThrow("Nothing was written")
     else await again
     assert.include(await wordsIn(path), key, path)
-    // The user has changed it meanwhile, and the text around it is new.
-    const changed = "Nk9-green-Harbor43"
-    await run(tool, { path, ...content(changed) })
-    const late = run(tool, { path, ...content("Key: {{env:KEY}}") }, known)
-    await expect(late).rejects.toThrow("the file holds something else")
-    assert.include(await wordsIn(path), changed, path)
+    // The user changes it meanwhile.
+    const time = new Date(Date.now() + 1000)
+    utimesSync(join(root, path), time, time)
+    await expect(run(tool, { path, ...content("{{env:KEY}}") }, known)).rejects.toThrow("was changed since you read it")
+    const answer = await run(tool, { path: `new-${path}`, ...content("{{env:KEY}}") }, known)
+    expect(JSON.parse(answer).notes).toEqual([expect.stringContaining("not the saved key")])
   }
   await run("write_docx", { path: "a.docx", markdown: key.replaceAll("<", "\\<") })
   const edits = [{ find: "{{env:KEY}}", replace: "Key: {{env:KEY}}" }]

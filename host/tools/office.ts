@@ -1,14 +1,15 @@
+import type { FileHandle } from "node:fs/promises"
 import { messageOf } from "../../common/failure.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
-import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
+import { withoutSecrets } from "../credentials/hiddenText.ts"
 import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
-import type { WorkingFolder } from "../files/workingFolder.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
-import { argumentsWithOwnKeys, lossOf, noteOnReferences } from "./ownKeys.ts"
-import { type HostTool, hostTool } from "./tool.ts"
+import { noteKnown, writeKnown } from "./knownFiles.ts"
+import { lossOf, withOwnKeys } from "./ownKeys.ts"
+import { type HostTool, hostTool, type ToolContext } from "./tool.ts"
 
 const WORD = "Word document"
 const CHECK = "Any warning in `check` is a defect to fix."
@@ -26,9 +27,11 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       offset: number("First paragraph to show, from 0."),
       limit: number("How many paragraphs. Default 400."),
     },
-    async run({ path, offset, limit }, { folder, secrets }) {
+    async run({ path, offset, limit }, context) {
+      const { folder, secrets } = context
       requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
+      await noteKnown(context, path, file)
       return await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
     },
   })
@@ -53,53 +56,37 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       track_changes: flag("Write the edits as changes that someone can accept or reject."),
       author: text('Who made the changes. Default "Pelmora"; use the user\'s name when you know it.'),
     },
-    run({ path, edits, track_changes, author }, { folder, secrets }) {
+    run({ path, edits, track_changes, author }, context) {
+      const { folder } = context
       const place = requireExt(folder.path(path), ".docx", "edit_docx")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, WORD)
         const options = { trackChanges: track_changes === true, author }
-        const meant = await withKeysOf(folder, path, edits, secrets())
+        const { meant, note } = await withOwnKeys(edits, path, context, wordsOf(path))
         const edited = await thread.call("editDocx", [file.fd, meant, options], limitFor(path))
-        await folder.writeFile(path, edited.document)
+        await writeKnown(context, path, edited.document, file)
         await using written = await folder.openFile(path, WORD)
         const check = await thread.call("inspectDocx", [written.fd], limitFor(path))
-        return editAnswer(path, edited, check)
+        return editAnswer(path, edited, check, note)
       })
     },
   })
 
-  /** With the saved keys that the file holds, where the model has read and written references. */
-  const withKeysOf = <T>(
-    folder: WorkingFolder,
-    path: string,
-    given: T,
-    secrets: readonly Secret[],
-    isWhole = false,
-  ): Promise<T> => {
-    const readBefore = async () => {
-      const file = await folder.openFile(path).catch(() => null)
-      if (!file) return ""
-      // No model has read a key in a file that cannot be read.
-      return thread
-        .call("wordsOf", [file.fd], limitFor(path))
-        .catch(() => "")
-        .finally(() => file.close())
-    }
-    return argumentsWithOwnKeys(given, secrets, readBefore, isWhole)
-  }
+  const wordsOf = (path: string) => (file: FileHandle) => thread.call("wordsOf", [file.fd], limitFor(path))
 
   /** Puts a new file into its place and answers with what is found in it there. */
   async function write(
-    folder: WorkingFolder,
+    context: ToolContext,
     path: string,
     document: Uint8Array,
     inspect: "inspectDocx" | "inspectXlsx" | "inspectPptx",
+    note: string,
     left: readonly string[] = [],
   ): Promise<string> {
-    await folder.writeFile(path, document)
-    await using file = await folder.openFile(path)
-    const check = await thread.call(inspect, [file.fd], limitFor(path)).catch(cannotReopen)
-    return JSON.stringify({ ok: true, path, bytes: document.length, check: withWarnings(check, left) })
+    await writeKnown(context, path, document)
+    await using file = await context.folder.openFile(path)
+    const check = withWarnings(await thread.call(inspect, [file.fd], limitFor(path)).catch(cannotReopen), left)
+    return JSON.stringify({ ok: true, path, bytes: document.length, ...(note && { notes: [note] }), check })
   }
 
   const writeDocx = hostTool({
@@ -111,18 +98,19 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       title: text("Heads the document."),
       description: text("For the file's properties."),
     },
-    async run({ path, markdown, title, description }, { folder, secrets }) {
+    async run({ path, markdown, title, description }, context) {
+      const { folder, secrets } = context
       requireExt(folder.path(path), ".docx", "write_docx")
       const given = { markdown, title, subject: description }
-      const content = await withKeysOf(folder, path, given, secrets(), true)
-      const document = await thread.call("writeDocx", [content, folder.root], limitFor(path))
-      if (content !== given) {
+      const { meant, note } = await withOwnKeys(given, path, context, wordsOf(path))
+      const document = await thread.call("writeDocx", [meant, folder.root], limitFor(path))
+      if (meant !== given) {
         // To Markdown some characters of a key may be signs.
         const shown = withoutSecrets(await thread.call("extractText", [document], limitFor(path)), secrets())
         const lost = secrets().find(({ reference }) => markdown.includes(reference) && !shown.includes(reference))
         if (lost) throw lossOf(lost.reference)
       }
-      return write(folder, path, document, "inspectDocx", notesOn(content))
+      return write(context, path, document, "inspectDocx", note)
     },
   })
 
@@ -148,11 +136,11 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         }),
       ),
     },
-    async run({ path, sheets }, { folder, secrets }) {
-      requireExt(folder.path(path), ".xlsx", "write_xlsx")
-      const meant = await withKeysOf(folder, path, sheets, secrets(), true)
+    async run({ path, sheets }, context) {
+      requireExt(context.folder.path(path), ".xlsx", "write_xlsx")
+      const { meant, note } = await withOwnKeys(sheets, path, context, wordsOf(path))
       const { file, warnings } = await thread.call("writeXlsx", [meant], limitFor(path))
-      return write(folder, path, file, "inspectXlsx", [...warnings, ...notesOn(meant)])
+      return write(context, path, file, "inspectXlsx", note, warnings)
     },
   })
 
@@ -173,11 +161,12 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       ),
       title: text("For the file's properties."),
     },
-    async run({ path, slides, title }, { folder, secrets }) {
+    async run({ path, slides, title }, context) {
+      const { folder } = context
       requireExt(folder.path(path), ".pptx", "write_pptx")
-      const meant = await withKeysOf(folder, path, slides, secrets(), true)
+      const { meant, note } = await withOwnKeys(slides, path, context, wordsOf(path))
       const { file, warnings } = await thread.call("writePptx", [meant, title, folder.root], limitFor(path))
-      return write(folder, path, file, "inspectPptx", [...warnings, ...notesOn(meant)])
+      return write(context, path, file, "inspectPptx", note, warnings)
     },
   })
 
@@ -193,12 +182,6 @@ const limitFor = (path: string) => ({
   timeoutMs: 120_000,
   message: `${path} took too long. It may be damaged, or far too large.`,
 })
-
-/** On the references that a new document is left with. */
-function notesOn(content: unknown): string[] {
-  const note = noteOnReferences(JSON.stringify(content), "").trim()
-  return note ? [note] : []
-}
 
 const cannotReopen = (error: unknown): DocumentCheck => ({
   complete: false,

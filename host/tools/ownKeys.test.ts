@@ -1,7 +1,9 @@
 import { assert, test } from "vitest"
 import { HandedOut } from "../credentials/handedOut.ts"
-import { secretOf } from "../credentials/hiddenText.ts"
-import { wholeWithOwnKeys, withOwnKeys } from "./ownKeys.ts"
+import { type Secret, secretOf } from "../credentials/hiddenText.ts"
+import { withKeysIn } from "./ownKeys.ts"
+
+const withOwnKeys = (text: string, before: string, saved: readonly Secret[]) => withKeysIn(before, text, saved).meant
 
 const secrets = [
   secretOf("https://shop.example/$1", "{{env:SITE}}"),
@@ -73,30 +75,15 @@ for (const [name, text, before, expected] of cases) {
   test(name, () => assert.equal(withOwnKeys(text, before, secrets), expected))
 }
 
-test.each([
-  ["was changed", "PORT=1\nKEY={{env:KEY}}", "PORT=2\nKEY=sk-live-NEW9HqLyjWDarj"],
-  ["is no longer saved", "{{env:OLD}}\n", "sk-live-NEW9HqLyjWDarj\n"],
-  ["stands in a sentence", "The password is {{env:KEY}}, until June.", "The password is NEW9HqLyjWDarj."],
-  [
-    "was changed beside one that wasn't",
-    "- key: {{env:KEY}}\n- key: {{env:KEY}}",
-    "- key: hunter-Green7\n- key: NEW9HqLyjWDarj",
-  ],
-  ["is another saved one", 'a: "{{env:KEY}}"\nb: "{{env:KEY}}"', 'a: "hunter-Green7"\nb: "other-Green8"'],
-])("a key that %s is not replaced by a reference", (_what, text, before) => {
-  const saved = [secretOf("hunter-Green7", "{{env:KEY}}"), secretOf("other-Green8", "{{env:OTHER}}")]
-  assert.throws(() => wholeWithOwnKeys(text, before, saved), "Nothing was written")
-})
-
 test("a new reference may stand beside what stays, and a key is known by each of its names", () => {
   const page = 'const port = "8080-and-more"\n'
   const added = `${page}fetch(url, { Authorization: "{{env:KEY}}" })\n`
-  assert.equal(wholeWithOwnKeys(added, page, []), added)
+  assert.equal(withOwnKeys(added, page, []), added)
   const handedOut = new HandedOut((name) => `{{env:${name}}}`)
   for (const name of ["A", "B", "A", "B"]) handedOut.add("hunter-Green7", name)
   for (const name of ["A", "B"])
     assert.equal(
-      wholeWithOwnKeys(`X=2\nK={{env:${name}}}`, "X=1\nK=hunter-Green7", handedOut.secrets),
+      withOwnKeys(`X=2\nK={{env:${name}}}`, "X=1\nK=hunter-Green7", handedOut.secrets),
       "X=2\nK=hunter-Green7",
     )
 })
@@ -108,11 +95,11 @@ test.each([
   ["Password: p@ss/W0rd&", "<p>{{env:KEY}}</p>"],
 ])("the key in %s is not put where it has another spelling", (before, text) => {
   const saved = ["p@ss/W0rd&", "p@ss/W0rd"].map((value) => secretOf(value, "{{env:KEY}}"))
-  assert.throws(() => wholeWithOwnKeys(text, before, saved), "Nothing was written")
+  assert.throws(() => withOwnKeys(text, before, saved), "Nothing was written")
 })
 
 test("a key that is spelled alike everywhere may move", () => {
   const saved = [secretOf("Vk7-blue-Harbor42", "{{env:KEY}}")]
-  const moved = wholeWithOwnKeys("URL=db://u:{{env:KEY}}@host", "KEY=Vk7-blue-Harbor42", saved)
+  const moved = withOwnKeys("URL=db://u:{{env:KEY}}@host", "KEY=Vk7-blue-Harbor42", saved)
   assert.equal(moved, "URL=db://u:Vk7-blue-Harbor42@host")
 })

@@ -1,136 +1,67 @@
+import type { FileHandle } from "node:fs/promises"
 import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
-import { HiddenText, type Place, type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
+import { HiddenText, type Place, type Secret } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
-import { worthRedacting } from "../credentials/worthRedacting.ts"
-
-interface Standing {
-  readonly reference: string
-  /** As it stands in the file: the key in the file's own spelling, or the reference itself. */
-  readonly own: string
-  /** What a model reads before it in its line. */
-  readonly lead: string
-}
+import { isKnown } from "./knownFiles.ts"
+import type { ToolContext } from "./tool.ts"
 
 /**
  * A model reads references in place of saved keys, and writes them back. Where the file itself holds such a key, it goes
- * on holding it, letter by letter. Where it isn't sure what has to stand there, the file stays as it was.
+ * on holding it, letter by letter; anywhere else a reference is a new one. That is only sure while the file is what the
+ * model has read. `wordsOf` reads what it holds, and is not asked when the arguments name no key.
  */
-export const withOwnKeys = (text: string, before: string, secrets: readonly Secret[]): string =>
-  namesKey(text, secrets) ? putBack(text, keysIn(before, secrets)) : text
-
-/** The same for a text that takes the place of all that the file held, so that nothing else may be lost by it. */
-export function wholeWithOwnKeys(text: string, before: string, secrets: readonly Secret[]): string {
-  mustLoseNothing(text, before, secrets)
-  return withOwnKeys(text, before, secrets)
+export async function withOwnKeys<T>(
+  given: T,
+  path: string,
+  call: ToolContext,
+  wordsOf: (file: FileHandle) => Promise<string>,
+): Promise<Meant<T>> {
+  if (!namesKey(given)) return { meant: given, note: "" }
+  await using file = await call.folder.openFile(path).catch(() => null)
+  // No model has read a key in a file that cannot be read.
+  const before = file ? await wordsOf(file).catch(() => "") : ""
+  if (file && before && !(await isKnown(call, path, file))) throw mustBeRead(path)
+  return withKeysIn(before, given, call.secrets())
 }
 
-/** A reference is no sign that the key it stands for is still the one in the file. */
-function mustLoseNothing(text: string, before: string, secrets: readonly Secret[]): void {
-  const named = [...text.matchAll(KEY_REFERENCE)]
-  const shown = named.length > 0 && before ? withoutSecrets(before, secrets) : ""
-  const times = new Map<string, number>()
-  for (const { 0: reference, index } of named) {
-    const isKnown = (value: string) =>
-      [reference, ...secrets.filter((one) => referencesOf(one).includes(reference)).map((one) => one.reference)].some(
-        (one) => value.startsWith(one),
-      )
-    const place = placeOf(text, index)
-    const values = [...shown.matchAll(new RegExp(`${place}([^"'\`<\\n]+)`, "gm"))].map(([, value]) => value!.trim())
-    const count = (times.get(place + reference) ?? 0) + 1
-    times.set(place + reference, count)
-    const lost = values.some((value) => value.replace(/[^\p{L}\p{N}]/gu, "").length >= 8 && !text.includes(value))
-    if (lost && values.filter(isKnown).length < count) throw otherThan(reference)
-  }
+interface Meant<T> {
+  readonly meant: T
+  /** Told with a success, so that nobody takes the new references for the keys. "" without any. */
+  readonly note: string
 }
 
-/** Of a line without an end, what stands last before a key says enough. */
-const MAX_LEAD = 500
-
-/** Finds in another version of a text where this one has something at `index`: behind the same name or words. */
-function placeOf(text: string, index: number): string {
-  const start = lineStart(text, index)
-  const lead = text.slice(Math.max(start, index - MAX_LEAD), index).trimStart()
-  const [, name] = /([\w.-]+)["'`]?\s*[:=>]+\s*["'`]?$/.exec(lead) ?? []
-  const above = text.slice(0, start).trimEnd()
-  const lineBefore = above.slice(lineStart(above, above.length)).trim()
-  return name
-    ? `(?<![\\w.-])${plainPattern(name)}["'\`]?[^\\S\\n]*[:=>]+\\s*["'\`]?`
-    : /[\p{L}\p{N}]/u.test(lead)
-      ? `^[^\\S\\n]*${plainPattern(lead)}`
-      : lineBefore
-        ? `^[^\\S\\n]*${plainPattern(lineBefore)}\\s*\\n\\s*`
-        : "^(?<![^])\\s*"
-}
-
-/**
- * The same for all texts in the arguments of a tool. What the file held is only read when they name a key. `isWhole` is
- * for a document that they make anew.
- */
-export async function argumentsWithOwnKeys<T>(
-  args: T,
-  secrets: readonly Secret[],
-  readBefore: () => Promise<string>,
-  isWhole = false,
-): Promise<T> {
-  const written = JSON.stringify(args)
-  if (!mayNameKey(written, secrets)) return args
-  const before = await readBefore()
+/** The same for a text that the caller has read itself. */
+export function withKeysIn<T>(before: string, given: T, secrets: readonly Secret[]): Meant<T> {
+  if (!namesKey(given)) return { meant: given, note: "" }
   const standing = keysIn(before, secrets)
-  const texts: string[] = []
-  const meant = JSON.parse(written, (_name, value) => {
-    if (typeof value !== "string") return value
-    texts.push(value)
-    return putBack(value, standing)
-  })
-  if (isWhole) {
-    const text = texts.join("\n")
-    mustLoseNothing(text, before, secrets)
-    mustMoveNoOther(text, before, standing, secrets)
-  }
-  return meant
+  const written = JSON.stringify(given, (_name, value) =>
+    typeof value === "string" ? putBack(value, standing) : value,
+  )
+  return { meant: JSON.parse(written), note: noteOnReferences(written, before) }
 }
 
-/** Cells and paragraphs move, so that a key which was changed may stand anywhere in the old document. */
-function mustMoveNoOther(
-  text: string,
-  before: string,
-  standing: readonly Standing[],
-  secrets: readonly Secret[],
-): void {
-  const words = withoutSecrets(before, secrets).match(/[\p{L}\p{N}]\S*[\p{L}\p{N}]/gu) ?? []
-  if (!words.some((word) => /\d/.test(word) && worthRedacting(word) && !text.includes(word))) return
-  const left = new Map<string, number>()
-  for (const { reference, own } of standing) left.set(reference, (left.get(reference) ?? 0) + own.split("\n").length)
-  for (const [reference] of text.matchAll(KEY_REFERENCE)) {
-    const count = left.get(reference) ?? 0
-    if (count === 0) throw otherThan(reference)
-    left.set(reference, count - 1)
-  }
+export const namesKey = (given: unknown): boolean => keysNamedIn(JSON.stringify(given)).length > 0
+
+export const mustBeRead = (path: string): Error =>
+  new Error(
+    `Nothing was written: ${path} was changed since you read it, or you have not read it yet. Read it first, so that no key in it is lost.`,
+  )
+
+/** What stands in a file where a model reads one and the same reference. */
+interface Standing {
+  /** The key in the file's own spellings, or the reference itself. */
+  readonly own: Set<string>
+  /** The same by what the model reads before it in its line. */
+  readonly byLead: Map<string, Set<string>>
 }
 
-/** Also one that is no longer saved, or is now saved under another name. */
-export const mayNameKey = (text: string, secrets: readonly Secret[]): boolean =>
-  text.search(KEY_REFERENCE) >= 0 || namesKey(text, secrets)
-
-export const namesKey = (text: string, secrets: readonly Secret[]): boolean =>
-  secrets.some((one) => referencesOf(one).some((reference) => text.includes(reference)))
-
-const referencesOf = ({ reference, otherReferences }: Pick<Secret, "reference" | "otherReferences">) => [
-  reference,
-  ...otherReferences,
-]
-
-function putBack(text: string, standing: readonly Standing[]): string {
-  const references = new Set(standing.map(({ reference }) => reference))
-  if (references.size === 0) return text
+function putBack(text: string, standing: ReadonlyMap<string, Standing>): string {
   let written = ""
   let last = 0
-  for (const { 0: reference, index } of text.matchAll(anyOf(references))) {
-    if (index < last) continue
-    const own = ownKey(
-      standing.filter((one) => one.reference === reference),
-      text.slice(lineStart(text, index), index),
-    )
+  for (const { 0: reference, index } of text.matchAll(KEY_REFERENCE)) {
+    const found = standing.get(reference)
+    if (!found || index < last) continue
+    const own = ownKey(found, text.slice(lineStart(text, index), index).slice(-MAX_LEAD))
     // The model was shown one on each line.
     const lines = own?.split("\n").length ?? 1
     const name = plainPattern(reference)
@@ -143,30 +74,39 @@ function putBack(text: string, standing: readonly Standing[]): string {
   return written + text.slice(last)
 }
 
-function keysIn(before: string, secrets: readonly Secret[]): Standing[] {
+/** By all references that a model may have read for them. */
+function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string, Standing> {
   const shown = new HiddenText(before, secrets)
-  const standing = ({ start, end, ...place }: Place): Standing[] => {
+  const standing = new Map<string, Standing>()
+  const add = ({ start, end, reference, otherReferences }: Place) => {
     // Models write no carriage returns, and edit_file puts them back in all lines.
     const own = before.slice(start, end).replaceAll("\r\n", "\n")
-    const lead = shown.slice(lineStart(before, start), start)
-    return referencesOf(place).map((reference) => ({ reference, own, lead }))
+    const lead = shown.slice(Math.max(lineStart(before, start), start - 2 * MAX_LEAD), start).slice(-MAX_LEAD)
+    for (const name of [reference, ...otherReferences]) {
+      const found = standing.get(name) ?? { own: new Set(), byLead: new Map() }
+      standing.set(name, found)
+      found.own.add(own)
+      found.byLead.set(lead, (found.byLead.get(lead) ?? new Set()).add(own))
+    }
   }
+  shown.places.forEach(add)
   // A file may name a key itself, to be filled in later.
-  const named = [...before.matchAll(anyOf(new Set(secrets.flatMap(referencesOf))))].flatMap(({ 0: reference, index }) =>
-    standing({ reference, otherReferences: [], start: index, end: index + reference.length }),
-  )
-  return [...shown.places.flatMap(standing), ...named]
+  for (const { 0: reference, index } of before.matchAll(KEY_REFERENCE))
+    add({ reference, otherReferences: [], start: index, end: index + reference.length })
+  return standing
 }
 
 /** Null when it isn't sure. */
-function ownKey(standing: readonly Standing[], lead: string): string | null {
-  const inSameLine = new Set(standing.filter((one) => one.lead === lead).map(({ own }) => own))
-  if (inSameLine.size === 1) return [...inSameLine][0]!
-  const [own = "", ...others] = new Set(standing.map((one) => one.own))
-  const fits = standing.some((one) => isWrittenAlike(own, one.lead, lead))
-  return others.length === 0 && fits ? own : null
+function ownKey({ own, byLead }: Standing, lead: string): string | null {
+  const [inSameLine, ...othersThere] = byLead.get(lead) ?? []
+  if (inSameLine !== undefined && othersThere.length === 0) return inSameLine
+  const [only = "", ...others] = own
+  const fits = [...byLead.keys()].some((known) => isWrittenAlike(only, known, lead))
+  return others.length === 0 && fits ? only : null
 }
 
+/** Of a line without an end, what stands last before a key says enough. */
+const MAX_LEAD = 500
 const lineStart = (text: string, index: number): number => (index === 0 ? 0 : text.lastIndexOf("\n", index - 1) + 1)
 
 /** Whether the key is spelled behind the one lead as it is behind the other. Quotes, pages and addresses each have signs of their own. */
@@ -177,7 +117,7 @@ function isWrittenAlike(key: string, lead: string, other: string): boolean {
   )
 }
 
-const isInAddress = (lead: string): boolean => /(?:\w:\/\/|[?&][\w-]+=)[^\s"'`<>]*$/.test(lead.slice(-MAX_LEAD))
+const isInAddress = (lead: string): boolean => /(?:\w:\/\/|[?&][\w-]+=)[^\s"'`<>]*$/.test(lead)
 const isInPage = (lead: string): boolean => /<[a-z!/?][^<]*$/i.test(lead)
 
 function quoteOpenAfter(lead: string): string {
@@ -187,8 +127,6 @@ function quoteOpenAfter(lead: string): string {
   return open
 }
 
-const anyOf = (references: ReadonlySet<string>): RegExp => new RegExp([...references].map(plainPattern).join("|"), "g")
-
 const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "\\$&")
 
 export const lossOf = (reference: string): Error =>
@@ -196,15 +134,9 @@ export const lossOf = (reference: string): Error =>
     `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Change only what stands beside it.`,
   )
 
-/** Told with a success, so that nobody takes the new references in a file for the keys. "" without any. */
-export function noteOnReferences(written: string, before: string): string {
+function noteOnReferences(written: string, before: string): string {
   const names = [...new Set(keysNamedIn(written))].filter((name) => !keysNamedIn(before).includes(name))
   if (names.length === 0) return ""
   const references = names.map(keyReference).join(", ")
-  return ` It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as $${names[0]}.`
+  return `It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as $${names[0]}.`
 }
-
-const otherThan = (reference: string): Error =>
-  new Error(
-    `Nothing was written: where the new text has ${reference}, the file holds something else, which this would take away. Read the file again and keep what stands there. If the reference itself is to stand there, change that passage with an edit tool, or write another file.`,
-  )

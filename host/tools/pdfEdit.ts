@@ -8,7 +8,8 @@ import type { WorkingFolder } from "../files/workingFolder.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
-import { argumentsWithOwnKeys } from "./ownKeys.ts"
+import { writeKnown } from "./knownFiles.ts"
+import { withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 import { withWordsInPictures } from "./wordsInPictures.ts"
 
@@ -65,25 +66,26 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
       "edits*": list(operation, "Done in order, all or none."),
       author: text('Who marks and comments. Default "Pelmora"; use the user\'s name when they review.'),
     },
-    run({ path, edits, author }, { folder, secrets }) {
+    run({ path, edits, author }, context) {
+      const { folder } = context
       const place = requireExt(folder.path(path), ".pdf", "edit_pdf")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, "PDF")
         await using others = new OtherFiles()
-        // Some models name the position of inserted pages after what it is.
-        const meant = await argumentsWithOwnKeys(edits, secrets(), async () => {
-          const { pages } = await thread.call("readPages", [file.fd], limitFor(path))
+        const { meant, note } = await withOwnKeys(edits, path, context, async ({ fd }) => {
+          const { pages } = await thread.call("readPages", [fd], limitFor(path))
           return pages.map(({ text }) => text).join("\n")
         })
+        // Some models name the position of inserted pages after what it is.
         const read = meant.map((edit) => ({ ...edit, at: edit.at ?? (edit as { at_page?: unknown }).at_page }))
         for (const { from } of read) if (from) await others.open(folder, from)
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
-        await folder.writeFile(path, edited.document)
+        await writeKnown(context, path, edited.document, file)
         await using written = await folder.openFile(path, "PDF")
         const facts = await withWordsInPictures(thread, written, edited.facts)
         const check = await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
-        return editAnswer(path, edited, check)
+        return editAnswer(path, edited, check, note)
       })
     },
   })

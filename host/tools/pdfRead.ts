@@ -3,6 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { PictureReader } from "./documents/ocr.ts"
+import { noteKnown } from "./knownFiles.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 export const MAX_OCR_PAGES = 20
@@ -37,8 +38,9 @@ export function readPdfWith(thread: PdfCalls): HostTool {
       pages: text('Such as "3", "1-5", "2,4,9" or "10-". All when left out.'),
       ocr: flag("Read scanned pages. Default true."),
     },
-    async run({ path, pages: wanted, ocr = true }, { folder }) {
-      await using file = await folder.openFile(path, "PDF")
+    async run({ path, pages: wanted, ocr = true }, context) {
+      await using file = await context.folder.openFile(path, "PDF")
+      await noteKnown(context, path, file)
       await using reader = new PictureReader()
       const { count, pages } = await thread.call("readPages", [file.fd, wanted])
       const shown: string[] = []

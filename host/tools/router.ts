@@ -11,7 +11,6 @@ import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
-import { namesKey } from "./ownKeys.ts"
 import type { HostTool } from "./tool.ts"
 
 export interface ToolCall {
@@ -50,15 +49,12 @@ const NO_FOLDER = "No working folder is set for this project. Pick one with the 
 export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<ToolResult> {
   const { tools, withheld, families, libraryFolder, secrets } = parts
   const redact = (text: string) => withoutSecrets(text, secrets())
-  /** A reference that would take the place of the key which a model has read it for. */
-  const savedKeyIn = (args: JsonRecord = {}) =>
-    keysNamedIn(JSON.stringify(args)).find((name) => namesKey(keyReference(name), secrets()))
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
   return async ({ name, args, root, meta, allowOutside }) => {
     if (withheld.includes(name)) return failed(`The tool ${name} is not available in this build.`)
     const family = families.find((one) => one.answers(name))
-    const key = (family || name === "run_shell") && savedKeyIn(args)
+    const [key] = family || name === "run_shell" ? keysNamedIn(JSON.stringify(args ?? {})) : []
     if (key) return failed(family ? notFilledIn(key) : notInCommands(key))
     if (family) {
       const answer = await family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
@@ -100,7 +96,7 @@ function conceptFolderOf(tool: string, path: string, folder: string | undefined)
 }
 
 const notInCommands = (name: string): string =>
-  `Nothing was run: a command is given this key as $${name}, and would take ${keyReference(name)} literally. To change a file that holds the key, use write_file or edit_file.`
+  `Nothing was run: a command would take ${keyReference(name)} literally. It is given the saved key as $${name}. To change a file that holds or names the key, use write_file or edit_file.`
 
 const notFilledIn = (name: string): string =>
   `Nothing was done: this tool would take ${keyReference(name)} literally, and not as the saved key. Call the key ${name} in words; to change a file that holds it, use write_file or edit_file.`

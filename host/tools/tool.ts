@@ -5,7 +5,7 @@ import type { Secret } from "../credentials/hiddenText.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 
 /** What a tool knows of the call beside its arguments. */
-interface ToolContext {
+export interface ToolContext {
   readonly folder: WorkingFolder
   readonly meta: ToolMeta
   /** The call's `path` names a document of the Library. */

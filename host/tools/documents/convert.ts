@@ -7,9 +7,10 @@ import { HiddenText } from "../../credentials/hiddenText.ts"
 import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
+import { noteKnown } from "../knownFiles.ts"
 import { type PdfCalls, pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
-import { type HostTool, hostTool } from "../tool.ts"
+import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
 import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
 
@@ -30,8 +31,7 @@ interface Conversion {
 }
 type FileResult = Conversion | { readonly source: string; readonly error: string }
 
-interface Job {
-  readonly folder: WorkingFolder
+interface Job extends Pick<ToolContext, "folder" | "meta"> {
   readonly converters: Converters
   readonly pictures: boolean
 }
@@ -51,7 +51,7 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
     },
     async run(
       { path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars },
-      { folder, isInLibrary, secrets },
+      { folder, meta, isInLibrary, secrets },
     ) {
       await using reader = new PictureReader()
       const converters: Converters = {
@@ -66,7 +66,7 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
         await using file = await folder.openFile(path)
         return await documentToMarkdown(path, folder, file, converters)
       }
-      const job = { folder, converters, pictures: images }
+      const job = { folder, meta, converters, pictures: images }
       const answer = (await isFolder(folder, path))
         ? await convertFolder(job, path, out)
         : await convertOne(job, path, out, (text) =>
@@ -135,6 +135,7 @@ async function documentsIn(folder: WorkingFolder, path: string, depth: number): 
 async function convertFile(job: Job, source: string, output: string): Promise<{ entry: Conversion; markdown: string }> {
   const { folder, converters, pictures } = job
   await using file = await folder.openFile(source)
+  await noteKnown(job, source, file)
   const markdown = await documentToMarkdown(source, folder, file, converters)
   await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source, markdown)}\n`))
   const entry = { source: shown(folder, source), output: shown(folder, output), chars: markdown.length }

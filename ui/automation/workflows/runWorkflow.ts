@@ -255,7 +255,10 @@ function writeWorkflowOutput(path: string, content: string, context: WorkflowRun
     if ((await context.gateTool("write_file", { path, content })) !== "allow") {
       throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
     }
-    const written = await getBridge()?.invokeTool?.("write_file", { path, content }, context.folder)
+    const invokeTool = getBridge()?.invokeTool
+    // It takes the place of a file that no step may have read, and texts that name keys only replace what is known.
+    await invokeTool?.("read_file", { path, limit: 1 }, context.folder)
+    const written = await invokeTool?.("write_file", { path, content }, context.folder)
     if (written?.ok === false) throw new Error(written.error || "write_file failed")
   })
 }

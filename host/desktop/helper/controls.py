@@ -518,8 +518,20 @@ USES = {
 }
 
 
+def is_menu_button(item):
+    """GTK 4 puts such a button, and its menu or list once that is open, into a control around both."""
+    if not is_gtk4(item) or item.get_role_name() != "push button":
+        return False
+    parent = item.get_parent()
+    return bool(parent) and parent.get_role_name() in ("combo box", "push button")
+
+
+def menu_of(item):
+    return next((child for child in children(item.get_parent()) if child != item), item) if is_menu_button(item) else item
+
+
 def opens_menu(item, pattern):
-    if item.get_role_name() in ("menu", "combo box") or has(item, State.HAS_POPUP):
+    if item.get_role_name() in ("menu", "combo box") or has(item, State.HAS_POPUP) or is_menu_button(item):
         return pattern != "focus"
     return item.get_role_name() == "menu item" and item.get_child_count() > 0
 
@@ -556,8 +568,12 @@ def use_now(handle, pattern):
 
         if windows.wait_until(has_opened, MENU_S if may_open else 0):
             _, hwnd, scale, place = _handles[handle]
-            found = walk(item, 0, scale, place, windows.popups(pid) if place else [])
+            found = walk(menu_of(item), 0, scale, place, windows.popups(pid) if place else [])
             entries = list(itertools.islice((entry for entry in found if is_menu_entry(entry[1])), MAX_ENTRIES))
+            if is_gtk4(item):
+                # It passes over keys that are sent to a window alone, but each press of its button opens or closes a menu.
+                USES[pattern](item, handle)
+                windows.wait_until(lambda: all(menu["hwnd"] in known for menu in windows.menus(pid)), MENU_S)
         elif is_entry:
             windows.wait_until(lambda: all(menu["hwnd"] in known for menu in windows.menus(pid)), MENU_S)
     finally:

@@ -62,7 +62,8 @@ export class AppHandlers {
       { role: "system", content: system },
       { role: "user", content: task },
     ]
-    const text = await completeWhole(models, { model: SMALL_MODEL, messages }, this.#closing.signal)
+    const patient = { spend() {}, waits() {} }
+    const text = await completeWhole(models, { model: SMALL_MODEL, messages }, this.#closing.signal, patient)
     if (this.#closing.signal.aborted) return
     const collections = listOf(parseJson(app.collections))
     const answer = parseJson(/\[[\s\S]*\]/.exec(text)?.[0] ?? "")

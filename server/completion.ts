@@ -86,8 +86,13 @@ export async function completeLong<Asked extends Question>(
 }
 
 /** The text of an answer that somebody works on with. Fails when it is empty or has no end. */
-export async function completeWhole(models: Models, question: Question, signal: AbortSignal): Promise<string> {
-  const answer = await completeLong(question, (asked) => complete(models, asked, signal))
+export async function completeWhole(
+  models: Models,
+  question: Question,
+  signal: AbortSignal,
+  payer?: Payer,
+): Promise<string> {
+  const answer = await completeLong(question, (asked) => complete(models, asked, signal, payer))
   try {
     return wholeText(answer)
   } catch (error) {
@@ -108,8 +113,6 @@ async function askOnce(
   onAnswer: () => void,
 ): Promise<Completion> {
   const request = { path: "/chat/completions", headers: {}, body: { ...body, stream: true } }
-  const reply = await models.chat(request, signal)
-  if (!(reply.body instanceof Stream)) throw refusalIn(reply)
   let text = ""
   let reasoning = ""
   let usage: JsonRecord | null = null
@@ -118,6 +121,8 @@ async function askOnce(
   const read = chatEventReader()
   const positionOf = callSorter()
   try {
+    const reply = await models.chat(request, signal)
+    if (!(reply.body instanceof Stream)) throw refusalIn(reply)
     for await (const chunk of events(reply.body)) {
       const event = read(chunk)
       // Some providers send the sum so far with every piece.
@@ -138,7 +143,8 @@ async function askOnce(
       }
     }
   } finally {
-    if (usage || finishReason) payer.spend(creditsOf(usage))
+    // An answer that was stopped on its way has cost something too, and nobody knows how much.
+    if (usage || finishReason || signal.aborted) payer.spend(creditsOf(usage))
   }
   if (!finishReason) throw new HttpError(500, brokeOff)
   // Half an answer would go on as the whole one: into the next step, or in place of the user's text.

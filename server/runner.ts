@@ -204,7 +204,7 @@ export class Runner {
     queueRun(db, current, { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous }, now())
   }
 
-  async #isDone({ id, fields }: Automation, result: string, signal: AbortSignal): Promise<boolean> {
+  async #isDone({ id, fields, paused_at }: Automation, result: string, signal: AbortSignal): Promise<boolean> {
     const rules = [
       fields.loop_goal && `Goal: ${textOf(fields.loop_goal)}`,
       fields.loop_stop_condition && `Stop condition: ${textOf(fields.loop_stop_condition)}`,
@@ -215,6 +215,10 @@ export class Runner {
     try {
       const { text } = await complete(this.#place.models, body, signal, {
         spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
+        waits: (reason) => {
+          const isOff = automationById(this.#place.db, id)?.paused_at !== paused_at
+          if (reason && isOff) throw new StepEnded(stopped)
+        },
       })
       return /^\W*yes\b/i.test(text)
     } catch {

@@ -23,7 +23,6 @@ import {
 import { routineRuns } from "./workflowRuns.ts"
 
 const CLOUD_RUN_POLL_MS = 2_500
-const STOP_POLL_MS = 250
 const CLOUD_RUN_QUEUED_LIMIT_MS = 3 * 60_000
 const CLOUD_RUN_RUNNING_LIMIT_MS = 15 * 60_000
 
@@ -80,9 +79,7 @@ async function followRun(
   let last: CloudRunProgress | undefined
   let hasRun = false
   while (true) {
-    for (let waited = 0; waited < CLOUD_RUN_POLL_MS && !isAborted(); waited += STOP_POLL_MS) {
-      await new Promise((resolve) => setTimeout(resolve, STOP_POLL_MS))
-    }
+    await new Promise((resolve) => setTimeout(resolve, CLOUD_RUN_POLL_MS))
     if (isAborted()) {
       await quietly(controlCloudRun(runId, "stop"))
       rows.close(false, "stopped")
@@ -171,7 +168,6 @@ class CloudRunTrace {
   readonly #callbacks: CloudRunContext["callbacks"]
   #row: TracedCall | undefined
   #step = -1
-  #delay: string | undefined
 
   constructor(callbacks: CloudRunContext["callbacks"]) {
     this.#callbacks = callbacks
@@ -188,16 +184,14 @@ class CloudRunTrace {
   }
 
   /** Closes the row of a step that is over and opens that of the step at work. */
-  follow({ steps }: Workflow, { status, step_index, step_total, step_title, delay }: CloudRunProgress): void {
+  follow({ steps }: Workflow, { status, step_index, step_total, step_title }: CloudRunProgress): void {
     const index = Math.max(0, step_index ?? 0)
     if (this.#row && this.#step !== index) this.close(true, "done")
-    if (this.#row && this.#delay !== delay) this.close(true, delay ? "held up" : "answered")
     if (this.#row || status !== "running" || !step_total) return
     this.#step = index
-    this.#delay = delay
     const step = steps[index]
     const title = step_title || step?.title || `Step ${index + 1}`
     const place = `step ${Math.min(index + 1, step_total)} of ${step_total}`
-    this.open(step?.type === "subagent" ? "sub_agent_block" : "llm_block", `${title} · ${delay ?? place}`)
+    this.open(step?.type === "subagent" ? "sub_agent_block" : "llm_block", `${title} · ${place}`)
   }
 }

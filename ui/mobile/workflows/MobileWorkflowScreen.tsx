@@ -106,13 +106,13 @@ export function MobileWorkflowScreen({ workflow }: { workflow: Workflow }) {
 }
 
 function RunRow({ run }: { run: WorkflowRun }) {
-  const { id, status, output_preview, error, trigger_reason, created_at } = run
+  const { id, status, delay, output_preview, error, trigger_reason, created_at } = run
   const { push } = useMobileNav()
   return (
     <MobileListRow
       icon={<CloudRunStatusIcon status={status} />}
       title={<span className={cx(runStatusClass(status))}>{runStatusLabel(status)}</span>}
-      sub={[plainText(output_preview ?? ""), error].filter(Boolean).join(" · ") || trigger_reason}
+      sub={[delay, plainText(output_preview ?? ""), error].filter(Boolean).join(" · ") || trigger_reason}
       trailing={shortTimeAgo(created_at)}
       onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}
     />

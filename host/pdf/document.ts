@@ -1,6 +1,8 @@
 import { createHash } from "node:crypto"
 import {
   EncryptedPDFError,
+  MissingPDFHeaderError,
+  NumberParsingError,
   ParseSpeeds,
   PDFArray,
   type PDFContext,
@@ -8,6 +10,7 @@ import {
   PDFDocument,
   PDFName,
   type PDFObject,
+  PDFParsingError,
   PDFRawStream,
   PDFRef,
   PDFStream,
@@ -71,11 +74,14 @@ const USUAL_SIZE = [0, 0, 612, 792]
 
 export const isProtected = ({ isEncrypted, context }: PDFDocument): boolean => isEncrypted || context.isDecrypted
 
+/** What the library did not expect in a file says nothing to anybody. */
+export const isUnexpected = (error: unknown): boolean =>
+  unexpected.some((kind) => error instanceof kind) && !(error instanceof MissingPDFHeaderError)
+const unexpected = [TypeError, RangeError, UnexpectedObjectTypeError, PDFParsingError, NumberParsingError]
+
 export function reasonOf(error: unknown): string {
   if (error instanceof EncryptedPDFError) return "it is protected by a password"
-  // What the library did not expect says nothing to anybody.
-  if (error instanceof TypeError || error instanceof RangeError || error instanceof UnexpectedObjectTypeError)
-    return "it is damaged"
+  if (isUnexpected(error)) return "it is damaged"
   return messageOf(error)
     .replace(/^Failed to parse PDF document \([^)]*\): /, "")
     .split("\n")[0]!

@@ -10,8 +10,8 @@ import {
   PDFRadioGroup,
   PDFTextField,
 } from "@cantoo/pdf-lib"
-import { messageOf } from "../../../common/failure.ts"
 import { type Box, placeOf } from "../appearance.ts"
+import { reasonOf } from "../document.ts"
 import { boxesOf, optionsOf } from "../fieldValues.ts"
 import { drawValue, isWritten } from "./fieldDrawing.ts"
 import { flattenWidgets } from "./flattenWidgets.ts"
@@ -46,7 +46,7 @@ export const setField: Operation = async (editing, edit, label) => {
         `${label}: the answer is stored as it was given, but no typeface here has all its letters. How it looks is up to the program that shows the form.`,
       )
   } catch (error) {
-    throw new Refusal(`"${edit.field}" would not take that value: ${messageOf(error)}`)
+    throw new Refusal(`"${edit.field}" would not take that value: ${reasonOf(error)}`)
   }
   return `set "${edit.field}"`
 }
@@ -141,7 +141,7 @@ export const flattenForm: Operation = async (editing, _edit, label) => {
       editing.pages.map((page) => page.page),
     )
   } catch (error) {
-    throw new Refusal(`the form could not be flattened: ${messageOf(error)}`)
+    throw new Refusal(`the form could not be flattened: ${reasonOf(error)}`)
   }
   editing.notes.push(`${label}: the fields are now part of the page — nobody can change the answers, including you.`)
   return "flattened the form"

@@ -642,6 +642,13 @@ test.each([
   assert.notInclude(everythingIn(document), "anna")
 })
 
+test("a form that is damaged is called so", async () => {
+  const source = await PDFDocument.load(agreement)
+  source.getForm().acroForm.dict.lookup(PDFName.of("Fields"), PDFArray).push(source.context.obj(5))
+  const document = await source.save({ updateFieldAppearances: false })
+  await expect(edit(document, { op: "flatten_form" })).rejects.toThrow("file.pdf can't be edited: it is damaged")
+})
+
 test("a file that is cut short is called damaged", () =>
   expect(
     edit(Buffer.from("%PDF-1.4\n1 0 obj\n<< /Type /Catalog /Pages 2 0 R >>\nendobj\n"), { op: "flatten_form" }),

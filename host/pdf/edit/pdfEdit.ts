@@ -1,6 +1,6 @@
 import { PDFName, type PDFPage, PDFPageLeaf, PDFPageTree } from "@cantoo/pdf-lib"
 import { readWhole } from "../../files/readWhole.ts"
-import { openPdf, savePdf } from "../document.ts"
+import { isUnexpected, openPdf, reasonOf, savePdf } from "../document.ts"
 import { coverAnnotations } from "../redact/coverAnnotations.ts"
 import { forgetPages } from "../redact/forgetPages.ts"
 import { forgetWordings } from "../redact/forgetWordings.ts"
@@ -107,6 +107,8 @@ export async function editPdf(
         keptStrings: await keptWordings(editing),
       },
     }
+  } catch (error) {
+    throw isUnexpected(error) ? new Error(`${name} can't be edited: ${reasonOf(error)}`, { cause: error }) : error
   } finally {
     for (const one of editing.opened) await one.close()
   }

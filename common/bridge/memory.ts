@@ -31,7 +31,8 @@ export const memory = {
     save: request<(input: MemoryNoteInput) => HostResult<{ meta: MemoryNote }>>(),
     remove: request<(name: string, vaultId?: string) => HostResult>(),
     cloudNotes: request<() => CloudNotes>(),
-    setCloudNote: request<(documentId: string, note: CloudNote) => void>(),
+    /** Null: the document is of no note here. */
+    setCloudNote: request<(documentId: string, note: CloudNote | null) => void>(),
     search: request<(query: MemorySearchRequest) => readonly MemorySearchHit[]>(),
     recall: request<(query: MemoryRecallRequest) => MemoryRecall>(),
     config: request<() => MemoryConfig>(),

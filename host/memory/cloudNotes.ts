@@ -7,8 +7,8 @@ export function createCloudNotes(file: string) {
   const all = () => readJson<CloudNotes>(file, {})
   return {
     all,
-    set(documentId: string, note: CloudNote): void {
-      writeJson(file, { ...all(), [documentId]: note })
+    set(documentId: string, note: CloudNote | null): void {
+      writeJson(file, { ...all(), [documentId]: note ?? undefined })
     },
     /** The cloud hears of it once it can be reached. Null: the note was deleted. */
     rename(vaultId: string, from: string, to: string | null): void {

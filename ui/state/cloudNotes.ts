@@ -12,6 +12,8 @@ import type { GetState } from "./slice.ts"
 // Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them. A document
 // belongs to a note once one was made from the other here: names and vaults of two computers may be the same by chance.
 
+type DocumentId = Pick<CollabDocument, "id">
+
 /** The note's own document. */
 export function cloudNoteIn(
   documents: readonly CollabDocument[],
@@ -68,7 +70,7 @@ async function nameOfText(last: string, notes: readonly MemoryNote[], said: Clou
 
 const notedNotes = async (): Promise<CloudNotes> => (await getBridge()?.memory?.cloudNotes?.()) ?? {}
 
-const noteDocument = async ({ id }: CollabDocument, note: CloudNote) => getBridge()?.memory?.setCloudNote?.(id, note)
+const noteDocument = async ({ id }: DocumentId, note: CloudNote | null) => getBridge()?.memory?.setCloudNote?.(id, note)
 
 /** Earlier versions had the name in the local id, and the earliest of them only knew the first vault. */
 function noteSaidBy(document: CollabDocument, firstVaultId = "") {
@@ -86,7 +88,7 @@ export async function takeCloudNotes(
 ): Promise<number> {
   // Another program may have renamed one just now.
   if (documents.length > 0) await get().loadMemory()
-  const notes = await loadCloudNotes(get, documents)
+  const notes = await loadCloudNotes(get, [...get().cloudDocs, ...documents])
   const isNew = ({ id }: CollabDocument) => Number(!(id in notes))
   let written = 0
   // The latest comes first. A new note may have the name that another one has given up.
@@ -98,7 +100,8 @@ export async function takeCloudNotes(
 }
 
 async function takeCloudNote(get: GetState, document: CollabDocument, vaultIds: readonly string[]): Promise<boolean> {
-  const noted = (await notedNotes())[document.id]
+  const notes = await notedNotes()
+  const noted = notes[document.id]
   const said = noted ?? noteSaidBy(document, vaultIds[0])
   if (!said.name || !vaultIds.includes(said.vaultId)) return false
   const note = noted ?? { ...said, name: (await noteHere(said))?.name ?? sanitizeNoteName(said.name) }
@@ -111,6 +114,12 @@ async function takeCloudNote(get: GetState, document: CollabDocument, vaultIds: 
   if (!isHere) {
     await copy.write(content, true, "")
     await noteExchanged(copy, content)
+    // Whichever note had the name before is gone: its document comes as a new one when it changes.
+    for (const id of Object.keys(notes)) {
+      if (id === document.id || !isCalled(notes[id], note.name ?? "", note.vaultId)) continue
+      await noteDocument({ id }, null)
+      await forgetExchanged(keyOf({ id }))
+    }
   }
   const exchange = await exchangeText(copy, { text: () => content })
   return (await takeNewName(document)) || !isHere || exchange !== "unchanged"
@@ -186,7 +195,7 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
 
 const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
 
-const keyOf = ({ id }: CollabDocument): string => `memory/${id}`
+const keyOf = ({ id }: DocumentId): string => `memory/${id}`
 
 const noteHere = async ({ name, vaultId }: CloudNote) => (name ? getBridge()?.memory?.read?.(name, vaultId) : null)
 

@@ -70,6 +70,16 @@ const tables = [
     { Region: ["text", "North", "North", "Total Wine", "South"], Net: ["number", 1.5, 2, 3, 4] },
   ],
   [
+    "pivot",
+    "Region;Text;Net\nNorth;a;15\n;b;20\nNorth Result;;35\nSouth;a;40\nSouth Result;;40\nWest;a;7\n;b;9\nWest Result;;16\nTotal Result;;91\n",
+    { Region: ["text", "North", null, "South", "West", null], Net: ["number", 15, 20, 40, 7, 9] },
+  ],
+  [
+    "compact pivot",
+    "Μήνας,Net,Text\nQ1,335,\nJan,115,a\nFeb,220,a\nQ2,140,\nMar,85,a\nApr,55,a\nΣύνολο,475,\n",
+    { Net: ["number", 115, 220, 85, 55] },
+  ],
+  [
     "monthly",
     `Day,Net,Text\n${Array.from({ length: 15 }, (_, i) => `03/01/${i + 10},${i},a\n`).join("")}`,
     { Day: ["date", ...Array.from({ length: 15 }, (_, i) => `20${i + 10}-03-01`)] },

@@ -637,25 +637,60 @@ def find_totals(columns, rows, notes):
     are_sums = any(entries | {order[-1]} <= sums_among(order, sums, roles, numbers) for order in (places, places[::-1]) if entries)
     roles.update(dict.fromkeys(entries, "total" if are_sums else None))
     found = closing_totals(places, roles, numbers) or closing_totals(places[::-1], roles, numbers)
+    suspects = set()
+    if places[-1:] != sorted(found)[-1:]:
+        gapped = [place for place in places if any(is_gap(rows[place][column]) for column in usual)]
+        suspects = sums_whatever_they_are_called(places, gapped, numbers)
+        # Data may happen to add up, but then the same names stand in other rows.
+        texts = [[(i, row[i]) for i, column in enumerate(columns) if column.kind != "number" and not is_gap(row[i])] for row in rows]
+        others = {text for place in places if place not in suspects for text in texts[place]}
+        if len(suspects) > 2 and all(texts[place] and not others & set(texts[place]) for place in suspects):
+            found, suspects = suspects, set()
     named = sorted(sums - found)
     if named:
         examples = sample([rows[place] for place in named])
         notes.append(f"rows that are called a total count like the others, since they are not the sum of those above ({len(named):,}): {examples}")
     perhaps = {place for place in places if roles[place] == "perhaps" and place not in found}
     if perhaps and sums_among(places, perhaps | found, roles, numbers, roughly=True) >= perhaps:
-        examples = sample([rows[place] for place in sorted(perhaps)])
-        notes.append(f"rows that look like totals of those above count like the others. Take them out if they are ({len(perhaps):,}): {examples}")
-    elif not found and not named and len(places) > 4:
-        *above, last = places
-
-        def is_sum(values):
-            parts = [values[place] for place in above if values[place]]
-            return len(parts) > 3 and abs(values[last]) > max(map(abs, parts)) and math.isclose(values[last], math.fsum(parts), rel_tol=1e-9)
-
-        filled = [column.values for column in numbers if column.adds_up() and column.values[last] is not None]
-        if filled and all(map(is_sum, filled)):
-            notes.append(f"the last row is the sum of all others, but counts like them. If it is a total, take it out: {sample([rows[last]])}")
+        suspects |= perhaps
+    elif not found and not named:
+        suspects = closing_sum(places, numbers) or suspects
+    if suspects:
+        examples = sample([rows[place] for place in sorted(suspects)])
+        notes.append(f"rows that look like totals of others count like them. Take them out if they are, and subtotals too ({len(suspects):,}): {examples}")
     return sorted(found)
+
+
+def sums_whatever_they_are_called(places, gapped, columns):
+    """Several rows that are exact sums of the blocks beside them. No name is needed to know them when the outermost row is one."""
+    roles = dict.fromkeys(gapped, "gapped")
+    # Pivot tables may write the sums above their blocks, and that of all below.
+    for order in (places, places[::-1], places[-2::-1]):
+        for candidates in (gapped, places):
+            found = sums_among(order, set(candidates), roles, columns)
+            if len(found) > 1 and order[-1] in found:
+                rest = [place for place in places if place not in found]
+                return found | sums_among(rest, set(rest[-1:]), roles, columns)
+    return set()
+
+
+def closing_sum(places, columns):
+    """A row near the end that is the sum of all above it, and what follows: a tax or a mean."""
+    for start in range(max(4, len(places) - 4), len(places)):
+        place, is_last = places[start], start == len(places) - 1
+        filled = [column.values for column in columns if column.adds_up() and column.values[place]]
+        parts = [[values[one] for one in places[:start] if values[one]] for values in filled]
+
+        def is_sum(times):
+            return all(
+                len(some) > 3 * times and abs(values[place]) > max(map(abs, some)) and math.isclose(values[place] * times, math.fsum(some), rel_tol=1e-9)
+                for values, some in zip(filled, parts)
+            )
+
+        # With sums of parts among them, all others add up to a multiple of the last.
+        if filled and any(map(is_sum, (1, 2, 3) if is_last else (1,))):
+            return set(places[start:])
+    return set()
 
 
 def closing_totals(order, roles, columns):
@@ -690,14 +725,15 @@ def sums_among(order, candidates, roles, columns, roughly=False):
     for place in order:
         row = [column.values[place] for column in columns]
         if place in candidates:
-            for start, count in reversed(starts):
+            for start, count in [*starts[:-100:-1], starts[0]]:
                 fits = [row[i] is not None and is_sum(row[i], sums[i] - start[i], sizes[i], min(roundings[i] * (parts[i] - count[i] + 1), abs(row[i]) * most)) for i in width]
                 block = max((parts[i] - count[i] for i in width if fits[i] and row[i]), default=0)
-                if block and (roles[place] == "total" or all(fits[i] or row[i] is None or not summed[i] for i in width)):
+                if block and (roles.get(place) == "total" or all(fits[i] or row[i] is None or not summed[i] for i in width)):
                     break
             else:
                 block = 0
-            if block:
+            # One that looks like all others may well equal the one above it.
+            if block > (place not in roles):
                 found.add(place)
                 longest = max(longest, block)
                 starts.append((sums[:], parts[:]))
@@ -708,7 +744,7 @@ def sums_among(order, candidates, roles, columns, roughly=False):
                 sizes[i] += abs(row[i])
                 parts[i] += 1
     # A single row that equals the one above it proves nothing, unless it closes the table.
-    return found if longest > 1 or (found and order[-1] in found and any(roles[place] == "total" for place in found)) else set()
+    return found if longest > 1 or (found and order[-1] in found and any(roles.get(place) == "total" for place in found)) else set()
 
 
 # ---- the dashboard ----

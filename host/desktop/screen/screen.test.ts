@@ -148,16 +148,23 @@ test("nothing is pressed at the screen's edge for what lies beyond it, and a cop
   assert.isNull(job.exitCode)
 })
 
-test("a program that does not know its place on the screen is clicked in the right one", async (context) => {
+test("a program that does not know its place on the screen is clicked in the right one, and its menus work unseen", async (context) => {
   needs(context, ["gir1.2-gtk-4.0"])
   const { display, done, read } = await openDesktop(context)
   const code = `import gi
 gi.require_version("Gtk", "4.0")
-from gi.repository import GLib, Gtk
+from gi.repository import Gio, GLib, Gtk
 Gtk.init()
-menu = Gtk.MenuButton(label="More", popover=Gtk.Popover(child=Gtk.Button(label="Deep")))
-menu.get_popover().get_child().connect("clicked", lambda _: print("deep", flush=True))
-Gtk.Window(title="Fresh form", child=menu, default_width=300, default_height=200).present()
+more = Gtk.MenuButton(label="More", popover=Gtk.Popover(child=Gtk.Button(label="Deep")))
+more.get_popover().get_child().connect("clicked", lambda _: print("deep", flush=True))
+copy, actions, entries, box = Gio.SimpleAction(name="copy"), Gio.SimpleActionGroup(), Gio.Menu(), Gtk.Box()
+copy.connect("activate", lambda *_: print("copied", flush=True))
+actions.add_action(copy)
+entries.append("_Copy all", "edit.copy")
+box.insert_action_group("edit", actions)
+box.append(more)
+box.append(Gtk.MenuButton(label="_Edit", use_underline=True, menu_model=entries))
+Gtk.Window(title="Fresh form", child=box, default_width=300, default_height=200).present()
 GLib.MainLoop().run()`
   const program = display.start("/usr/bin/python3", "-c", code)
   const said: string[] = []
@@ -169,6 +176,14 @@ GLib.MainLoop().run()`
   await eventually(async () => assert.property(await read("Fresh"), "Deep"))
   await click("Deep")
   await eventually(() => assert.deepEqual(said, ["deep"]))
+  await display.run("xdotool", "key", "Escape")
+  const names = ["Edit", "Copy all"]
+  const [opened] = await done(
+    names.map((name) => ({ type: "click", name })),
+    { window: "Fresh" },
+  )
+  assert.deepEqual(opened?.entries, ["Copy all"])
+  await eventually(() => assert.deepEqual(said, ["deep", "copied"]))
 })
 
 test.for([

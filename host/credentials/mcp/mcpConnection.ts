@@ -6,6 +6,7 @@ import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../co
 import { networkReason } from "../../http.ts"
 import { endProcessTree } from "../../processes/processTree.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
+import { ProgramTransport } from "./programTransport.ts"
 import { toolAllowSet } from "./toolAllowSet.ts"
 
 /** The first start of a server through a package runner downloads the package before it says anything. */
@@ -102,7 +103,7 @@ async function loadLibrary() {
       import("@modelcontextprotocol/client"),
       import("@modelcontextprotocol/client/stdio"),
     ])
-    return { ...client, StdioClientTransport: stdio.StdioClientTransport }
+    return { ...client, ...stdio }
   } catch {
     throw new Error("The MCP client library is unavailable in this build.")
   }
@@ -121,12 +122,11 @@ function stdioTransport(
   if (!command) throw new Error("Provide a command (stdio) or a URL (http).")
   // A file written by hand may hold the whole line as the command; the path of a program may hold blanks too.
   const line = args.length === 0 && !existsSync(command) ? parseCommandLine(command) : { command, args }
-  return new library.StdioClientTransport({
-    command: line.command,
-    args: [...line.args],
-    env: { ...env, PATH: searchPath },
-    stderr: "ignore",
-  })
+  const own = { command: line.command, args: [...line.args], env: { ...env, PATH: searchPath } }
+  // The library knows the many ways in which programs are named there.
+  if (process.platform === "win32") return new library.StdioClientTransport({ ...own, stderr: "ignore" })
+  const whole = { ...library.getDefaultEnvironment(), ...own.env }
+  return new ProgramTransport({ ...own, env: whole, messages: new library.ReadBuffer() })
 }
 
 function revealed(values: StoredValues | undefined, reveal: (value: string) => string | null) {

@@ -152,25 +152,14 @@ export class Runner {
         return now()
       },
     }
+    // What kept it waiting when the program was ended is over.
+    this.#noteDelay(id, null)
     return runStep(step, run.state, {
       models,
       tools: new CloudTools(place, step.docPermissions),
       signal,
       refusal: () => (isRunning() ? limitRefusal(db, run.automation) : stopped),
-      delayed: (reason) => {
-        const stored = runById(db, id)
-        if (stored?.progress.status !== "running") {
-          if (reason) throw new StepEnded(stopped)
-          return
-        }
-        const { progress } = stored
-        if (reason && progress.control === "stop") {
-          saveRun(db, { ...stored, progress: finished(progress, "canceled", this.#at()) })
-          throw new StepEnded(stopped)
-        }
-        if ((progress.delay ?? null) === reason) return
-        saveRun(db, { ...stored, progress: { ...progress, delay: reason ?? undefined } })
-      },
+      delayed: (reason) => this.#noteDelay(id, reason),
       progress: (segments, credits, toolCalls) => {
         db.transaction(() => {
           // Paid is paid, whatever has become of the run.
@@ -189,6 +178,23 @@ export class Runner {
         if (!isRunning()) throw new StepEnded(stopped)
       },
     })
+  }
+
+  /** Keeps why the run gets no answer from its model. Nobody who has stopped a run wants to wait for one. */
+  #noteDelay(id: string, reason: string | null): void {
+    const { db } = this.#place
+    const run = runById(db, id)
+    if (run?.progress.status !== "running") {
+      if (reason) throw new StepEnded(stopped)
+      return
+    }
+    const { progress } = run
+    if (reason && progress.control === "stop") {
+      saveRun(db, { ...run, progress: finished(progress, "canceled", this.#at()) })
+      throw new StepEnded(stopped)
+    }
+    if ((progress.delay ?? null) === reason) return
+    saveRun(db, { ...run, progress: { ...progress, delay: reason ?? undefined } })
   }
 
   /** A looping automation works on with its own result, until a rule says stop. */

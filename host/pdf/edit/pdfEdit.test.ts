@@ -147,6 +147,17 @@ test("pages are taken out, turned, put in order and brought in from elsewhere", 
   assert.notInclude(everythingIn(document), "secret")
 })
 
+test("a page keeps the fields that it shares with one that is deleted", async () => {
+  const source = await PDFDocument.load(agreement)
+  const [first, second] = source.getPages()
+  second!.node.set(PDFName.Annots, first!.node.Annots()!)
+  const shared = await source.save({ updateFieldAppearances: false })
+  const { document } = await edit(shared, { op: "delete_pages", pages: "1" })
+  const { fields, pages } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
+  assert.deepInclude(fields, { name: "client", type: "TextField", value: "Project Heron" })
+  assert.isAbove(pages[0]!.annotations, 1)
+})
+
 test("a form is filled and becomes part of the pages", async () => {
   const { document } = await edit(
     agreement,

@@ -9,11 +9,16 @@ import { pruneStructure } from "./structure.ts"
 export function forgetPages(document: PDFDocument, pages: readonly PDFPage[]): void {
   if (pages.length === 0) return
   const gone = pruneStructure(document, new Set(pages.map((page) => page.ref)))
-  for (const { node } of pages) {
-    const annotations = node.lookup(PDFName.Annots)
-    if (annotations instanceof PDFArray) for (const annotation of annotations.asArray()) gone.add(annotation)
-  }
+  // Pages that were made from one another may share them.
+  const others = document.getPages().filter((page) => !pages.some(({ node }) => node === page.node))
+  const kept = new Set(others.flatMap(annotationsOn))
+  for (const annotation of pages.flatMap(annotationsOn)) if (!kept.has(annotation)) gone.add(annotation)
   forgetAnnotations(document, gone)
+}
+
+function annotationsOn({ node }: PDFPage): PDFObject[] {
+  const annotations = node.lookup(PDFName.Annots)
+  return annotations instanceof PDFArray ? annotations.asArray() : []
 }
 
 /** Takes annotations out of the document, and the fields that stand nowhere else. */

@@ -62,7 +62,7 @@ test("what is left of a long key after it was cut, broken or taken for markup is
   const saved = [secretOf(key, "{key}"), secretOf(token, "{token}"), secretOf(shop, "{shop}")]
   for (const [text, shown] of [
     [`It is ${key.slice(0, 30)}… until June.`, "It is {key}… until June."],
-    [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}\n{key}."],
+    [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}."],
     [JSON.stringify(`a\n${key.slice(4).replace("_", "")}`), '"a\\n{key}"'],
     ["eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI", "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI"],
     ["orders-and-returns, shop.example.com", "orders-and-returns, shop.example.com"],

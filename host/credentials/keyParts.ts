@@ -3,6 +3,8 @@ import type { Place, Secret } from "./hiddenText.ts"
 const MIN_LENGTH = 12
 /** So much of a word shows what kind it is. */
 const ENOUGH_LENGTH = 40
+/** Between two lines, with what may stand before the second. */
+const MAX_BREAK = 10
 
 /** Words and the signs that hold them together in keys. Without a limit, finding a very long one takes long. */
 const LONG_WORDS = new RegExp(`[\\w./+=~-]{${MIN_LENGTH},4000}`, "g")
@@ -16,7 +18,7 @@ export const lettersOf = (text: string): string => text.replace(/\\[nrt]|[^A-Za-
 export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
   const keys = secrets.filter(({ letters }) => letters.length >= MIN_LENGTH)
   const letters = keys.map((key) => key.letters).join(" ")
-  const found: Place[] = []
+  const found: (Place & { end: number })[] = []
   for (const { 0: long, index } of letters ? text.matchAll(LONG_WORDS) : []) {
     if (!letters.includes(lettersOf(long).slice(-MIN_LENGTH))) continue
     // In JSON, a letter stands for the end of the line before.
@@ -29,8 +31,13 @@ export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
       const key = isRandom(part.slice(0, ENOUGH_LENGTH)) && keys.find((one) => one.letters.includes(part))
       if (key) {
         const last = words.at(-1)!
-        const start = index + first
-        found.push({ ...key, start: start + word.index, end: start + last.index + last[0].length })
+        const start = index + first + word.index
+        const end = index + first + last.index + last[0].length
+        const before = found.at(-1)
+        const isNear = before && start - before.end <= MAX_BREAK
+        // The lines of a key are one place.
+        if (isNear && key.letters.includes(lettersOf(text.slice(before.start, end)))) before.end = end
+        else found.push({ ...key, start, end })
         break
       }
       part = part.slice(word[0].length)

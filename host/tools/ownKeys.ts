@@ -127,7 +127,8 @@ function quoteOpenAfter(lead: string): string {
   return open
 }
 
-const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "\\$&")
+/** Finds the text as it is. */
+export const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "\\$&")
 
 export const lossOf = (reference: string): Error =>
   new Error(

@@ -2,10 +2,12 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, expect, test } from "vitest"
+import { secretOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { setOcrModelFolder } from "./documents/ocr.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
+import { readPdfWith } from "./pdfRead.ts"
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 afterAll(() => rmSync(root, { recursive: true }))
@@ -16,13 +18,16 @@ for (const path of ["outside.pdf", "work/terms.pdf"]) writeFileSync(join(root, p
 // The real thread only runs these functions elsewhere.
 const tasks: Record<string, (...args: never[]) => unknown> = pdfTasks
 const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as never[]))
-const tools = new Map(pdfToolsWith({ call: call as PdfCalls["call"] }).map((tool) => [tool.schema.function.name, tool]))
-const run = async (name: string, args: Record<string, unknown>) => {
+const thread = { call: call as PdfCalls["call"] }
+const tools = new Map(
+  [...pdfToolsWith(thread), readPdfWith(thread)].map((tool) => [tool.schema.function.name, tool] as const),
+)
+const secrets = () => [secretOf("1,200 a month. 2.Notice is three", "{{env:PHRASE}}")]
+const answer = async (name: string, args: Record<string, unknown>) => {
   const folder = new WorkingFolder(join(root, "work"), false)
-  return JSON.parse(
-    String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {}, secrets: () => [] })),
-  )
+  return String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {}, secrets }))
 }
+const run = async (name: string, args: Record<string, unknown>) => JSON.parse(await answer(name, args))
 
 test("a PDF is edited in place, by all operations of a call or by none", async () => {
   const highlight = { op: "highlight", find: "Harbour Office" }
@@ -40,6 +45,14 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
   assert.equal(pageCount, 3)
   assert.include(pages[0].sample, "The second page")
   assert.equal(pages[1].annotations, 5)
+})
+
+test("a saved phrase is found by its reference, also where it runs over two lines", async () => {
+  writeFileSync(join(root, "work/phrase.pdf"), agreement)
+  const mark = { path: "phrase.pdf", edits: [{ op: "highlight", find: "{{env:PHRASE}}" }] }
+  await expect(run("edit_pdf", mark)).rejects.toThrow("you have not read it yet")
+  await answer("read_pdf", { path: "phrase.pdf" })
+  assert.deepEqual((await run("edit_pdf", mark)).applied, ["highlight on 1 place (page 1)"])
 })
 
 test("a redaction has failed when the picture of a page that was redacted before shows the words", async () => {

@@ -74,7 +74,8 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
         await using others = new OtherFiles()
         const { meant, note } = await withOwnKeys(edits, path, context, async ({ fd }) => {
           const { pages } = await thread.call("readPages", [fd], limitFor(path))
-          return pages.map(({ text }) => text).join("\n")
+          // What runs over two lines is found as one.
+          return pages.map(({ text }) => text.replaceAll("\n", " ")).join("\n")
         })
         // Some models name the position of inserted pages after what it is.
         const read = meant.map((edit) => ({ ...edit, at: edit.at ?? (edit as { at_page?: unknown }).at_page }))

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import { type Secret, secretOf } from "../../credentials/hiddenText.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import type { WorkerThread } from "../../worker.ts"
 import { grepWith } from "./grep.ts"
@@ -39,10 +40,10 @@ const tasks: Record<string, (...args: never[]) => unknown> = { countInFile, coun
 const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as never[]))
 const grep = grepWith([{ call: call as WorkerThread<SearchTasks>["call"] }])
 
-const find = async (args: Record<string, unknown>, allowOutside = false) =>
-  String(await grep.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {}, secrets: () => [] })).split(
-    "\n",
-  )
+const find = async (args: Record<string, unknown>, allowOutside = false, secrets: readonly Secret[] = []) => {
+  const context = { folder: new WorkingFolder(root, allowOutside), meta: {}, secrets: () => secrets }
+  return String(await grep.run(args, context)).split("\n")
+}
 
 const everywhere = [
   ".env:1: one=1",
@@ -92,3 +93,9 @@ test.each([
   ["[!a]?.md", "bc.md", true],
   ["a,b.(1)", "a,b.(1)", true],
 ])("%s fits %s: %s", (glob, path, fits) => assert.equal(globPattern(glob).test(path), fits))
+
+test("the reference to a key finds where files hold it", async () => {
+  const key = secretOf("= `one", "{{env:KEY}}")
+  for (const pattern of ["two {{env:KEY}}", "two \\{\\{env:KEY\\}\\}$"])
+    assert.deepEqual(await find({ pattern }, false, [key]), ["src/b.ts:2: const two {{env:KEY}}"])
+})

@@ -2,9 +2,11 @@ import { stat } from "node:fs/promises"
 import { availableParallelism } from "node:os"
 import { basename, dirname, relative, sep } from "node:path"
 import { flag, number, text } from "../../../common/tools/schema.ts"
+import type { Secret } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
+import { plainPattern } from "../ownKeys.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import {
   byName,
@@ -42,9 +44,10 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       limit: number(`How many matches to show. Default ${DEFAULT_MATCHES}, at most ${MAX_MATCHES}.`),
     },
     async run(
-      { pattern, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES },
+      { pattern: given, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES },
       { folder, secrets },
     ) {
+      const pattern = withKeys(given, secrets())
       searchPattern(pattern, "")
       if (glob) globPattern(glob)
       const place = await realPlace(await folder.checkedPath(path))
@@ -82,6 +85,15 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
     },
   })
 }
+
+/** The references of a pattern also stand for the keys, as they do in what the model reads of files. */
+const withKeys = (pattern: string, secrets: readonly Secret[]): string =>
+  pattern.replace(/(?:\\?\{){2}(env:\w+)(?:\\?\}){2}/g, (written, name: string) => {
+    const keys = secrets.filter((one) => [one.reference, ...one.otherReferences].includes(`{{${name}}}`))
+    // Of a long key one line is enough.
+    const lines = keys.map(({ value }) => value.split("\n").reduce((a, b) => (b.length > a.length ? b : a)))
+    return `(?:${[written, ...lines.map(plainPattern)].join("|")})`
+  })
 
 const threadCount = Math.min(MAX_THREADS, availableParallelism())
 const newThread = () => new WorkerThread<SearchTasks>(shippedFile("searchWorker.js"))

@@ -30,12 +30,14 @@ async function leave(): Promise<void> {
   await app.waitUntil("!document.querySelector('.doc-viewer')")
 }
 
-test("links leave the document in its place, and only a pressed web link opens outside", async () => {
+test("links and scripts leave the document in its place, and only what was pressed opens outside", async () => {
   // Each link lies in the middle of the page and makes way for the next.
   const links = await save(
     "Links",
-    `<body>${SAY}<style>a { position: fixed; inset: 35% }</style><section style="height: 90vh">
+    `<body>${SAY}<style>a, button { position: fixed; inset: 35% }</style><section style="height: 90vh">
     <a href="http://127.0.0.1:9/pressed" onclick="event.stopPropagation(); this.hidden = true">Web</a>
+    <button onclick="location.href = 'http://127.0.0.1:9/moved'; this.hidden = true; setTimeout(say, 1100, 'moved')">Buy</button>
+    <button onclick="window.open('http://127.0.0.1:9/window'); this.hidden = true; setTimeout(say, 1100, 'window')">Open</button>
     <a href="mailto:a@example.org" onclick="this.hidden = true; setTimeout(say, 300, 'mail')">Mail</a></section>
     <script>
       parent.postMessage({ pmr: "link", address: "http://127.0.0.1:9/forged" }, { targetOrigin: "*", includeUserActivation: true })
@@ -49,10 +51,13 @@ test("links leave the document in its place, and only a pressed web link opens o
   await app.waitUntil("said === 'interact'")
   await expect.poll(isAsked).toBe(false)
 
+  for (const said of ["mail", "window", "moved"]) {
+    await app.click(".doc-frame iframe")
+    await app.waitUntil(`said === '${said}'`)
+  }
   await app.click(".doc-frame iframe")
-  await app.waitUntil("said === 'mail'")
-  await app.click(".doc-frame iframe")
-  await expect.poll(() => app.opened(), { timeout: 15_000 }).toEqual(["http://127.0.0.1:9/pressed"])
+  const opened = ["window", "moved", "pressed"].map((name) => `http://127.0.0.1:9/${name}`)
+  await expect.poll(() => app.opened(), { timeout: 15_000 }).toEqual(opened)
 
   // The document is still there to hear it.
   await app.press("Escape")

@@ -1,8 +1,8 @@
 import { keepListening } from "./keepListening.ts"
 
 /**
- * A document reaches nothing else, so a link or a form that leads away from it would only leave an error page in its
- * place. Those that the document handles itself work as ever. Its viewer hears of web links, and of Escape.
+ * A document reaches nothing else, so a link, a form or a script that leads away from it would only leave an error page
+ * in its place. Those that the document handles itself work as ever. Its viewer hears of web links, and of Escape.
  */
 export function keepDocument(): void {
   unlessHandled("click", (event) => {
@@ -12,10 +12,22 @@ export function keepDocument(): void {
     const target = URL.canParse(written, document.baseURI) ? new URL(written, document.baseURI) : null
     if (target && staysHere(link, target)) return
     event.preventDefault()
-    if (!target || !event.isTrusted || !/^https?:$/.test(target.protocol) || target.host === location.host) return
-    const options = { targetOrigin: "*", includeUserActivation: true }
-    window.parent.postMessage({ pmr: "link", address: target.href }, options)
+    if (target) openOutside(target)
   })
+  // Scripts move on without a link: to an address, with a form that they send, or in a new window.
+  window.navigation?.addEventListener("navigate", (event) => {
+    const { destination, downloadRequest, formData } = event
+    if (destination.sameDocument || downloadRequest !== null || pageOf(destination.url) === pageOf(location.href))
+      return
+    event.preventDefault()
+    if (!formData) openOutside(new URL(destination.url))
+  })
+  const openWindow = window.open
+  window.open = (address, ...others) => {
+    const opened = openWindow.call(window, address, ...others)
+    if (!opened && address && URL.canParse(address, document.baseURI)) openOutside(new URL(address, document.baseURI))
+    return opened
+  }
   unlessHandled("submit", (event) => {
     const { target, submitter } = event
     const method = submitter?.getAttribute("formmethod") ?? (target as HTMLFormElement).method
@@ -26,6 +38,13 @@ export function keepDocument(): void {
     const isInText = target instanceof Element && target.closest("input, textarea, [contenteditable]")
     if (!isInText) window.parent.postMessage({ pmr: "escape" }, "*")
   })
+}
+
+/** The viewer opens web addresses outside, when the reader has pressed for it. */
+function openOutside({ href, protocol, host }: URL): void {
+  if (!/^https?:$/.test(protocol) || host === location.host) return
+  const options = { targetOrigin: "*", includeUserActivation: true }
+  window.parent.postMessage({ pmr: "link", address: href }, options)
 }
 
 const isLink = (node: EventTarget): node is Element => node instanceof Element && node.matches("a[href], area[href]")

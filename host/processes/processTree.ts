@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process"
+import { once } from "node:events"
 import { readdir, readFile } from "node:fs/promises"
 import { text } from "node:stream/consumers"
 import { setTimeout as wait } from "node:timers/promises"
@@ -40,7 +40,8 @@ export async function startProcess(
 /** Asks the program and all that it has started to end, and ends after a moment what is still there. */
 export async function endProcessTree(pid: number, graceMs = GRACE_MS): Promise<void> {
   if (isWindows) {
-    await new Promise<void>((resolve) => execFile("taskkill", ["/pid", String(pid), "/t", "/f"], () => resolve()))
+    const options = { stdio: "ignore", windowsHide: true } as const
+    await once(await startProgram("taskkill", ["/pid", String(pid), "/t", "/f"], options), "exit")
     return
   }
   const family = [pid, ...(await descendantsOf(pid))]

@@ -34,6 +34,7 @@ type News = { readonly id: number } & (
   | { readonly exit: Exit }
 )
 
+let isElsewhere = false
 let starter: ReturnType<typeof runStarter> | undefined
 
 /**
@@ -41,7 +42,14 @@ let starter: ReturnType<typeof runStarter> | undefined
  * parent waits for that. On a drive that has fallen silent it never ends, and the host would wait with all its chats.
  */
 export function startProgramsElsewhere(): void {
-  if (process.platform !== "win32") starter ??= runStarter()
+  isElsewhere = process.platform !== "win32"
+  if (isElsewhere) starter ??= runStarter()
+}
+
+/** Called at the very end. A host that a silent drive keeps from ending would keep this process as well. */
+export function endStarter(): void {
+  isElsewhere = false
+  starter?.end()
 }
 
 /** Rejects when it cannot be started, with the code "ENOENT" when it is not installed. */
@@ -50,7 +58,10 @@ export async function startProgram(
   args: readonly string[],
   options: ProgramOptions = {},
 ): Promise<Program> {
-  if (starter) return starter.start(program, args, options)
+  if (isElsewhere) {
+    starter ??= runStarter()
+    return starter.start(program, args, options)
+  }
   const child = spawn(program, args, options)
   if (child.pid === undefined) throw (await once(child, "error"))[0]
   return child as unknown as Program // its type is not sure of the number, nor of what listeners get
@@ -108,6 +119,7 @@ function runStarter() {
   keepAlive()
 
   return {
+    end: () => child.connected && child.disconnect(),
     start: (program: string, args: readonly string[], options: ProgramOptions) =>
       new Promise<Program>((resolve, reject) => {
         const id = ++lastId

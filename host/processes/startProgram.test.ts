@@ -35,12 +35,19 @@ test.runIf(process.platform !== "win32")("a program runs alike, whoever has star
   assert.deepEqual(await tryAll(), own)
 
   const sleeper = await startProgram("sleep", ["60"], { stdio: "ignore" })
-  if (process.platform === "linux") {
-    const parent = Number(/^PPid:\s+(\d+)/m.exec(readFileSync(`/proc/${sleeper.pid}/status`, "utf8"))?.[1])
-    assert.notEqual(parent, process.pid, "it would have to close the host's open files")
-  }
   const ended = once(sleeper, "exit")
   assert.isTrue(sleeper.kill())
   assert.deepEqual(await ended, [null, "SIGTERM"])
   assert.isFalse(sleeper.kill())
+})
+
+test.runIf(process.platform === "linux")("programs are started by a process that may end, and comes back", async () => {
+  startProgramsElsewhere()
+  const sleeper = await startProgram("sleep", ["2"], { stdio: "ignore" })
+  const starter = Number(/^PPid:\s+(\d+)/m.exec(readFileSync(`/proc/${sleeper.pid}/status`, "utf8"))?.[1])
+  assert.notEqual(starter, process.pid, "a new program would first close the host's open files")
+  const lost = once(sleeper, "close")
+  process.kill(starter, "SIGKILL")
+  await lost
+  assert.deepEqual(await tryOut("cat", "again"), [0, null, "again", "", ""])
 })

@@ -109,16 +109,16 @@ function runStarter() {
     }
   })
   const lose = () => {
-    starter = undefined
+    if (starter === own) starter = undefined
     for (const { reject } of waiting.values()) reject(new Error("The process that starts programs has ended."))
     for (const program of running.values()) program.end(null, "SIGHUP")
     waiting.clear()
     running.clear()
   }
-  child.once("error", lose).once("exit", lose)
+  child.on("error", lose).once("exit", lose)
   keepAlive()
 
-  return {
+  const own = {
     end: () => child.connected && child.disconnect(),
     start: (program: string, args: readonly string[], options: ProgramOptions) =>
       new Promise<Program>((resolve, reject) => {
@@ -129,6 +129,7 @@ function runStarter() {
         child.send({ id, program, args, options: { ...options, cwd: String(cwd), env } } satisfies Order)
       }),
   }
+  return own
 }
 
 /** Is sent to the starter as text, so it uses nothing around it. */

@@ -48,4 +48,4 @@ export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
 
 /** Small letters, capitals and digits take turns in it more often than in names. */
 const isRandom = (text: string): boolean =>
-  (text.match(/[a-z](?=[A-Z\d])|[A-Z](?=\d)|\d(?=[A-Za-z])/g)?.length ?? 0) * 5 >= text.length
+  (text.match(/[a-z](?=[A-Z\d])|[A-Z](?=\d|[A-Z][a-z])|\d(?=[A-Za-z])/g)?.length ?? 0) * 4 >= text.length

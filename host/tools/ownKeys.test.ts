@@ -24,13 +24,13 @@ const cases = [
   ],
   ["none comes into another file", "{{env:SITE}}", "nothing of it", "{{env:SITE}}"],
 ] as const
-test("a long key is put back whole or not at all", () => {
+test("a long key is put back whole", () => {
   const line = "MIIEvQIBADANBgkqhkiG9w0BAQEFAASC1234"
   const pem = `-----KEY\n${line}\n${line.toLowerCase()}X\n-----END`
   const saved = [pem, line, `${line.toLowerCase()}X`].map((value) => secretOf(value, "{{env:PEM}}"))
   const shown = Array(4).fill("{{env:PEM}}").join("\n")
   assert.equal(withOwnKeys(`${shown}\nb`, `${pem}\na`, saved), `${pem}\nb`)
-  assert.throws(() => withOwnKeys("{{env:PEM}}\nb", `${pem}\na`, saved))
+  assert.equal(withOwnKeys("{{env:PEM}}\nb", `${pem}\na`, saved), `${pem}\nb`)
   assert.equal(withOwnKeys(`${shown}\nb`, `${pem}\na`.replaceAll("\n", "\r\n"), saved), `${pem}\nb`)
   assert.equal(withOwnKeys(shown, pem.replaceAll("\n", "\n  "), saved), pem.replaceAll("\n", "\n  "))
 })

@@ -62,12 +62,13 @@ function putBack(text: string, standing: ReadonlyMap<string, Standing>): string 
     const found = standing.get(reference)
     if (!found || index < last) continue
     const own = ownKey(found, text.slice(lineStart(text, index), index).slice(-MAX_LEAD))
-    // The model was shown one on each line.
-    const lines = own?.split("\n").length ?? 1
+    if (own === null) throw lossOf(reference)
+    // Where lines are numbered, the model was shown one on each.
+    const lines = own.split("\n").length
     const name = plainPattern(reference)
-    const shown = new RegExp(`(?:${name}\\s*\\n\\s*){${lines - 1}}${name}`, "y")
+    const shown = new RegExp(`(?:${name}\\s*\\n\\s*){0,${lines - 1}}${name}`, "y")
     shown.lastIndex = index
-    if (own === null || !shown.test(text)) throw lossOf(reference)
+    shown.test(text)
     written += text.slice(last, index) + own
     last = shown.lastIndex
   }

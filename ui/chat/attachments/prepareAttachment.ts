@@ -5,6 +5,7 @@ import { dataUrlPayload, mediaDataUrlMime } from "../../engine/attachments/dataU
 import { downscaleImageForModel, normalizeImageAttachment } from "../../engine/attachments/pictures.ts"
 import { prepareAudioAttachment } from "../../engine/attachments/sound.ts"
 import { quietly } from "../../state/quietly.ts"
+import { hideKeys } from "../../tools/hideKeys.ts"
 import { attachmentKind } from "./attachmentKind.ts"
 import type { AttachmentSource } from "./attachmentSource.ts"
 import { readText } from "./readText.ts"
@@ -64,5 +65,6 @@ async function prepareRecording(attachment: Attachment, source: AttachmentSource
 async function prepareDocument(attachment: Attachment, { file }: AttachmentSource): Promise<Attachment> {
   const text = file && (await readText(file))
   if (!text) return { ...attachment, unreadable: true }
-  return { ...attachment, modelText: text.text, ...(text.truncated ? { modelTextTruncated: true } : {}) }
+  const modelText = await hideKeys(text.text)
+  return { ...attachment, modelText, ...(text.truncated ? { modelTextTruncated: true } : {}) }
 }

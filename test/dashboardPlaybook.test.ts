@@ -80,6 +80,15 @@ const tables = [
     { Net: ["number", 115, 220, 85, 55] },
   ],
   [
+    "Swedish plan's",
+    `Saldo;1.000,00\nDay;Net;Hours;Text\n${Array.from({ length: 12 }, (_, i) => `01.06.${i + 24};${i ? `${i},50 kr` : "?"};8:30:00;a\n`).join("")}`,
+    {
+      Day: ["date", ...Array.from({ length: 12 }, (_, i) => `20${i + 24}-06-01`)],
+      Net: ["number", null, ...Array.from({ length: 11 }, (_, i) => i + 1.5)],
+      Hours: ["number", ...Array(12).fill(8.5)],
+    },
+  ],
+  [
     "monthly",
     `Day,Net,Text\n${Array.from({ length: 15 }, (_, i) => `03/01/${i + 10},${i},a\n`).join("")}`,
     { Day: ["date", ...Array.from({ length: 15 }, (_, i) => `20${i + 10}-03-01`)] },
@@ -142,6 +151,10 @@ test("what is left out or may be wrong is said", () => {
   assert.include(said('A,B\n"a,1\nb,2\n'), "some quotation marks have no partner")
   rmSync(join(folder, "dashboard.json"))
   assert.include(said("A,B\na,1\nb, c,2\n"), "1 rows have more values than the header has names")
+  rmSync(join(folder, "dashboard.json"))
+  const lists = said('A,B,C\n"1,6","13,750",7 kg\n"2,7","15,000",9 kg\n')
+  assert.include(lists, "B: '13,750' could be read in two ways")
+  assert.include(lists, "C: most values are numbers, such as '7 kg', but the column counts as text")
   rmSync(join(folder, "dashboard.json"))
   assert.include(said("A,B\nSales,9\nFees,3\nTotal revenue,12\nRent,-5\n"), "rows that look like totals")
   writeFileSync(join(folder, "dashboard.json"), '{"figures": [{"label": "Sum", "column": "A"}]}')

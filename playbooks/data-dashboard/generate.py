@@ -106,12 +106,14 @@ def read_separated(text, notes):
     def rows(separator, **rules):
         return csv.reader(io.StringIO(text, newline=""), delimiter=separator, skipinitialspace=True, **rules)
 
-    def evenness(separator):
-        widths = Counter(len(row) for row in itertools.islice(rows(separator), 500) if row)
-        width, count = max(widths.items(), key=lambda one: one[1], default=(0, 0))
-        return count / sum(widths.values()) if width > 1 else 0
+    def sense(separator):
+        """How even the rows are, and how many figures and dates they have. A decimal comma parts rows evenly too."""
+        found = [row for row in itertools.islice(rows(separator), 500) if row]
+        width, count = Counter(map(len, found)).most_common(1)[0] if found else (0, 0)
+        whole = sum(bool(re.fullmatch(r"(?:\d|[^\w;|])*\d(?:\d|[^\w;|])*", cell)) for row in found for cell in row)
+        return count / len(found) * (1 + whole / len(found)) if width > 1 else 0
 
-    separator = first[1] if first else max("\t;|,", key=evenness)
+    separator = first[1] if first else max("\t;|,", key=sense)
     # Databases write a quotation mark behind a backslash instead of twice.
     for rules in ({}, {"escapechar": "\\"}):
         try:
@@ -363,7 +365,8 @@ class Column:
         self.form = None
         repeated = [place for place, cell in enumerate(cells) if isinstance(cell, Again)]
         cells = [cell.value if isinstance(cell, Again) else cell for cell in cells]
-        texts = [None if is_gap(cell) else cell.strip() if isinstance(cell, str) else cell for cell in cells]
+        texts = [None if is_gap(cell) else INVISIBLE.sub("", cell).strip() if isinstance(cell, str) else cell for cell in cells]
+        texts = self.as_hours(texts)
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
         readers = [("number", number_reader), ("date", date_reader)]
@@ -374,7 +377,8 @@ class Column:
             values = [None if cell is None else read(cell) for cell in texts]
             unread = [cell for cell, value in zip(texts, values) if value is None and cell is not None]
             strange = sum(not (isinstance(cell, str) and NOTHING.fullmatch(cell)) for cell in unread)
-            if len(unread) < len(filled) and strange <= len(filled) * 0.02:
+            # One "open" among the amounts, or the unit below their name.
+            if len(unread) < len(filled) and strange <= max(len(filled) * 0.02, len(filled) > 9):
                 self.kind, self.values = kind, values[:]
                 self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours))), None)
                 for place in repeated:
@@ -392,6 +396,25 @@ class Column:
             self.notes.clear()
         self.values = [None if cell is None else text_of(cell) for cell in texts]
         self.kind = "category" if len(set(self.values)) <= max(2, min(MAX_CHOICES, len(cells) // 2)) else "text"
+        # The letters beside a number are a unit when most values have them.
+        beside = Counter(re.sub(r"[\d\s.,٫'’+−-]", "", text) for text in self.values if text and AMOUNT.fullmatch(text))
+        unit, count = beside.most_common(1)[0] if beside else ("", 0)
+        if count > len(filled) / 2:
+            example = next(text for text in self.values if text and AMOUNT.fullmatch(text) and unit in text)
+            self.notes.append(f"most values are numbers, such as {example!r}, but the column counts as text. Clean it to count with it")
+
+    def as_hours(self, texts):
+        """Times such as 8:30 are those of a day, unless there are longer ones or the name tells of hours."""
+        times = [TIME.fullmatch(cell) if isinstance(cell, str) else None for cell in texts]
+        known = [time for time in times if time]
+        if len(known) <= sum(cell is not None for cell in texts) / 2 or (not self.words() & HOURS and all(int(time[2]) < 24 for time in known)):
+            return texts
+
+        def hours(time):
+            length = int(time[2]) + int(time[3]) / 60 + int(time[4] or 0) / 3600
+            return Hours(round(-length if time[1] else length, 6))
+
+        return [hours(time) if time else cell for time, cell in zip(times, texts)]
 
     def words(self):
         """Those of its name, without "Number of", which counts things."""
@@ -433,9 +456,15 @@ NO_SUM = NAMES | set(
     "score share temperature week".split()
 )
 
+TIME = re.compile(r"([-−])?(\d+):([0-5]\d)(?::([0-5]\d))?")
+HOURS = set("dauer duration durée duración durata hour hours heures horas ore stunden uren".split())
+# They tell in which direction a text runs.
+INVISIBLE = re.compile("[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]")
+AMOUNT = re.compile(r"(?!\D*0\d|(?:\D*\d){16})(?:[-−]?\d[\d\s.,'’]*[^\W\d]{0,6}\.?|\D{0,8}?\d[\d\s.,٫'’]*[.,٫]\d+\D{0,8})")
+
 # Codes that stand before numbers in article names are no currencies.
 CURRENCY = (
-    "[A-Z]{0,3}[$€£¥₩₹₽₺₴₫฿₪₦₱]|"
+    r"[A-Z]{0,3}[$€£¥￥₩￦₹₽₺₴₫฿₪₦₱]|kr\.?|zł|Kč|Ft|lei|грн\.?|Rp|R(?=.*[.,]\d\d\b)|"
     "AED|AUD|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KES|KRW|MAD|MXN|MYR|NGN|"
     "NOK|NZD|PEN|PHP|PKR|PLN|RON|RSD|RUB|SAR|SEK|SGD|THB|TRY|TWD|UAH|USD|VND|ZAR"
 )
@@ -482,10 +511,12 @@ def decimal_of_table(rows):
 def number_reader(filled, hints, notes):
     """Reads 1,234.50 and 1.234,50, with currency and percent signs."""
     written = numbers_among(filled)
-    decimal = hints.get("decimal") or decimal_of(written) or hints.get("table_decimal")
-    if not decimal:
-        decimal = "."
-        odd = next((number[0] for number in written if re.search(r"[.,]", number["digits"])), None)
+    known = hints.get("decimal") or decimal_of(written)
+    decimal = known or hints.get("table_decimal") or "."
+    if not known:
+        # Another column may hold lists such as "1,6". Where it has decimals, thousands are sure to be such.
+        doubtful = re.escape(decimal) if hints.get("table_decimal") else "[.,]"
+        odd = next((number[0] for number in written if re.search(doubtful, number["digits"])), None)
         if odd:
             notes.append(f"{odd!r} could be read in two ways; set \"decimal\" if it is wrong")
     units = {number["before"] or number["after"] or "" for number in written}
@@ -517,16 +548,22 @@ def number_reader(filled, hints, notes):
 DAY_NUMBER = re.compile(r"((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])")
 
 
-def whole_year(year):
-    return year if year > 99 else year + (2000 if year < 30 else 1900)
+def day_reader(order, dates):
+    """Makes a day of numbers such as (31, 1, 26), which belong to these dates, and None of what is no day."""
+    place = order.index("y")
+    years = {date[place] for date in dates}
+    # Plans go on from 29 to 30, and birthdays do not.
+    turn = next(year for year in itertools.count(30) if year not in years or 29 not in years)
 
+    def day_of(date):
+        year = date[place]
+        century = 0 if year > 99 else 2000 if year < turn else 1900
+        try:
+            return datetime.date(century + year, date[order.index("m")], date[order.index("d")])
+        except ValueError:
+            return None
 
-def day_of(order, numbers):
-    """None for what is no day."""
-    try:
-        return datetime.date(whole_year(numbers[order.index("y")]), numbers[order.index("m")], numbers[order.index("d")])
-    except ValueError:
-        return None
+    return day_of
 
 
 def begins_with_year(parts, usual, notes):
@@ -535,7 +572,8 @@ def begins_with_year(parts, usual, notes):
     often follow the days.
     """
     written = list(dict.fromkeys(match[0] for match in parts if match and re.fullmatch(r"\d\d.\d\d.\d\d", match[0])))
-    readings = [[day_of(order, [int(text[:2]), int(text[3:5]), int(text[6:])]) for text in written] for order in ("ymd", usual)]
+    dates = [(int(text[:2]), int(text[3:5]), int(text[6:])) for text in written]
+    readings = [list(map(day_reader(order, dates), dates)) for order in ("ymd", usual)]
     failed = [reading.count(None) > len(written) * 0.02 for reading in readings]
     if not written or any(failed):
         return failed == [False, True]
@@ -564,7 +602,8 @@ def begins_with_year(parts, usual, notes):
 
 def date_reader(filled, hints, notes):
     parts = [re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})", cell) for cell in filled if isinstance(cell, str)]
-    pairs = [(int(match[1]), int(match[2])) for match in parts if match]
+    dates = [tuple(map(int, match.groups())) for match in parts if match]
+    pairs = [date[:2] for date in dates]
     order = hints.get("date")
     if not order:
         dotted = any(isinstance(cell, str) and re.match(r"\d{1,2}\.", cell) for cell in filled)
@@ -573,6 +612,7 @@ def date_reader(filled, hints, notes):
             order = "ymd"
         elif pairs and not dotted and all(max(pair) <= 12 for pair in pairs):
             notes.append("days and months cannot be told apart; set \"date\" to \"dmy\" if the day comes first")
+    day_of = {one: day_reader(one, dates) for one in ("ymd", "dmy", "mdy")}
 
     def read(cell):
         if isinstance(cell, datetime.datetime):
@@ -589,11 +629,8 @@ def date_reader(filled, hints, notes):
         if iso and not match[3] and not 1800 <= numbers[0] < 2200:
             return None  # the number of an article
         is_year_first = iso or (order == "ymd" and numbers[2] < 100)
-        year, month, day = numbers if is_year_first else (numbers[2], *(numbers[1::-1] if order == "dmy" else numbers[:2]))
-        try:
-            return datetime.date(whole_year(year), month, day).isoformat()
-        except ValueError:
-            return None
+        day = day_of["ymd" if is_year_first else "dmy" if order == "dmy" else "mdy"](numbers)
+        return day and day.isoformat()
 
     return read
 

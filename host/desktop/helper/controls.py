@@ -110,7 +110,7 @@ def only_one(alike, window):
     if not windows.wait_until(lambda: len(fitting()) == 1, 0.5):
         raise RuntimeError(
             f'several windows of this program are called "{window["title"]}" and cannot be told apart'
-            " — bring the right one to the front by a `focus` step"
+            " — a `focus` step, which allow_mouse has to permit, brings one to the front"
         )
     return fitting()[0]
 
@@ -547,7 +547,7 @@ def in_open_menu(handle):
 
 def use(handle, pattern):
     """Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys."""
-    pauses.wait_for_pause()
+    pauses.wait_for_pause(pattern == "focus" or handle in _menus or opens_menu(item_of(handle), pattern))
     entries = use_now(handle, pattern)
     return [told(entry, handle, pattern) for entry in entries]
 

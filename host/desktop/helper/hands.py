@@ -14,11 +14,12 @@ from windows import display, root
 
 BUTTONS = {"left": 1, "middle": 2, "right": 3, "up": 4, "down": 5, "wheelLeft": 6, "wheelRight": 7}
 TOLERANCE_PX = 8
-REST_MS = 400
+REST_S = 0.4
 
 _held = []  # how to let go of each key and button that is down
 _last_sent = 0.0
 _watch = None
+_is_keyboard_free = True  # of the user, while steps run
 
 
 class Watch:
@@ -79,8 +80,9 @@ class Watch:
 
     def halt(self):
         if not self.has_halted:
-            self.has_halted = True
+            # Told first: the step that fails by it must be known as stopped.
             say({"event": "halted"})
+            self.has_halted = True
 
     def end(self):
         display.record_disable_context(self.context)
@@ -93,25 +95,33 @@ def is_holding():
     return bool(_held)
 
 
-def is_user_at_rest():
+def is_keyboard_free():
+    """Whether steps may take it: the user has allowed that, or nobody sits there."""
+    return _is_keyboard_free
+
+
+def is_user_at_rest(seconds):
+    """Without any input but ours. Not every desktop tells."""
     if not display.has_extension("MIT-SCREEN-SAVER"):
-        return True
-    idle_ms = root.screensaver_query_info().idle
-    return idle_ms >= min(REST_MS, (time.monotonic() - _last_sent) * 1000 - 20)
+        return False
+    idle_s = root.screensaver_query_info().idle / 1000
+    return idle_s >= min(seconds, time.monotonic() - _last_sent - 0.02)
 
 
 def watch(minds_mouse):
-    global _watch
+    global _watch, _is_keyboard_free
     release()
+    _is_keyboard_free = minds_mouse
     if minds_mouse:
         # The hand that has just pressed "Allow" is still on its way.
-        windows.wait_until(is_user_at_rest, 2)
+        windows.wait_until(lambda: is_user_at_rest(REST_S), 2)
     _watch = Watch(minds_mouse)
 
 
 def release():
     """Lets go of everything, and watches no longer."""
-    global _watch
+    global _watch, _is_keyboard_free
+    _is_keyboard_free = True
     let_go()
     if _watch:
         _watch, ended = None, _watch

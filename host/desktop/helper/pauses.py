@@ -8,24 +8,45 @@ import windows
 
 PATIENCE_S = 20
 PAUSE_S = 0.7
+AWAY_S = 10  # from the keyboard
+# Nobody holds a key for so long: a program has ended, or a connection, before it let go.
+STUCK_S = 10
 BUTTONS = X.Button1MotionMask | X.Button2MotionMask | X.Button3MotionMask | X.Button4MotionMask | X.Button5MotionMask
 
+_held_since = {}  # by the codes of the keys that are down
 
-def wait_for_pause():
+
+def holds_key(now):
+    global _held_since
+    keymap = enumerate(windows.display.query_keymap())
+    codes = [index * 8 + bit for index, byte in keymap for bit in range(8) if byte >> bit & 1]
+    _held_since = {code: _held_since.get(code, now) for code in codes}
+    return any(now - since < STUCK_S for since in _held_since.values())
+
+
+def wait_for_pause(takes_keyboard=False):
+    """What takes the keyboard waits until the user has left it, or has allowed that."""
     if hands.is_holding():
         return
-    display, root = windows.display, windows.display.screen().root
-    tells_idle = display.has_extension("MIT-SCREEN-SAVER")
+    is_taken = takes_keyboard and not hands.is_keyboard_free()
+    pause_s = AWAY_S if is_taken else PAUSE_S
     quiet_since = time.monotonic()
 
     def has_paused():
         nonlocal quiet_since
-        if any(display.query_keymap()) or root.query_pointer().mask & BUTTONS:
-            quiet_since = time.monotonic()
+        hands.go_on()
+        now = time.monotonic()
+        if holds_key(now) or windows.root.query_pointer().mask & BUTTONS:
+            quiet_since = now
             return False
         # A mouse that is only moved does no harm.
-        idle_s = root.screensaver_query_info().idle / 1000 if tells_idle else 0
-        return max(idle_s, time.monotonic() - quiet_since) >= PAUSE_S
+        return hands.is_user_at_rest(pause_s) or now - quiet_since >= pause_s
 
-    if not windows.wait_until(has_paused, PATIENCE_S):
-        raise RuntimeError("the user is typing or holds a mouse button, so nothing was done — try again in a moment")
+    if windows.wait_until(has_paused, PATIENCE_S):
+        return
+    if is_taken:
+        raise RuntimeError(
+            "this takes the keyboard for a moment, and the user is typing, so nothing was done"
+            " — try again when they rest, or with allow_mouse, which permits it"
+        )
+    raise RuntimeError("the user is typing or holds a mouse button, so nothing was done — try again in a moment")

@@ -32,7 +32,7 @@ export async function takePicture(desktop: Desktop, options: JsonRecord): Promis
   const { caller, window, region, marks, max_width: maxWidth } = options
   const target = await desktop.findWindow(asText(window))
   const shown = window && !region ? target : undefined
-  if (shown?.minimized) throw new Error(`"${shown.title}" is minimised; a focus step in that window brings it back.`)
+  if (shown?.minimized) throw new Error(`"${shown.title}" is minimised; a focus step with allow_mouse brings it back.`)
   const area = await areaOf(desktop, options, shown)
   const scale = Math.min(1, Math.max(16, Number(maxWidth) || DEFAULT_WIDTH) / area.w)
   const [width, height] = [Math.round(area.w * scale), Math.max(1, Math.round(area.h * scale))]

@@ -335,6 +335,6 @@ test("a picture shows the window that was asked for, to the pixel", async (conte
     ["travel"],
   )
   assert.include((await ask("screenshot", { window: "Travel" })).error, "is minimised")
-  await done([{ type: "focus", window: "Travel" }])
+  await done([{ type: "focus", window: "Travel" }], mouse)
   assert.equal((await ask("screenshot")).markedWindow?.title, "Travel form")
 })

@@ -172,7 +172,8 @@ async function takeKeyboard(batch: Batch, step: JsonRecord): Promise<number> {
 
 async function focus(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { window, control } = await batch.aim(step)
-  await (control ? batch.driver.use(enabled(control).handle, "focus") : batch.driver.activate(window.hwnd))
+  if (!window.foreground || window.minimized) await batch.takeInput(step, window)
+  if (control) await batch.driver.use(enabled(control).handle, "focus")
   batch.targets.follow(window)
   return { target: control?.name ?? window.title }
 }

@@ -113,6 +113,13 @@ for (const [name, table, expected] of tables) {
   })
 }
 
+test("the first proposal adds up amounts and not the balance beside them, by days where there are few months", () => {
+  generate("account.csv", "Day,Balance,Net\n1.6.26,100,50\n2.6.26,93,-7\n3.6.26,105,12\n5.6.26,96,-9\n9.6.26,97,1\n")
+  const { figures, charts } = JSON.parse(readFileSync(join(folder, "dashboard.json"), "utf8"))
+  assert.deepEqual(figures.slice(1), [{ label: "Net", column: "Net", calc: "sum" }])
+  assert.deepInclude(charts[0], { type: "line", by: "day", y: "Net" })
+})
+
 test("a workbook fills the template that the user has chosen", () => {
   writeFileSync(join(folder, "dashboard-template.html"), "<body><h1>Ours</h1><div id='x'></div></body>")
   const rows = [

@@ -712,7 +712,7 @@ def sums_whatever_they_are_called(places, gapped, columns):
 
 
 def closing_sum(places, columns):
-    """A row near the end that is the sum of all above it, and what follows: a tax or a mean."""
+    """A row near the end that is the sum or the mean of all above it, and what follows, such as a tax."""
     for start in range(max(4, len(places) - 4), len(places)):
         place, is_last = places[start], start == len(places) - 1
         filled = [column.values for column in columns if column.adds_up() and column.values[place]]
@@ -724,8 +724,12 @@ def closing_sum(places, columns):
                 for values, some in zip(filled, parts)
             )
 
+        are_means = all(
+            len(some) > 3 and values[place] not in some and math.isclose(values[place], math.fsum(some) / len(some), abs_tol=0.005)
+            for values, some in zip(filled, parts)
+        )
         # With sums of parts among them, all others add up to a multiple of the last.
-        if filled and any(map(is_sum, (1, 2, 3) if is_last else (1,))):
+        if filled and (are_means or any(map(is_sum, (1, 2, 3) if is_last else (1,)))):
             return set(places[start:])
     return set()
 
@@ -791,13 +795,15 @@ def suggest(columns, title):
     def named(kind):
         return [column.name for column in columns if column.kind == kind]
 
-    numbers = [column.name for column in columns if column.adds_up()]
+    numbers = [column.name for column in columns if column.adds_up() and not is_balance(column, columns)]
     dates, categories = named("date"), named("category")
+    months = {value[:7] for column in columns if column.name in dates[:1] for value in column.values if value}
+    by = "month" if len(months) > 2 else "day"
     figures = [{"label": "Rows", "calc": "count"}]
     figures += [{"label": name, "column": name, "calc": "sum"} for name in numbers[:3]]
     value = {"y": numbers[0], "calc": "sum"} if numbers else {"calc": "count"}
     what = numbers[0] if numbers else "Rows"
-    charts = [{"type": "line", "title": f"{what} by month", "x": name, "by": "month", **value} for name in dates[:1]]
+    charts = [{"type": "line", "title": f"{what} by {by}", "x": name, "by": by, **value} for name in dates[:1]]
     charts += [{"type": "bar", "title": f"{what} by {name}", "x": name, "top": 10, **value} for name in categories[:3]]
     return {
         "title": title,
@@ -808,6 +814,17 @@ def suggest(columns, title):
         "filters": categories[:3] + dates[:1],
         "table": [column.name for column in columns][:8],
     }
+
+
+def is_balance(column, columns):
+    """Whether each value is the one above or below it and an amount of a row, as those of accounts and loans are."""
+    values = column.values[:1000]
+    others = [one.values for one in columns if one.kind == "number" and one is not column]
+    amounts = [{abs(one[row] or 0) for one in others} for row in range(len(values))]
+    steps = [(abs(b - a), row) for row, (a, b) in enumerate(zip(values, values[1:])) if a is not None and b is not None and a != b]
+    # The newest row may come first.
+    fitting = (sum(any(math.isclose(step, one, abs_tol=0.006) for one in amounts[row + later]) for step, row in steps) for later in (0, 1))
+    return len(steps) > 3 and max(fitting) > len(steps) * 0.9
 
 
 def check(spec, columns):

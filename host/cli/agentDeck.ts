@@ -28,6 +28,8 @@ interface Sources {
   items(): readonly DeckItem[]
   library(): Pick<LibraryStore, "list" | "find" | "fileOf">
   notes(): Promise<readonly MemoryNote[]>
+  /** Takes saved keys out of what agents are to read. */
+  hideKeys(text: string): string
 }
 
 const memoryIndex: ResourceDescriptor = {
@@ -39,7 +41,7 @@ const memoryIndex: ResourceDescriptor = {
 }
 
 /** Everything is read anew for each question, so that an agent sees what the user has just saved. */
-export function createAgentDeck({ items, library, notes }: Sources): AgentDeck {
+export function createAgentDeck({ items, library, notes, hideKeys }: Sources): AgentDeck {
   const saved = () => items().filter(({ kind }) => kind === "prompt")
 
   return {
@@ -69,7 +71,8 @@ export function createAgentDeck({ items, library, notes }: Sources): AgentDeck {
     resources: () => [...RESOURCES, memoryIndex, ...library().list().flatMap(documentResource)],
 
     async resource(uri) {
-      if (uri === memoryIndex.uri) return { uri, mimeType: memoryIndex.mimeType, text: indexText(await notes()) }
+      if (uri === memoryIndex.uri)
+        return { uri, mimeType: memoryIndex.mimeType, text: hideKeys(indexText(await notes())) }
       const builtin = readBuiltinResource(uri)
       if (builtin) return builtin
       const [, id] = /^pmr:\/\/library\/(.+)$/.exec(uri) ?? []
@@ -78,7 +81,7 @@ export function createAgentDeck({ items, library, notes }: Sources): AgentDeck {
       const file = resource && library().fileOf(entry)
       const text = file ? await readFile(file, "utf8").catch(() => null) : null
       if (!entry || !resource || text === null) return null
-      return { uri, mimeType: resource.mimeType, text: shortened(text, entry.bytes) }
+      return { uri, mimeType: resource.mimeType, text: shortened(hideKeys(text), entry.bytes) }
     },
   }
 }

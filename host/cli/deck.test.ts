@@ -50,7 +50,7 @@ const entry = (id: string, kind: LibraryEntry["kind"]) =>
 test("agents are offered the application's prompts and texts, then the user's", async () => {
   using fake = createFakeHost()
   const folder = join(fake.userData, "..")
-  writeFileSync(join(folder, "page"), "x".repeat(300_000))
+  writeFileSync(join(folder, "page"), `key-123${"x".repeat(300_000)}`)
   const documents = [entry("page", "html"), entry("gone", "markdown"), entry("film", "video")]
   const deck = createAgentDeck({
     items: () => [
@@ -64,9 +64,10 @@ test("agents are offered the application's prompts and texts, then the user's", 
       fileOf: (one) => (one ? join(folder, one.id) : null),
     }),
     notes: async () => [
-      { name: "Ada", type: "entity", scope: "global", excerpt: "Likes tea" } as MemoryNote,
+      { name: "Ada", type: "entity", scope: "global", excerpt: "Likes key-123" } as MemoryNote,
       { name: "Net", scope: "p1", excerpt: "" } as MemoryNote,
     ],
+    hideKeys: (text) => text.replaceAll("key-123", "{{env:KEY}}"),
   })
   const textOf = (name: string, args = {}) => deck.prompt(name, args)?.messages[0].content.text
   assert.deepEqual(
@@ -85,9 +86,9 @@ test("agents are offered the application's prompts and texts, then the user's", 
   assert.match((await read(uris[0]!)) ?? "", /^# Agents in a terminal/)
   assert.equal(
     await read(uris[1]!),
-    "# Memory vault\n\n- **Ada** (entity, global) — Likes tea\n- **Net** (note, project)",
+    "# Memory vault\n\n- **Ada** (entity, global) — Likes {{env:KEY}}\n- **Net** (note, project)",
   )
-  assert.match((await read(uris[2]!)) ?? "", /^x{204800}\n\n…\[truncated: document is 300000 bytes\]$/)
+  assert.match((await read(uris[2]!)) ?? "", /^\{\{env:KEY\}\}x{204789}\n\n…\[truncated: document is 300000 bytes\]$/)
   for (const uri of [uris[3]!, "pmr://library/film", "pmr://library/", "file:///etc/passwd"]) {
     assert.isUndefined(await read(uri))
   }

@@ -4,7 +4,7 @@ import type { Host } from "../host.ts"
 import { getLibrary } from "../library/index.ts"
 import { promptDescriptors } from "../mcp/builtinDeck.ts"
 import { DELETE_MEMORY_SCHEMA, getMemory } from "../memory/index.ts"
-import { dispatchTool, hideFromAgents, toolSchemas } from "../tools/index.ts"
+import { dispatchTool, hideFromAgents, hideKeys, toolSchemas } from "../tools/index.ts"
 import { createAgentDeck } from "./agentDeck.ts"
 import { createDeck } from "./deck.ts"
 import { initHttpBridge } from "./mcpBridge.ts"
@@ -20,6 +20,7 @@ export function registerTerminalAgents(host: Host, capabilities: string): void {
     items: saved.items,
     library: () => getLibrary().store,
     notes: () => getMemory().listMemoryMeta(),
+    hideKeys,
   })
   host.handle("deck.list", () => ({
     items: saved.items(),

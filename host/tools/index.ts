@@ -87,6 +87,9 @@ export const hideFromAgents = (secret: string): void => void runSecrets.push(sec
 
 const secrets = () => [...savedKeys(), ...runSecrets]
 
+/** For every text that reaches a model by another way than a tool's answer. */
+export const hideKeys = (text: string): string => withoutSecrets(text, secrets())
+
 export const dispatchTool = createRouter({
   tools,
   withheld,
@@ -118,7 +121,7 @@ export function register(host: Host): void {
       ...others.map((path) => placeOf(root, path).catch(() => null)),
     ]),
   )
-  host.handle("hideKeys", (text) => withoutSecrets(text, secrets()))
+  host.handle("hideKeys", hideKeys)
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
 }

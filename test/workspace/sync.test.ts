@@ -110,6 +110,21 @@ test("two computers keep the same chats through edits, deletions, a damaged file
   expect(Object.keys(desk.state().chats)).toEqual(expect.arrayContaining([draft, notes, plan]))
 })
 
+test("the first sync of many chats goes on until all are there", async () => {
+  // Without the look that the page takes from time to time.
+  const periods = vi.spyOn(globalThis, "setInterval").mockReturnValue(0 as never)
+  onTestFinished(() => periods.mockRestore())
+  const { laptop, desk } = await openTwoComputers()
+  const projectId = laptop.state().createProject("Archive")
+  for (let number = 0; number < 900; number++) laptop.state().createChat(projectId, { title: `Chat ${number}` })
+  await signIn(laptop, "ada", "signup")
+  await signIn(desk, "ada")
+  await vi.waitFor(async () => {
+    await desk.state().syncMyChats()
+    expect(Object.keys(desk.state().chats).length).toBeGreaterThanOrEqual(900)
+  }, 60_000)
+})
+
 test("a change counts as the newer one also where the clock is behind", async () => {
   const { laptop, desk } = await openTwoComputers()
   await signIn(laptop, "ada", "signup")

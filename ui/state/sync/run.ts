@@ -10,6 +10,7 @@ import { applyIncomingChats, type IncomingChange } from "./incoming.ts"
 import { changedChats, deletionOps, withResults } from "./outgoing.ts"
 import { parseSyncedChat, serializeChatForSync } from "./payload.ts"
 import { noteServerCopy, noteUnchangedCopies, serverCopyOf } from "./serverCopies.ts"
+import { scheduleChatSync } from "./triggers.ts"
 
 const MAX_ROUNDS = 8
 const CHAT_SYNC_BATCH = 50
@@ -39,6 +40,7 @@ export function syncChats(set: SetState, get: GetState): Promise<void> {
  */
 async function runRounds(set: SetState, get: GetState, era: number): Promise<void> {
   noteUnchangedCopies(get().chats, currentSyncCursor())
+  const before = { cursor: currentSyncCursor().cursor, toSend: countToSend(get) }
   let isUpToDate = false
   for (let round = 0; round < MAX_ROUNDS; round++) {
     const sent = await buildChatSyncOps(get, isUpToDate)
@@ -51,8 +53,11 @@ async function runRounds(set: SetState, get: GetState, era: number): Promise<voi
     takeAnswer(set, get, sent, answer, changes)
     scheduleStateSave()
     isUpToDate = !answer.has_more
-    if (isUpToDate && !hasMoreToSend(get)) return
+    if (isUpToDate && countToSend(get) === 0) return
   }
+  // The rest of a first sync follows soon, but not what the server does not take.
+  if (countToSend(get) < before.toSend || (!isUpToDate && currentSyncCursor().cursor > before.cursor))
+    scheduleChatSync()
 }
 
 /** A cursor says nothing about the server's copies of another account. */
@@ -118,10 +123,10 @@ async function buildChatSyncOps(get: GetState, withChanged: boolean): Promise<re
   return sent
 }
 
-function hasMoreToSend(get: GetState): boolean {
+function countToSend(get: GetState): number {
   const { chats } = get()
   const cursor = currentSyncCursor()
-  return deletionOps(chats, cursor, 0).length > 0 || changedChats(chats, cursor, answeringChats(get)).length > 0
+  return deletionOps(chats, cursor, 0).length + changedChats(chats, cursor, answeringChats(get)).length
 }
 
 function answeringChats(get: GetState): ReadonlySet<string> {

@@ -8,6 +8,7 @@ import { completeOnce } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { createBrainEntry } from "../../tools/brainEntries.ts"
+import { hideKeys } from "../../tools/hideKeys.ts"
 import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
 
 const BRAIN_IMPORT_MODEL = smallModel.slug
@@ -134,7 +135,7 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
 }
 
 async function askModel(document: string): Promise<readonly BrainProposal[]> {
-  const user = document.slice(0, MAX_CHARS)
+  const user = (await hideKeys(document)).slice(0, MAX_CHARS)
   return parseBrainProposal(
     await completeOnce({ model: BRAIN_IMPORT_MODEL, system: BRAIN_IMPORT_PROMPT, user, temperature: 0 }),
   )

@@ -735,15 +735,10 @@ def closing_sum(places, columns):
 
 
 def closing_totals(order, roles, columns):
-    """Few names are sure to mean a total, so the others only count as one where the last row makes no sense without them."""
-    surest = set()
-    for trusted in (("total",), ("total", "nameless"), ("total", "nameless", "perhaps")):
-        candidates = {place for place in order if roles[place] in trusted or (place == order[-1] and roles[place])}
-        found = sums_among(order, candidates, roles, columns) if candidates else set()
-        if found and order[-1] in found and not any(roles[place] == "total" for place in candidates - found):
-            return found
-        surest = surest or {place for place in found if roles[place] == "total"}
-    return surest
+    """The rows that are called a total and are one, and the last row if it is one beside them."""
+    totals = {place for place in order if roles[place] == "total"}
+    found = sums_among(order, totals | {place for place in order[-1:] if roles[place]}, roles, columns)
+    return found if totals <= found else found & totals
 
 
 def rounding_of(column, roughly):

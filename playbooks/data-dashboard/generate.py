@@ -652,7 +652,7 @@ def find_totals(columns, rows, notes):
     numbers = [column for column in columns if column.kind == "number"]
     if not numbers:
         return []
-    usual = [place for place, column in enumerate(columns) if column.gaps < len(rows) / 2]
+    usual = [place for place, column in enumerate(columns) if column.gaps < len(rows) * 0.6]
 
     def role(place):
         row = rows[place]
@@ -720,7 +720,7 @@ def closing_sum(places, columns):
 
         def is_sum(times):
             return all(
-                len(some) > 3 * times and abs(values[place]) > max(map(abs, some)) and math.isclose(values[place] * times, math.fsum(some), rel_tol=1e-9)
+                len(some) > 2 + times and abs(values[place]) > max(map(abs, some)) and math.isclose(values[place] * times, math.fsum(some), rel_tol=1e-9)
                 for values, some in zip(filled, parts)
             )
 

@@ -22,8 +22,9 @@ FORM = """<interface><object class="GtkBox" id="box"><property name="orientation
 <child><object class="GtkButton" id="locked"><property name="label">Locked</property><property name="sensitive">0</property></object></child>
 <child><object class="GtkButton" id="done"><property name="label">Done</property></object></child>
 <child><object class="GtkButton" id="delete"><property name="label">Delete</property></object></child>
+<child><object class="GtkMenuButton"><property name="label">More</property><property name="popover">extras</property></object></child>
 <child><object class="GtkScrolledWindow"><property name="height-request">80</property><child><object class="GtkTextView" id="notes"/></child></object></child>
-</object></interface>"""
+</object><object class="GtkPopover" id="extras"><child><object class="GtkButton" id="tidy"><property name="label">Tidy up</property><property name="visible">1</property></object></child></object></interface>"""
 
 part = Gtk.Builder.new_from_string(FORM, -1).get_object
 for key in ("city", "code", "size", "level", "notes"):
@@ -51,6 +52,7 @@ def enter(entry):
 part("city").connect("activate", enter)
 part("delete").connect("clicked", question)
 part("erase").connect("activate", question)
+part("tidy").connect("clicked", question)
 part("code").connect("activate", lambda entry: say(f"code {entry.get_text()}"))
 part("reveal").connect("toggled", lambda box: part("code").set_visibility(box.get_active()))
 part("size").connect("changed", lambda box: say(f"size {box.get_active_text()}"))

@@ -1,4 +1,5 @@
 """What programs say of their controls to assistive technology, and how those are used without the mouse."""
+import functools
 import itertools
 import os
 import time
@@ -6,6 +7,7 @@ import time
 from gi.repository import Atspi, Gio, GLib
 
 import acting
+import front
 import pauses
 import windows
 
@@ -26,8 +28,10 @@ MAX_HANDLES = 20_000
 READING_S = 10
 MENU_S = 1
 GUARD_S = 0.6  # longer than a double click
+SLIDE_S = 0.3  # of a popover's entries, into their places
 ALIKE_PX = 8
 MAX_ENTRIES = 150
+GONE = "the control is no longer there — take a new screenshot"
 
 Atspi.set_timeout(8000, 8000)
 _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
@@ -153,11 +157,16 @@ def is_shown(item, states, in_gtk4):
     return states.contains(State.VISIBLE) and box.width > 0 and box.height > 0
 
 
-def label_of(item):
+def related(item, kind):
     for relation in item.get_relation_set() or []:
-        if relation.get_relation_type() == Atspi.RelationType.LABELLED_BY and relation.get_n_targets() > 0:
-            return relation.get_target(0).get_name()
-    return ""
+        if relation.get_relation_type() == kind and relation.get_n_targets() > 0:
+            return relation.get_target(0)
+    return None
+
+
+def label_of(item):
+    label = related(item, Atspi.RelationType.LABELLED_BY)
+    return label.get_name() if label else ""
 
 
 def name_of(item):
@@ -356,7 +365,7 @@ def item_of(handle):
         pass
     except GLib.Error as error:
         pass_over(error)
-    raise RuntimeError("the control is no longer there — take a new screenshot")
+    raise RuntimeError(GONE)
 
 
 def control(handle):
@@ -378,13 +387,11 @@ def middle_in_sight(handle):
     _, _, scale, origin = _handles[handle]
     box = box_of(item)
     left, top, right, bottom = box.x, box.y, box.x + box.width, box.y + box.height
-    parent = item.get_parent()
-    while parent and parent.get_role() != Atspi.Role.APPLICATION:
+    for parent in parents(item):
         if parent.get_role_name() in FRAMES and parent.get_component_iface():
             box = box_of(parent)
             left, top = max(left, box.x), max(top, box.y)
             right, bottom = min(right, box.x + box.width), min(bottom, box.y + box.height)
-        parent = parent.get_parent()
     if left >= right or top >= bottom:
         return None
     beside, above = windows.place_in(*origin) if origin else (0, 0)
@@ -425,7 +432,7 @@ def press(item, handle):
     """What GTK 3 carries out on request may open no dialog; what it carries out on a click may."""
     wait_for_guard(item)
     is_gtk3 = toolkit_of(item) in ("gtk3", "libreoffice")
-    is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click"
+    is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click" and not opens_popover(item)
     place = is_button and middle_in_sight(handle)
     hwnd = _handles[handle][1]
     focused = place and windows.active() == hwnd and focused_beside(item)
@@ -435,11 +442,15 @@ def press(item, handle):
         give_back_focus(focused, hwnd)
 
 
+def parents(item):
+    """From its nearest to its window."""
+    while (item := item.get_parent()) and item.get_role() != Atspi.Role.APPLICATION:
+        yield item
+
+
 def focused_beside(item):
     """What the user types into, in the window of a control, and where; None when the program does not tell."""
-    frame = item
-    while (parent := frame.get_parent()) and parent.get_role() != Atspi.Role.APPLICATION:
-        frame = parent
+    *_, frame = item, *parents(item)
     if not frame.get_collection_iface():
         return None
     every, no = Atspi.CollectionMatchType.ALL, Atspi.CollectionMatchType.NONE
@@ -474,7 +485,9 @@ def toggle(item, handle):
 
     was_on = is_on()
     press(item, handle)
-    expect(lambda: is_on() != was_on or has_gone(item))
+    # An entry of a menu tells of it when that opens again.
+    if handle not in _menus:
+        expect(lambda: is_on() != was_on or has_gone(item))
 
 
 def select(item, handle):
@@ -526,12 +539,41 @@ def is_menu_button(item):
     return bool(parent) and parent.get_role_name() in ("combo box", "push button")
 
 
+def popover_of(item):
+    """
+    What a control opens, or lies in. GTK 3 draws many menus into the window of their button, where the X server does not
+    see them.
+    """
+    if toolkit_of(item) != "gtk3":
+        return None
+    around = [item, *parents(item)]
+    popovers = (part for part in children(around[-1]) if opener_of(part))
+    return next((popover for popover in popovers if popover in around or opener_of(popover) == item), None)
+
+
+def opens_popover(item):
+    popover = popover_of(item)
+    return bool(popover) and opener_of(popover) == item
+
+
+def opener_of(popover):
+    return related(popover, Atspi.RelationType.POPUP_FOR)
+
+
+def is_open(popover):
+    try:
+        return not has_gone(popover)
+    except GLib.Error:
+        return False  # Its window has closed.
+
+
 def menu_of(item):
     return next((child for child in children(item.get_parent()) if child != item), item) if is_menu_button(item) else item
 
 
 def opens_menu(item, pattern):
-    if item.get_role_name() in ("menu", "combo box") or has(item, State.HAS_POPUP) or is_menu_button(item):
+    has_menu = item.get_role_name() in ("menu", "combo box") or has(item, State.HAS_POPUP)
+    if has_menu or is_menu_button(item) or opens_popover(item):
         return pattern != "focus"
     return item.get_role_name() == "menu item" and item.get_child_count() > 0
 
@@ -542,41 +584,78 @@ def in_open_menu(handle):
         opener, pattern = _menus[handle]
         USES[pattern](in_open_menu(opener), opener)
         expect(lambda: not has_gone(_handles[handle][0]), "the menu no longer has this entry")
+        if popover_of(_handles[handle][0]):
+            windows.wait_until(lambda: False, SLIDE_S)
     return item_of(handle)
+
+
+def takes_keyboard(handle, pattern):
+    return handle in _menus or opens_menu(item_of(handle), pattern) or pattern == "focus"
 
 
 def use(handle, pattern):
     """Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys."""
-    pauses.wait_for_pause(pattern == "focus" or handle in _menus or opens_menu(item_of(handle), pattern))
-    entries = use_now(handle, pattern)
-    return [told(entry, handle, pattern) for entry in entries]
+    pauses.wait_for_pause(takes_keyboard(handle, pattern))
+    return [told(entry, handle, pattern) for entry in use_now(handle, pattern)]
 
 
+def program_of(handle):
+    if handle not in _handles:
+        raise RuntimeError(GONE)
+    return windows.require(_handles[handle][1])["pid"]
+
+
+def behind_front(operation):
+    """Whatever the user has in front stays there."""
+
+    @functools.wraps(operation)
+    def run(handle, *arguments):
+        with front.kept(program_of(handle)):
+            return operation(handle, *arguments)
+
+    return run
+
+
+@behind_front
 def use_now(handle, pattern):
-    pid = windows.require(_handles[handle][1])["pid"] if handle in _handles else 0
-    known = [menu["hwnd"] for menu in windows.menus(pid)]
+    pid = program_of(handle)
+    popover = popover_of(_handles[handle][0])
+
+    def open_menus():
+        return [menu["hwnd"] for menu in windows.menus(pid)] + ([popover] if popover and is_open(popover) else [])
+
+    def has_closed():
+        return all(menu in known for menu in open_menus())
+
+    known = open_menus()
     entries = []
     try:
         is_entry = handle in _menus
         item = in_open_menu(handle)
-        before = [menu["hwnd"] for menu in windows.menus(pid)]
+        before = open_menus()
         may_open = opens_menu(item, pattern)
         USES[pattern](item, handle)
 
         def has_opened():
-            return any(menu["hwnd"] not in before for menu in windows.menus(pid))
+            return any(menu not in before for menu in open_menus())
 
-        if windows.wait_until(has_opened, MENU_S if may_open else 0):
+        # One that stays open shows other entries now.
+        if windows.wait_until(has_opened, MENU_S if may_open else 0) or (
+            is_entry and not windows.wait_until(has_closed, MENU_S)
+        ):
             _, hwnd, scale, place = _handles[handle]
-            found = walk(menu_of(item), 0, scale, place, windows.popups(pid) if place else [])
-            entries = list(itertools.islice((entry for entry in found if is_menu_entry(entry[1])), MAX_ENTRIES))
+            is_drawn = popover and popover not in known
+            found = walk(popover if is_drawn else menu_of(item), 0, scale, place, windows.popups(pid) if place else [])
+            shown = (entry for entry in found if (entry[1] in CONTROLS if is_drawn else is_menu_entry(entry[1])))
+            entries = list(itertools.islice(shown, MAX_ENTRIES))
             if is_gtk4(item):
                 # It passes over keys that are sent to a window alone, but each press of its button opens or closes a menu.
                 USES[pattern](item, handle)
-                windows.wait_until(lambda: all(menu["hwnd"] in known for menu in windows.menus(pid)), MENU_S)
-        elif is_entry:
-            windows.wait_until(lambda: all(menu["hwnd"] in known for menu in windows.menus(pid)), MENU_S)
+                windows.wait_until(has_closed, MENU_S)
     finally:
+        if popover and popover not in known and popover in open_menus():
+            do_action(opener_of(popover))
+            windows.wait_until(has_closed, MENU_S)
         acting.close_menus(pid, known)
     return entries
 
@@ -594,6 +673,7 @@ def told(entry, opener, pattern):
     return described(handle, role, states)
 
 
+@behind_front
 def choose(handle, wanted):
     """An entry of a list or of a drop-down list, by its text."""
     item = item_of(handle)
@@ -610,6 +690,7 @@ def choose(handle, wanted):
     expect(lambda: Atspi.Selection.is_child_selected(item, index))
 
 
+@behind_front
 def write(handle, text, replaces):
     item = item_of(handle)
     if not item.get_editable_text_iface():

@@ -151,12 +151,22 @@ def is_in(window, x, y):
     return window["x"] <= x < window["x"] + window["w"] and window["y"] <= y < window["y"] + window["h"]
 
 
+def above_of(hwnd):
+    """The window that a dialog belongs to, else 0."""
+    return (numbers(window_of(hwnd), "WM_TRANSIENT_FOR") or [0])[0]
+
+
+def is_of(hwnd, pid):
+    """Whether a program shows it, or another one does for it."""
+    window = find(hwnd)
+    owner = find(above_of(hwnd)) if window else None
+    return bool(window) and pid in (window["pid"], owner and owner["pid"])
+
+
 def opened(pid, known, is_dialog=False):
-    """A window that has come since: of this program, or of one that shows its dialogs for it."""
+    """A program's window that has come since."""
     for window in filter(None, (find(hwnd) for hwnd in managed() if hwnd not in known)):
-        above = (numbers(window_of(window["hwnd"]), "WM_TRANSIENT_FOR") or [0])[0]
-        owner = find(above) if above else None
-        if not window["minimized"] and pid in (window["pid"], owner and owner["pid"]) and (above or not is_dialog):
+        if not window["minimized"] and is_of(window["hwnd"], pid) and (not is_dialog or above_of(window["hwnd"])):
             return window
     return None
 
@@ -205,13 +215,18 @@ def window_at(x, y):
     return find(top.id)
 
 
+def ask_for_front(hwnd):
+    # 2: on behalf of the user, so that the window manager does not hold it back.
+    message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_ACTIVE_WINDOW"), data=(32, [2, 0, 0, 0, 0]))
+    root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    display.flush()
+
+
 def activate(hwnd):
     window = require(hwnd)
     if window["foreground"] and not window["minimized"]:
         return
-    # 2: on behalf of the user, so that the window manager does not hold it back.
-    message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_ACTIVE_WINDOW"), data=(32, [2, 0, 0, 0, 0]))
-    root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    ask_for_front(hwnd)
     if not wait_until(lambda: active() == hwnd and not require(hwnd)["minimized"]):
         raise RuntimeError(f'"{window["title"]}" did not come to the front')
     if window["minimized"]:

@@ -97,6 +97,19 @@ test("what the user types stays in their field while the agent uses the buttons 
   assert.isTrue((await dragged)[0]?.ok)
 })
 
+test("the user's window stays in front while a program behind it opens menus and dialogs", async (context) => {
+  const { display, act, done, read } = await openDesktop(context)
+  const bank = await openForm(display, "bank", "Bank portal", 600)
+  const isInFront = async () => assert.equal(await display.run("xdotool", "getactivewindow"), bank.hwnd)
+  assert.include((await act([{ type: "focus", window: "Travel" }]))[0]?.error, "allow_mouse")
+  const [opened] = await done([{ type: "click", name: "More" }], { ...mouse, window: "Travel" })
+  assert.deepEqual(opened?.entries, ["Tidy up"])
+  await isInFront()
+  await done([{ type: "click", name: "Tidy up" }], { ...mouse, window: "Travel" })
+  assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
+  await isInFront()
+})
+
 test("real keys and clicks arrive as they were meant", async (context) => {
   const { display, done, read, travel } = await openDesktop(context)
   const long = "\nGröße und Gewicht: 6000 ".repeat(240)
@@ -210,8 +223,10 @@ test.for([
 
 test("Esc stops steps in the background too, where the mouse stays the user's", async (context) => {
   const { display, act, travel } = await openDesktop(context)
+  await display.run("xdotool", "key", "Shift_L")
   const press = { type: "click", name: "Done" }
-  const running = act([press, { type: "wait", ms: 30_000 }, press])
+  // A menu waits until the user has left the keyboard.
+  const running = act([press, { type: "click", name: "File" }, press])
   await eventually(() => assert.include(travel.said, "done"))
   await display.run("xdotool", "mousemove_relative", "300", "300")
   await display.run("xdotool", "key", "Escape")

@@ -13,12 +13,21 @@ interface Place {
   readonly models: Models
 }
 
+interface StoredRecord {
+  readonly collection: string
+  readonly key: string
+  /** As JSON. */
+  readonly value: string
+}
+
 const shownCharacters = 60_000
+const mostAnswers = 3
 
 /** Lets documents with an app space work on their schedules: each time a model reads their records and writes new ones. */
 export class AppHandlers {
   readonly #place: Place
-  readonly #working = new Set<Promise<void>>()
+  /** By app. */
+  readonly #working = new Map<string, Promise<void>>()
   readonly #closing = new AbortController()
 
   constructor(place: Place) {
@@ -29,6 +38,8 @@ export class AppHandlers {
     const { db } = this.#place
     const now = this.#place.now()
     for (const app of db.all<AppRow>("select * from apps where next_run_at is not null")) {
+      // What falls due meanwhile is made up for afterwards.
+      if (this.#working.has(app.id)) continue
       const handler = parseJson(app.handler ?? "") as JsonRecord
       const due = nextRunByTheClock(handler, app.next_run_at!, now)
       const next_run_at = due > now ? due : nextRunAt(handler, true, now, due)
@@ -38,24 +49,31 @@ export class AppHandlers {
       const work = this.#run(app, textOf(handler.instructions)).catch((error) => {
         if (!this.#closing.signal.aborted) logDefect(`The scheduled run of the app ${app.id}`, error)
       })
-      this.#working.add(work)
-      void work.then(() => this.#working.delete(work))
+      this.#working.set(app.id, work)
+      void work.then(() => this.#working.delete(app.id))
     }
   }
 
   async stop(): Promise<void> {
     this.#closing.abort()
-    await Promise.all(this.#working)
+    await Promise.all(this.#working.values())
   }
 
   async #run(app: AppRow, instructions: string): Promise<void> {
-    const { db, now, models } = this.#place
-    const records = db
-      .all<{ collection: string; key: string; value: string }>(
-        "select collection, key, value from app_records where app = ? order by change",
-        app.id,
-      )
-      .map(({ collection, key, value }) => JSON.stringify({ collection, key, value: parseJson(value) }))
+    for (let answers = 1; answers <= mostAnswers; answers++) {
+      const seen = this.#records(app)
+      const written = await this.#ask(app, instructions, [...seen.values()])
+      if (this.#closing.signal.aborted || this.#store(app, seen, written, answers === mostAnswers)) return
+    }
+  }
+
+  #records({ id }: AppRow): Map<string, StoredRecord> {
+    const sql = "select collection, key, value from app_records where app = ? order by change"
+    return new Map(this.#place.db.all<StoredRecord>(sql, id).map((record) => [nameOf(record), record]))
+  }
+
+  async #ask(app: AppRow, instructions: string, seen: readonly StoredRecord[]): Promise<JsonRecord[]> {
+    const records = seen.map((record) => JSON.stringify({ ...record, value: parseJson(record.value) }))
     const system = `You keep the records of a small application. Its collections: ${app.collections}. Answer with nothing but a JSON list of the records to write: [{"collection", "key", "value"}]. An empty list changes nothing.`
     const task = `${instructions}\n\nThe records now, one a line:\n${records.join("\n").slice(0, shownCharacters)}`
     const messages: ModelMessage[] = [
@@ -63,18 +81,35 @@ export class AppHandlers {
       { role: "user", content: task },
     ]
     const patient = { spend() {}, waits() {} }
-    const text = await completeWhole(models, { model: SMALL_MODEL, messages }, this.#closing.signal, patient)
-    if (this.#closing.signal.aborted) return
-    const collections = listOf(parseJson(app.collections))
+    const question = { model: SMALL_MODEL, messages }
+    const text = await completeWhole(this.#place.models, question, this.#closing.signal, patient)
     const answer = parseJson(/\[[\s\S]*\]/.exec(text)?.[0] ?? "")
     if (!Array.isArray(answer)) throw new SyntaxError("The model has answered with no list of records.")
-    const written = answer.filter(isRecord)
-    db.transaction(() => {
-      if (!db.one("select 1 from apps where id = ?", app.id)) return
-      for (const { collection, key, value } of written) {
-        if (!collections.includes(collection) || !textOf(key)) continue
+    const collections = listOf(parseJson(app.collections))
+    return answer.filter(isRecord).filter(({ collection, key }) => collections.includes(collection) && textOf(key))
+  }
+
+  /**
+   * People go on working in the document while the model answers, and what they wrote stays. Answers false, with nothing
+   * stored, when the model has to look again; its last answer loses the records that have changed.
+   */
+  #store(app: AppRow, seen: Map<string, StoredRecord>, written: readonly JsonRecord[], isLast: boolean): boolean {
+    const { db, now } = this.#place
+    return db.transaction(() => {
+      // The owner has taken the task back.
+      if (!db.one("select 1 from apps where id = ? and handler = ?", app.id, app.handler)) return true
+      const current = this.#records(app)
+      const fresh = written.filter((record) => {
+        const name = nameOf(record)
+        return current.get(name)?.value === seen.get(name)?.value
+      })
+      if (fresh.length < written.length && !isLast) return false
+      for (const { collection, key, value } of fresh) {
         storeRecord(db, app.id, textOf(collection), textOf(key), value ?? null, now())
       }
+      return true
     })
   }
 }
+
+const nameOf = ({ collection, key }: JsonRecord | StoredRecord) => JSON.stringify([collection, key])

@@ -87,6 +87,33 @@ test("a document works on its schedule", async () => {
   await expect.poll(keys).toEqual(["new"])
 })
 
+test("what people write while the model works on their document stays", async () => {
+  const record = (note: string, isOverdue: boolean) => ({ collection: "tasks", key: "tax", value: { note, isOverdue } })
+  const answer = (note: string) => ({ text: JSON.stringify([record(note, true)]) })
+  const script = [
+    { when: { user: "Ask Ms Gray" }, steps: [answer("Ask Ms Gray")] },
+    { when: { user: "Mark overdue tasks" }, steps: [{ waitMs: 500 }, answer("")] },
+  ]
+  const folder = newFolder()
+  const first = await openServer({ folder, now: () => Date.parse("2026-03-02T08:00:00Z") })
+  const { client, kept } = openDevice(first)
+  await client.signup("ada@example.com", password)
+  const app = { document_id: await publish(client), collections: ["tasks"], connectors: [] }
+  const { id } = await answerOf<{ id: string }>(client.appProvision(app))
+  await client.appPutRecord(id, "tasks", "tax", record("", false).value)
+  const daily = { schedule_type: "daily", at_hour: 9, at_minute: 0, timezone: "UTC" }
+  await client.appSetHandler(id, { instructions: "Mark overdue tasks", enabled: true, ...daily })
+  await first.close()
+
+  const server = await openServer({ folder, script, now: () => Date.parse("2026-03-02T09:00:10Z") })
+  const later = openDevice(server, kept).client
+  await expect.poll(() => server.modelRequests.length).toBe(1)
+  await later.appPutRecord(id, "tasks", "tax", record("Ask Ms Gray", false).value)
+  await expect
+    .poll(() => later.appGetRecord(id, "tasks", "tax"))
+    .toMatchObject({ value: { note: "Ask Ms Gray", isOverdue: true } })
+})
+
 test("a document uses the apps that it was given, and no other one", async () => {
   const testApps = ["mail", "bank"].map((id) => ({
     id,

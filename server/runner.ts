@@ -1,4 +1,5 @@
 import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
+import { messageOf } from "../common/failure.ts"
 import { textOf } from "../common/json.ts"
 import { type Automation, automationById, automationsWhere, limitRefusal, spendCredits } from "./automations.ts"
 import { CloudTools } from "./cloudTools.ts"
@@ -202,12 +203,21 @@ export class Runner {
     const { db, now } = this.#place
     const automation = automationById(db, id)
     if (!automation?.fields.loop_enabled || progress.iteration >= Number(automation.fields.loop_max_iterations)) return
-    if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous, signal))) return
+    let problem: string | null = null
+    try {
+      if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous, signal))) return
+    } catch (error) {
+      // After a break the next round is judged instead.
+      if (!signal.aborted) problem = `The loop has ended: no model could tell whether to go on. ${messageOf(error)}`
+    }
     const current = automationById(db, id)
     if (!current) return
     // A round beyond the limit is queued too: it ends at once, and the list of runs says why the loop is over.
     if (current.paused_at >= Date.parse(progress.created_at) && !limitRefusal(db, id)) return
-    queueRun(db, current, { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous }, now())
+    const start = { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous } as const
+    const next = queueRun(db, current, start, now())
+    // Going on would cost money. Like the limit, it says so in the list of runs.
+    if (problem) saveRun(db, { ...runById(db, next.id)!, progress: finished(next, "failed", this.#at(), problem) })
   }
 
   async #isDone({ id, fields, paused_at }: Automation, result: string, signal: AbortSignal): Promise<boolean> {
@@ -218,19 +228,14 @@ export class Runner {
     if (rules.length === 0) return false
     const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
     const body = { model: fields.model, messages: [{ role: "user", content: question }] }
-    try {
-      const { text } = await complete(this.#place.models, body, signal, {
-        spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
-        waits: (reason) => {
-          const isOff = automationById(this.#place.db, id)?.paused_at !== paused_at
-          if (reason && isOff) throw new StepEnded(stopped)
-        },
-      })
-      return /^\W*yes\b/i.test(text)
-    } catch {
-      // Nobody can tell whether to go on, and going on costs money. After a break the next round is judged instead.
-      return !signal.aborted
-    }
+    const { text } = await complete(this.#place.models, body, signal, {
+      spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
+      waits: (reason) => {
+        const isOff = automationById(this.#place.db, id)?.paused_at !== paused_at
+        if (reason && isOff) throw new StepEnded(stopped)
+      },
+    })
+    return /^\W*yes\b/i.test(text)
   }
 
   #at = (): string => new Date(this.#place.now()).toISOString()

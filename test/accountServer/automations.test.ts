@@ -283,6 +283,19 @@ test("an automation repeats with its result until its goal is reached, or its mo
   assert.deepInclude(routines[1], { status: "paused", enabled: false, next_run_at: null })
 })
 
+test("a loop whose goal nobody can judge ends, and its last run says why", async () => {
+  const refused = { when: { user: "Goal: three" }, steps: [{ refuse: 402, detail: "No money left." }] }
+  const server = await openServer({ script: [refused, says("Count", "two")] })
+  const ada = await signUp(server, "ada")
+  const loop = { loop_enabled: true, loop_max_iterations: 9, loop_goal: "three" }
+  const { id } = await create(ada, [step("One", "Count")], loop)
+  await start(ada, id)
+  const errors = async () =>
+    (await answerOf<{ runs: WorkflowRun[] }>(ada.routineRuns(id))).runs.map(({ error }) => error)
+  const why = "The loop has ended: no model could tell whether to go on. No money left."
+  await expect.poll(errors).toEqual([why, null])
+})
+
 test("a loop goes on although the server has ended while its goal was judged", async () => {
   const folder = newFolder()
   const judged = (...steps: ScriptTurn["steps"]) => ({ when: { user: "Goal: three" }, steps })

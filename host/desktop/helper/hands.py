@@ -7,6 +7,7 @@ from Xlib import X, XK, display as xdisplay
 from Xlib.ext import record, xtest
 from Xlib.protocol import rq
 
+import idle
 import windows
 from keyboard import Keyboard, keysym_of
 from lines import say
@@ -100,12 +101,9 @@ def is_keyboard_free():
     return _is_keyboard_free
 
 
-def is_user_at_rest(seconds):
-    """Without any input but ours. Not every desktop tells."""
-    if not display.has_extension("MIT-SCREEN-SAVER"):
-        return False
-    idle_s = root.screensaver_query_info().idle / 1000
-    return idle_s >= min(seconds, time.monotonic() - _last_sent - 0.02)
+def is_user_at_rest(seconds, kind=idle.INPUT):
+    """Whether there has been no input for so long, or none but ours."""
+    return idle.idle_s(kind) >= min(seconds, time.monotonic() - _last_sent - 0.02)
 
 
 def watch(minds_mouse):

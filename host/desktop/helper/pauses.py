@@ -4,6 +4,7 @@ import time
 from Xlib import X
 
 import hands
+import idle
 import windows
 
 PATIENCE_S = 20
@@ -39,8 +40,7 @@ def wait_for_pause(takes_keyboard=False):
         if holds_key(now) or windows.root.query_pointer().mask & BUTTONS:
             quiet_since = now
             return False
-        # A mouse that is only moved does no harm.
-        return hands.is_user_at_rest(pause_s) or now - quiet_since >= pause_s
+        return hands.is_user_at_rest(pause_s, idle.KEYBOARD) or now - quiet_since >= pause_s
 
     if windows.wait_until(has_paused, PATIENCE_S):
         return

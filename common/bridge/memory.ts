@@ -31,8 +31,7 @@ export const memory = {
     save: request<(input: MemoryNoteInput) => HostResult<{ meta: MemoryNote }>>(),
     remove: request<(name: string, vaultId?: string) => HostResult>(),
     cloudNotes: request<() => CloudNotes>(),
-    /** Null: the document is of no note here. */
-    setCloudNote: request<(documentId: string, note: CloudNote | null) => void>(),
+    setCloudNote: request<(documentId: string, note: CloudNote) => void>(),
     search: request<(query: MemorySearchRequest) => readonly MemorySearchHit[]>(),
     recall: request<(query: MemoryRecallRequest) => MemoryRecall>(),
     config: request<() => MemoryConfig>(),

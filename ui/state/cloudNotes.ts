@@ -10,7 +10,8 @@ import { quietly } from "./quietly.ts"
 import type { GetState } from "./slice.ts"
 
 // Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them. A document
-// belongs to a note once one was made from the other here: names and vaults of two computers may be the same by chance.
+// belongs to a note once one was made from the other here, and a note to one document. Names and vaults of two computers
+// may be the same by chance, so otherwise only an equal text tells that they belong together. In doubt both stay.
 
 type DocumentId = Pick<CollabDocument, "id">
 
@@ -28,56 +29,65 @@ const isCalled = (note: CloudNote | undefined, name: string, vaultId: string | u
   typeof note?.name === "string" && note.vaultId === vaultId && foldedName(note.name) === foldedName(name)
 
 /**
- * The notes here that have documents. One that another program has renamed is known by the text that both had last, and so
- * is one that an earlier version of this application went by the name of.
+ * The notes here that have documents. Those of an earlier version of this application, and those of a folder that was moved,
+ * are known by the text that both had last.
  */
 export async function loadCloudNotes(get: GetState, documents: readonly CollabDocument[]): Promise<CloudNotes> {
-  const { memoryNotes, memoryVaults } = get()
   const { exchangedTexts } = getBridge() ?? {}
   const notes = await notedNotes()
-  const isListed = (note: CloudNote) =>
-    memoryNotes.some(({ name, vaultId }) => name === note.name && vaultId === note.vaultId)
-  for (const document of documents.filter(({ kind }) => kind === "memory")) {
-    const noted = notes[document.id]
-    if (noted && (noted.name === null || isListed(noted) || (await textHere(noted)) !== null)) continue
-    const said = noteSaidBy(document, memoryVaults[0]?.id)
-    const { vaultId } = noted ?? said
+  for (const document of documents) {
+    if (document.kind !== "memory" || isNoted(get, notes[document.id])) continue
+    const said = noteSaidBy(document, get().memoryVaults[0]?.id)
     const last =
       (await exchangedTexts?.get?.(keyOf(document))) ??
-      (await exchangedTexts?.get?.(`memory/${vaultId}/${said.name.toLowerCase()}`))
+      (await exchangedTexts?.get?.(`memory/${said.vaultId}/${said.name.toLowerCase()}`))
     if (last?.cloudId !== document.id || !last.text.trim()) continue
-    const isFree = (name: string) => !Object.values(notes).some((note) => isCalled(note, name, vaultId))
-    const others = memoryNotes.filter((note) => note.vaultId === vaultId && isFree(note.name))
-    const name = await nameOfText(last.text.trim(), others, said)
-    if (!name) continue
+    const { name, isHere } = await placeOf(said, last.text)
+    if (!isHere) continue
     await exchangedTexts?.put?.(keyOf(document), last)
-    await noteDocument(document, { vaultId, name, ...(name === said.name && { cloudName: name }) })
+    await noteDocument(document, { ...said, name, cloudName: said.name })
   }
   return notedNotes()
 }
 
-/** A note with the document's name may have been changed since, but not beyond recognition. */
-async function nameOfText(last: string, notes: readonly MemoryNote[], said: CloudNote): Promise<string | undefined> {
-  const lines = last.split("\n").filter((line) => line.trim())
-  for (const { name, vaultId = "", bytes } of notes) {
-    const isNamesake = name === said.name
-    if (!isNamesake && bytes !== last.length) continue
-    const text = (await textHere({ name, vaultId }))?.trim() ?? ""
-    if (text === last || (isNamesake && text.split("\n").some((line) => lines.includes(line)))) return name
+/** Not when its vault has another folder now. */
+const isNoted = (get: GetState, note: CloudNote | undefined): note is CloudNote =>
+  note !== undefined && (note.name === null || get().memoryVaults.some(({ id }) => id === note.vaultId))
+
+/** The note without a document that has the text, under the name or beside others of that name, or where one can be made. */
+async function placeOf({ vaultId, name }: NamedNote, text: string): Promise<{ name: string; isHere: boolean }> {
+  const notes = Object.values(await notedNotes())
+  for (let number = 0; ; number++) {
+    const wanted = number === 0 ? name : withEnding(name, number === 1 ? " (cloud)" : ` (cloud ${number})`)
+    const here = await noteHere({ vaultId, name: wanted })
+    if (!here) return { name: wanted, isHere: false }
+    const isFree = !notes.some((note) => isCalled(note, here.name, vaultId))
+    if (isFree && here.content.trim() === text.trim()) return { name: here.name, isHere: true }
   }
-  return undefined
+}
+
+/** A name has a greatest length. */
+function withEnding(name: string, ending: string): string {
+  const letters = [...sanitizeNoteName(name)]
+  while (!sanitizeNoteName(letters.join("") + ending).endsWith(ending)) letters.pop()
+  return letters.join("") + ending
 }
 
 const notedNotes = async (): Promise<CloudNotes> => (await getBridge()?.memory?.cloudNotes?.()) ?? {}
 
-const noteDocument = async ({ id }: DocumentId, note: CloudNote | null) => getBridge()?.memory?.setCloudNote?.(id, note)
+const noteDocument = async ({ id }: DocumentId, note: CloudNote) => getBridge()?.memory?.setCloudNote?.(id, note)
+
+interface NamedNote {
+  readonly vaultId: string
+  readonly name: string
+}
 
 /** Earlier versions had the name in the local id, and the earliest of them only knew the first vault. */
-function noteSaidBy(document: CollabDocument, firstVaultId = "") {
+function noteSaidBy(document: CollabDocument, firstVaultId = ""): NamedNote {
   const meta = metaOf(document)
   const vaultId = textOf(meta.vault)
   const name = "name" in meta ? textOf(meta.name) : (!vaultId && document.local_id) || document.title
-  return { vaultId: vaultId || firstVaultId, name, cloudName: name }
+  return { vaultId: vaultId || firstVaultId, name }
 }
 
 /** Writes changed cloud notes into the vaults here, and answers how many. Those of vaults that are not set up stay away. */
@@ -86,7 +96,7 @@ export async function takeCloudNotes(
   documents: readonly CollabDocument[],
   vaultIds: readonly string[],
 ): Promise<number> {
-  // Another program may have renamed one just now.
+  // Another program may have renamed or deleted one just now.
   if (documents.length > 0) await get().loadMemory()
   const notes = await loadCloudNotes(get, [...get().cloudDocs, ...documents])
   const isNew = ({ id }: CollabDocument) => Number(!(id in notes))
@@ -100,29 +110,37 @@ export async function takeCloudNotes(
 }
 
 async function takeCloudNote(get: GetState, document: CollabDocument, vaultIds: readonly string[]): Promise<boolean> {
-  const notes = await notedNotes()
-  const noted = notes[document.id]
-  const said = noted ?? noteSaidBy(document, vaultIds[0])
-  if (!said.name || !vaultIds.includes(said.vaultId)) return false
-  const note = noted ?? { ...said, name: (await noteHere(said))?.name ?? sanitizeNoteName(said.name) }
-  if (!noted) await noteDocument(document, note)
-  const content = document.content ?? ""
-  const copy = noteCopy(get, document, note)
-  const isHere = (await copy.read()) !== null
-  // Gone here, and deleted at another computer.
-  if (!isHere && !noteSaidBy(document).name) return false
-  if (!isHere) {
-    await copy.write(content, true, "")
-    await noteExchanged(copy, content)
-    // Whichever note had the name before is gone: its document comes as a new one when it changes.
-    for (const id of Object.keys(notes)) {
-      if (id === document.id || !isCalled(notes[id], note.name ?? "", note.vaultId)) continue
-      await noteDocument({ id }, null)
-      await forgetExchanged(keyOf({ id }))
-    }
+  const { content = "" } = document
+  const note = (await notedNotes())[document.id]
+  const said = noteSaidBy(document, vaultIds[0])
+  const { vaultId, name } = note ?? said
+  // Without a name it was deleted, here or at another computer.
+  if (!name || !vaultIds.includes(vaultId)) return false
+  if (!note) return content.trim() !== "" && keepAsNote(get, document, said)
+  const exchange = await exchangeText(noteCopy(get, document, note), { text: () => content })
+  return (await takeNewName(document)) || exchange !== "unchanged"
+}
+
+/** Gives the document a note of its own, and answers whether that had to be written. */
+async function keepAsNote(get: GetState, document: CollabDocument, said: NamedNote): Promise<boolean> {
+  const { content = "" } = document
+  const { vaultId } = said
+  const place = await placeOf(said, content)
+  let { name } = place
+  const isBeside = name !== said.name
+  if (!place.isHere) {
+    const facts = { ...factsOf(document), ...(isBeside && { pinned: false }) }
+    name = await save({ ...facts, vaultId, name, content, mustBeNew: true })
   }
-  const exchange = await exchangeText(copy, { text: () => content })
-  return (await takeNewName(document)) || !isHere || exchange !== "unchanged"
+  const note = { vaultId, name, cloudName: said.name }
+  await noteDocument(document, note)
+  await noteExchanged(noteCopy(get, document, note), content)
+  if (isBeside && !place.isHere) {
+    await get().loadMemory()
+    const text = `The note “${said.name}” differs here and in the cloud. The cloud’s text is kept as “${name}”.`
+    get().pushToast({ kind: "warn", text })
+  }
+  return !place.isHere
 }
 
 /** A name that the note has got here stands, and so does its old one while the new one is another note's. */
@@ -140,7 +158,8 @@ async function takeNewName(document: CollabDocument): Promise<boolean> {
 /** Gives documents the new names of their notes, also of those that were renamed without the server. */
 export async function tellNewNames(get: GetState): Promise<void> {
   const notes = await notedNotes()
-  const untold = get().cloudDocs.filter(({ id }) => notes[id] && notes[id].cloudName === undefined)
+  const isUntold = (note: CloudNote | undefined) => isNoted(get, note) && note.cloudName === undefined
+  const untold = get().cloudDocs.filter(({ id }) => isUntold(notes[id]))
   for (const document of untold) await quietly(tellNewName(get, document, notes[document.id]!))
   if (untold.length > 0) await get().loadCloudDocs()
 }
@@ -151,6 +170,8 @@ async function tellNewName(get: GetState, document: CollabDocument, note: CloudN
   // What others have written there does not come back to the one who writes last.
   if (note.name) await quietly(exchangeText(noteCopy(get, whole, note), { text: () => content }))
   else await forgetExchanged(keyOf(document))
+  const isLatest = async () => (await notedNotes())[document.id]?.name === note.name
+  if (!(await isLatest())) return
   await callServer("upsertCloudDoc", {
     kind: "memory",
     local_id: whole.local_id ?? "",
@@ -161,8 +182,7 @@ async function tellNewName(get: GetState, document: CollabDocument, note: CloudN
     meta_json: JSON.stringify({ ...metaOf(whole), vault: note.vaultId, name: note.name }),
   } satisfies CloudDocumentInput)
   // It may have got yet another one meanwhile.
-  const isLatest = (await notedNotes())[document.id]?.name === note.name
-  if (isLatest) await noteDocument(document, { ...note, cloudName: note.name ?? "" })
+  if (await isLatest()) await noteDocument(document, { ...note, cloudName: note.name ?? "" })
 }
 
 /** Saves a note to the cloud, with whatever has been written there since the last time. */
@@ -171,7 +191,7 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
   const { name } = await read()
   const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
   const find = async () => cloudNoteIn(documents, await loadCloudNotes(get, documents), name, vaultId)
-  const found = await find()
+  const found = (await find()) ?? (await findSameText(get, documents, await read()))
   const whole = found && (await callServer<CollabDocument>("collabGetDoc", found.id))
   if (whole) await exchangeText(noteCopy(get, whole, { name, vaultId }), { text: () => whole.content ?? "" })
   // One whose text had nothing in common with the note's has got a note of its own.
@@ -193,6 +213,25 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
   else await noteDocument(stored, { vaultId, name, cloudName })
 }
 
+/** A document that another computer, or an upload whose answer was lost, has made of the same text. */
+async function findSameText(
+  get: GetState,
+  documents: readonly CollabDocument[],
+  { name, vaultId = "", content }: MemoryNote & { readonly content: string },
+): Promise<CollabDocument | undefined> {
+  const notes = await notedNotes()
+  for (const document of documents) {
+    const said = noteSaidBy(document, get().memoryVaults[0]?.id)
+    if (document.kind !== "memory" || isNoted(get, notes[document.id]) || !isCalled(said, name, vaultId)) continue
+    const whole = await callServer<CollabDocument>("collabGetDoc", document.id)
+    if (whole.content?.trim() !== content.trim()) continue
+    await noteDocument(document, { vaultId, name, cloudName: said.name })
+    await noteExchanged(noteCopy(get, whole, { name, vaultId }), whole.content)
+    return document
+  }
+  return undefined
+}
+
 const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
 
 const keyOf = ({ id }: DocumentId): string => `memory/${id}`
@@ -201,16 +240,23 @@ const noteHere = async ({ name, vaultId }: CloudNote) => (name ? getBridge()?.me
 
 const textHere = async (note: CloudNote) => (await noteHere(note))?.content ?? null
 
+/** The vault checks every field that it is given. */
+function factsOf(document: CollabDocument) {
+  const { type, scope, tags, pinned } = metaOf(document)
+  return { type, scope, tags, pinned } as Pick<MemoryNoteInput, "type" | "scope" | "tags" | "pinned">
+}
+
+/** Answers the name that the note has got. */
+async function save(input: MemoryNoteInput): Promise<string> {
+  const saved = await getBridge()?.memory?.save?.(input)
+  if (!saved?.ok) throw new Error(saved?.error || "Save failed.")
+  return saved.meta.name
+}
+
 function noteCopy(get: GetState, document: CollabDocument, note: CloudNote): LocalCopy {
   const { vaultId } = note
   const name = note.name ?? ""
-  const { type, scope, tags, pinned } = metaOf(document)
-  // The vault checks every field that it is given.
-  const facts = { type, scope, tags, pinned } as Pick<MemoryNoteInput, "type" | "scope" | "tags" | "pinned">
-  async function save(input: MemoryNoteInput): Promise<void> {
-    const saved = await getBridge()?.memory?.save?.({ ...input, vaultId })
-    if (!saved?.ok) throw new Error(saved?.error || "Save failed.")
-  }
+  const facts = factsOf(document)
   return {
     key: keyOf(document),
     cloudId: document.id,
@@ -218,21 +264,11 @@ function noteCopy(get: GetState, document: CollabDocument, note: CloudNote): Loc
     isFile: false,
     isReadOnly: false,
     read: () => textHere(note),
-    write: (content, withFacts) => save({ ...(withFacts && facts), name, content }),
-    // Two notes of one name may have nothing to do with each other, and links here mean the one that is here.
+    write: async (content, withFacts) => void (await save({ ...(withFacts && facts), vaultId, name, content })),
+    // Links here mean the note that is here.
     async keepBoth(local, cloud) {
-      if (cloud.trim() === local.trim() || !cloud.trim()) return local
-      const isTaken = async (other: string) => {
-        const text = await textHere({ vaultId, name: other })
-        return text !== null && text.trim() !== cloud.trim()
-      }
-      let beside = `${name} (cloud)`
-      for (let number = 2; await isTaken(beside); number++) beside = `${name} (cloud ${number})`
-      await save({ ...facts, pinned: false, name: beside, content: cloud })
-      await noteDocument(document, { vaultId, name: beside, cloudName: noteSaidBy(document).name })
-      await get().loadMemory()
-      const text = `The note “${name}” differs here and in the cloud. The cloud’s text is kept as “${beside}”.`
-      get().pushToast({ kind: "warn", text })
+      const isOther = cloud.trim() !== "" && cloud.trim() !== local.trim()
+      if (isOther) await keepAsNote(get, document, { vaultId, name: noteSaidBy(document).name || name })
       return local
     },
   }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs"
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
@@ -141,6 +141,32 @@ test("a note's cloud copy goes along with its new name, and a new note of the ol
   await save({ name: "Pricing", content: "Begun anew." })
   await app.page(`${store}.uploadMemoryNoteToCloud("Pricing", ${JSON.stringify(own.id)})`)
   assert.deepEqual(notesOf(own).sort(), ["Prices.md: Client A pays 100.", "Pricing.md: Begun anew."])
+})
+
+test("a note of another folder, and one that follows a deleted file, get cloud copies of their own", async () => {
+  const other = join(app.work, "Client C")
+  mkdirSync(other)
+  writeFileSync(join(other, "Prices.md"), "Client C pays 70.")
+  const pointAt = async (folder: string) => {
+    await app.choose({ folder })
+    await app.page(`${store}.pickMemoryVault(${JSON.stringify(own.id)})`)
+  }
+  const upload = () => app.page(`${store}.uploadMemoryNoteToCloud("Prices", ${JSON.stringify(own.id)})`)
+  await pointAt(other)
+  await upload()
+  rmSync(join(other, "Prices.md"))
+  const note = { name: "Prices", content: "Client D pays 80.", vaultId: own.id }
+  await app.page(`${store}.saveMemoryNote(${JSON.stringify(note)})`)
+  await upload()
+  await pointAt(own.path)
+  await upload()
+  const prices = (await cloudNotes()).filter((text) => text.includes("pays"))
+  assert.deepEqual(prices, [
+    "Client B: Client B pays 300.",
+    "Memory: Client A pays 100.",
+    "Memory: Client C pays 70.",
+    "Memory: Client D pays 80.",
+  ])
 })
 
 test("what was typed into a note waits for the folder of its vault, and shows in no other", async () => {

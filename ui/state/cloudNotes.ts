@@ -35,9 +35,10 @@ const isCalled = (note: CloudNote | undefined, name: string, vaultId: string | u
 export async function loadCloudNotes(get: GetState, documents: readonly CollabDocument[]): Promise<CloudNotes> {
   const { exchangedTexts } = getBridge() ?? {}
   const notes = await notedNotes()
-  for (const document of documents) {
+  const [firstVault] = get().memoryVaults
+  for (const document of firstVault ? documents : []) {
     if (document.kind !== "memory" || isNoted(get, notes[document.id])) continue
-    const said = noteSaidBy(document, get().memoryVaults[0]?.id)
+    const said = noteSaidBy(document, firstVault?.id)
     const last =
       (await exchangedTexts?.get?.(keyOf(document))) ??
       (await exchangedTexts?.get?.(`memory/${said.vaultId}/${said.name.toLowerCase()}`))
@@ -71,6 +72,15 @@ function withEnding(name: string, ending: string): string {
   const letters = [...sanitizeNoteName(name)]
   while (!sanitizeNoteName(letters.join("") + ending).endsWith(ending)) letters.pop()
   return letters.join("") + ending
+}
+
+/** A folder that computers share brings a note's later text, and its cloud document an earlier one. */
+function hasLinesOf(text: string, earlier: string): boolean {
+  const lines = new Set(text.split("\n"))
+  return earlier
+    .trim()
+    .split("\n")
+    .every((line) => lines.has(line))
 }
 
 const notedNotes = async (): Promise<CloudNotes> => (await getBridge()?.memory?.cloudNotes?.()) ?? {}
@@ -128,6 +138,7 @@ async function keepAsNote(get: GetState, document: CollabDocument, said: NamedNo
   const place = await placeOf(said, content)
   let { name } = place
   const isBeside = name !== said.name
+  if (isBeside && !place.isHere && hasLinesOf((await textHere(said)) ?? "", content)) return false
   if (!place.isHere) {
     const facts = { ...factsOf(document), ...(isBeside && { pinned: false }) }
     name = await save({ ...facts, vaultId, name, content, mustBeNew: true })

@@ -34,10 +34,10 @@ const rights: Readonly<Record<string, ToolRights>> = {
   read_app_data: { may: "read" },
   read_docx: { may: "read", paths: ["path"] },
   read_file: { may: "read", paths: ["path"] },
-  read_memory: { may: "read" },
+  read_memory: { may: "read", paths: [] },
   read_pdf: { may: "read", paths: ["path"] },
   read_routine_runs: { may: "read" },
-  search_memory: { may: "read" },
+  search_memory: { may: "read", paths: [] },
   view_artifact: { may: "read" },
   view_image: { may: "read", paths: ["path"] },
   web_search: { may: "read" },
@@ -68,22 +68,50 @@ const rights: Readonly<Record<string, ToolRights>> = {
   write_xlsx: { may: "write", paths: ["path"] },
   run_shell: { may: "shell", paths: ["cwd"] },
   // They ask for themselves, change nothing of the user's, or are meant to work silently.
+  arrange_workspace: { may: "exempt" },
   ask_linked_chat: { may: "exempt" },
   ask_user: { may: "exempt" },
   autopilot_status: { may: "exempt" },
   browser_close: { may: "exempt" },
+  change_setting: { may: "exempt" },
+  close_targets: { may: "exempt" },
   corpus_extract: { may: "exempt" },
+  create_workflow: { may: "exempt" },
   desktop_setup: { may: "exempt" },
+  focus_target: { may: "exempt" },
+  link_chats: { may: "exempt" },
+  list_models: { may: "exempt" },
+  list_routines: { may: "exempt" },
+  list_targets: { may: "exempt" },
+  list_workflows: { may: "exempt" },
+  manage_chats: { may: "exempt" },
+  manage_groups: { may: "exempt" },
+  manage_library: { may: "exempt" },
+  manage_projects: { may: "exempt" },
+  move_chats: { may: "exempt" },
+  navigate: { may: "exempt" },
   plan: { may: "exempt" },
+  read_chat: { may: "exempt" },
+  read_events: { may: "exempt" },
+  read_library: { may: "exempt" },
+  read_targets: { may: "exempt" },
+  rename_target: { may: "exempt" },
   request_sign_in: { may: "exempt" },
   rewrite_text: { may: "exempt" },
   run_tools: { may: "exempt" },
   run_workflow: { may: "exempt" },
-  save_memory: { may: "exempt" },
+  save_memory: { may: "exempt", paths: [] },
+  schedule_workflow: { may: "exempt" },
+  search_conversations: { may: "exempt" },
+  send_to_targets: { may: "exempt" },
+  set_chat_config: { may: "exempt" },
+  spawn_chats: { may: "exempt" },
+  spawn_terminals: { may: "exempt" },
   sub_agents: { may: "exempt" },
   suggest_task: { may: "exempt" },
   todo_write: { may: "exempt" },
-  update_memory: { may: "exempt" },
+  update_memory: { may: "exempt", paths: [] },
+  workspace_map: { may: "exempt" },
   write_task: { may: "exempt" },
 }
 
@@ -118,8 +146,16 @@ const isForeignTool = (name: string): boolean => name.startsWith("app__") || nam
 export const pathNamesOf = (name: string): readonly string[] | undefined => rightsOf.get(name)?.paths
 
 /** The paths on this computer that a call names. What other tools call a path is their own affair. */
-export function pathArguments(name: string, args: JsonRecord): readonly string[] {
-  return (pathNamesOf(name) ?? []).flatMap((path) => textsAt(args, path.split("."))).filter(Boolean)
+export const pathArguments = (name: string, args: JsonRecord): readonly string[] =>
+  namedPaths(name, args).map(({ path }) => path)
+
+/** The same, each with the name of its argument. */
+export function namedPaths(name: string, args: JsonRecord): readonly { argument: string; path: string }[] {
+  return (pathNamesOf(name) ?? []).flatMap((argument) =>
+    textsAt(args, argument.split("."))
+      .filter(Boolean)
+      .map((path) => ({ argument, path })),
+  )
 }
 
 function textsAt(value: unknown, [name, ...inner]: readonly string[]): readonly string[] {

@@ -2,8 +2,9 @@ import { tmpdir } from "node:os"
 import { assert, test } from "vitest"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { hasAccessClass, pathNamesOf } from "../../common/tools/access.ts"
-import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { number, type Parameter, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { secretOf } from "../credentials/hiddenText.ts"
+import { MEMORY_TOOL_SCHEMAS } from "../memory/index.ts"
 import { toolSchemas } from "./index.ts"
 import { createRouter, type ToolCall } from "./router.ts"
 import { hostTool } from "./tool.ts"
@@ -90,17 +91,39 @@ const calls: [string, ToolCall, ToolResult][] = [
 ]
 test.each(calls)("a tool %s", async (_name, call, answer) => assert.deepEqual(await dispatch(call), answer))
 
-test("every offered tool says what it may do and which of its arguments are paths", () => {
-  const schemas = toolSchemas().map((schema) => schema.function)
+/** Texts that are no paths, or lead nowhere but into the working folder. */
+const noPaths =
+  /^(append|author|background|body|bullets|color|command|content|date|description|field|find|format|glob|id|image|insert_after|insert_before|made_from|markdown|name|note|notes|op|pages|pattern|query|replace|rows|subtitle|tags|text|title|url|value|vault|with)$/
+
+test("every offered tool says in common/tools/access.ts what it may do and which of its arguments are paths", () => {
+  const schemas = [...toolSchemas(), ...MEMORY_TOOL_SCHEMAS].map((schema) => schema.function)
   assert.includeMembers(
     schemas.map(({ name }) => name),
-    ["list_dir", "read_file", "grep"],
+    ["list_dir", "read_file", "grep", "save_memory"],
   )
   for (const { name, parameters } of schemas) {
-    assert.isTrue(hasAccessClass(name), name)
+    assert.isTrue(hasAccessClass(name), `${name} is missing in common/tools/access.ts, and would run without asking`)
     const paths = pathNamesOf(name)
-    assert.isDefined(paths, `${name}: an empty list says that none of its arguments is a path`)
-    const named = paths.map((path) => path.split(".")[0])
-    assert.includeMembers(Object.keys(parameters.properties as object), named, name)
+    assert.isDefined(
+      paths,
+      `${name} needs \`paths\` in common/tools/access.ts: [] when none of its arguments is a path`,
+    )
+    const texts = textArgumentsOf(parameters)
+    assert.includeMembers(texts, [...paths], name)
+    assert.deepEqual(
+      texts.filter((argument) => !paths.includes(argument) && !noPaths.test(argument.split(".").at(-1)!)),
+      [],
+      `${name} takes these texts. Those that are paths belong into its \`paths\` in common/tools/access.ts, or they leave the working folder without asking; the others into \`noPaths\` above`,
+    )
   }
 })
+
+/** By name, as `paths` names them: "edits.from" is the `from` of each of the `edits`. */
+function textArgumentsOf(parameter: Parameter, name = ""): readonly string[] {
+  const { type, properties = {}, items, anyOf = [] } = parameter
+  const inner = [...(items ? [items] : []), ...anyOf].flatMap((one) => textArgumentsOf(one, name))
+  const fields = Object.entries(properties).flatMap(([field, one]) =>
+    textArgumentsOf(one, name ? `${name}.${field}` : field),
+  )
+  return [...(type === "string" && !parameter.enum ? [name] : []), ...inner, ...fields]
+}

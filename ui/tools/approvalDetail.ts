@@ -1,5 +1,5 @@
 import { asText, type JsonRecord } from "../../common/json.ts"
-import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
+import { accessClassOf, namedPaths } from "../../common/tools/access.ts"
 import { describeBrowserActions, describeDesktopActions } from "../../common/tools/describeActions.ts"
 import { describeArgument, longLast } from "../../common/tools/describeArguments.ts"
 import { shownCommand } from "../../common/tools/risk.ts"
@@ -20,11 +20,19 @@ export function approvalDetailLine(name: string, args: JsonRecord, around: CallS
   return longLast(lines).join("\n")
 }
 
+/** What a path is to the call, by the name of its argument. */
+const pathLabels = new Map([
+  ["path", ""],
+  ["cwd", "in "],
+  ["out", "to "],
+  ["to", "to "],
+  ["edits.from", "from "],
+])
+
 /** The real place of each path that a link leads elsewhere. */
 function pathLines(name: string, args: JsonRecord, { folder = "", titleOf }: CallSurroundings): readonly string[] {
-  const lines = pathArguments(name, args).map((path) => {
-    const label =
-      path === asText(args.path) ? "" : path === asText(args.cwd) ? "in " : path === asText(args.out) ? "to " : "from "
+  const lines = namedPaths(name, args).map(({ argument, path }) => {
+    const label = pathLabels.get(argument) ?? `${argument}: `
     const place = placeOf(args, path)
     if (place === null) return `${label}${inOneLine(path)} → a link that leads nowhere`
     const way = `${inOneLine(path)}${isAsWritten(path, place, args, folder) ? "" : ` → ${inOneLine(place)}`}`
@@ -44,8 +52,6 @@ function isAsWritten(path: string, place: string, args: JsonRecord, folder: stri
   return place === path || plain(place) === plain(`${placeOf(args, start) ?? start}${rest}`)
 }
 
-const PATHS = ["path", "cwd", "out"]
-
 function otherLines(name: string, args: JsonRecord, { titleOf }: CallSurroundings): readonly string[] {
   if (name === "run_shell") {
     return [
@@ -53,11 +59,11 @@ function otherLines(name: string, args: JsonRecord, { titleOf }: CallSurrounding
       ...(asText(args.background) === "true" ? ["in the background, until Pelmora quits"] : []),
     ]
   }
-  const hasPath = pathArguments(name, args).length > 0
+  const told = namedPaths(name, args).map(({ argument }) => argument)
   // Where a call only reads, the user is asked about the place alone.
-  if (hasPath && accessClassOf(name, args) === "read") return []
+  if (told.length > 0 && accessClassOf(name, args) === "read") return []
   return Object.entries(args)
-    .filter(([key, value]) => !isNothing(value) && !(hasPath && PATHS.includes(key)))
+    .filter(([key, value]) => !isNothing(value) && !told.includes(key))
     .map(([key, value]) => {
       const title = typeof value === "string" ? titleOf?.(value) : undefined
       return key === "id" && title ? `“${inOneLine(title)}”` : describeArgument(key, value, title)

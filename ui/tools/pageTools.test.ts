@@ -2,8 +2,7 @@ import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
 import { hasAccessClass } from "../../common/tools/access.ts"
-import { browserToolSchemas } from "../computer/browserToolSchemas.ts"
-import { desktopToolSchemas } from "../computer/desktopToolSchemas.ts"
+import { pageTools } from "../engine/tools/registry.ts"
 import { type AppSpaceContext, appSpaceTools } from "./appSpace.ts"
 import { brainTools } from "./brain.ts"
 import { runViewArtifact } from "./viewArtifact.ts"
@@ -137,10 +136,11 @@ describe("view_artifact", () => {
   })
 })
 
-test("every tool of the page is classed for the permission gate", () => {
-  const schemas = [...appSpaceTools.schemas, ...brainTools.schemas, ...browserToolSchemas, ...desktopToolSchemas]
+test("every tool of the page says in common/tools/access.ts what it may do, or it would run without asking", () => {
+  const names = pageTools.flatMap(({ schemas }) => schemas.map((schema) => schema.function.name))
+  assert.includeMembers(names, ["ask_user", "browser_act", "write_routine"])
   assert.deepEqual(
-    schemas.map((schema) => schema.function.name).filter((name) => !hasAccessClass(name)),
+    names.filter((name) => !hasAccessClass(name)),
     [],
   )
 })

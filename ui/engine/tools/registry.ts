@@ -22,7 +22,7 @@ import { suggestTask } from "./suggestTask.ts"
 import { todoWrite } from "./todoWrite.ts"
 import { uploads } from "./uploads.ts"
 
-const pageTools: readonly PageTool[] = [
+export const pageTools: readonly PageTool[] = [
   appSpaceTools,
   askLinkedChat,
   askUser,

@@ -40,7 +40,11 @@ const targets = [
   { name: "ui", inputs: ["ui", "host/react-runtime", ...everywhere], build: buildPage },
   { name: "host", inputs: ["host", "qbf-capabilities", ...everywhere], build: buildHost },
   { name: "server", inputs: ["server", ...everywhere], build: (folder) => buildForNode(serverPrograms, folder) },
-  { name: "test", inputs: ["test", "bench", ...everywhere], build: (folder) => buildForNode(testPrograms, folder) },
+  {
+    name: "test",
+    inputs: ["test", "bench", "host", "server", ...everywhere],
+    build: (folder) => buildForNode(testPrograms, folder),
+  },
 ]
 
 /** Answers the names of the programs that were built. Fails with the first error, when all others are done. */

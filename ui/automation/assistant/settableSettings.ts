@@ -1,57 +1,51 @@
 import type { Settings } from "../../../common/records/settings.ts"
 import { knownTimeZone } from "../../../common/timeZone.ts"
 
-/** The settings that the Assistant may read and change. */
-export const SETTABLE_SETTINGS = [
-  "reduceMotion",
-  "showThinking",
-  "compactToolSteps",
-  "sendOnEnter",
-  "fontScale",
-  "memoryEnabled",
-  "memoryAutoCapture",
-  "memoryRecallBudget",
-  "modelFailover",
-  "broadcastConfirm",
-  "automationTimezone",
-  "accent",
-  "preferredName",
-  "promptSuggestContext",
-  "promptSuggestTools",
-  "showGenerationSpeed",
-  "showCollabCursors",
-  "syncChats",
-] as const satisfies readonly (keyof Settings)[]
+/** The settings that the Assistant may read and change. A switch is on or off, also while nobody has set it. */
+const kinds = {
+  reduceMotion: "switch",
+  showThinking: "switch",
+  compactToolSteps: "switch",
+  sendOnEnter: "switch",
+  fontScale: "number",
+  memoryEnabled: "switch",
+  memoryAutoCapture: "switch",
+  memoryRecallBudget: "number",
+  modelFailover: "switch",
+  broadcastConfirm: "text",
+  automationTimezone: "text",
+  accent: "text",
+  preferredName: "text",
+  promptSuggestContext: "switch",
+  promptSuggestTools: "switch",
+  showGenerationSpeed: "switch",
+  showCollabCursors: "switch",
+  syncChats: "switch",
+} as const satisfies { readonly [Name in keyof Settings]?: KindOf<NonNullable<Settings[Name]>> }
 
-export type SettableSetting = (typeof SETTABLE_SETTINGS)[number]
+type KindOf<Value> = Value extends boolean
+  ? "switch"
+  : Value extends number
+    ? "number"
+    : Value extends string
+      ? "text"
+      : never
 
-/** Those that are on or off, also while nobody has set them. */
-const switches: ReadonlySet<SettableSetting> = new Set([
-  "reduceMotion",
-  "showThinking",
-  "compactToolSteps",
-  "sendOnEnter",
-  "memoryEnabled",
-  "memoryAutoCapture",
-  "modelFailover",
-  "promptSuggestContext",
-  "promptSuggestTools",
-  "showGenerationSpeed",
-  "showCollabCursors",
-  "syncChats",
-])
+type SettableSetting = keyof typeof kinds
+// The keys of the table above are its own.
+export const SETTABLE_SETTINGS = Object.keys(kinds) as SettableSetting[]
 
 const offWords = new Set(["", "0", "false", "no", "off", "null"])
 
 /** The value as the setting keeps it. Models write "false" and "1.2" as text now and then. */
 export function settingValue(setting: SettableSetting, value: unknown): unknown {
-  if (switches.has(setting))
+  if (kinds[setting] === "switch")
     return !offWords.has(
       String(value ?? "")
         .trim()
         .toLowerCase(),
     )
-  if (setting === "fontScale" || setting === "memoryRecallBudget") {
+  if (kinds[setting] === "number") {
     const number = typeof value === "string" && !value.trim() ? Number.NaN : Number(value)
     if (!Number.isFinite(number)) throw new Error(`"${setting}" needs a number.`)
     // A scale beyond these would leave nobody able to change it back.

@@ -74,6 +74,7 @@ const OTHERS_WROTE =
 export const cloudWrite = hostTool({
   anywhere: true,
   name: "cloud_write",
+  takesKeyReferences: true,
   description:
     "Write one of the user's cloud documents. Edit in place by id; never make a copy unless asked. Without an id a new document is made.",
   parameters: {

@@ -80,6 +80,7 @@ async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
 
 export const writeFile = hostTool({
   name: "write_file",
+  takesKeyReferences: true,
   description: "Create or replace a text file. For a small change use edit_file.",
   parameters: { "path*": text(), "content*": textOrEmpty() },
   async run({ path, content }, context) {
@@ -103,6 +104,7 @@ const MAX_EDITED_BYTES = 100_000_000
 
 export const editFile = hostTool({
   name: "edit_file",
+  takesKeyReferences: true,
   description: "Replace one passage of a text file. `find` must match exactly and occur once.",
   parameters: {
     "path*": text(),

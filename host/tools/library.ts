@@ -17,6 +17,7 @@ const SHOWN_AS_CARD =
 
 export const saveDocument = hostTool({
   name: "save_document",
+  takesKeyReferences: true,
   description: `Save a finished file from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
   parameters,
   answersUnscrubbed: true,
@@ -30,6 +31,7 @@ export const saveDocument = hostTool({
 
 export const saveDashboard = hostTool({
   name: "save_dashboard",
+  takesKeyReferences: true,
   description: `Save a finished, self-contained HTML document from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
   parameters,
   answersUnscrubbed: true,

@@ -38,6 +38,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
 
   const editDocx = hostTool({
     name: "edit_docx",
+    takesKeyReferences: true,
     description: `Edit a Word file in place, keeping its formatting. Pass track_changes when someone must review. ${CHECK}`,
     parameters: {
       "path*": text(),
@@ -91,6 +92,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
 
   const writeDocx = hostTool({
     name: "write_docx",
+    takesKeyReferences: true,
     description: `Write a new Word file from Markdown. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .docx. An existing file is replaced."),
@@ -116,6 +118,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
 
   const writeXlsx = hostTool({
     name: "write_xlsx",
+    takesKeyReferences: true,
     description: `Write a new workbook; a text beginning with = is a formula. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .xlsx. An existing file is replaced."),
@@ -146,6 +149,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
 
   const writePptx = hostTool({
     name: "write_pptx",
+    takesKeyReferences: true,
     description: `Write a new presentation. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .pptx. An existing file is replaced."),

@@ -59,6 +59,7 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
 
   const editPdf = hostTool({
     name: "edit_pdf",
+    takesKeyReferences: true,
     description:
       "Edit a PDF in place. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true.",
     parameters: {

@@ -59,6 +59,15 @@ const calls: [string, ToolCall, ToolResult][] = [
     },
   ],
   ["of another area that fails", { name: "mcp__fail" }, { ok: false, error: "gone" }],
+  [
+    "that would write a reference over the key",
+    { name: "make_dir", root, args: { path: "{{env:KEY}}" } },
+    {
+      ok: false,
+      error:
+        "Nothing was done: this tool would take {{env:KEY}} literally, and not as the saved key. Call the key KEY in words; to change a file that holds it, use write_file or edit_file.",
+    },
+  ],
   ["without a folder", { name: "echo", args: { say: "a" } }, { ok: false, error: noFolder }],
   ["that needs no folder", { name: "anywhere" }, { ok: true, result: "key-123", images: ["data:,"] }],
   ["unknown", { name: "none", root }, { ok: false, error: "Unknown tool: none" }],
@@ -119,7 +128,7 @@ test("every offered tool says in common/tools/access.ts what it may do and which
 })
 
 /** By name, as `paths` names them: "edits.from" is the `from` of each of the `edits`. */
-function textArgumentsOf(parameter: Parameter, name = ""): readonly string[] {
+function textArgumentsOf(parameter: Parameter, name = ""): string[] {
   const { type, properties = {}, items, anyOf = [] } = parameter
   const inner = [...(items ? [items] : []), ...anyOf].flatMap((one) => textArgumentsOf(one, name))
   const fields = Object.entries(properties).flatMap(([field, one]) =>

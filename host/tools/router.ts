@@ -4,7 +4,7 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import { keysNamedIn } from "../../common/keyReferences.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
-import { pathArguments } from "../../common/tools/access.ts"
+import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
 import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
@@ -54,8 +54,10 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
   return async ({ name, args, root, meta, allowOutside }) => {
     if (withheld.includes(name)) return failed(`The tool ${name} is not available in this build.`)
     const family = families.find((one) => one.answers(name))
-    const [key] = family || name === "run_shell" ? keysNamedIn(JSON.stringify(args ?? {})) : []
-    if (key) return failed(family ? notFilledIn(key) : notInCommands(key))
+    const tool = family ? undefined : toolByName.get(name)
+    const writesUnaware = accessClassOf(name, args) === "write" && !tool?.takesKeyReferences
+    const [key] = family || writesUnaware || name === "run_shell" ? keysNamedIn(JSON.stringify(args ?? {})) : []
+    if (key) return failed(name === "run_shell" ? notInCommands(key) : notFilledIn(key))
     if (family) {
       const answer = await family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
       const { result, error } = answer
@@ -65,7 +67,6 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
         ...(error !== undefined && { error: redact(error) }),
       }
     }
-    const tool = toolByName.get(name)
     const path = textOf(args?.path)
     const library = tool?.readsLibrary ? libraryFolder() : null
     const isInLibrary = library !== null && isAbsolute(path) && insideRoot(library, path)

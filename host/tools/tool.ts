@@ -6,6 +6,7 @@ import type { WorkingFolder } from "../files/workingFolder.ts"
 
 /** What a tool knows of the call beside its arguments. */
 export interface ToolContext {
+  /** Whoever writes into it what a model gave puts the saved keys back first (ownKeys.ts). */
   readonly folder: WorkingFolder
   readonly meta: ToolMeta
   /** The call's `path` names a document of the Library. */
@@ -33,6 +34,11 @@ export interface HostTool {
   readonly endsItself?: true
   /** Whether saved keys are taken out of what the tool answers. They always are taken out of its errors. */
   readonly answersUnscrubbed?: true
+  /**
+   * It puts back the saved keys for which a model writes references (ownKeys.ts), or keeps a reference where it is meant
+   * as one. Any other tool that writes is not run with them: a file would lose its keys.
+   */
+  readonly takesKeyReferences?: true
   /** A throw is the failure that the model reads. */
   run(args: Readonly<Record<string, unknown>>, context: ToolContext): Promise<string | ToolAnswer>
 }

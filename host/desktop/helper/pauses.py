@@ -50,3 +50,6 @@ def wait_for_pause(takes_keyboard=False):
             " — try again when they rest, or with allow_mouse, which permits it"
         )
     raise RuntimeError("the user is typing or holds a mouse button, so nothing was done — try again in a moment")
+
+
+OPERATIONS = {"waitForKeyboard": lambda: wait_for_pause(takes_keyboard=True)}

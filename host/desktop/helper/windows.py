@@ -11,6 +11,7 @@ PATIENCE_S = 5
 display = xdisplay.Display()
 root = display.screen().root
 atom = display.get_atom
+activated_at = 0.0  # a window that steps go on in
 
 
 def wait_until(condition, seconds=PATIENCE_S):
@@ -223,6 +224,8 @@ def ask_for_front(hwnd):
 
 
 def activate(hwnd):
+    global activated_at
+    activated_at = time.monotonic()
     window = require(hwnd)
     if window["foreground"] and not window["minimized"]:
         return

@@ -76,6 +76,8 @@ export interface ScreenDriver {
   windows(): Promise<readonly ScreenWindow[]>
   windowAt(x: number, y: number): Promise<ScreenWindow | null>
   activate(hwnd: number): Promise<void>
+  /** Brings `front` back when `opened` comes before it by itself in the next moments. */
+  keepFront(front: number, opened: number): Promise<void>
   moveWindow(hwnd: number, x: number, y: number): Promise<void>
   /** Whether other programs run in it, which end at Ctrl+C. */
   isTerminal(hwnd: number): Promise<boolean>
@@ -95,6 +97,8 @@ export interface ScreenDriver {
 
   /** From now on the user's Esc, and their mouse if that counts, is the event "halted", and no more input is sent. */
   watch(mindsMouse: boolean): Promise<void>
+  /** Until the user has left it, or no longer than for a pause if they have allowed real input. */
+  waitForKeyboard(): Promise<void>
   /** Lets go of every key and button, and ends the watch. */
   release(): Promise<void>
   move(x: number, y: number): Promise<void>

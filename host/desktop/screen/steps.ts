@@ -182,6 +182,7 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { desktop, driver } = batch
   const { process, path, isProgram } = await driver.opener(asText(step.path))
   batch.admitProgram(process)
+  await driver.waitForKeyboard()
   const before = await desktop.windows()
   if (isProgram) await driver.start(path)
   else if (!desktop.user) await driver.openInside(path)
@@ -194,6 +195,8 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
     if (isProgram || !desktop.user) await driver.checkStart()
     const window = (await desktop.windows()).find((open) => !open.minimized && isNew(open))
     if (!window) continue
+    const front = before.find(({ foreground }) => foreground)
+    await batch.keepFront(front, window)
     batch.targets.follow(window)
     return { window: window.title }
   }

@@ -59,11 +59,15 @@ test("what is left of a long key after it was cut, broken or taken for markup is
   const key = "sk-ant-api03-Qx7Lm2Rt9Vb4_Nc8Wz1Ky6Hd3Gf5Js0Pa"
   const token = "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl"
   const shop = "https://shop.example.com/orders-and-returns?key=Vk7"
-  const saved = [secretOf(key, "{key}"), secretOf(token, "{token}"), secretOf(shop, "{shop}")]
+  const base = "postgres://shop:8sKdL2mQx9Za@ep-dark-a5h8w2ks9.example.com/shop"
+  const saved = [secretOf(key, "{key}"), secretOf(token, "{token}"), secretOf(shop, "{shop}"), secretOf(base, "{base}")]
   for (const [text, shown] of [
     [`It is ${key.slice(0, 30)}… until June.`, "It is {key}… until June."],
     [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}."],
-    [JSON.stringify(`a\n${key.slice(4).replace("_", "")}`), '"a\\n{key}"'],
+    [JSON.stringify(`a\n${key.replace("_", "")}`), '"a\\n{key}"'],
+    [JSON.stringify(`${key.slice(0, 24)}\n${key.slice(24)}`), '"{key}"'],
+    ["connect to ep-dark-a5h8w2ks9.example.com", "connect to ep-dark-a5h8w2ks9.example.com"],
+    ["by eyJhbGciOiJIUzI1NiJ9", "by eyJhbGciOiJIUzI1NiJ9"],
     ["eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI", "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI"],
     ["orders-and-returns, shop.example.com", "orders-and-returns, shop.example.com"],
   ] as const)

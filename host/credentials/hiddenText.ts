@@ -45,6 +45,8 @@ export interface Place {
   readonly end: number
   readonly reference: string
   readonly otherReferences: readonly string[]
+  /** It is cut off, or written as no program would read it: it cannot stand for the secret anywhere else. */
+  readonly isPart?: boolean
 }
 
 /** A text of which pieces can be shown. A piece that holds any part of a secret shows the reference there. */

@@ -98,6 +98,13 @@ test.each([
   assert.throws(() => withOwnKeys(text, before, saved), "Nothing was written")
 })
 
+test("what a file holds of a key is never taken for the key", () => {
+  const saved = [secretOf("postgres://shop:8sKdL2mQx9Za@dpg-cmf2m7w8-a/shop", "{{env:URL}}")]
+  const file = "HOST=dpg-cmf2m7w8-a"
+  assert.equal(withOwnKeys(`${file}\nURL={{env:URL}}`, file, saved), `${file}\nURL={{env:URL}}`)
+  assert.throws(() => withOwnKeys("URL={{env:URL}}", "URL=postgres://shop:8sKdL2m…", saved), "Nothing was written")
+})
+
 test("a key that is spelled alike everywhere may move", () => {
   const saved = [secretOf("Vk7-blue-Harbor42", "{{env:KEY}}")]
   const moved = withOwnKeys("URL=db://u:{{env:KEY}}@host", "KEY=Vk7-blue-Harbor42", saved)

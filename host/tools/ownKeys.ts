@@ -49,10 +49,10 @@ export const mustBeRead = (path: string): Error =>
 
 /** What stands in a file where a model reads one and the same reference. */
 interface Standing {
-  /** The key in the file's own spellings, or the reference itself. */
-  readonly own: Set<string>
+  /** The key in the file's own spellings, or the reference itself; null where only a part of the key stands. */
+  readonly own: Set<string | null>
   /** The same by what the model reads before it in its line. */
-  readonly byLead: Map<string, Set<string>>
+  readonly byLead: Map<string, Set<string | null>>
 }
 
 function putBack(text: string, standing: ReadonlyMap<string, Standing>): string {
@@ -79,9 +79,9 @@ function putBack(text: string, standing: ReadonlyMap<string, Standing>): string 
 function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string, Standing> {
   const shown = new HiddenText(before, secrets)
   const standing = new Map<string, Standing>()
-  const add = ({ start, end, reference, otherReferences }: Place) => {
+  const add = ({ start, end, reference, otherReferences, isPart }: Place) => {
     // Models write no carriage returns, and edit_file puts them back in all lines.
-    const own = before.slice(start, end).replaceAll("\r\n", "\n")
+    const own = isPart ? null : before.slice(start, end).replaceAll("\r\n", "\n")
     const lead = shown.slice(Math.max(lineStart(before, start), start - 2 * MAX_LEAD), start).slice(-MAX_LEAD)
     for (const name of [reference, ...otherReferences]) {
       const found = standing.get(name) ?? { own: new Set(), byLead: new Map() }
@@ -101,8 +101,8 @@ function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string,
 function ownKey({ own, byLead }: Standing, lead: string): string | null {
   const [inSameLine, ...othersThere] = byLead.get(lead) ?? []
   if (inSameLine !== undefined && othersThere.length === 0) return inSameLine
-  const [only = "", ...others] = own
-  const fits = [...byLead.keys()].some((known) => isWrittenAlike(only, known, lead))
+  const [only = null, ...others] = own
+  const fits = only !== null && [...byLead.keys()].some((known) => isWrittenAlike(only, known, lead))
   return others.length === 0 && fits ? only : null
 }
 

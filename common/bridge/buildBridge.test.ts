@@ -77,7 +77,7 @@ test("each subscription ends by its own function", () => {
   assert.deepEqual(heard, ["first", "second", "second"])
 })
 
-test("a stream delivers up to its ending event, and nothing once cancelled", () => {
+test("a stream delivers up to its ending event; once cancelled, only a model tells the end of it", () => {
   const wire = recordingWire()
   const pmr = buildBridge(wire, ["aiStream", "setup.stream"])
   const events: string[] = []
@@ -98,5 +98,12 @@ test("a stream delivers up to its ending event, and nothing once cancelled", () 
   wire.push(second, { type: "done" })
   assert.deepEqual(events, ["text", "done"])
   assert.deepEqual(wire.sent.at(-1), ["setup.stream.cancel", second])
+  assert.deepEqual(wire.channels(), [])
+
+  pmr.aiStream?.({} as never, (event) => events.push(event.type))()
+  const [, third] = wire.sent.at(-1) as [string, string]
+  wire.push(third, { type: "spent" })
+  wire.push(third, { type: "error" })
+  assert.deepEqual(events, ["text", "done", "spent", "error"])
   assert.deepEqual(wire.channels(), [])
 })

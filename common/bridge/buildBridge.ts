@@ -73,7 +73,7 @@ export function buildBridge(wire: Wire, registered: readonly string[]): HostBrid
       wire.send(path, { requestId, ...shape(...args) })
       return () => {
         wire.send(cancelMessage(path), requestId)
-        stopListening()
+        if (!member.isHeardOut) stopListening()
       }
     }
   }

@@ -32,6 +32,8 @@ export interface StreamMember<PageArgs extends Args, Event> {
   readonly prefix: string
   /** Names the record that goes to the host beside the request id. */
   readonly shape: (...args: PageArgs) => Record<string, unknown>
+  /** The page hears a cancelled one to its end too. */
+  readonly isHeardOut: boolean
   readonly event?: Event
 }
 
@@ -79,8 +81,9 @@ export function subscription<Values extends Args = []>(): SubscriptionMember<Val
 export function stream<PageArgs extends Args, Event>(
   prefix: string,
   shape: (...args: PageArgs) => Record<string, unknown>,
+  isHeardOut = false,
 ): StreamMember<PageArgs, Event> {
-  return { kind: "stream", prefix, shape }
+  return { kind: "stream", prefix, shape, isHeardOut }
 }
 
 export function value<Value>(): ValueMember<Value> {

@@ -2,5 +2,6 @@ import type { EngineEvent, ModelRequest } from "../records/models.ts"
 import { stream } from "./kinds.ts"
 
 export const modelStream = {
-  aiStream: stream<[payload: ModelRequest], EngineEvent>("ai", (payload) => ({ payload })),
+  // Only its last events tell what an answer has cost that was stopped.
+  aiStream: stream<[payload: ModelRequest], EngineEvent>("ai", (payload) => ({ payload }), true),
 }

@@ -177,5 +177,7 @@ export type EngineEvent =
   | { readonly type: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
   /** What a turn has spent so far on answers that broke off. It is part of the usage of `done`. */
   | { readonly type: "spent"; readonly usage: RawUsage }
+  /** An answer was stopped before anybody told what it uses. */
+  | { readonly type: "uncounted" }
   | ({ readonly type: "done" } & CompletionResult)
   | { readonly type: "error"; readonly error: string }

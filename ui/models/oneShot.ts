@@ -91,9 +91,8 @@ function streamText(
       else if (event.type === "error") reject(new Error(event.error))
     })
     registerCancel?.(() => {
-      // Settled first: the host answers a cancelled stream with an error event.
       resolve({ text, finishReason: null })
-      stop()
+      void stop()
     })
   })
 }

@@ -1,7 +1,7 @@
 import type { HostBridge } from "../../common/bridge.ts"
 import type { ModelRequest } from "../../common/records/models.ts"
 import { NOT_IN_TEAM } from "../../common/teamRefusal.ts"
-import { type HearTurn, streamTurn } from "./streamTurn.ts"
+import { type HearTurn, type StopTurn, streamTurn } from "./streamTurn.ts"
 
 // The team that the account's model requests are made for; the host bills and limits them accordingly.
 let requestOrgId: string | undefined
@@ -25,17 +25,13 @@ export function streamForTeam(
   aiStream: NonNullable<HostBridge["aiStream"]>,
   request: ModelRequest,
   hear: HearTurn,
-): () => void {
+): StopTurn {
   if (!requestOrgId) return streamTurn(aiStream, request, hear)
-  let isStopped = false
   let stop = streamTurn(aiStream, { ...request, orgId: requestOrgId }, (event) => {
-    if (isStopped || event.type !== "error" || !event.error.includes(NOT_IN_TEAM)) return hear(event)
+    if (event.type !== "error" || !event.error.includes(NOT_IN_TEAM)) return hear(event)
     requestOrgId = undefined
     hearRefusal()
     stop = streamTurn(aiStream, request, hear)
   })
-  return () => {
-    isStopped = true
-    stop()
-  }
+  return () => stop()
 }

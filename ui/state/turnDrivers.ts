@@ -51,6 +51,7 @@ export function turnDriverOf(engine: EngineId): TurnDriver | undefined {
 interface Run {
   stopped: boolean
   cancel: (() => void) | null
+  readonly ended: Promise<void>
 }
 
 const runs = new Map<string, Run>()
@@ -69,7 +70,11 @@ export const isGrowingHere = ({ id, streaming }: Pick<ChatMessage, "id" | "strea
 
 /** Makes a new turn the owner of its chat. `onEnd` runs once, and only while the turn still is the owner. */
 export function openTurn(request: TurnRequest, onEnd: () => void): Turn {
-  const run: Run = { stopped: false, cancel: null }
+  let end = () => {}
+  const ended = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  const run: Run = { stopped: false, cancel: null, ended }
   stopTurn(request.chatId)
   noteOwnAnswer(request.messageId)
   runs.set(request.chatId, run)
@@ -84,12 +89,16 @@ export function openTurn(request: TurnRequest, onEnd: () => void): Turn {
     end() {
       run.stopped = true
       run.cancel = null
+      end()
       if (runs.get(request.chatId) !== run) return
       runs.delete(request.chatId)
       onEnd()
     },
   }
 }
+
+/** Settles when nothing more comes of the chat's turn. One that was stopped still hears what it has cost. */
+export const turnEnded = async (chatId: string): Promise<void> => runs.get(chatId)?.ended
 
 /** Stops the chat's running turn for good. It stays the owner until it has ended or another one begins. */
 export function stopTurn(chatId: string): void {

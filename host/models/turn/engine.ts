@@ -86,10 +86,11 @@ export async function streamCompletion(
       error = thrown
     }
 
+    const isCounted = error instanceof BrokenAnswer && error.arrived.partialUsage !== null
+    if (signal.aborted && !isCounted) onEvent({ type: "uncounted" })
     if (error instanceof BrokenAnswer) {
       const { arrived, failure } = error
       usage = mergeUsage(usage, arrived.partialUsage)
-      // At once: nobody hears it any more when the turn is cancelled.
       if (usage) onEvent({ type: "spent", usage })
       genMs += arrived.genMs
       toolCallCut ||= arrived.partialToolCalls

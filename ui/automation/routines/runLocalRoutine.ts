@@ -10,8 +10,9 @@ import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { getBridge } from "../../bridge.ts"
 import { isCostCounted } from "../../models/countedCost.ts"
 import { addHelperCost, costOfChat } from "../../state/chatCost.ts"
-import { quietly } from "../../state/quietly.ts"
+import { quietly, wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { turnEnded } from "../../state/turnDrivers.ts"
 import { userStoppedChats } from "../../state/turns.ts"
 import { judgeStopCondition } from "./judgeStopCondition.ts"
 import { readFolderFile } from "./readFolderFile.ts"
@@ -24,6 +25,7 @@ import { buildRoutinePrompt, rollingHandoverPrompt } from "./routinePrompt.ts"
 const MAX_OUTPUT_CHARS = 2_000
 const CHAT_IDLE_TIMEOUT_MS = 60 * 60_000
 const HANDOVER_TIMEOUT_MS = 15 * 60_000
+const STOPPED_TURN_MS = 2_000
 
 type Report = (fields: Partial<RoutineRun>) => Promise<void>
 
@@ -104,6 +106,8 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   const contextPct = contextFillRatio(chatId)
   const isStopped = isDone && userStoppedChats.has(chatId)
   const error = isStopped ? "You stopped this run before it was done." : failureOf(isDone, reply, replyBefore)
+  // A stopped turn is still finding out what it has cost.
+  await Promise.race([turnEnded(chatId), wait(STOPPED_TURN_MS)])
   await report({
     status: isStopped ? "stopped" : error ? "failed" : "succeeded",
     endedAt: Date.now(),

@@ -137,8 +137,8 @@ function streamPart(
       }
     })
     const end = (reason: string) => {
-      settle(reason)
-      stop()
+      clearInterval(watch)
+      void stop().then(() => settle(reason))
     }
     const watch = setInterval(() => {
       if (isAborted()) end("stopped")

@@ -43,18 +43,15 @@ export function streamModelRequest(request: ModelRequest, callbacks: StreamCallb
   if (!aiStream) return Promise.reject(new Error("Not running in the desktop app."))
   return new Promise((resolve, reject) => {
     let content = ""
-    let isCancelled = false
     const stop = streamForTeam(aiStream, request, (event) => {
-      if (isCancelled && event.type !== "spent") return
       if (event.type === "text") content += event.text
       if (event.type === "done") resolve(resultOf(event))
       else if (event.type === "error") reject(new Error(event.error))
       else report(event, callbacks)
     })
     callbacks.registerCancel(() => {
-      isCancelled = true
-      resolve({ content, toolCalls: [], usage: null, finishReason: null, modelUsed: null })
-      stop()
+      const stopped = { content, toolCalls: [], usage: null, finishReason: null, modelUsed: null }
+      void stop().then(() => resolve(stopped))
     })
   })
 }

@@ -186,7 +186,10 @@ function openRun(
     onAnomaly: (warning) => reply.append("text", warningLine(warning)),
     onUsage(used, isFirst) {
       usage.add(used, isFirst)
-      useAppStore.setState((state) => changeChat(state, turn.chatId, { liveTurnCostUsd: usage.costUsd }))
+      // The next turn may count its own already.
+      if (!turn.isStopped()) {
+        useAppStore.setState((state) => changeChat(state, turn.chatId, { liveTurnCostUsd: usage.costUsd }))
+      } else if (used.isCostUnknown) addHelperCost(turn.chatId, undefined)
     },
     registerCancel: turn.setCancel,
     isAborted,

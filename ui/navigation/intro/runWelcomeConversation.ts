@@ -80,15 +80,14 @@ function streamWelcomeReply(
   } as const
   return new Promise((resolve, reject) => {
     const stop = aiStream(request, (event) => {
-      if (event.type === "text") {
-        if (!run.isCancelled) onText(event.text)
-      } else if (event.type === "tool_stream") onToolStart(event.name)
+      if (run.isCancelled) return
+      if (event.type === "text") onText(event.text)
+      else if (event.type === "tool_stream") onToolStart(event.name)
       else if (event.type === "done") resolve({ content: event.content ?? "", toolCalls: event.toolCalls ?? [] })
       else if (event.type === "error") reject(new Error(event.error))
     })
     registerCancel(() => {
       run.isCancelled = true
-      // Settled first: the host answers a cancelled stream with an error event.
       resolve({ content: "", toolCalls: [] })
       stop()
     })

@@ -1,9 +1,9 @@
 import { type BigIntStats, constants } from "node:fs"
-import { type FileHandle, lstat, mkdir, mkdtemp, open, readlink, rm, stat, writeFile } from "node:fs/promises"
-import { tmpdir } from "node:os"
+import { type FileHandle, lstat, mkdir, open, readlink, stat } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { escapes, insideRoot, pathFrom, realPlace, safe } from "./guards.ts"
 import { replaceFile } from "./replaceFile.ts"
+import { withTemporaryFile } from "./temporaryFile.ts"
 
 const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY, O_RDWR } = constants
 
@@ -63,15 +63,7 @@ export class WorkingFolder {
       await (await this.openFile(given, kind)).close()
       return use(this.path(given))
     }
-    const content = await this.readFile(given, kind)
-    const copies = await mkdtemp(join(tmpdir(), "pelmora-"))
-    try {
-      const copy = join(copies, basename(given))
-      await writeFile(copy, content)
-      return await use(copy)
-    } finally {
-      await rm(copies, { recursive: true, force: true })
-    }
+    return withTemporaryFile(basename(given), await this.readFile(given, kind), use)
   }
 
   /**

@@ -55,22 +55,30 @@ test("a saved phrase is found by its reference, also where it runs over two line
   assert.deepEqual((await run("edit_pdf", mark)).applied, ["highlight on 1 place (page 1)"])
 })
 
-test("a redaction has failed when the picture of a page that was redacted before shows the words", async () => {
+test("a redaction is refused when the picture of a page that was redacted before shows the words", async () => {
   setOcrModelFolder(new URL("../../tessdata", import.meta.url).pathname)
   writeFileSync(join(root, "work/twice.pdf"), agreement)
-  const edit = async (...edits: unknown[]) => (await run("edit_pdf", { path: "twice.pdf", edits })).check
+  const edit = async (...edits: unknown[]) => run("edit_pdf", { path: "twice.pdf", edits })
   const first = await edit({ op: "text", page: 2, text: "Weiß" }, { op: "redact", find: "Heron", all: true })
-  assert.deepInclude(first, { complete: true, redactionVerified: true })
+  assert.deepInclude(first.check, { complete: true, redactionVerified: true })
+  assert.match(first.notes.join("\n"), /on page 1 by turning it into a picture\. The hidden words are genuinely gone/)
   // Whatever way round it stands, and whatever text it has beside.
   await edit(
     { op: "rotate_pages", pages: "1", degrees: 180 },
     { op: "text", page: 1, text: "Terms. ".repeat(40), size: 4 },
   )
-  const check = await edit(
-    { op: "replace_text", find: "harbour", with: "port", remove_original: true },
-    { op: "redact", find: "Weiß" },
+  const before = readFileSync(join(root, "work/twice.pdf"))
+  const removal = { op: "replace_text", find: "harbour", with: "port", remove_original: true }
+  await expect(edit(removal)).rejects.toThrow(
+    'Nothing was changed, because this could still be read afterwards: "harbour" in a picture on page 1.',
   )
+  assert.deepEqual(readFileSync(join(root, "work/twice.pdf")), before)
+  const { check, notes } = await edit({ ...removal, pages: "2" }, { op: "redact", find: "Weiß" })
+  assert.notInclude(notes.join("\n"), "genuinely gone")
   assert.deepInclude(check, { complete: false, redactedPages: [2], redactionVerified: false })
   // No model knows the last letter of the other word.
-  assert.match(check.warnings.join("\n"), /^REDACTION FAILED .* "harbour"\. .*\nNobody could look .* pictures: 1\./)
+  assert.match(
+    check.warnings.join("\n"),
+    /^REDACTION FAILED .* "harbour"\. .*\nOnly the places .*\nNobody could look .* pictures: 1\./,
+  )
 })

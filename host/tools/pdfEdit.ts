@@ -1,11 +1,13 @@
-import type { FileHandle } from "node:fs/promises"
+import { type FileHandle, open } from "node:fs/promises"
 import { basename } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
+import { withTemporaryFile } from "../files/temporaryFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
+import { redactionNotes } from "../pdf/redact/redactionNotes.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { writeKnown } from "./knownFiles.ts"
@@ -83,11 +85,15 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
         for (const { from } of read) if (from) await others.open(folder, from)
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
+        // Nothing brings back a page that became a picture, so the new file is checked before it takes the old one's place.
+        const check = await withTemporaryFile(basename(place), edited.document, async (copy) => {
+          await using written = await open(copy)
+          const facts = await withWordsInPictures(thread, written, edited.facts)
+          return await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
+        })
         await writeKnown(context, path, edited.document, file)
-        await using written = await folder.openFile(path, "PDF")
-        const facts = await withWordsInPictures(thread, written, edited.facts)
-        const check = await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
-        return editAnswer(path, edited, check, note)
+        const redaction = redactionNotes(edited.facts.redactedPages ?? [], check.redactionVerified === true)
+        return editAnswer(path, { ...edited, notes: [...edited.notes, ...redaction] }, check, note)
       })
     },
   })

@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises"
 import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
+import { foldText } from "../pdf/text/foldText.ts"
 import { ACCENTED, knowsLetters, PictureReader } from "./documents/ocr.ts"
 import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
 
@@ -21,13 +22,13 @@ export async function withWordsInPictures(
   file: FileHandle,
   facts: EditedFacts,
 ): Promise<EditedFacts> {
-  const { redactedStrings = [], removedStrings = [], redactedPages = [], visibleStrings = [] } = facts
+  const { redactedStrings = [], removedStrings = [], redactedPages = [], visibleWords = [] } = facts
   const wordings = [...redactedStrings, ...removedStrings]
   if (wordings.length === 0) return facts
   const pictures = await thread.call("picturePages", [file.fd])
   // What was redacted just now is known to be covered, so the others come first.
   const others = pictures.filter((page) => !redactedPages.includes(page))
-  const visible = new Set(visibleStrings)
+  const visible = [...visibleWords]
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
   await using reader = new PictureReader()
   await using accented = new PictureReader(ACCENTED)
@@ -37,10 +38,10 @@ export async function withWordsInPictures(
     const draw = (quarters: number) => thread.call("drawPage", [file.fd, page, OCR_SCALE, quarters])
     const { text, isSure } = await readUpright(draw, readers).catch(() => ({ text: "", isSure: false }))
     for (const wording of isOther ? wordings : redactedStrings)
-      if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.add(wording)
+      if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.push({ wording, page })
     if (isOther && !(isSure && (!text || wordings.every(knowsLetters)))) unreadPages.push(page)
   }
-  return { ...facts, visibleStrings: [...visible], unreadPages: unreadPages.sort((a, b) => a - b) }
+  return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b) }
 }
 
 /** Reads a page in the direction in which it has text. Is not sure when it has none in any, but something else. */
@@ -66,5 +67,7 @@ const withoutAccents = (text: string): string => text.normalize("NFD").replace(/
 function shows(text: string, wording: string): boolean {
   const plain = withoutAccents(text)
   const wanted = new Wordings([withoutAccents(wording)])
-  return [plain, plain.replace(/-\s*\n\s*/g, "")].some((reading) => wanted.in(reading).length > 0)
+  return [plain, plain.replace(/-\s*\n\s*/g, "")].some(
+    (reading) => wanted.inFolded([foldText(reading).text]).length > 0,
+  )
 }

@@ -1,4 +1,5 @@
-import { PDFBool, PDFDict, type PDFDocument, PDFName, PDFSignature } from "@cantoo/pdf-lib"
+import { PDFArray, PDFBool, PDFDict, type PDFDocument, PDFName, PDFSignature } from "@cantoo/pdf-lib"
+import { textOf } from "../redact/writtenTexts.ts"
 import { Refusal } from "./refusal.ts"
 
 const name = PDFName.of
@@ -18,9 +19,11 @@ export function refuseHiddenForm(document: PDFDocument, subject = "this form"): 
 export const isDrawnAnew = ({ catalog }: PDFDocument): boolean =>
   catalog.lookup(name("NeedsRendering")) === PDFBool.True
 
+/** Answers that were left behind without their template are no form. */
 function hasXfa({ catalog }: PDFDocument): boolean {
   const form = catalog.lookup(name("AcroForm"))
-  return form instanceof PDFDict && form.has(name("XFA"))
+  const data = form instanceof PDFDict ? form.lookup(name("XFA")) : undefined
+  return data instanceof PDFArray ? data.asArray().some((part) => textOf(part) === "template") : data !== undefined
 }
 
 function showsFields(document: PDFDocument): boolean {

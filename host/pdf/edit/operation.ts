@@ -27,6 +27,9 @@ export interface PdfEditOp {
   readonly remove_original?: boolean | undefined
 }
 
+/** Whether an operation means its wording wherever it stands, not only in some places. */
+export const isForWholeFile = ({ nth, pages }: PdfEditOp): boolean => nth === undefined && !pages
+
 /** Changes the document and answers what it has done. A `Refusal` ends the whole call. */
 export type Operation = (editing: PdfEditing, edit: PdfEditOp, label: string) => string | Promise<string>
 

@@ -15,6 +15,7 @@ import {
 } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
+import { openPdfText } from "../pdfjs.ts"
 import { pdfTasks } from "../pdfTasks.ts"
 import type { PdfEditOp } from "./operation.ts"
 
@@ -479,7 +480,7 @@ test("redacted words can't be found by any means, and the rest of the page can s
   )
   assert.deepInclude(check, { complete: true, pages: 2, redactedPages: [1], redactionVerified: true })
   assert.notInclude(everythingIn(document), "heron")
-  assert.match(notes.join("\n"), /^Page 1 carried both marks .*\n.*on page 1 by turning .*\n.*removed: notes\.txt\.$/)
+  assert.match(notes.join("\n"), /^Page 1 carried both marks .*\n.*removed: notes\.txt\.$/)
 
   const [first, second] = await textsOf(document)
   assert.equal(first, "")
@@ -491,6 +492,54 @@ test("redacted words can't be found by any means, and the rest of the page can s
   const seen = await reader.read(await withFile(document, (file) => pdfTasks.drawPage(file, 1, 200 / 72)))
   assert.include(seen, "Harbour Office")
   assert.notMatch(seen, /heron/i)
+})
+
+test("what is named after redacted words gets other names, which lead to the same places", async () => {
+  const source = await PDFDocument.load(await plainPdf("Anna Weber", "", ""))
+  const { context, catalog } = source
+  const [, second, third] = source.getPages().map(({ ref }) => context.obj([ref, "Fit"]))
+  catalog.set(PDFName.of("Dests"), context.obj({ "anna-weber": third! }))
+  const Names = [
+    PDFString.of("Anna Weber"),
+    second!,
+    PDFString.of("Letter to Anna Weber"),
+    third!,
+    PDFString.of("Z"),
+    third!,
+  ]
+  catalog.set(PDFName.of("Names"), context.obj({ Dests: { Kids: [context.register(context.obj({ Names }))] } }))
+  const links = [PDFName.of("anna-weber"), Names[0]!, Names[2]!, Names[4]!]
+  const page = source.getPage(1)
+  page.node.set(
+    PDFName.Annots,
+    context.obj(links.map((Dest) => context.obj({ Type: "Annot", Subtype: "Link", Rect: [0, 0, 9, 9], Dest }))),
+  )
+  page.node.addContentStream(
+    context.register(context.stream("/Span <</ActualText (Dear Anna Weber) /Lang (en)>> BDC EMC")),
+  )
+  const form = source.getForm()
+  for (const name of ["Anna_Weber", "Anna-Weber"]) form.createTextField(name).addToPage(page)
+  const group = form.createRadioGroup("Who")
+  // The button of the other answer goes with its page.
+  for (const [index, name] of ["Carl", "Anna Weber"].entries()) group.addOptionToPage(name, source.getPage(index))
+  group.select("Anna Weber")
+
+  const { document, check } = await edit(await source.save(), { op: "redact", find: "Anna Weber" })
+  assert.isTrue(check.redactionVerified)
+  assert.notMatch(everythingIn(document), /anna.?weber/)
+  const reader = await openPdfText(document)
+  const annotations = await (await reader.getPage(2)).getAnnotations()
+  const places = annotations
+    .filter(({ dest }) => dest)
+    .map(async ({ dest }) => {
+      const [page] = (await reader.getDestination(dest))!
+      return (await reader.getPageIndex(page)) + 1
+    })
+  assert.deepEqual(await Promise.all(places), [3, 2, 3, 3])
+  await reader.loadingTask.destroy()
+  const { fields } = await withFile(document, (file) => pdfTasks.inspectPdf(file, "file.pdf"))
+  assert.equal(new Set(fields.map(({ name }) => name)).size, 3)
+  assert.equal(fields[2]!.value, "[redacted]")
 })
 
 /** Printed by a browser: a line in a monospaced typeface, small capitals, a bold initial, spaced and turned words. */
@@ -563,7 +612,7 @@ test.each<[where: string, source: Promise<Uint8Array> | Uint8Array, edits: PdfEd
     "in a text that was put on the page",
     plainPdf("Merger"),
     [
-      { op: "redact", find: "Merger" },
+      { op: "redact", find: "Merger", nth: 1 },
       { op: "text", page: 1, text: "No Merger" },
     ],
   ],

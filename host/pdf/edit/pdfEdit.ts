@@ -5,7 +5,7 @@ import { coverAnnotations } from "../redact/coverAnnotations.ts"
 import { forgetPages } from "../redact/forgetPages.ts"
 import { forgetWordings } from "../redact/forgetWordings.ts"
 import { flattenPagesToImages } from "../redact/pictures.ts"
-import type { EditedFacts } from "../redact/verify.ts"
+import type { EditedFacts, VisibleWords } from "../redact/verify.ts"
 import { Wordings } from "../redact/wordings.ts"
 import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
@@ -104,6 +104,7 @@ export async function editPdf(
         redactedStrings: editing.redactedWordings,
         replacedStrings: editing.replacedWordings,
         removedStrings: editing.removedWordings,
+        wholeStrings: editing.wholeWordings,
         keptStrings: await keptWordings(editing),
       },
     }
@@ -181,12 +182,12 @@ function ownInherited({ node }: PDFPage): void {
   }
 }
 
-async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts, "redactedPages" | "visibleStrings">> {
+async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts, "redactedPages" | "visibleWords">> {
   const { document, notes, marked } = editing
   const redacted = [...editing.redacted.keys()].filter((page) => editing.pages.includes(page))
   const numbers = redacted.map((page) => editing.numberOf(page))
   const hidden = new Wordings([...editing.redactedWordings, ...editing.removedWordings])
-  let visibleStrings: string[] = []
+  let visibleWords: readonly VisibleWords[] = []
   if (redacted.length > 0) {
     const both = redacted.filter((page) => marked.has(page)).map((page) => editing.numberOf(page))
     if (both.length > 0)
@@ -209,7 +210,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       hidden,
     )
     const layers = await editing.layersOf(redacted)
-    visibleStrings = await flattenPagesToImages(
+    visibleWords = await flattenPagesToImages(
       document,
       redacted.map((page, index) => ({
         number: editing.numberOf(page),
@@ -220,17 +221,6 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       drawn,
       editing.redactedWordings,
     )
-    const shown = listed([...numbers].sort(ascending))
-    if (visibleStrings.length === 0)
-      notes.push(
-        redacted.length === 1
-          ? `Redaction removed the text on page ${shown} by turning it into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of that page.`
-          : `Redaction removed the text on pages ${shown} by turning them into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of those pages.`,
-      )
-    else
-      notes.push(
-        `Redaction turned ${redacted.length === 1 ? "page" : "pages"} ${shown} into a picture, in which words that were to be hidden can still be read. No search finds them there any more, so they can only be redacted in a copy from before this edit.`,
-      )
   }
   if (editing.redacted.size > 0) {
     const attachments = await forgetWordings(document, hidden, editing.typefaces)
@@ -239,7 +229,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
         `These attachments held the hidden words or could not be searched for them, and were removed: ${listed(attachments)}.`,
       )
   }
-  return { redactedPages: numbers, visibleStrings }
+  return { redactedPages: numbers, visibleWords }
 }
 
 /** Replaced words that stand elsewhere on a page that became a picture, where no search finds them any more. */

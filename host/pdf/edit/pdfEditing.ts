@@ -71,7 +71,9 @@ export class PdfEditing {
   readonly replacedWordings: string[] = []
   /** Replaced wordings that must be gone from the file like redacted ones. */
   readonly removedWordings: string[] = []
-  /** Where they were replaced, once for each occurrence. */
+  /** Redacted and removed wordings that are meant wherever they stand. */
+  readonly wholeWordings: string[] = []
+  /** Where the removed ones were replaced, once for each occurrence. */
   readonly removedHits: { readonly page: EditedPage; readonly find: string }[] = []
   /** Text sources of other files, to be closed at the end. */
   readonly opened: TextSource[] = []

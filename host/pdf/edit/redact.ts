@@ -1,5 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
-import { listed, type Operation } from "./operation.ts"
+import { isForWholeFile, listed, type Operation } from "./operation.ts"
 
 /** Notes what is to be blackened. That happens at the end of the call, when the page becomes a picture. */
 export const redact: Operation = async (editing, edit) => {
@@ -9,6 +9,7 @@ export const redact: Operation = async (editing, edit) => {
   for (const page of covered) editing.hide(page, [])
   for (const { page, slices } of hits) editing.hide(page, slices)
   editing.redactedWordings.push(edit.find!)
+  if (isForWholeFile(edit)) editing.wholeWordings.push(edit.find!)
   const pages = new Set([...editing.numbersOf(hits), ...covered.map((page) => editing.numberOf(page))])
   return `redacted ${countOf(hits.length || covered.length, "place")} (pages ${listed(pages)})`
 }

@@ -4,7 +4,7 @@ import { type Box, placeOf } from "../appearance.ts"
 import type { MatchLine } from "../text/findOnPage.ts"
 import { PageGlyphs } from "../text/glyphs.ts"
 import { type Color, toColor } from "./colors.ts"
-import type { Operation } from "./operation.ts"
+import { isForWholeFile, type Operation } from "./operation.ts"
 import { drawPatch } from "./patch.ts"
 import type { EditedPage, PdfEditing, PdfHit } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
@@ -46,7 +46,10 @@ export const replaceText: Operation = async (editing, edit, label) => {
     editing.hide(page, [])
     editing.removedHits.push({ page, find })
   }
-  if (edit.remove_original === true) editing.removedWordings.push(find)
+  if (edit.remove_original === true) {
+    editing.removedWordings.push(find)
+    if (isForWholeFile(edit)) editing.wholeWordings.push(find)
+  }
   editing.replacedWordings.push(find)
   return `replaced text in ${countOf(hits.length, "place")}`
 }

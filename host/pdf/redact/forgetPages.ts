@@ -29,8 +29,11 @@ export function forgetAnnotations({ context, catalog }: PDFDocument, gone: Set<P
     const kids = dict instanceof PDFDict ? dict.lookup(PDFName.of("Kids")) : undefined
     if (!(kids instanceof PDFArray) || kids.size() === 0 || depth > 50) return false
     // All of them are looked at, since each can hold fields that go.
-    const left = kids.asArray().filter((kid) => !isGone(kid, depth + 1))
-    if (left.length > 0) return false
+    const stays = kids.asArray().map((kid) => !isGone(kid, depth + 1))
+    if (stays.includes(true)) {
+      keepAnswers(dict as PDFDict, stays)
+      return false
+    }
     gone.add(field)
     return true
   }
@@ -38,4 +41,11 @@ export function forgetAnnotations({ context, catalog }: PDFDocument, gone: Set<P
   const fields = form instanceof PDFDict ? form.lookup(PDFName.of("Fields")) : undefined
   if (fields instanceof PDFArray) for (const field of fields.asArray()) isGone(field)
   removeReferences(context, gone)
+}
+
+/** A question lists the answers that its buttons stand for in the order of the buttons. */
+function keepAnswers(field: PDFDict, stays: readonly boolean[]): void {
+  const answers = field.lookup(PDFName.of("Opt"))
+  if (!(answers instanceof PDFArray) || field.lookup(PDFName.of("FT")) !== PDFName.of("Btn")) return
+  field.set(PDFName.of("Opt"), field.context.obj(answers.asArray().filter((_, index) => stays[index] ?? true)))
 }

@@ -10,7 +10,8 @@ import {
 import { drawValue, isWritten } from "../edit/fieldDrawing.ts"
 import type { Typefaces } from "../edit/typefaces.ts"
 import { containersOf, removeReferences } from "../references.ts"
-import { contentOf, isDrawing, isMachinery, isPicture, pageContents } from "./streams.ts"
+import { renameWordings } from "./names.ts"
+import { contentOf, isDrawing, isMachinery, isPicture, pageContents, withProperties } from "./streams.ts"
 import { isSearchable, type Wordings } from "./wordings.ts"
 import { textOf, writtenTexts } from "./writtenTexts.ts"
 
@@ -46,8 +47,18 @@ export async function forgetWordings(
   for (const file of lost) gone.add(refs.get(file) ?? file)
   removeReferences(context, gone)
 
-  for (const { text, replace } of writtenTexts(context, containers))
-    if (wordings.in(text).length > 0) replace(wordings.without(text))
+  renameWordings(document, containers, wordings)
+  const without = (text: string) => (wordings.in(text).length > 0 ? wordings.without(text) : text)
+  for (const { text, replace } of writtenTexts(context, containers)) {
+    const other = without(text)
+    if (other !== text) replace(other)
+  }
+  const contents = pageContents(containers)
+  for (const [ref, object] of context.enumerateIndirectObjects()) {
+    const isDrawn = object instanceof PDFStream && !isPicture(object) && (isDrawing(object) || contents.has(object))
+    const changed = isDrawn ? withProperties(object, without) : undefined
+    if (changed) context.assign(ref, changed)
+  }
   for (const field of fields) if (isWritten(field)) await drawValue(field, typefaces)
   return attachments
 }

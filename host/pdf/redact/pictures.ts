@@ -10,6 +10,7 @@ import type { PageTextLayer } from "../text/textLayer.ts"
 import { boxesInPicture, paintBox, stillVisible } from "./blackBoxes.ts"
 import { forgetPages } from "./forgetPages.ts"
 import { losesText } from "./lostText.ts"
+import type { VisibleWords } from "./verify.ts"
 
 const DPI = 200
 const POINTS_PER_INCH = 72
@@ -31,9 +32,9 @@ export async function flattenPagesToImages(
   pages: readonly RedactedPage[],
   drawn: Uint8Array,
   wordings: readonly string[],
-): Promise<string[]> {
+): Promise<VisibleWords[]> {
   const drawing = await (await loadPdfium()).loadDocument(drawn)
-  const visible = new Set<string>()
+  const visible: VisibleWords[] = []
   try {
     forgetPages(
       document,
@@ -41,14 +42,14 @@ export async function flattenPagesToImages(
     )
     for (const { number, page, layer, hidden } of pages) {
       using glyphs = new PageGlyphs(drawing.getPage(number - 1))
-      for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visible.add(wording)
+      for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visible.push({ wording, page: number })
       await becomePicture(document, page, drawing.getPage(number - 1), boxesInPicture(hidden, glyphs))
       if (losesText(drawing, number, hidden))
         throw new Error(
           `Page ${number} uses a typeface that is not in the file, so it can't be redacted without losing text.`,
         )
     }
-    return [...visible]
+    return visible
   } finally {
     drawing.destroy()
   }

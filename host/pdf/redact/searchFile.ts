@@ -1,7 +1,8 @@
-import { PDFDict, PDFInvalidObject, PDFName, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
+import { PDFInvalidObject, type PDFRef, PDFStream } from "@cantoo/pdf-lib"
 import { loadPdf } from "../document.ts"
 import { containersOf } from "../references.ts"
 import { textsOfDrawings } from "./drawingTexts.ts"
+import { givenNames } from "./names.ts"
 import { contentOf, isDrawing, isMachinery, isPhotograph, isPicture, pageContents, propertyTexts } from "./streams.ts"
 import type { Wordings } from "./wordings.ts"
 import { writtenTexts } from "./writtenTexts.ts"
@@ -16,8 +17,7 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
   const { context } = document
   const containers = containersOf(context)
   for (const { text } of writtenTexts(context, containers)) found.push(...wordings.in(text))
-  for (const container of containers)
-    if (container instanceof PDFDict) found.push(...wordings.in(givenNames(container).join("\n")))
+  for (const { text } of givenNames(document, containers)) found.push(...wordings.in(text))
 
   const contents = pageContents(containers)
   const drawings: PDFRef[] = []
@@ -33,20 +33,14 @@ export async function searchFile(bytes: Uint8Array, wordings: Wordings): Promise
     const content = contentOf(object)
     if (!content) throw new Error("A part of the file can't be read.")
     if (isDrawing(object)) drawings.push(ref)
-    if (isDrawing(object) || contents.has(object)) found.push(...wordings.in(propertyTexts(content).join("\n")))
+    if (isDrawing(object) || contents.has(object))
+      found.push(...propertyTexts(content).flatMap(({ text }) => wordings.in(text)))
     else found.push(...wordings.inBytes(content))
   }
   for (const text of (await textsOfDrawings(document, drawings)).values()) {
     if (text === undefined) throw new Error("A drawing can't be read.")
-    found.push(...wordings.in(text))
+    // It may be a part of a page.
+    found.push(...wordings.inFolded([text]))
   }
   return new Set(found)
-}
-
-/** Names are the format's own words, but for these. */
-function givenNames(dict: PDFDict): string[] {
-  const values = ["V", "DV", "AS", "Dest"].map((key) => dict.lookup(PDFName.of(key)))
-  const places = dict.lookup(PDFName.of("Dests"))
-  const names = [...values, ...(places instanceof PDFDict ? places.keys() : [])]
-  return names.filter((name) => name instanceof PDFName).map((name) => name.decodeText())
 }

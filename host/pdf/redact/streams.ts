@@ -1,9 +1,10 @@
-import { inflateSync } from "node:zlib"
+import { deflateSync, inflateSync } from "node:zlib"
 import {
   decodePDFRawStream,
   PDFArray,
   PDFContentStream,
   PDFDict,
+  PDFHexString,
   PDFName,
   type PDFObject,
   PDFRawStream,
@@ -64,24 +65,52 @@ export const isPicture = ({ dict }: PDFStream): boolean => dict.get(name("Subtyp
 export const isDrawing = ({ dict }: PDFStream): boolean =>
   dict.get(name("Subtype")) === name("Form") || (dict.has(name("PatternType")) && dict.has(name("BBox")))
 
+interface PropertyText {
+  readonly text: string
+  readonly from: number
+  readonly to: number
+}
+
 /**
  * The texts in the properties of a page's content, such as what a picture stands for. The texts that it draws are not
  * among them: they need the page's fonts.
  */
-export function propertyTexts(content: Uint8Array): string[] {
+export function propertyTexts(content: Uint8Array): PropertyText[] {
   const source = bufferOf(content).toString("latin1")
-  const texts: string[] = []
+  const texts: PropertyText[] = []
   let depth = 0
-  for (const [token] of source.matchAll(
+  for (const { 0: token, index: from } of source.matchAll(
     /<<|>>|\((?:\\[\s\S]|[^\\()]|\((?:\\[\s\S]|[^\\()])*\))*\)|<[\da-fA-F\s]*>|%[^\r\n]*/g,
   )) {
+    const add = (text: string) => texts.push({ text, from, to: from + token.length })
     if (token === "<<") depth++
     else if (token === ">>") depth--
-    else if (token[0] === "%") texts.push(token)
-    else if (depth > 0) texts.push(token[0] === "<" ? hexText(token) : literalText(token))
+    else if (token[0] === "%") add(token)
+    else if (depth > 0) add(token[0] === "<" ? hexText(token) : literalText(token))
   }
   return texts
 }
+
+/** The stream with other texts in its properties; nothing when none of them changes. */
+export function withProperties(stream: PDFStream, change: (text: string) => string): PDFStream | undefined {
+  const content = contentOf(stream)
+  const changed = content ? propertyTexts(content).filter(({ text }) => change(text) !== text) : []
+  if (!content || changed.length === 0) return undefined
+  const pieces: Uint8Array[] = []
+  let end = 0
+  for (const { text, from, to } of changed) {
+    // A comment of the program that made the page is of no use to its readers.
+    const other = content[from] === PERCENT ? "" : PDFHexString.fromText(change(text)).toString()
+    pieces.push(content.subarray(end, from), Buffer.from(other))
+    end = to
+  }
+  const { dict } = stream
+  dict.set(name("Filter"), name("FlateDecode"))
+  dict.delete(name("DecodeParms"))
+  return PDFRawStream.of(dict, deflateSync(Buffer.concat([...pieces, content.subarray(end)])))
+}
+
+const PERCENT = 37
 
 const hexText = (token: string): string => textOfBytes(Buffer.from(token.replace(/[<>\s]/g, ""), "hex"))
 

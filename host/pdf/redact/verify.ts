@@ -7,6 +7,11 @@ import type { TextSource } from "../text/textSource.ts"
 import { searchFile } from "./searchFile.ts"
 import { Wordings } from "./wordings.ts"
 
+export interface VisibleWords {
+  readonly wording: string
+  readonly page: number
+}
+
 /** What a call has done that has to be checked in the finished file. */
 export interface EditedFacts {
   readonly redactedStrings?: readonly string[]
@@ -16,8 +21,10 @@ export interface EditedFacts {
   /** Replaced wordings that pictures of pages still show. */
   readonly keptStrings?: readonly string[]
   readonly redactedPages?: readonly number[]
+  /** Redacted and removed wordings that are meant wherever they stand, not only in some places. */
+  readonly wholeStrings?: readonly string[]
   /** Redacted wordings that pictures of pages still show. */
-  readonly visibleStrings?: readonly string[]
+  readonly visibleWords?: readonly VisibleWords[]
   /** Other pages that are pictures, in which nobody could look for the redacted wordings. */
   readonly unreadPages?: readonly number[]
 }
@@ -25,7 +32,10 @@ export interface EditedFacts {
 const STILL_THERE =
   "The page now READS correctly, but the wording underneath is still in the file and will come out of a copy-paste or a text search. If it must actually be gone, re-run that edit with remove_original: true, or use redact."
 
-/** What really is in a PDF, and whether words that should be gone can still be found in it by any means. */
+/**
+ * What really is in a PDF, and whether words that should be gone can still be found in it by any means. Throws when they
+ * can though the whole file was meant: nobody wants such a file in place of the old one.
+ */
 export async function verify(bytes: Uint8Array, texts: TextSource, facts: EditedFacts = {}): Promise<DocumentCheck> {
   const {
     redactedStrings = [],
@@ -33,7 +43,8 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     removedStrings = [],
     keptStrings = [],
     redactedPages = [],
-    visibleStrings = [],
+    wholeStrings = [],
+    visibleWords = [],
     unreadPages = [],
   } = facts
   let pages: number
@@ -47,31 +58,54 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
   }
 
   const warnings: string[] = []
-  let left: Set<string> | undefined
+  let left: Map<string, Set<string>> | undefined
   let replaced: string[] = []
   if (redactedStrings.length + replacedStrings.length > 0)
     try {
+      const found = new Map<string, Set<string>>()
+      const add = (wordings: Iterable<string>, place: string) => {
+        for (const wording of wordings) found.set(wording, (found.get(wording) ?? new Set()).add(place))
+      }
+      const [redacted, others] = [new Wordings(redactedStrings), new Wordings(replacedStrings)]
       const numbers = Array.from({ length: pages }, (_, index) => index + 1)
       const layers = await texts.layersOf(numbers)
       if (!layers.every((layer) => layer.isReadable)) throw new Error("A page can't be read.")
-      const readings = layers.flatMap((layer) => layer.readings.map(({ text }) => text))
-      // A phrase can go on over the end of a page.
-      readings.push(layers.map((layer) => layer.readings[0]!.text).join(""))
-      // The rasteriser is a second reader, with its own idea of where words end. It also reads what is cropped away.
-      for (const number of redactedStrings.length > 0 ? numbers : []) {
-        using glyphs = await texts.glyphsOf(number)
-        readings.push(...readingsOfGlyphs(glyphs).map(({ text }) => text))
+      const kept = new Set(keptStrings)
+      for (const [index, layer] of layers.entries()) {
+        const readings = layer.readings.map(({ text }) => text)
+        // The rasteriser is a second reader, with its own idea of where words end. It also reads what is cropped away.
+        if (redactedStrings.length > 0) {
+          using glyphs = await texts.glyphsOf(index + 1)
+          readings.push(...readingsOfGlyphs(glyphs).map(({ text }) => text))
+        }
+        add(redacted.inFolded(readings), `on page ${index + 1}`)
+        for (const wording of others.inFolded(readings)) kept.add(wording)
       }
-      replaced = [...new Set([...keptStrings, ...new Wordings(replacedStrings).inFolded(readings)])]
-      const redacted = new Wordings(redactedStrings)
-      const elsewhere = redactedStrings.length > 0 ? await searchFile(bytes, redacted) : []
-      left = new Set([...visibleStrings, ...redacted.inFolded(readings), ...elsewhere])
+      // A phrase can go on over the end of a page.
+      const whole = [layers.map((layer) => layer.readings[0]!.text).join("")]
+      add(
+        redacted.inFolded(whole).filter((wording) => !found.has(wording)),
+        "where one page ends and the next begins",
+      )
+      replaced = [...new Set([...kept, ...others.inFolded(whole)])]
+      for (const { wording, page } of visibleWords) add([wording], `in a picture on page ${page}`)
+      if (redactedStrings.length > 0)
+        add(await searchFile(bytes, redacted), "in a title, name, comment or another text beside the pages")
+      left = found
     } catch {
       warnings.push("the result could not be verified by re-reading the file")
     }
   if (left && left.size > 0) {
-    const words = [...left].map((wording) => JSON.stringify(wording.slice(0, 40))).join(", ")
-    warnings.push(`REDACTION FAILED — this text is still readable in the file: ${words}. Do not send this document.`)
+    const places = [...left].map(([wording, where]) => `${quoted(wording)} ${listed(where)}`).join("; ")
+    if (wholeStrings.some((wording) => left.has(wording)))
+      throw new Error(
+        `Nothing was changed, because this could still be read afterwards: ${places}. Words in a picture can't be covered; delete_pages takes out their page. With \`pages\` or \`nth\` the other places are redacted all the same.`,
+      )
+    const words = [...left.keys()].map(quoted).join(", ")
+    warnings.push(
+      `REDACTION FAILED — this text is still readable in the file: ${words}. Do not send this document.`,
+      `Only the places that were asked for are redacted. This can still be read: ${places}.`,
+    )
   }
   if (unreadPages.length > 0)
     warnings.push(
@@ -91,3 +125,5 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     ...(warnings.length > 0 && { warnings }),
   }
 }
+
+const quoted = (wording: string): string => JSON.stringify(wording.slice(0, 40))

@@ -3,29 +3,48 @@ import { decodeText, isText } from "../../files/textFile.ts"
 import { xmlDecode } from "../../office/xml.ts"
 import { endOfLetter, foldText, foldWording } from "../text/foldText.ts"
 
+interface Wording {
+  readonly wording: string
+  readonly folded: string
+  /** The words however they are joined. */
+  readonly joined: RegExp
+  /** These, and the wording within longer words. */
+  readonly anywhere: RegExp
+}
+
 /** Words that have to be gone, and how they are recognised in the texts of a file. */
 export class Wordings {
-  readonly #folded: readonly (readonly [wording: string, folded: string])[]
+  readonly #wordings: readonly Wording[]
 
   constructor(wordings: readonly string[]) {
-    this.#folded = [...new Set(wordings)].map((wording) => [wording, foldWording(wording)])
+    this.#wordings = [...new Set(wordings)].map((wording) => {
+      const folded = foldWording(wording)
+      const [literal, joined] = [escaped(folded), joinedWords(folded)]
+      return {
+        wording,
+        folded,
+        joined: new RegExp(joined, "gv"),
+        anywhere: new RegExp(`${literal}|${joined}`, "gv"),
+      }
+    })
   }
 
-  /** Those that the text holds, as they were given; also when it is an address or markup that writes them otherwise. */
+  /**
+   * Those that a text beside the pages' own holds, as they were given. There names of files, people and places are joined
+   * in many ways, and addresses and markup write them otherwise.
+   */
   in(text: string): string[] {
     const readings = readingsOf(text)
-    if (!ADDRESS.test(text)) return this.inFolded(readings)
-    // Addresses have no blanks, and put a dash, a point or something else between words.
-    const addresses = readings.map(wordsOf)
-    const isThere = (folded: string) => {
-      const words = wordsOf(folded)
-      return words ? addresses.some((address) => address.includes(words)) : readings.some((one) => one.includes(folded))
-    }
-    return this.#folded.filter(([, folded]) => isThere(folded)).map(([one]) => one)
+    // Numbers and short words stand in long addresses by chance.
+    const kind = ADDRESS.test(text) ? "joined" : "anywhere"
+    const found = this.#wordings.filter((one) => readings.some((reading) => reading.search(one[kind]) >= 0))
+    return found.map(({ wording }) => wording)
   }
 
+  /** Those that the text of a page holds, in any of its readings. */
   inFolded(readings: readonly string[]): string[] {
-    return this.#folded.filter(([, folded]) => readings.some((reading) => reading.includes(folded))).map(([one]) => one)
+    const found = this.#wordings.filter(({ folded }) => readings.some((reading) => reading.includes(folded)))
+    return found.map(({ wording }) => wording)
   }
 
   /**
@@ -35,7 +54,7 @@ export class Wordings {
   inBytes(bytes: Uint8Array): string[] {
     const content = bufferOf(bytes)
     if (isText(content)) return this.in(decodeText(content).text)
-    const long = new Wordings(this.#folded.map(([wording]) => wording).filter((wording) => wording.length >= 5))
+    const long = new Wordings(this.#wordings.map(({ wording }) => wording).filter((wording) => wording.length >= 5))
     const latin = content.toString("latin1").toLowerCase()
     return long.inFolded([latin, latin.replaceAll("\0", "")])
   }
@@ -43,13 +62,13 @@ export class Wordings {
   /** The text with "[redacted]" in place of the words. */
   without(text: string): string {
     let result = text
-    for (const [, wording] of this.#folded) {
+    for (const { anywhere } of this.#wordings) {
       const { text: folded, normMap } = foldText(result)
       const pieces: string[] = []
       let from = 0
-      for (let at = folded.indexOf(wording); at >= 0; at = folded.indexOf(wording, at + wording.length)) {
-        pieces.push(result.slice(from, normMap[at]), REDACTED)
-        from = endOfLetter(result, normMap[at + wording.length - 1]!)
+      for (const { index, 0: words } of folded.matchAll(anywhere)) {
+        pieces.push(result.slice(from, normMap[index]), REDACTED)
+        from = endOfLetter(result, normMap[index + words.length - 1]!)
       }
       result = pieces.join("") + result.slice(from)
     }
@@ -60,13 +79,33 @@ export class Wordings {
 
 const REDACTED = "[redacted]"
 
-const ADDRESS = /^\s*[a-z][a-z\d+.-]+:\S/i
+const ADDRESS = /^\s*[a-z][a-z\d+.-]+:\S+\s*$/i
 
-const wordsOf = (folded: string): string => folded.replace(/[^\p{L}\p{M}\p{N}]+/gu, " ").trim()
+const LETTER = "[\\p{L}\\p{M}\\p{N}]"
+const GAP = "[^\\p{L}\\p{M}\\p{N}]"
+/** Scripts without blanks between words have no whole words. */
+const SPACED = `[${LETTER}--[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{scx=Thai}\\p{scx=Lao}\\p{scx=Khmer}\\p{scx=Myanmar}]]`
+const LONG_WORD = /^\p{L}{5,}$/u
+
+/** The words with a dash, a point or something else between them, or nothing. Only long ones count within others. */
+function joinedWords(folded: string): string {
+  const words = folded.match(/[\p{L}\p{M}\p{N}]+|[\p{S}%#]/gu)
+  if (!words) return escaped(folded)
+  let pattern = isPart(words[0]!) ? "" : `(?<!${SPACED})`
+  for (const [index, word] of words.entries()) {
+    const isApart = index > 0 && /\p{N}$/u.test(words[index - 1]!) && /^\p{N}/u.test(word)
+    if (index > 0) pattern += `${GAP}{${isApart ? 1 : 0},3}`
+    pattern += escaped(word)
+  }
+  return isPart(words.at(-1)!) ? pattern : `${pattern}(?!${SPACED})`
+}
+
+const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
+
+const isPart = (word: string): boolean => LONG_WORD.test(word) || /[\p{S}%#]/u.test(word)
 
 function readingsOf(text: string): string[] {
   const readings = [text]
-  if (/[+_]/.test(text)) readings.push(text.replace(/[+_]/g, " "))
   for (const encoding of ["utf8", "latin1"] as const)
     for (const reading of [...readings]) readings.push(...withoutEscapes(reading, encoding))
   if (text.includes("xn--")) readings.push(text.replace(/xn--[a-z\d-]+/gi, domainToUnicode))

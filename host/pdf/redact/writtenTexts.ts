@@ -57,6 +57,9 @@ export function textOfBytes(given: Uint8Array): string {
   return starts.map((start) => pdfDocEncodingDecode(bytes.subarray(start, start + LONG))).join("")
 }
 
+export const bytesOfText = (value: PDFObject | undefined): Uint8Array =>
+  value instanceof PDFString || value instanceof PDFHexString ? value.asBytes() : new Uint8Array()
+
 const DATE = /^D:\d{4}/
 
 /** Nothing for dates, and for bytes such as those of colour tables, which are written like texts. */

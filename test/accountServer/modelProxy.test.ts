@@ -345,6 +345,22 @@ test("a turn that fails in the middle of its answer tells what it has spent", as
   assert.deepEqual(events, [{ type: "spent", usage: { ...usage, cost: 2 } }])
 })
 
+test.each([
+  ["what it has cost", { prompt_tokens: 1_000_000 }, { type: "spent", usage: { prompt_tokens: 1_000_000, cost: 2 } }],
+  ["that nobody knows what it has cost", undefined, { type: "uncounted" }],
+])("a turn that is stopped in the middle of its answer tells %s", async (_name, usage, told) => {
+  const openAi = await playProvider(["gpt-9"], () => [{ choices: [{ delta: { content: "Half" } }], usage }])
+  const byo = { ...keyOf("openai", openAi), responses: false, reasoning: true, price: { inUsd: 2 } }
+  const stop = new AbortController()
+  const events: EngineEvent[] = []
+  const hear = (event: EngineEvent) => {
+    events.push(event)
+    stop.abort()
+  }
+  await failureOf(streamCompletion({ model: "gpt-9", messages: [], byo }, hear, stop.signal))
+  assert.deepEqual(events, [{ type: "text", text: "Half" }, told])
+})
+
 test("a model on one of the user's own keys is asked on that key, and after its removal another one answers", async () => {
   const asked: string[] = []
   const router = await openProvider(async (request, response) => {

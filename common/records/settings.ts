@@ -27,16 +27,14 @@ export interface Settings {
   readonly keepSignedIn: boolean
   readonly savedFolders: readonly SavedFolder[]
   readonly modelFailover: boolean
+  readonly showCollabCursors: boolean
+  readonly syncChats: boolean
 
   readonly automationTimezone?: string
   readonly preferredName?: string
   readonly promptSuggestContext?: boolean
   readonly promptSuggestTools?: boolean
   readonly showGenerationSpeed?: boolean
-  /** On unless false. */
-  readonly showCollabCursors?: boolean
-  /** On unless false. */
-  readonly syncChats?: boolean
   readonly accentUserSet?: boolean
   readonly accentMigrated?: boolean
   readonly orgAccentSeeded?: readonly string[]
@@ -62,6 +60,7 @@ export interface IntroProfile {
   readonly summary?: string
 }
 
+/** Saved settings are laid over these, so a switch that is on until somebody turns it off stands here. */
 export const defaultSettings: Settings = {
   accent: DEFAULT_ACCENT,
   reduceMotion: false,
@@ -76,6 +75,8 @@ export const defaultSettings: Settings = {
   keepSignedIn: false,
   savedFolders: [],
   modelFailover: true,
+  showCollabCursors: true,
+  syncChats: true,
 }
 
 /** The interface flags of the store. */

@@ -51,7 +51,7 @@ export function CoEditor(props: CoEditorProps) {
   const [contributors, setContributors] = useState(NOBODY)
   const [isHistoryOpen, setIsHistoryOpen] = useState(initialHistoryOpen)
   const [preview, setPreview] = useState<Preview | null>(null)
-  const showsCursors = useAppStore((state) => state.settings.showCollabCursors !== false)
+  const showsCursors = useAppStore((state) => state.settings.showCollabCursors)
   const [restores, setRestores] = useState(0)
   const canEdit = canEditDoc(doc) && problem !== ACCESS_ENDED
 

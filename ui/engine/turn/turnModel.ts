@@ -61,9 +61,7 @@ export function resolveTurnModel(
     serviceTier: fast && row?.byo?.ultrafast ? "ultrafast" : undefined,
     plugins: isFusion ? (chat.fusionPlugins ?? fusionPluginsFor(effort)) : undefined,
     fallbackModels:
-      settings.modelFailover !== false && !isPersonal && !isFusion && !lists.standIns
-        ? failoverModelsFor(slug)
-        : undefined,
+      settings.modelFailover && !isPersonal && !isFusion && !lists.standIns ? failoverModelsFor(slug) : undefined,
   }
 }
 

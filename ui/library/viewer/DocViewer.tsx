@@ -39,7 +39,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const [mode, setMode] = useState<ViewerMode>("edit")
   const [showsChat, setShowsChat] = useState(true)
   const [overlay, setOverlay] = useState<"versions" | "coedit" | "coedit-history" | "share" | null>(null)
-  const showPresence = useAppStore((state) => state.settings.showCollabCursors !== false)
+  const showPresence = useAppStore((state) => state.settings.showCollabCursors)
   const readOnly = collab?.readOnly === true
   const editable = isEditable(kind, readOnly)
 

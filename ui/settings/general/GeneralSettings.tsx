@@ -22,9 +22,7 @@ export function GeneralSettings() {
         title="Your chats on every device"
         desc="Your private chats are kept in your account, so a conversation you start on one device is there on the next one you sign in on. Shared chats and chats attached to a document are not affected — those already sync on their own. Turning this off leaves new chats only on the device they were typed on."
       >
-        <SettingToggle field="syncChats" untilChosen>
-          Keep my chats on every device I sign in on
-        </SettingToggle>
+        <SettingToggle field="syncChats">Keep my chats on every device I sign in on</SettingToggle>
       </TitledBlock>
       <TitledBlock title="Motion & behavior">
         <SettingToggle field="reduceMotion" inverted>
@@ -55,7 +53,7 @@ export function GeneralSettings() {
         title="Live presence in shared documents"
         desc="When several people have the same shared document open you normally see where each of them is working: their cursor and selection in their own colour, their name beside it, a box around the section they're pointing at, and a brief highlight over text they just changed. This is your own display preference — turning it off hides that layer for you only, and the document still updates live as they type."
       >
-        <SettingToggle field="showCollabCursors" untilChosen>
+        <SettingToggle field="showCollabCursors">
           Show collaborators' cursors, selections and edit highlights
         </SettingToggle>
       </TitledBlock>
@@ -66,9 +64,7 @@ export function GeneralSettings() {
         title="Reliability"
         desc="If your selected model becomes unavailable mid-reply (after automatic retries), Pelmora can finish the reply on a backup model from another provider. The switch is always shown in the chat — never silent. Off = the reply fails with an error instead."
       >
-        <SettingToggle field="modelFailover" untilChosen>
-          Continue on a backup model when the selected one is down
-        </SettingToggle>
+        <SettingToggle field="modelFailover">Continue on a backup model when the selected one is down</SettingToggle>
       </TitledBlock>
       <TitledBlock
         title="Generation speed"

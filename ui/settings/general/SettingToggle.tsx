@@ -13,14 +13,12 @@ interface SettingToggleProps {
   children: ReactNode
   /** A small explanation. */
   note?: ReactNode
-  /** What it is as long as nobody has chosen. */
-  untilChosen?: boolean
   /** The switch is on while the setting is off. */
   inverted?: boolean
 }
 
-export function SettingToggle({ field, children, note, untilChosen = false, inverted = false }: SettingToggleProps) {
-  const isOn = useAppStore((state) => (state.settings[field] ?? untilChosen) !== inverted)
+export function SettingToggle({ field, children, note, inverted = false }: SettingToggleProps) {
+  const isOn = useAppStore((state) => (state.settings[field] ?? false) !== inverted)
   const { patchSettings } = useAppStore.getState()
   return (
     <Toggle

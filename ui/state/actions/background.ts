@@ -17,7 +17,7 @@ export const backgroundActions: Slice<BackgroundActions> = (set, get) => ({
     const { settings, auth, comingChatIds } = get()
     // A chat that is not here yet would be taken for deleted.
     if (comingChatIds.length > 0) return
-    if (!hasServerApi() || settings.syncChats === false || auth.status !== "signedIn") return
+    if (!hasServerApi() || !settings.syncChats || auth.status !== "signedIn") return
     await syncChats(set, get)
   },
 })

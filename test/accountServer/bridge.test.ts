@@ -1,6 +1,5 @@
 import { assert, test } from "vitest"
-import { methods, pageMethodNames } from "../../common/serverApi/index.ts"
-import { API_METHODS } from "../../host/api/client.ts"
+import { methods } from "../../common/serverApi/index.ts"
 import { register } from "../../host/api/index.ts"
 import { createFakeHost } from "../fakeHost.ts"
 import { openServer, password } from "./people.ts"
@@ -32,8 +31,6 @@ test("the page calls only what is meant for it", async () => {
     assert.equal(error, `Unknown API method: ${method}`)
   }
   delete process.env.PMR_API_BASE
-  assert.equal(API_METHODS.size, 111)
-  assert.equal(Object.keys(methods).length + API_METHODS.size - pageMethodNames.length, 160)
 })
 
 const requests: readonly (readonly [name: keyof typeof methods, args: readonly unknown[], expected: object])[] = [

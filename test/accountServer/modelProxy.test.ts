@@ -2,6 +2,7 @@ import { createServer, type RequestListener } from "node:http"
 import type { AddressInfo } from "node:net"
 import { text } from "node:stream/consumers"
 import { assert, onTestFinished, test } from "vitest"
+import { workingModel } from "../../common/models/ownModels.ts"
 import { PROVIDERS } from "../../common/models/providers.ts"
 import { assistantMessage } from "../../common/models/toolRound.ts"
 import type { ModelKey } from "../../common/records/localServer.ts"
@@ -202,7 +203,7 @@ test("a router is never asked for Auto, which a step or a routine's stopping con
   })
   const { turn } = await withKeys({ provider: "openrouter", base, headers: {} })
   await turn({ model: "auto" })
-  assert.equal(asked, "anthropic/claude-sonnet-5")
+  assert.equal(asked, workingModel.slug)
 })
 
 test("a turn whose server has gone goes on at the next one, once that can be asked", async () => {
@@ -379,5 +380,5 @@ test("a model on one of the user's own keys is asked on that key, and after its 
     openAi.answered.map(({ model }) => model),
     ["gpt-5.5"],
   )
-  assert.deepEqual(asked, ["z-ai/glm-5:free", "anthropic/claude-sonnet-5"])
+  assert.deepEqual(asked, ["z-ai/glm-5:free", workingModel.slug])
 })

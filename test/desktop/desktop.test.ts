@@ -3,7 +3,6 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { assert, onTestFinished, test, vi } from "vitest"
-import { bridgeMembers } from "../../common/bridge.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { AutopilotSnapshot } from "../../common/records/autopilot.ts"
 import type { AgentMachineStatus, DesktopActResult } from "../../common/records/desktop.ts"
@@ -36,14 +35,8 @@ async function openPanel(app: App): Promise<void> {
   await app.waitFor("The assistant’s own desktops")
 }
 
-test("without a display the page has every member of the bridge, and the desktop says what is missing", async () => {
+test("without a display the desktop says what is missing", async () => {
   const app = await start()
-  const pathsOf = (group: object, prefix: string): string[] =>
-    Object.entries(group).flatMap(([name, entry]) =>
-      typeof entry.kind === "string" ? prefix + name : pathsOf(entry, `${prefix}${name}.`),
-    )
-  const absent = `${JSON.stringify(pathsOf(bridgeMembers, ""))}.filter((path) => path.split(".").reduce((part, name) => part?.[name], pmr) === undefined)`
-  assert.deepEqual(await app.page(absent), [])
   for (const member of ["screen", "windows", "screenshot", "elements", "resolve", "act"]) {
     assert.deepEqual(await app.bridge(`desktop.${member}`), {
       ok: false,

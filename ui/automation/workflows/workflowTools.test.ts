@@ -1,4 +1,5 @@
 import { assert, beforeEach, test } from "vitest"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Account } from "../../../common/records/account.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
@@ -69,7 +70,7 @@ test("an agent builds a workflow, changes it and takes it away", async () => {
   const { id, note } = await call("create_workflow", { name: "Digest", steps })
   assert.match(note, /^Saved\. The card opens it/)
   const [first, second] = stored[0]!.steps
-  assert.include(first, { type: "llm", title: "Step 1", model: "claude-sonnet-5", maxRounds: 8 })
+  assert.include(first, { type: "llm", title: "Step 1", model: workingModel.id, maxRounds: 8 })
   assert.include(second, { type: "subagent", outputFile: "_wf/look-around.md" })
   assert.deepEqual(
     second!.agents!.map(({ name }) => name),

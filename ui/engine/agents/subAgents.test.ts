@@ -1,5 +1,6 @@
 import { afterEach, assert, test, vi } from "vitest"
 import type { JsonRecord } from "../../../common/json.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { costOfChat } from "../../state/chatCost.ts"
@@ -69,8 +70,8 @@ test("an agent does its task, shows its steps, remembers, and is gone after its 
   })
   const [{ id, name, state, report }] = spawned.agents
   assert.deepEqual([name, state], ["Scout", "idle"])
-  assert.equal(report, '(requested model "gone" is not in the catalog — ran on claude-sonnet-5)\nTwo files.')
-  assert.equal(requests[0]?.model, "anthropic/claude-sonnet-5")
+  assert.equal(report, `(requested model "gone" is not in the catalog — ran on ${workingModel.id})\nTwo files.`)
+  assert.equal(requests[0]?.model, workingModel.slug)
   assert.equal(log[0]?.[1], "user: ## Shared context\nBe quick.\n\n## Your task\nDo Scout.")
   const [first, ...steps] = rows
   const row = /^\+ sub_agent (sa_.{6}) (.+)$/.exec(first ?? "")

@@ -203,6 +203,6 @@ function resolveAgentModel(wanted: string): {
   return {
     modelId: SUBAGENT_DEFAULT_MODEL,
     slug: slugNamed(SUBAGENT_DEFAULT_MODEL, featuredModels) ?? SUBAGENT_DEFAULT_MODEL,
-    note: `(requested model "${wanted}" is not in the catalog — ran on claude-sonnet-5)`,
+    note: `(requested model "${wanted}" is not in the catalog — ran on ${SUBAGENT_DEFAULT_MODEL})`,
   }
 }

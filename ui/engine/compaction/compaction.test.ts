@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
 import { countedTokens, isContextOverflow } from "../../../common/models/contextOverflow.ts"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -45,13 +46,13 @@ test("a summary is extended, by a second model when the first gives none", async
   const { requests, log } = await fold(12, { compaction }, [{ error: "no" }, { text: "Both." }], "a/b")
   assert.deepEqual(
     requests.map(({ model }) => model),
-    ["a/b", "anthropic/claude-sonnet-5"],
+    ["a/b", workingModel.slug],
   )
   assert.match(
     log[1]![1]!,
     /extend it, don't repeat it verbatim\):\nBefore\.\n\nConversation span[^\n]*\n\nUSER: message number 2/,
   )
-  assert.equal((await fold(10, {}, [{ text: "S" }], "byo:k:m")).requests[0]!.model, "anthropic/claude-sonnet-5")
+  assert.equal((await fold(10, {}, [{ text: "S" }], "byo:k:m")).requests[0]!.model, workingModel.slug)
 })
 
 test("a summary that comes after the user's stop is not written", async () => {

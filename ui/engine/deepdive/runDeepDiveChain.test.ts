@@ -1,4 +1,5 @@
 import { assert, test, vi } from "vitest"
+import { workingModel } from "../../../common/models/ownModels.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { type DeepDiveChainContext, runDeepDiveChain } from "./runDeepDiveChain.ts"
 
@@ -52,7 +53,7 @@ test("research, check and judgement lead to one answer", async () => {
   ])
   assert.deepEqual(
     requests.map(({ model }) => model),
-    ["anthropic/claude-sonnet-5", "openai/gpt-5.5", "anthropic/claude-opus-4.8"],
+    [workingModel.slug, "openai/gpt-5.5", "anthropic/claude-opus-4.8"],
   )
   assert.isTrue(log.every(([system]) => system!.endsWith("\n\nWrite in British English.")))
   assert.include(log[0]?.[1], "PRIOR CONVERSATION")
@@ -114,7 +115,7 @@ test("the chat's own settings are laid over those of the mode", async () => {
   })
   assert.deepEqual(
     requests.map(({ model, reasoning_effort }) => `${model} ${reasoning_effort}`),
-    ["anthropic/claude-sonnet-5 medium", "maker/mine low"],
+    [`${workingModel.slug} medium`, "maker/mine low"],
   )
 })
 

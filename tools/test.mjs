@@ -14,7 +14,7 @@ if (names.length > 0) process.exit(await run(["npx", "vitest", "run", ...names],
 
 const quick = [
   ["types", "npm", ["run", "--silent", "types"]],
-  ["lint", "npx", ["biome", "check", "--error-on-warnings", "."]],
+  ["lint", "npm", ["run", "--silent", "lint"]],
   ["rules", "npx", ["vitest", "run", "--project", "node", "--project", "page"]],
 ]
 // Whole applications have the machine to themselves: some of their tests wait no longer than a user would.

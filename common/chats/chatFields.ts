@@ -56,6 +56,7 @@ const chatFields: Readonly<Record<keyof Chat, ChatField>> = {
   summary: { sync: "sent", forked: false },
   claudeSessionId: { sync: "kept", forked: false },
   claudeSessionCwd: { sync: "kept", forked: false },
+  // Whoever receives it drops it, because the session stays on this computer.
   cliSessionBorrowed: { sync: "sent", forked: false },
   claudeStats: { sync: "sent", forked: false },
   cliPlaybookId: { sync: "sent", forked: true },

@@ -13,7 +13,10 @@ import { personalModel } from "./personalModel.ts"
 
 const pageMethods = { ...account, ...organizations, ...automations, ...brain, ...documents, ...people, ...apps }
 
-/** Every method that is one plain request; those of the sign-in stand below. */
+/**
+ * Every method that is one plain request; those of the sign-in stand below. The account server on this
+ * computer has no route for some, such as new passwords, and answers 404: they are for one elsewhere.
+ */
 export const methods = { ...pageMethods, ...connectors, ...memoryVaults, ...personalModel }
 
 /** Those that the page may call. */

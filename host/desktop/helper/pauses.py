@@ -27,10 +27,21 @@ def holds_key(now):
 
 def wait_for_pause(takes_keyboard=False):
     """What takes the keyboard waits until the user has left it, or has allowed that."""
-    if hands.is_holding():
+    if comes_pause(takes_keyboard):
         return
-    is_taken = takes_keyboard and not hands.is_keyboard_free()
-    pause_s = AWAY_S if is_taken else PAUSE_S
+    if takes_keyboard and not hands.is_keyboard_free():
+        raise RuntimeError(
+            "this takes the keyboard for a moment, and the user is typing, so nothing was done"
+            " — try again when they rest, or with allow_mouse, which permits it"
+        )
+    raise RuntimeError("the user is typing or holds a mouse button, so nothing was done — try again in a moment")
+
+
+def comes_pause(takes_keyboard):
+    """Waits for it, and answers whether it has come."""
+    if hands.is_holding():
+        return True
+    pause_s = AWAY_S if takes_keyboard and not hands.is_keyboard_free() else PAUSE_S
     quiet_since = time.monotonic()
 
     def has_paused():
@@ -42,14 +53,7 @@ def wait_for_pause(takes_keyboard=False):
             return False
         return hands.is_user_at_rest(pause_s, idle.KEYBOARD) or now - quiet_since >= pause_s
 
-    if windows.wait_until(has_paused, PATIENCE_S):
-        return
-    if is_taken:
-        raise RuntimeError(
-            "this takes the keyboard for a moment, and the user is typing, so nothing was done"
-            " — try again when they rest, or with allow_mouse, which permits it"
-        )
-    raise RuntimeError("the user is typing or holds a mouse button, so nothing was done — try again in a moment")
+    return bool(windows.wait_until(has_paused, PATIENCE_S))
 
 
-OPERATIONS = {"waitForKeyboard": lambda: wait_for_pause(takes_keyboard=True)}
+OPERATIONS = {"waitForKeyboard": lambda: comes_pause(takes_keyboard=True)}

@@ -97,8 +97,8 @@ export interface ScreenDriver {
 
   /** From now on the user's Esc, and their mouse if that counts, is the event "halted", and no more input is sent. */
   watch(mindsMouse: boolean): Promise<void>
-  /** Until the user has left it, or no longer than for a pause if they have allowed real input. */
-  waitForKeyboard(): Promise<void>
+  /** Until the user has left it, or only for a pause if they have allowed real input. False when they type on and on. */
+  waitForKeyboard(): Promise<boolean>
   /** Lets go of every key and button, and ends the watch. */
   release(): Promise<void>
   move(x: number, y: number): Promise<void>

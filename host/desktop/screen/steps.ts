@@ -182,7 +182,8 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { desktop, driver } = batch
   const { process, path, isProgram } = await driver.opener(asText(step.path))
   batch.admitProgram(process)
-  await driver.waitForKeyboard()
+  // It is opened for the user to see, and comes to the front by itself.
+  const mayTakeKeyboard = await driver.waitForKeyboard()
   const before = await desktop.windows()
   if (isProgram) await driver.start(path)
   else if (!desktop.user) await driver.openInside(path)
@@ -195,10 +196,11 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
     if (isProgram || !desktop.user) await driver.checkStart()
     const window = (await desktop.windows()).find((open) => !open.minimized && isNew(open))
     if (!window) continue
-    const front = before.find(({ foreground }) => foreground)
-    await batch.keepFront(front, window)
     batch.targets.follow(window)
-    return { window: window.title }
+    const front = before.find(({ foreground }) => foreground)
+    if (mayTakeKeyboard || !front || front.hwnd === window.hwnd) return { window: window.title }
+    await driver.keepFront(front.hwnd, window.hwnd)
+    return { window: window.title, note: `It lies behind "${front.title}", where the user is typing.` }
   }
   batch.targets.follow(undefined)
   return { note: "It was started, but no window of it has come yet." }

@@ -32,6 +32,10 @@ export interface EditedFacts {
 const STILL_THERE =
   "The page now READS correctly, but the wording underneath is still in the file and will come out of a copy-paste or a text search. If it must actually be gone, re-run that edit with remove_original: true, or use redact."
 
+const IN_PICTURE = "in a picture on page"
+const COVER_PICTURE =
+  " Where the page has a searchable text for that place, perhaps a misread one, redact that wording too, in the same call. Otherwise only delete_pages takes it out."
+
 /**
  * What really is in a PDF, and whether words that should be gone can still be found in it by any means. Throws when they
  * can though the whole file was meant: nobody wants such a file in place of the old one.
@@ -88,7 +92,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
         "where one page ends and the next begins",
       )
       replaced = [...new Set([...kept, ...others.inFolded(whole)])]
-      for (const { wording, page } of visibleWords) add([wording], `in a picture on page ${page}`)
+      for (const { wording, page } of visibleWords) add([wording], `${IN_PICTURE} ${page}`)
       if (redactedStrings.length > 0)
         add(await searchFile(bytes, redacted), "in a title, name, comment or another text beside the pages")
       left = found
@@ -99,7 +103,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     const places = [...left].map(([wording, where]) => `${quoted(wording)} ${listed(where)}`).join("; ")
     if (wholeStrings.some((wording) => left.has(wording)))
       throw new Error(
-        `Nothing was changed, because this could still be read afterwards: ${places}. Words in a picture can't be covered; delete_pages takes out their page. With \`pages\` or \`nth\` the other places are redacted all the same.`,
+        `Nothing was changed, because this could still be read afterwards: ${places}.${places.includes(IN_PICTURE) ? COVER_PICTURE : ""} With \`pages\` or \`nth\` the other places are redacted all the same.`,
       )
     const words = [...left.keys()].map(quoted).join(", ")
     warnings.push(

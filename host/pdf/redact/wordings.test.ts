@@ -9,14 +9,15 @@ test.each([
   ["Müller", "https://xn--anna-mller-feb.example/"],
   ["Anna Müller", "https://example.org/?url=https%3A%2F%2Fx.example%2FAnna%2BM%25C3%25BCller"],
   ["Anna Müller", "Letter_Anna_Müller.odt"],
+  ["Anna Müller", "Letter5Fto5FAnna5FMFCller"],
   ["Anna Müller", "contract-anna-müller.txt"],
   ["Anna Müller", "Written by anna.müller"],
-  ["Anna Müller", "See www.example.org/letters/AnnaMüller.pdf for more"],
+  ["Anna Müller", "See www.example.org/letters/ToAnnaMüller.pdf for more"],
 ])("%s is found in %s, and taken out of it", (wording, text) => {
   const name = new Wordings([wording])
   assert.deepEqual(name.in(text), [wording])
   assert.lengthOf(name.in(name.without(text)), 0)
-  assert.notMatch(name.without(text), /M(ü|%C3%BC|%FC|%25C3%25BC)ller|xn--/)
+  assert.notMatch(name.without(text), /M(ü|FC|%C3%BC|%FC|%25C3%25BC)ller|xn--/)
 })
 
 test.each([

@@ -85,27 +85,26 @@ const LETTER = "[\\p{L}\\p{M}\\p{N}]"
 const GAP = "[^\\p{L}\\p{M}\\p{N}]"
 /** Scripts without blanks between words have no whole words. */
 const SPACED = `[${LETTER}--[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{scx=Thai}\\p{scx=Lao}\\p{scx=Khmer}\\p{scx=Myanmar}]]`
-const LONG_WORD = /^\p{L}{5,}$/u
-
 /** The words with a dash, a point or something else between them, or nothing. Only long ones count within others. */
 function joinedWords(folded: string): string {
   const words = folded.match(/[\p{L}\p{M}\p{N}]+|[\p{S}%#]/gu)
   if (!words) return escaped(folded)
-  let pattern = isPart(words[0]!) ? "" : `(?<!${SPACED})`
+  const long = new RegExp(`^(\\p{L}{${words.length > 1 ? 3 : 5},}|[\\p{S}%#])$`, "u")
+  let pattern = long.test(words[0]!) ? "" : `(?<!${SPACED})`
   for (const [index, word] of words.entries()) {
     const isApart = index > 0 && /\p{N}$/u.test(words[index - 1]!) && /^\p{N}/u.test(word)
     if (index > 0) pattern += `${GAP}{${isApart ? 1 : 0},3}`
     pattern += escaped(word)
   }
-  return isPart(words.at(-1)!) ? pattern : `${pattern}(?!${SPACED})`
+  return long.test(words.at(-1)!) ? pattern : `${pattern}(?!${SPACED})`
 }
 
 const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
 
-const isPart = (word: string): boolean => LONG_WORD.test(word) || /[\p{S}%#]/u.test(word)
-
 function readingsOf(text: string): string[] {
   const readings = [text]
+  // LibreOffice writes the signs in names of jump targets as their codes alone.
+  if (/^\S+$/.test(text)) readings.push(text.replace(CODES, (code) => String.fromCharCode(Number.parseInt(code, 16))))
   for (const encoding of ["utf8", "latin1"] as const)
     for (const reading of [...readings]) readings.push(...withoutEscapes(reading, encoding))
   if (text.includes("xn--")) readings.push(text.replace(/xn--[a-z\d-]+/gi, domainToUnicode))
@@ -113,6 +112,7 @@ function readingsOf(text: string): string[] {
   return [...new Set(readings)].map((reading) => foldText(reading).text)
 }
 
+const CODES = /(?<=\p{L})[\dA-F]{2}(?=\p{L})/gu
 const ESCAPES = /(?:%[0-9a-f]{2})+/gi
 /** An address can be part of another one, which is part of a third. */
 const MOST_ROUNDS = 3

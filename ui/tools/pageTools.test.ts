@@ -1,7 +1,8 @@
 import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import { recordOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
-import { hasAccessClass } from "../../common/tools/access.ts"
+import { hasAccessClass, pathNamesOf } from "../../common/tools/access.ts"
 import { pageTools } from "../engine/tools/registry.ts"
 import { type AppSpaceContext, appSpaceTools } from "./appSpace.ts"
 import { brainTools } from "./brain.ts"
@@ -137,10 +138,17 @@ describe("view_artifact", () => {
 })
 
 test("every tool of the page says in common/tools/access.ts what it may do, or it would run without asking", () => {
-  const names = pageTools.flatMap(({ schemas }) => schemas.map((schema) => schema.function.name))
+  const schemas = pageTools.flatMap((family) => family.schemas.map((schema) => schema.function))
+  const names = schemas.map(({ name }) => name)
   assert.includeMembers(names, ["ask_user", "browser_act", "write_routine"])
   assert.deepEqual(
     names.filter((name) => !hasAccessClass(name)),
     [],
+  )
+  const withPath = schemas.filter(({ parameters }) => "path" in recordOf(parameters.properties))
+  assert.deepEqual(
+    withPath.map(({ name }) => name).filter((name) => !pathNamesOf(name)),
+    [],
+    "These need `paths` there too, or they leave the working folder without asking",
   )
 })

@@ -1,4 +1,5 @@
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
+import { withoutSecrets } from "../credentials/hiddenText.ts"
 import { inferDocKind } from "../library/documentKinds.ts"
 import { getLibrary } from "../library/index.ts"
 import { saveToLibrary } from "./saveToLibrary.ts"
@@ -20,7 +21,6 @@ export const saveDocument = hostTool({
   takesKeyReferences: true,
   description: `Save a finished file from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
   parameters,
-  answersUnscrubbed: true,
   async run(args, { folder, meta }) {
     const kind = inferDocKind(args.path)
     if (!kind) throw new Error("save_document takes .md, .html, .docx, .pdf and .mp4 files.")
@@ -34,7 +34,6 @@ export const saveDashboard = hostTool({
   takesKeyReferences: true,
   description: `Save a finished, self-contained HTML document from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
   parameters,
-  answersUnscrubbed: true,
   async run(args, { folder, meta }) {
     if (inferDocKind(args.path) !== "html") throw new Error("save_dashboard takes .html files.")
     const { entry, ...rest } = await saveToLibrary(args, "html", folder, meta)
@@ -47,12 +46,14 @@ export const listLibrary = hostTool({
   description: "List the user's Library.",
   parameters: {},
   anywhere: true,
+  // Only the words: by the path, a document is opened.
   answersUnscrubbed: true,
-  async run() {
+  async run(_args, { secrets }) {
     const { store } = getLibrary()
+    const shown = (words: string) => withoutSecrets(words, secrets())
     const documents = store.list().map((entry) => {
       const { id, title, description, kind, bytes } = entry
-      return { id, title, description, kind, bytes, path: store.fileOf(entry) }
+      return { id, title: shown(title), description: shown(description), kind, bytes, path: store.fileOf(entry) }
     })
     return JSON.stringify({ ok: true, count: documents.length, documents })
   },

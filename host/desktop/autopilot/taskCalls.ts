@@ -10,7 +10,7 @@ import type { AgentPages } from "../../browser/agentPages.ts"
 import { openUrl, readPage, runActions } from "../../browser/browser.ts"
 import { getCredentials } from "../../credentials/index.ts"
 import { runModelTurn } from "../../models/turn/modelTurn.ts"
-import { dispatchTool } from "../../tools/index.ts"
+import { dispatchTool, hideKeys } from "../../tools/index.ts"
 import { createTaskFiles, type TrackWrite } from "./taskFiles.ts"
 import type { TaskDeclaration } from "./taskModule.ts"
 import { typesSignIn, withSignIns } from "./taskSignIns.ts"
@@ -141,8 +141,8 @@ async function askModel(prompt: string, input: string, signal: AbortSignal): Pro
   const request: ModelRequest = {
     model: TASK_MODEL,
     messages: [
-      { role: "system", content: prompt },
-      { role: "user", content: input },
+      { role: "system", content: hideKeys(prompt) },
+      { role: "user", content: hideKeys(input) },
     ],
     tools: [],
   }

@@ -8,6 +8,7 @@ import { getBridge } from "../../bridge.ts"
 import { PANEL_EASE, useCover, useEscape } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
+import { sendAbout } from "../../tools/sendAbout.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 import { VideoDocPlayer } from "../video/VideoDocPlayer.tsx"
 import type { SectionPick } from "./AskBox.tsx"
@@ -78,7 +79,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   /** False while the chat is not ready: the question stays where it was written. */
   function askAboutSection(question: string, { label, path, html }: SectionPick): boolean {
     if (!chatId) return false
-    useAppStore.getState().sendMessage(question, chatId, { context: [{ label, path, text: html }] })
+    void sendAbout({ label, path, text: html }, question, chatId)
     setShowsChat(true)
     return true
   }

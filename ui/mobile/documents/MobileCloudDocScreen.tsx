@@ -6,6 +6,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
 import { useAppStore } from "../../state/store.ts"
+import { sendAbout } from "../../tools/sendAbout.ts"
 import { useOpenChat } from "../chats/MobileChatScreen.tsx"
 import {
   ActionSheet,
@@ -188,7 +189,8 @@ function FirstQuestion({ document, onStarted }: { document: CollabDocument; onSt
     const { ensureCloudDocChat, sendMessage } = useAppStore.getState()
     const chatId = ensureCloudDocChat(document.id, document.title)
     const isNew = useAppStore.getState().chats[chatId]?.messages.length === 0
-    sendMessage(text, chatId, isNew ? { context: [documentContext(document)] } : {})
+    if (isNew) void sendAbout(documentContext(document), text, chatId)
+    else sendMessage(text, chatId)
     onStarted(chatId)
   }
   return (

@@ -18,6 +18,8 @@ export interface ToolAudio {
 /** What a host tool knows of the chat that calls it. */
 export interface ToolMeta {
   readonly chatId?: string
+  /** Of the chat, when it is not the chat itself that calls. */
+  readonly subAgentId?: string
   readonly projectId?: string
   readonly projectName?: string
   readonly vaultIds?: readonly string[]

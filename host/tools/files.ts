@@ -5,7 +5,7 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { noteKnown, writeKnown } from "./knownFiles.ts"
+import { noteKnown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
@@ -29,10 +29,11 @@ export const readFile = hostTool({
     const { folder, meta, secrets } = context
     await using file = await folder.openFile(path)
     await refuseOtherFiles(file, path)
-    await noteKnown(context, path, file)
+    const version = await versionOf(file)
     const first = Math.max(1, Math.floor(offset))
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
     const { lines, total } = await readPage(file, first, Math.max(1, Math.floor(limit)), maxLength, secrets())
+    noteKnown(context, path, version, lines.length === total)
     if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
 
     const last = first + lines.length - 1

@@ -21,10 +21,10 @@ export const saveDocument = hostTool({
   takesKeyReferences: true,
   description: `Save a finished file from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
   parameters,
-  async run(args, { folder, meta }) {
+  async run(args, context) {
     const kind = inferDocKind(args.path)
     if (!kind) throw new Error("save_document takes .md, .html, .docx, .pdf and .mp4 files.")
-    const { entry, ...rest } = await saveToLibrary(args, kind, folder, meta)
+    const { entry, ...rest } = await saveToLibrary(args, kind, context)
     return JSON.stringify({ ok: true, id: entry.id, title: entry.title, kind: entry.kind, bytes: entry.bytes, ...rest })
   },
 })
@@ -34,9 +34,9 @@ export const saveDashboard = hostTool({
   takesKeyReferences: true,
   description: `Save a finished, self-contained HTML document from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
   parameters,
-  async run(args, { folder, meta }) {
+  async run(args, context) {
     if (inferDocKind(args.path) !== "html") throw new Error("save_dashboard takes .html files.")
-    const { entry, ...rest } = await saveToLibrary(args, "html", folder, meta)
+    const { entry, ...rest } = await saveToLibrary(args, "html", context)
     return JSON.stringify({ ok: true, id: entry.id, title: entry.title, bytes: entry.bytes, ...rest })
   },
 })

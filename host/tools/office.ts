@@ -7,7 +7,7 @@ import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
-import { noteKnown, writeKnown } from "./knownFiles.ts"
+import { noteKnown, versionOf, writeKnown } from "./knownFiles.ts"
 import { lossOf, withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool, type ToolContext } from "./tool.ts"
 
@@ -31,7 +31,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       const { folder, secrets } = context
       requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
-      await noteKnown(context, path, file)
+      noteKnown(context, path, await versionOf(file), !offset && !limit)
       return await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
     },
   })

@@ -44,7 +44,7 @@ test("of a key that stands there in two forms neither is lost", () => {
   const saved = [secretOf("p@ss/W0rd19x", "{{env:PASSWORD}}")]
   const shown = "PASSWORD={{env:PASSWORD}}\nURL=db://u:{{env:PASSWORD}}@host"
   assert.equal(withOwnKeys(`PORT=1\n${shown}`, file, saved), `PORT=1\n${file}`)
-  assert.throws(() => withOwnKeys(`${shown}\nCOPY={{env:PASSWORD}}`, file, saved), "Nothing was written")
+  assert.equal(withOwnKeys(`${shown}\nCOPY={{env:PASSWORD}}`, file, saved), `${file}\nCOPY=p@ss/W0rd19x`)
 })
 
 test("a key that another one contains is put back in its own place", () => {
@@ -103,6 +103,27 @@ test("what a file holds of a key is never taken for the key", () => {
   const file = "HOST=dpg-cmf2m7w8-a"
   assert.equal(withOwnKeys(`${file}\nURL={{env:URL}}`, file, saved), `${file}\nURL={{env:URL}}`)
   assert.throws(() => withOwnKeys("URL={{env:URL}}", "URL=postgres://shop:8sKdL2m…", saved), "Nothing was written")
+})
+
+const block = "  key: |\n    -----KEY\n    abc\n    -----END\n"
+test.each([
+  [
+    "a block that is indented anew",
+    block,
+    " key: |\n  {{env:PEM}}\n{{env:PEM}}",
+    " key: |\n  -----KEY\n  abc\n  -----END",
+  ],
+  ["a key that gets quotation marks", "PASSWORD=Harbor#42", 'PASSWORD="{{env:KEY}}"', 'PASSWORD="Harbor#42"'],
+  [
+    "of two spellings the one that fits",
+    "- PASSWORD=Harbor#42\n- URL=db://u:Harbor%2342@host",
+    "PASSWORD: {{env:KEY}}\nURL: db://me:{{env:KEY}}@host",
+    "PASSWORD: Harbor#42\nURL: db://me:Harbor%2342@host",
+  ],
+])("written as it must be there: %s", (_name, before, text, expected) => {
+  const saved = [secretOf("Harbor#42", "{{env:KEY}}"), secretOf("-----KEY\nabc\n-----END", "{{env:PEM}}")]
+  assert.equal(withOwnKeys(text, before, saved), expected)
+  assert.throws(() => withOwnKeys('key: "{{env:PEM}}"', block, saved), "as $PEM")
 })
 
 test("a key that is spelled alike everywhere may move", () => {

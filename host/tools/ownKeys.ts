@@ -44,15 +44,32 @@ export const namesKey = (given: unknown): boolean => keysNamedIn(JSON.stringify(
 
 export const mustBeRead = (path: string): Error =>
   new Error(
-    `Nothing was written: ${path} was changed since you read it, or you have not read it yet. Read it first, so that no key in it is lost.`,
+    `Nothing was written: ${path} was changed since you read it, or you have not read it yet. Read all of it first, so that no key in it is lost.`,
   )
 
 /** What stands in a file where a model reads one and the same reference. */
 interface Standing {
-  /** The key in the file's own spellings, or the reference itself; null where only a part of the key stands. */
-  readonly own: Set<string | null>
-  /** The same by what the model reads before it in its line. */
+  /**
+   * By what it reads before that in the line: the key in the file's own spellings, or the reference itself; null where
+   * only a part of the key stands.
+   */
   readonly byLead: Map<string, Set<string | null>>
+  /** Each spelling with what it stands in. */
+  spellings?: readonly Spelling[]
+}
+
+interface Spelling {
+  readonly key: string
+  readonly around: Surroundings
+}
+
+/** What decides how a key is written there. */
+interface Surroundings {
+  readonly quote: string
+  readonly isInAddress: boolean
+  readonly isInPage: boolean
+  /** Null when there are words before it. */
+  readonly indent: string | null
 }
 
 function putBack(text: string, standing: ReadonlyMap<string, Standing>): string {
@@ -84,9 +101,8 @@ function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string,
     const own = isPart ? null : before.slice(start, end).replaceAll("\r\n", "\n")
     const lead = shown.slice(Math.max(lineStart(before, start), start - 2 * MAX_LEAD), start).slice(-MAX_LEAD)
     for (const name of [reference, ...otherReferences]) {
-      const found = standing.get(name) ?? { own: new Set(), byLead: new Map() }
+      const found: Standing = standing.get(name) ?? { byLead: new Map() }
       standing.set(name, found)
-      found.own.add(own)
       found.byLead.set(lead, (found.byLead.get(lead) ?? new Set()).add(own))
     }
   }
@@ -98,28 +114,49 @@ function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string,
 }
 
 /** Null when it isn't sure. */
-function ownKey({ own, byLead }: Standing, lead: string): string | null {
-  const [inSameLine, ...othersThere] = byLead.get(lead) ?? []
-  if (inSameLine !== undefined && othersThere.length === 0) return inSameLine
-  const [only = null, ...others] = own
-  const fits = only !== null && [...byLead.keys()].some((known) => isWrittenAlike(only, known, lead))
-  return others.length === 0 && fits ? only : null
+function ownKey(standing: Standing, lead: string): string | null {
+  const [only = null, ...others] = standing.byLead.get(lead) ?? movedKeys(standing, surroundingsAfter(lead))
+  return others.length === 0 ? only : null
+}
+
+function movedKeys(standing: Standing, around: Surroundings): ReadonlySet<string> {
+  standing.spellings ??= spellingsIn(standing.byLead)
+  return new Set(standing.spellings.flatMap((spelling) => movedKey(spelling, around) ?? []))
+}
+
+/** There may be thousands of lines, but few kinds of them. */
+function spellingsIn(byLead: Standing["byLead"]): readonly Spelling[] {
+  const found = new Map<string, Spelling>()
+  for (const [lead, keys] of byLead) {
+    const around = surroundingsAfter(lead)
+    for (const key of keys) if (key !== null) found.set(JSON.stringify([key, around]), { key, around })
+  }
+  return [...found.values()]
 }
 
 /** Of a line without an end, what stands last before a key says enough. */
 const MAX_LEAD = 500
 const lineStart = (text: string, index: number): number => (index === 0 ? 0 : text.lastIndexOf("\n", index - 1) + 1)
 
-/** Whether the key is spelled behind the one lead as it is behind the other. Quotes, pages and addresses each have signs of their own. */
-function isWrittenAlike(key: string, lead: string, other: string): boolean {
-  if (isInAddress(lead) !== isInAddress(other)) return /^[\w.~-]+$/.test(key)
-  return (
-    !/["'`\\&<>$%#]/.test(key) || (quoteOpenAfter(lead) === quoteOpenAfter(other) && isInPage(lead) === isInPage(other))
-  )
-}
+const surroundingsAfter = (lead: string): Surroundings => ({
+  quote: quoteOpenAfter(lead),
+  isInAddress: /(?:\w:\/\/|[?&][\w-]+=)[^\s"'`<>]*$/.test(lead),
+  isInPage: /<[a-z!/?][^<]*$/i.test(lead),
+  indent: lead.trim() ? null : lead,
+})
 
-const isInAddress = (lead: string): boolean => /(?:\w:\/\/|[?&][\w-]+=)[^\s"'`<>]*$/.test(lead)
-const isInPage = (lead: string): boolean => /<[a-z!/?][^<]*$/i.test(lead)
+/** The key as it is written in another place; null where that may be in another way. */
+function movedKey({ key, around: from }: Spelling, to: Surroundings): string | null {
+  const isQuotedAlike = from.quote === to.quote
+  if (key.includes("\n")) {
+    if (from.indent !== null && to.indent !== null) return key.replaceAll(`\n${from.indent}`, `\n${to.indent}`)
+    return from.indent === to.indent && isQuotedAlike ? key : null
+  }
+  if (from.isInAddress !== to.isInAddress) return /^[\w.~-]+$/.test(key) ? key : null
+  if (!/["'`\\&<>$%#\s]/.test(key)) return key
+  const isPlainInQuotes = to.quote && !["\\", "$", to.quote, from.quote || to.quote].some((sign) => key.includes(sign))
+  return from.isInPage === to.isInPage && (isQuotedAlike || isPlainInQuotes) ? key : null
+}
 
 function quoteOpenAfter(lead: string): string {
   let open = ""
@@ -131,14 +168,17 @@ function quoteOpenAfter(lead: string): string {
 /** Finds the text as it is. */
 export const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "\\$&")
 
-export const lossOf = (reference: string): Error =>
-  new Error(
-    `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Change only what stands beside it.`,
+export function lossOf(reference: string): Error {
+  const [name] = keysNamedIn(reference)
+  return new Error(
+    `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Leave what stands around it as it is, or write it with run_shell, which is given the key as $${name}.`,
   )
+}
 
 function noteOnReferences(written: string, before: string): string {
   const names = [...new Set(keysNamedIn(written))].filter((name) => !keysNamedIn(before).includes(name))
   if (names.length === 0) return ""
   const references = names.map(keyReference).join(", ")
-  return `It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as $${names[0]}.`
+  const variables = names.map((name) => `$${name}`).join(", ")
+  return `It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as ${variables}.`
 }

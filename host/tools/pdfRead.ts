@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { PictureReader } from "./documents/ocr.ts"
-import { noteKnown } from "./knownFiles.ts"
+import { noteKnown, versionOf } from "./knownFiles.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 export const MAX_OCR_PAGES = 20
@@ -40,7 +40,7 @@ export function readPdfWith(thread: PdfCalls): HostTool {
     },
     async run({ path, pages: wanted, ocr = true }, context) {
       await using file = await context.folder.openFile(path, "PDF")
-      await noteKnown(context, path, file)
+      noteKnown(context, path, await versionOf(file), !wanted)
       await using reader = new PictureReader()
       const { count, pages } = await thread.call("readPages", [file.fd, wanted])
       const shown: string[] = []

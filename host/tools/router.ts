@@ -56,8 +56,11 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const family = families.find((one) => one.answers(name))
     const tool = family ? undefined : toolByName.get(name)
     const writesUnaware = accessClassOf(name, args) === "write" && !tool?.takesKeyReferences
-    const [key] = family || writesUnaware || name === "run_shell" ? keysNamedIn(JSON.stringify(args ?? {})) : []
-    if (key) return failed(name === "run_shell" ? notInCommands(key) : notFilledIn(key))
+    const isCommand = name === "run_shell"
+    const given = family || writesUnaware || isCommand ? JSON.stringify(args ?? {}) : ""
+    // A command that uses the key as well may put it in the place of its reference.
+    const key = keysNamedIn(given).find((one) => !isCommand || !new RegExp(`\\$\\{?${one}\\b`).test(given))
+    if (key) return failed(isCommand ? notInCommands(key) : notFilledIn(key))
     if (family) {
       const answer = await family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
       const { result, error } = answer

@@ -1,7 +1,7 @@
 import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
-import type { DocumentCheck, ToolMeta } from "../../common/records/tools.ts"
+import type { DocumentCheck } from "../../common/records/tools.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { getLibrary } from "../library/index.ts"
@@ -9,7 +9,9 @@ import { versionOf } from "../library/savedFiles.ts"
 import { officeThread } from "../office/thread.ts"
 import { newPdfThread } from "../pdf/thread.ts"
 import { isAgentText } from "./agentTexts.ts"
+import { withKeysIn } from "./ownKeys.ts"
 import { textThread } from "./textThread.ts"
+import type { ToolContext } from "./tool.ts"
 
 const pdfThread = newPdfThread()
 
@@ -34,8 +36,7 @@ const CHANGED = "The document in the Library has changed since this file was sav
 export async function saveToLibrary(
   { path, title, description, id, made_from }: SaveArguments,
   kind: DocKind,
-  folder: WorkingFolder,
-  { chatId }: ToolMeta,
+  { folder, meta: { chatId }, secrets }: ToolContext,
 ): Promise<Saved> {
   const { store, savedFiles, check } = getLibrary()
   const existing = id ? store.find(id) : undefined
@@ -67,7 +68,12 @@ export async function saveToLibrary(
   async function contentOver(now: Buffer): Promise<string | Uint8Array> {
     const found = versionOf(now)
     if (!existing || place === store.fileOf(existing)) return content
-    if ([version, last?.version, made_from].includes(found)) return content
+    if ([version, last?.version].includes(found)) return content
+    if (made_from === found) {
+      // Who read it was shown references in place of saved keys.
+      saved = text && withKeysIn(textForUtf8(now), text, secrets()).meant
+      return saved ?? content
+    }
     const changes = last ? await textThread.call("shownChanges", [last.text, await wordsOf(now, kind)]) : ""
     const merged =
       last && text !== undefined

@@ -39,6 +39,16 @@ test("an agent that saves its file again takes nothing back that others have wri
     assert.include((await run("save_document", { path: "week.md", id: week.id })).error, "- Sales: 12\n+ Sales: 14")
     assert.include(await textOf(), "Sales: 14")
 
+    // What an agent reads there has references in place of saved keys.
+    await app.bridge("envKeys.import", { label: "Home", text: "WIFI=Vk7-blue-Harbor42" })
+    await app.bridge("library.save", { id: week.id }, "# Week\n\nSales: 14, wifi Vk7-blue-Harbor42\n")
+    const { error: keyed = "" } = await run("save_document", { path: "week.md", id: week.id })
+    assert.include(keyed, "wifi {{env:WIFI}}")
+    await answer("read_file", { path: "week.md" })
+    await answer("write_file", { path: "week.md", content: "# Week\n\nSales: 15, wifi {{env:WIFI}}\n" })
+    await answer("save_document", { path: "week.md", id: week.id, made_from: /made_from "(\w+)"/.exec(keyed)?.[1] })
+    assert.equal(await textOf(), "# Week\n\nSales: 15, wifi Vk7-blue-Harbor42\n")
+
     await answer("write_docx", { path: "letter.docx", markdown: "The limit is 150,000 €.\n\nYours" })
     const letter = await answer("save_document", { path: "letter.docx" })
     const inLibrary = join(app.userData, "library", `${letter.id}.docx`)

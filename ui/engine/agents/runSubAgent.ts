@@ -85,7 +85,7 @@ function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => bool
       model: agent.slug,
       maxRounds: SUBAGENT_ROUNDS,
       root: context.folder || null,
-      meta: context.meta,
+      meta: { ...context.meta, subAgentId: agent.id },
       excludeTools: context.memoryOn ? [] : MEMORY_TOOLS,
       extraTools: desktop?.schemas ?? [],
       gateTool: ({ name }, args) => context.gateTool(name, args),

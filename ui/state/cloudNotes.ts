@@ -170,7 +170,10 @@ async function takeNewName(document: CollabDocument): Promise<boolean> {
 export async function tellNewNames(get: GetState): Promise<void> {
   const notes = await notedNotes()
   const isUntold = (note: CloudNote | undefined) => isNoted(get, note) && note.cloudName === undefined
-  const untold = get().cloudDocs.filter(({ id }) => isUntold(notes[id]))
+  if (!get().account || !Object.values(notes).some(isUntold)) return
+  // Another account may have been signed in when the list was loaded last.
+  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  const untold = documents.filter(({ id }) => isUntold(notes[id]))
   for (const document of untold) await quietly(tellNewName(get, document, notes[document.id]!))
   if (untold.length > 0) await get().loadCloudDocs()
 }
@@ -190,7 +193,7 @@ async function tellNewName(get: GetState, document: CollabDocument, note: CloudN
     content,
     made_from: content,
     doc_kind,
-    meta_json: JSON.stringify({ ...metaOf(whole), vault: note.vaultId, name: note.name }),
+    meta_json: JSON.stringify({ vault: note.vaultId, ...metaOf(whole), name: note.name }),
   } satisfies CloudDocumentInput)
   // It may have got yet another one meanwhile.
   if (await isLatest()) await noteDocument(document, { ...note, cloudName: note.name ?? "" })

@@ -1,104 +1,27 @@
 import { nanoid } from "nanoid"
-import { parseJson, recordOf, textOf } from "../../common/json.ts"
-import { foldedName, sanitizeNoteName } from "../../common/notes/noteNames.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { CloudNote, CloudNotes, MemoryNote, MemoryNoteInput } from "../../common/records/memory.ts"
+import type { CloudNote, MemoryNote, MemoryNoteInput } from "../../common/records/memory.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
 import { exchangeText, forgetExchanged, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import {
+  cloudNoteIn,
+  isCalled,
+  isNoted,
+  keyOf,
+  loadCloudNotes,
+  metaOf,
+  type NamedNote,
+  noteDocument,
+  notedNotes,
+  noteSaidBy,
+  placeOf,
+  textHere,
+} from "./noteDocuments.ts"
 import { quietly } from "./quietly.ts"
 import type { GetState } from "./slice.ts"
 
-// Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them. A document
-// belongs to a note once one was made from the other here, and a note to one document. Names and vaults of two computers
-// may be the same by chance, so otherwise only an equal text tells that they belong together. In doubt both stay.
-
-type DocumentId = Pick<CollabDocument, "id">
-
-/** The note's own document. */
-export function cloudNoteIn(
-  documents: readonly CollabDocument[],
-  notes: CloudNotes,
-  name: string,
-  vaultId: string | undefined,
-): CollabDocument | undefined {
-  return documents.find(({ id }) => isCalled(notes[id], name, vaultId))
-}
-
-const isCalled = (note: CloudNote | undefined, name: string, vaultId: string | undefined): boolean =>
-  typeof note?.name === "string" && note.vaultId === vaultId && foldedName(note.name) === foldedName(name)
-
-/**
- * The notes here that have documents. Those of an earlier version of this application, and those of a folder that was moved,
- * are known by the text that both had last.
- */
-export async function loadCloudNotes(get: GetState, documents: readonly CollabDocument[]): Promise<CloudNotes> {
-  const { exchangedTexts } = getBridge() ?? {}
-  const notes = await notedNotes()
-  const [firstVault] = get().memoryVaults
-  for (const document of firstVault ? documents : []) {
-    if (document.kind !== "memory" || isNoted(get, notes[document.id])) continue
-    const said = noteSaidBy(document, firstVault?.id)
-    const last =
-      (await exchangedTexts?.get?.(keyOf(document))) ??
-      (await exchangedTexts?.get?.(`memory/${said.vaultId}/${said.name.toLowerCase()}`))
-    if (last?.cloudId !== document.id || !last.text.trim()) continue
-    const { name, isHere } = await placeOf(said, last.text)
-    if (!isHere) continue
-    await exchangedTexts?.put?.(keyOf(document), last)
-    await noteDocument(document, { ...said, name, cloudName: said.name })
-  }
-  return notedNotes()
-}
-
-/** Not when its vault has another folder now. */
-const isNoted = (get: GetState, note: CloudNote | undefined): note is CloudNote =>
-  note !== undefined && (note.name === null || get().memoryVaults.some(({ id }) => id === note.vaultId))
-
-/** The note without a document that has the text, under the name or beside others of that name, or where one can be made. */
-async function placeOf({ vaultId, name }: NamedNote, text: string): Promise<{ name: string; isHere: boolean }> {
-  const notes = Object.values(await notedNotes())
-  for (let number = 0; ; number++) {
-    const wanted = number === 0 ? name : withEnding(name, number === 1 ? " (cloud)" : ` (cloud ${number})`)
-    const here = await noteHere({ vaultId, name: wanted })
-    if (!here) return { name: wanted, isHere: false }
-    const isFree = !notes.some((note) => isCalled(note, here.name, vaultId))
-    if (isFree && here.content.trim() === text.trim()) return { name: here.name, isHere: true }
-  }
-}
-
-/** A name has a greatest length. */
-function withEnding(name: string, ending: string): string {
-  const letters = [...sanitizeNoteName(name)]
-  while (!sanitizeNoteName(letters.join("") + ending).endsWith(ending)) letters.pop()
-  return letters.join("") + ending
-}
-
-/** A folder that computers share brings a note's later text, and its cloud document an earlier one. */
-function hasLinesOf(text: string, earlier: string): boolean {
-  const lines = new Set(text.split("\n"))
-  return earlier
-    .trim()
-    .split("\n")
-    .every((line) => lines.has(line))
-}
-
-const notedNotes = async (): Promise<CloudNotes> => (await getBridge()?.memory?.cloudNotes?.()) ?? {}
-
-const noteDocument = async ({ id }: DocumentId, note: CloudNote) => getBridge()?.memory?.setCloudNote?.(id, note)
-
-interface NamedNote {
-  readonly vaultId: string
-  readonly name: string
-}
-
-/** Earlier versions had the name in the local id, and the earliest of them only knew the first vault. */
-function noteSaidBy(document: CollabDocument, firstVaultId = ""): NamedNote {
-  const meta = metaOf(document)
-  const vaultId = textOf(meta.vault)
-  const name = "name" in meta ? textOf(meta.name) : (!vaultId && document.local_id) || document.title
-  return { vaultId: vaultId || firstVaultId, name }
-}
+// Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them.
 
 /** Writes changed cloud notes into the vaults here, and answers how many. Those of vaults that are not set up stay away. */
 export async function takeCloudNotes(
@@ -152,6 +75,15 @@ async function keepAsNote(get: GetState, document: CollabDocument, said: NamedNo
     get().pushToast({ kind: "warn", text })
   }
   return !place.isHere
+}
+
+/** A folder that computers share brings a note's later text, and its cloud document an earlier one. */
+function hasLinesOf(text: string, earlier: string): boolean {
+  const lines = new Set(text.split("\n"))
+  return earlier
+    .trim()
+    .split("\n")
+    .every((line) => lines.has(line))
 }
 
 /** A name that the note has got here stands, and so does its old one while the new one is another note's. */
@@ -245,14 +177,6 @@ async function findSameText(
   }
   return undefined
 }
-
-const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
-
-const keyOf = ({ id }: DocumentId): string => `memory/${id}`
-
-const noteHere = async ({ name, vaultId }: CloudNote) => (name ? getBridge()?.memory?.read?.(name, vaultId) : null)
-
-const textHere = async (note: CloudNote) => (await noteHere(note))?.content ?? null
 
 /** The vault checks every field that it is given. */
 function factsOf(document: CollabDocument) {

@@ -25,6 +25,7 @@ function generate(file: string, content: string | Uint8Array) {
   return { page, said, columns: Object.fromEntries(columns.map(({ name, kind, values }) => [name, [kind, ...values]])) }
 }
 
+const births = [29, 30, 52, 67, 71, 88, 10]
 const tables = [
   [
     "German",
@@ -103,6 +104,17 @@ const tables = [
     "Day,Payee,Text,Net\n2026-01-02,Shell,a,50\n2026-01-03,Total,a,50\n2026-01-04,Aldi,a,20\nTotal,,,120\n",
     { Payee: ["text", "Shell", "Total", "Aldi"], Net: ["number", 50, 50, 20] },
   ],
+  ["Brazilian", "Text;Net\na;R$ 1.234,56\na;R$ 12,50\nb;R$ 7,25\n", { Net: ["number", 1234.56, 12.5, 7.25] }],
+  [
+    "caller's",
+    "Hour,Duration,Text\n08:00,3:27,a\n09:00,32:09,a\n10:00,0:36,a\n",
+    { Hour: ["text", "08:00", "09:00", "10:00"], Duration: ["number", 3.45, 32.15, 0.6] },
+  ],
+  [
+    "club's",
+    `Born,Text\n${births.map((year) => `11/24/${year},a\n`).join("")}`,
+    { Born: ["date", ...births.map((year) => `${year > new Date().getFullYear() % 100 ? 19 : 20}${year}-11-24`)] },
+  ],
 ] as const
 
 for (const [name, table, expected] of tables) {
@@ -162,6 +174,11 @@ test("what is left out or may be wrong is said", () => {
   const lists = said('A,B,C\n"1,6","13,750",7 kg\n"2,7","15,000",9 kg\n')
   assert.include(lists, "B: '13,750' could be read in two ways")
   assert.include(lists, "C: most values are numbers, such as '7 kg', but the column counts as text")
+  rmSync(join(folder, "dashboard.json"))
+  const times = said("Duration,Hours,Step\n3:27,8:00,Step 0.1\n4:09,7:00,Step 0.2\n")
+  assert.include(times, `Duration: '4:09' is read as minutes and seconds; set "time" to "h:m" if that is wrong`)
+  assert.include(times, `Hours: '8:00' is read as a number of hours; set "time" to "clock"`)
+  assert.notInclude(times, "Step:")
   rmSync(join(folder, "dashboard.json"))
   assert.include(said("A,B\nSales,9\nFees,3\nTotal revenue,12\nRent,-5\n"), "rows that look like totals")
   writeFileSync(join(folder, "dashboard.json"), '{"figures": [{"label": "Sum", "column": "A"}]}')

@@ -106,12 +106,20 @@ def read_separated(text, notes):
     def rows(separator, **rules):
         return csv.reader(io.StringIO(text, newline=""), delimiter=separator, skipinitialspace=True, **rules)
 
+    def is_whole(cell):
+        """Whether a cell is a figure or a date, and no separator is left in it."""
+        return not re.search(r"[\t;|]", cell) and bool(re.fullmatch(r"\W*\d(?:\d|\W)*", cell) or NUMBER.fullmatch(cell.strip()))
+
     def sense(separator):
-        """How even the rows are, and how many figures and dates they have. A decimal comma parts rows evenly too."""
+        """
+        How even the rows are, and how many figures and dates they have. A decimal comma parts rows evenly too, but not
+        the names above them.
+        """
         found = [row for row in itertools.islice(rows(separator), 500) if row]
         width, count = Counter(map(len, found)).most_common(1)[0] if found else (0, 0)
-        whole = sum(bool(re.fullmatch(r"(?:\d|[^\w;|])*\d(?:\d|[^\w;|])*", cell)) for row in found for cell in row)
-        return count / len(found) * (1 + whole / len(found)) if width > 1 else 0
+        whole = sum(is_whole(cell) for row in found for cell in row)
+        has_names = not any(map(is_whole, next((row for row in found if len(row) > 1), [])))
+        return count / len(found) * (1 + whole / len(found)) * (1 + has_names) if width > 1 else 0
 
     separator = first[1] if first else max("\t;|,", key=sense)
     # Databases write a quotation mark behind a backslash instead of twice.
@@ -263,6 +271,14 @@ class Hours(float):
     form = "hours"
 
 
+class Minutes(float):
+    form = "minutes"
+
+
+class DayTime(str):
+    """A time of a workbook, which is sure to begin with the hours."""
+
+
 SUMMARY = re.compile(r"(?:SUM|SUBTOTAL|AGGREGATE|AVERAGE|COUNT|COUNTA|MIN|MAX|MEDIAN)\((?:\d+,){0,2}([^()]+)\)", re.I)
 
 
@@ -310,9 +326,9 @@ def shown_as(form, value, first_day):
         return first_day + datetime.timedelta(days=value)
     if form == "time":
         time = (first_day + datetime.timedelta(seconds=round(value * 86400))).time()
-        return time.isoformat("seconds" if time.second else "minutes")
+        return DayTime(time.isoformat("seconds" if time.second else "minutes"))
     if form == "hours":
-        return Hours(round(value * 24, 6))
+        return Hours(round(value * 24, 8))
     if form == "percent":
         return Share(value)
     return int(value) if value.is_integer() else value
@@ -347,8 +363,18 @@ def column_number(reference):
 # ---- what the columns hold ----
 
 def read_columns(names, rows, hints):
-    common = {"table_decimal": decimal_of_table(rows)}
+    has_projects = bool(PROJECTS & set(re.findall(r"\w+", " ".join(names).lower())))
+    common = {"table_decimal": decimal_of_table(rows), "has_clocks": has_clocks(rows), "has_projects": has_projects}
     return [Column(name, [row[i] for row in rows], {**common, **hints.get(name, {})}) for i, name in enumerate(names)]
+
+
+def has_clocks(rows):
+    """Whether the rows have times of day from and to which something lasted, beside its length."""
+    def is_clock(column):
+        times = [TIME.fullmatch(cell.strip()) for cell in column if isinstance(cell, str) and cell.strip()]
+        return sum(bool(time) and int(time[2]) < 24 for time in times) > len(times) * 0.9
+
+    return sum(map(is_clock, zip(*rows[:1000]))) > 2
 
 
 def brief(value):
@@ -366,7 +392,7 @@ class Column:
         repeated = [place for place, cell in enumerate(cells) if isinstance(cell, Again)]
         cells = [cell.value if isinstance(cell, Again) else cell for cell in cells]
         texts = [None if is_gap(cell) else INVISIBLE.sub("", cell).strip() if isinstance(cell, str) else cell for cell in cells]
-        texts = self.as_hours(texts)
+        texts = self.as_lengths(texts, hints, any(isinstance(cell, DayTime) for cell in cells))
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
         readers = [("number", number_reader), ("date", date_reader)]
@@ -380,7 +406,7 @@ class Column:
             # One "open" among the amounts, or the unit below their name.
             if len(unread) < len(filled) and strange <= max(len(filled) * 0.02, len(filled) > 9):
                 self.kind, self.values = kind, values[:]
-                self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours))), None)
+                self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours, Minutes))), None)
                 for place in repeated:
                     self.values[place] = None
                 if kind == "number" and not self.form and self.is_name():
@@ -403,18 +429,47 @@ class Column:
             example = next(text for text in self.values if text and AMOUNT.fullmatch(text) and unit in text)
             self.notes.append(f"most values are numbers, such as {example!r}, but the column counts as text. Clean it to count with it")
 
-    def as_hours(self, texts):
-        """Times such as 8:30 are those of a day, unless there are longer ones or the name tells of hours."""
+    def as_lengths(self, texts, hints, is_sure):
+        """Reads 8:30 as a length of time, unless it is a time of day."""
         times = [TIME.fullmatch(cell) if isinstance(cell, str) else None for cell in texts]
         known = [time for time in times if time]
-        if len(known) <= sum(cell is not None for cell in texts) / 2 or (not self.words() & HOURS and all(int(time[2]) < 24 for time in known)):
+        if len(known) <= sum(cell is not None for cell in texts) / 2:
+            return texts
+        way = hints.get("time") or self.way_of(known, is_sure or hints["has_clocks"], hints["has_projects"])
+        if way == "clock":
             return texts
 
-        def hours(time):
-            length = int(time[2]) + int(time[3]) / 60 + int(time[4] or 0) / 3600
-            return Hours(round(-length if time[1] else length, 6))
+        def length(time):
+            hours = int(time[2]) + int(time[3]) / 60 + int(time[4] or 0) / 3600
+            hours = -hours if time[1] else hours
+            if way == "h:m":
+                return Hours(round(hours, 8))
+            return Minutes(round(hours * 60 if time[4] else hours, 8))
 
-        return [hours(time) if time else cell for time, cell in zip(times, texts)]
+        return [length(time) if time else cell for time, cell in zip(times, texts)]
+
+    def way_of(self, times, is_sure, has_projects):
+        """Whether times such as 8:30 are those of a day ("clock"), hours and minutes ("h:m") or minutes and seconds ("m:s")."""
+        words, firsts = self.words(), {int(time[2]) for time in times}
+        says_hours = words & HOURS
+        is_full = all(int(time[3]) == int(time[4] or 0) == 0 for time in times)
+        if max(firsts) < 24 and (not words & (HOURS | LENGTHS) or words & OPENING or (says_hours and is_full and len(firsts) > 12)):
+            return "clock"
+        if says_hours:
+            if is_full and max(firsts) < 24:
+                self.notes.append(f"{times[0][0]!r} is read as a number of hours; set \"time\" to \"clock\" if it is a time of day")
+            return "h:m"
+        short = [time for time in times if not time[4]]
+        is_mixed = len(short) < len(times)
+        # Whoever counts hours often rounds the minutes, and few write 75:30 for more than one.
+        odd = sum(int(time[3]) % 5 > 0 for time in short)
+        if not short or is_sure or words & {"h", "hh"} or any(time[1] or int(time[2]) > 59 for time in short) or not (odd or is_mixed):
+            return "h:m"
+        is_minutes = words & LENGTHS and not has_projects and (is_mixed or odd > len(short) / 2)
+        read, way, other = ("minutes and seconds", "m:s", "h:m") if is_minutes else ("hours and minutes", "h:m", "m:s")
+        example = max(short, key=lambda time: int(time[3]) % 5)[0]
+        self.notes.append(f"{example!r} is read as {read}; set \"time\" to \"{other}\" if that is wrong")
+        return way
 
     def words(self):
         """Those of its name, without "Number of", which counts things."""
@@ -442,7 +497,7 @@ class Column:
             return "empty"
         if self.kind in ("number", "date"):
             total = f", sum {brief(sum(known))}, mean {brief(sum(known) / len(known))}" if self.kind == "number" else ""
-            return f"{min(known)} to {max(known)}{total}{', in hours' if self.form == 'hours' else ''}"
+            return f"{min(known)} to {max(known)}{total}{f', in {self.form}' if self.form in ('hours', 'minutes') else ''}"
         common = ", ".join(f"{value} ({count})" for value, count in Counter(known).most_common(5))
         return f"{len(set(known))} different: {common}"
 
@@ -457,10 +512,16 @@ NO_SUM = NAMES | set(
 )
 
 TIME = re.compile(r"([-−])?(\d+):([0-5]\d)(?::([0-5]\d))?")
-HOURS = set("dauer duration durée duración durata hour hours heures horas ore stunden uren".split())
+LENGTHS = set("dauer duration durée duración durata".split())
+# "Hour" alone is that of the day.
+HOURS = set("hours heures horas ore stunden uren".split())
+# They are worked on for hours. Calls, songs and runs last minutes.
+PROJECTS = set("aufgabe progetto project projekt projet proyecto task".split())
+OPENING = set("apertura closing opening ouverture".split())
 # They tell in which direction a text runs.
 INVISIBLE = re.compile("[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]")
-AMOUNT = re.compile(r"(?!\D*0\d|(?:\D*\d){16})(?:[-−]?\d[\d\s.,'’]*[^\W\d]{0,6}\.?|\D{0,8}?\d[\d\s.,٫'’]*[.,٫]\d+\D{0,8})")
+# Letters before one decimal are more likely a name, such as "Step 0.1".
+AMOUNT = re.compile(r"(?!\D*0\d|(?:\D*\d){16})(?:[-−]?\d[\d\s.,'’]*[^\W\d]{0,6}\.?|(?:\W{0,8}\d[\d\s.,٫'’]*[.,٫]\d+|\D{0,8}?\d[\d\s.,٫'’]*[.,٫]\d{2,})\D{0,8})")
 
 # Codes that stand before numbers in article names are no currencies.
 CURRENCY = (
@@ -552,8 +613,11 @@ def day_reader(order, dates):
     """Makes a day of numbers such as (31, 1, 26), which belong to these dates, and None of what is no day."""
     place = order.index("y")
     years = {date[place] for date in dates}
-    # Plans go on from 29 to 30, and birthdays do not.
-    turn = next(year for year in itertools.count(30) if year not in years or 29 not in years)
+    # Plans go on from 29 to 30, but not for generations, and nobody's birthday lies ahead.
+    if {5, 6, 7, 8} <= {year // 10 for year in years}:
+        turn = datetime.date.today().year % 100 + 1
+    else:
+        turn = next(year for year in itertools.count(30) if year not in years or 29 not in years)
 
     def day_of(date):
         year = date[place]
@@ -613,6 +677,10 @@ def date_reader(filled, hints, notes):
         elif pairs and not dotted and all(max(pair) <= 12 for pair in pairs):
             notes.append("days and months cannot be told apart; set \"date\" to \"dmy\" if the day comes first")
     day_of = {one: day_reader(one, dates) for one in ("ymd", "dmy", "mdy")}
+    short = {date: day_of[order](date) for date in dates if date[order.index("y")] < 100}
+    years, now = {day.year for day in short.values() if day}, datetime.date.today().year
+    if years and max(years) > now and (min(years) < 1980 or max(years) > now + 40):
+        notes.append(f"some years may belong to another century: they are read as {min(years)} to {max(years)}. Write them with four digits if that is wrong")
 
     def read(cell):
         if isinstance(cell, datetime.datetime):
@@ -986,7 +1054,7 @@ DASHBOARD = r"""
     const { form, decimals } = (calc !== "count" && calc !== "distinct" && columnOf[name]) || {}
     const isPercent = form === "percent"
     const fine = decimals > 2 && decimals <= MOST_DECIMALS && !isPercent ? { maximumFractionDigits: decimals } : someDecimals
-    const after = isPercent && unit === "%" ? "" : unit || (form === "hours" ? "h" : "")
+    const after = isPercent && unit === "%" ? "" : unit || ({ hours: "h", minutes: "min" }[form] ?? "")
     return (value) => {
       if (value === null || value === undefined) return "–"
       const size = Math.abs(value) * (isPercent ? 100 : 1)

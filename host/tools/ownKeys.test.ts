@@ -37,6 +37,8 @@ test("a long key is put back whole", () => {
 
 test("a file that only names a key goes on naming it", () => {
   assert.equal(withOwnKeys('a("{{env:SITE}}", 2)', 'a("{{env:SITE}}")', secrets), 'a("{{env:SITE}}", 2)')
+  const added = 'a("{{env:SITE}}")\nb("https://c.example/?d={{env:SITE}}")'
+  assert.equal(withOwnKeys(added, 'a("{{env:SITE}}")', secrets), added)
 })
 
 test("of a key that stands there in two forms neither is lost", () => {

@@ -147,6 +147,8 @@ const surroundingsAfter = (lead: string): Surroundings => ({
 
 /** The key as it is written in another place; null where that may be in another way. */
 function movedKey({ key, around: from }: Spelling, to: Surroundings): string | null {
+  // The file names the key there.
+  if (namesKey(key)) return key
   const isQuotedAlike = from.quote === to.quote
   if (key.includes("\n")) {
     if (from.indent !== null && to.indent !== null) return key.replaceAll(`\n${from.indent}`, `\n${to.indent}`)

@@ -3,7 +3,6 @@ import type { Wordings } from "./wordings.ts"
 import { bytesOfText, textOf, type WrittenText } from "./writtenTexts.ts"
 
 const name = PDFName.of
-const MAX_DEPTH = 50
 
 type Containers = readonly (PDFDict | PDFArray)[]
 
@@ -69,10 +68,12 @@ export function renameWordings(document: PDFDocument, containers: Containers, wo
 
   const taken = new Set(names.map(({ text }) => text))
   const renamed = new Map<string, string>()
+  let count = 0
   for (const { text } of names) {
     if (renamed.has(text) || wordings.in(text).length === 0) continue
-    let other = wordings.without(text)
-    while (!other || taken.has(other)) other += "-"
+    const rest = wordings.without(text)
+    let other = rest
+    while (!other || taken.has(other)) other = rest + signsFor(++count)
     taken.add(other)
     renamed.set(text, other)
   }
@@ -88,13 +89,23 @@ export function renameWordings(document: PDFDocument, containers: Containers, wo
   }
 }
 
-/** The dictionaries of a tree of fields. */
-function branchesOf(kids: PDFObject | undefined, depth = 0): PDFDict[] {
-  if (!(kids instanceof PDFArray) || depth > MAX_DEPTH) return []
-  const branches = kids.asArray().map((_, index) => kids.lookup(index))
-  return branches
-    .filter((branch) => branch instanceof PDFDict)
-    .flatMap((branch) => [branch, ...branchesOf(branch.lookup(name("Kids")), depth + 1)])
+/** No letters or digits, which could be the words again. */
+const signsFor = (count: number): string => count.toString(2).replaceAll("0", "-").replaceAll("1", "_")
+
+/** The dictionaries of a tree, each once. */
+function branchesOf(kids: PDFObject | undefined): PDFDict[] {
+  const branches = new Set<PDFDict>()
+  const open = [kids]
+  while (open.length > 0) {
+    const list = open.pop()
+    for (let at = 0; list instanceof PDFArray && at < list.size(); at++) {
+      const branch = list.lookup(at)
+      if (!(branch instanceof PDFDict) || branches.has(branch)) continue
+      branches.add(branch)
+      open.push(branch.lookup(name("Kids")))
+    }
+  }
+  return [...branches]
 }
 
 /** What a tree of names leads to. */

@@ -1,8 +1,9 @@
-import { existsSync } from "node:fs"
+import { access } from "node:fs/promises"
 import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
 import { parseCommandLine } from "../../../common/commandLine.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
+import { mustAnswer } from "../../files/answering.ts"
 import { networkReason } from "../../http.ts"
 import { endProcessTree } from "../../processes/processTree.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
@@ -50,7 +51,9 @@ export async function openConnection(
   const server = { ...stored, env: revealed(stored.env, reveal), headers: revealed(stored.headers, reveal) }
   const library = await loadLibrary()
   const transport =
-    server.transport === "http" ? httpTransport(server, library) : stdioTransport(server, await searchPath(), library)
+    server.transport === "http"
+      ? httpTransport(server, library)
+      : await stdioTransport(server, await searchPath(), library)
   const client = new library.Client({ name: "pelmora", version: "1.0.0" }, { capabilities: {} })
   let closed = false
   client.onclose = () => {
@@ -114,19 +117,27 @@ function httpTransport({ url = "", headers }: McpServerConfig, library: Library)
   return new library.StreamableHTTPClientTransport(new URL(url), headers ? { requestInit: { headers } } : {})
 }
 
-function stdioTransport(
+async function stdioTransport(
   { command = "", args = [], env }: McpServerConfig,
   searchPath: string,
   library: Library,
-): Transport {
+): Promise<Transport> {
   if (!command) throw new Error("Provide a command (stdio) or a URL (http).")
   // A file written by hand may hold the whole line as the command; the path of a program may hold blanks too.
-  const line = args.length === 0 && !existsSync(command) ? parseCommandLine(command) : { command, args }
+  const line = args.length === 0 && !(await isThere(command)) ? parseCommandLine(command) : { command, args }
   const own = { command: line.command, args: [...line.args], env: { ...env, PATH: searchPath } }
   // The library knows the many ways in which programs are named there.
   if (process.platform === "win32") return new library.StdioClientTransport({ ...own, stderr: "ignore" })
   const whole = { ...library.getDefaultEnvironment(), ...own.env }
   return new ProgramTransport({ ...own, env: whole, messages: new library.ReadBuffer() })
+}
+
+async function isThere(path: string): Promise<boolean> {
+  await mustAnswer(path)
+  return access(path).then(
+    () => true,
+    () => false,
+  )
 }
 
 function revealed(values: StoredValues | undefined, reveal: (value: string) => string | null) {

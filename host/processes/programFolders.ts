@@ -1,6 +1,6 @@
-import { stat } from "node:fs/promises"
 import { delimiter, dirname, join } from "node:path"
 import { recordOf, textOf } from "../../common/json.ts"
+import { isFolder } from "../files/answering.ts"
 import { readJson } from "../files/jsonFile.ts"
 import type { Host } from "../host.ts"
 import { runProgram } from "./runProgram.ts"
@@ -16,7 +16,8 @@ async function extraPathDirs(host: Host): Promise<string[]> {
   // Where the command-line tools were found before.
   const remembered = Object.values(recordOf(readJson<unknown>(host.dataFile("cli-paths.json"), null)))
   const folders = [...common, ...system, ...remembered.flatMap((path) => (textOf(path) ? dirname(textOf(path)) : []))]
-  const existing = await Promise.all([...new Set(folders)].map(async (dir) => ((await isFolder(dir)) ? [dir] : [])))
+  const isUsable = (dir: string) => isFolder(dir).catch(() => false) // its drive may not answer
+  const existing = await Promise.all([...new Set(folders)].map(async (dir) => ((await isUsable(dir)) ? [dir] : [])))
   return existing.flat()
 }
 
@@ -63,9 +64,3 @@ async function npmPrefixBin(): Promise<string | null> {
   const prefix = result?.code === 0 ? result.output.trim() : ""
   return prefix ? join(prefix, "bin") : null
 }
-
-const isFolder = (path: string) =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  )

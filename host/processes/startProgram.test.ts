@@ -1,9 +1,17 @@
 import { once } from "node:events"
-import { readFileSync } from "node:fs"
+import { mkdtempSync, readFileSync, rmdirSync } from "node:fs"
 import type { Socket } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { assert, test } from "vitest"
+import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { startProgram, startProgramsElsewhere } from "./startProgram.ts"
+
+vi.mock("node:fs/promises", async (original) => {
+  const files = await original<typeof import("node:fs/promises")>()
+  const statfs = (path: string) => (path.startsWith("/silent") ? new Promise(() => {}) : files.statfs(path))
+  return { ...files, statfs }
+})
 
 const LONG = "x".repeat(3_000_000)
 
@@ -50,4 +58,30 @@ test.runIf(process.platform === "linux")("programs are started by a process that
   process.kill(starter, "SIGKILL")
   await lost
   assert.deepEqual(await tryOut("cat", "again"), [0, null, "again", "", ""])
+})
+
+test.runIf(process.platform !== "win32")("a program on a silent drive holds up no other", async () => {
+  startProgramsElsewhere()
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] })
+  onTestFinished(() => void vi.useRealTimers())
+  const refused = [
+    startProgram("/silent/tool", []),
+    startProgram("/bin/sh", [], { cwd: "/silent" }),
+    startProgram("sh", [], { env: { PATH: "/silent:/bin" } }),
+  ].map((start) => expect(start).rejects.toThrow("/silent does not answer"))
+  const child = await startProgram("sh", ["-c", "exit 3"], { env: { PATH: "/bin:/silent" } })
+  assert.deepEqual(await once(child, "exit"), [3, null])
+  await vi.advanceTimersByTimeAsync(10_000)
+  await Promise.all(refused)
+})
+
+test.runIf(process.platform !== "win32")("programs start when the application's own folder is gone", async () => {
+  startProgramsElsewhere()
+  const before = process.cwd()
+  onTestFinished(() => process.chdir(before))
+  const folder = mkdtempSync(join(tmpdir(), "gone-"))
+  process.chdir(folder)
+  assert.include(process.cwd(), "gone-") // Node.js remembers it
+  rmdirSync(folder)
+  assert.deepEqual(await tryOut("echo on"), [0, null, "on\n", "", ""])
 })

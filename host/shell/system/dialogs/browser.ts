@@ -1,6 +1,6 @@
-import { existsSync, statSync } from "node:fs"
 import os from "node:os"
 import path from "node:path"
+import { isFolder } from "../../../files/answering.ts"
 import type { Session } from "../../protocol/connection.ts"
 import { evaluate } from "../../protocol/evaluate.ts"
 import type { Dialogs } from "../../shell.ts"
@@ -34,7 +34,7 @@ export function browserDialogs(page: Session): Dialogs {
         if (typeof answer !== "string" || !answer.trim()) return null
         typed = answer.trim()
         const folder = typed.replace(/^~(?=$|[\\/])/, () => os.homedir())
-        if (path.isAbsolute(folder) && existsSync(folder) && statSync(folder).isDirectory()) return folder
+        if (path.isAbsolute(folder) && (await isFolder(folder).catch(() => false))) return folder
         words = `There is no folder “${typed}”.`
       }
     },

@@ -20,7 +20,7 @@ interface StoredRecord {
   readonly value: string
 }
 
-const shownCharacters = 60_000
+const shownCharacters = 150_000
 const mostAnswers = 3
 
 /** Lets documents with an app space work on their schedules: each time a model reads their records and writes new ones. */
@@ -61,8 +61,10 @@ export class AppHandlers {
 
   async #run(app: AppRow, instructions: string): Promise<void> {
     for (let answers = 1; answers <= mostAnswers; answers++) {
-      const seen = this.#records(app)
-      const written = await this.#ask(app, instructions, [...seen.values()])
+      const all = this.#records(app)
+      const seen = readable(all)
+      const answer = await this.#ask(app, instructions, [...seen.values()], all.size - seen.size)
+      const written = answer.filter((record) => seen.has(nameOf(record)) || !all.has(nameOf(record)))
       if (this.#closing.signal.aborted || this.#store(app, seen, written, answers === mostAnswers)) return
     }
   }
@@ -72,10 +74,10 @@ export class AppHandlers {
     return new Map(this.#place.db.all<StoredRecord>(sql, id).map((record) => [nameOf(record), record]))
   }
 
-  async #ask(app: AppRow, instructions: string, seen: readonly StoredRecord[]): Promise<JsonRecord[]> {
+  async #ask(app: AppRow, instructions: string, seen: readonly StoredRecord[], leftOut: number): Promise<JsonRecord[]> {
     const records = seen.map((record) => JSON.stringify({ ...record, value: parseJson(record.value) }))
     const system = `You keep the records of a small application. Its collections: ${app.collections}. Answer with nothing but a JSON list of the records to write: [{"collection", "key", "value"}]. An empty list changes nothing.`
-    const task = `${instructions}\n\nThe records now, one a line:\n${records.join("\n").slice(0, shownCharacters)}`
+    const task = `${instructions}\n\nThe records now, one a line${leftOut ? ` (${leftOut} others do not fit here)` : ""}:\n${records.join("\n")}`
     const messages: ModelMessage[] = [
       { role: "system", content: system },
       { role: "user", content: task },
@@ -110,6 +112,18 @@ export class AppHandlers {
       return true
     })
   }
+}
+
+/** The newest that a model can read at once, each whole: what it has not read it must not write over. */
+function readable(records: ReadonlyMap<string, StoredRecord>): Map<string, StoredRecord> {
+  let left = shownCharacters
+  const fitting = [...records].reverse().filter(([name, { value }]) => {
+    const length = name.length + value.length
+    if (length > left) return false
+    left -= length
+    return true
+  })
+  return new Map(fitting.reverse())
 }
 
 const nameOf = ({ collection, key }: JsonRecord | StoredRecord) => JSON.stringify([collection, key])

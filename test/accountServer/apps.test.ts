@@ -89,7 +89,8 @@ test("a document works on its schedule", async () => {
 
 test("what people write while the model works on their document stays", async () => {
   const record = (note: string, isOverdue: boolean) => ({ collection: "tasks", key: "tax", value: { note, isOverdue } })
-  const answer = (note: string) => ({ text: JSON.stringify([record(note, true)]) })
+  const letter = { collection: "tasks", key: "letter", value: "x".repeat(150_000) }
+  const answer = (note: string) => ({ text: JSON.stringify([record(note, true), { ...letter, value: "x" }]) })
   const script = [
     { when: { user: "Ask Ms Gray" }, steps: [answer("Ask Ms Gray")] },
     { when: { user: "Mark overdue tasks" }, steps: [{ waitMs: 500 }, answer("")] },
@@ -101,6 +102,7 @@ test("what people write while the model works on their document stays", async ()
   const app = { document_id: await publish(client), collections: ["tasks"], connectors: [] }
   const { id } = await answerOf<{ id: string }>(client.appProvision(app))
   await client.appPutRecord(id, "tasks", "tax", record("", false).value)
+  await client.appPutRecord(id, "tasks", letter.key, letter.value)
   const daily = { schedule_type: "daily", at_hour: 9, at_minute: 0, timezone: "UTC" }
   await client.appSetHandler(id, { instructions: "Mark overdue tasks", enabled: true, ...daily })
   await first.close()
@@ -112,6 +114,8 @@ test("what people write while the model works on their document stays", async ()
   await expect
     .poll(() => later.appGetRecord(id, "tasks", "tax"))
     .toMatchObject({ value: { note: "Ask Ms Gray", isOverdue: true } })
+  // It was too long for the model to read.
+  expect(await later.appGetRecord(id, "tasks", letter.key)).toMatchObject({ value: letter.value })
 })
 
 test("a document uses the apps that it was given, and no other one", async () => {

@@ -60,12 +60,23 @@ test("what is left of a long key after it was cut, broken or taken for markup is
   const token = "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl"
   const shop = "https://shop.example.com/orders-and-returns?key=Vk7"
   const base = "postgres://shop:8sKdL2mQx9Za@ep-dark-a5h8w2ks9.example.com/shop"
-  const saved = [secretOf(key, "{key}"), secretOf(token, "{token}"), secretOf(shop, "{shop}"), secretOf(base, "{base}")]
+  const robot = {
+    type: "robot",
+    key: "-----BEGIN KEY-----\nMIIEvQIBADANBgkqhkiG\n9w0BAQEFAASCBKcwggSj\n-----END KEY-----\n",
+  }
+  const saved = Object.entries({ key, token, shop, base, robot: JSON.stringify(robot) }).map(([name, value]) =>
+    secretOf(value, `{${name}}`),
+  )
   for (const [text, shown] of [
     [`It is ${key.slice(0, 30)}… until June.`, "It is {key}… until June."],
     [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}."],
     [JSON.stringify(`a\n${key.replace("_", "")}`), '"a\\n{key}"'],
     [JSON.stringify(`${key.slice(0, 24)}\n${key.slice(24)}`), '"{key}"'],
+    [JSON.stringify(robot, null, 2), '{\n  "{robot}-----\\n"\n}'],
+    [
+      `{\n  type: 'robot',\n  key: '${robot.key.replaceAll("\n", "\\n' +\n      '")}'\n}`,
+      "{\n  {robot}-----\\n' +\n      ''\n}",
+    ],
     ["connect to ep-dark-a5h8w2ks9.example.com", "connect to ep-dark-a5h8w2ks9.example.com"],
     ["by eyJhbGciOiJIUzI1NiJ9", "by eyJhbGciOiJIUzI1NiJ9"],
     ["eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI", "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIyIn0.b3RoZXI"],

@@ -1,8 +1,8 @@
 import type { Place, Secret } from "./hiddenText.ts"
 
 const MIN_LENGTH = 12
-/** Signs between two letters of a key, as where a line ends. */
-const MAX_BREAK = 10
+/** Signs between two letters of a key, as where a line ends, a string with it, and the next one begins further in. */
+const MAX_BREAK = 60
 /** Addresses of one service have much in common. */
 const MAX_ALIKE = 20
 
@@ -12,7 +12,7 @@ const CUT = /[_+/=~-]?(?:…|\.{3}|\s*$)/y
 /** Ends what may well be known of an address, a token or JSON, such as a host. */
 const END_OF_PART = /^[/.:",&]/
 
-export const lettersOf = (text: string): string => text.replace(/\\[nrt]|[^A-Za-z0-9]+/g, "")
+export const lettersOf = (text: string): string => text.replace(/\\[nrt]|[^A-Za-z0-9]/g, "")
 
 /**
  * Long keys are broken into lines, lose signs that are taken for markup, and are cut off where an excerpt ends. Only a

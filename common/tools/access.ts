@@ -1,4 +1,4 @@
-import { asText, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
+import { asText, isRecord, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
 import type { ToolSchema } from "../records/models.ts"
 
 /** What a call may change. The permission gate judges calls by it. */
@@ -162,6 +162,17 @@ function textsAt(value: unknown, [name, ...inner]: readonly string[]): readonly 
   if (name === undefined) return [asText(value)]
   const found = recordOf(written(value))[name]
   return inner.length ? listOf(written(found)).flatMap((item) => textsAt(item, inner)) : [asText(found)]
+}
+
+/** The arguments of a call with other paths in them. */
+export const withPaths = (name: string, args: JsonRecord, change: (path: string) => string): JsonRecord =>
+  (pathNamesOf(name) ?? []).reduce((changed, argument) => changedAt(changed, argument.split("."), change), args)
+
+function changedAt(args: JsonRecord, [name = "", ...inner]: readonly string[], change: (path: string) => string) {
+  const found = inner.length ? written(args[name]) : args[name]
+  if (typeof found === "string") return { ...args, [name]: change(found) }
+  if (!Array.isArray(found)) return args
+  return { ...args, [name]: found.map((item): unknown => (isRecord(item) ? changedAt(item, inner, change) : item)) }
 }
 
 /** Models write a whole list as text now and then, and the tools understand it. */

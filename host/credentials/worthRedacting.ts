@@ -22,8 +22,16 @@ const PLACE_OF_WORDS = [
   /^[a-z]+:\/\/[\w.-]+(?::\d+)?(?:\/[\w.-]+)*\/?$/,
   /^(?:\/[\w. -]+)+\/?$/,
 ]
-/** Sentences, names of people and streets; then languages, media types and repositories. */
-const TEXT_OF_WORDS = [/^\p{Lu}\p{Ll}[^\s@]*(?: [^\s@]+)+$/u, /^[a-z]{2}_[A-Z]{2}[\w.-]*$/, /^[a-z][\w.-]+\/[\w.+-]+$/]
+const TEXT_OF_WORDS = [
+  // Sentences, names of people and streets.
+  /^\p{Lu}\p{Ll}[^\s@]*(?: [^\s@]+)+$/u,
+  // Languages.
+  /^[a-z]{2}_[A-Z]{2}[\w.-]*$/,
+  // Media types and repositories.
+  /^[a-z][\w.-]+\/[\w.+-]+$/,
+  // Projects and their folders. Of more words a passphrase is made.
+  /^[a-z]+(?:-[a-z]+){1,2}$/,
+]
 const WORD = /^(?:\p{Lu}*\p{Ll}*\p{Lu}?\p{Ll}*|\d{1,5}|[a-z]+\d{1,4})$/u
 
 /**

@@ -19,6 +19,7 @@ import { setOcrModelFolder } from "./documents/ocr.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { createVideo, listLibrary, renderVideo, saveDashboard, saveDocument } from "./library.ts"
+import { pathOnDisk } from "./namesOnDisk.ts"
 import { officeTools } from "./office.ts"
 import { pdfTools } from "./pdfEdit.ts"
 import { readPdf } from "./pdfRead.ts"
@@ -127,7 +128,7 @@ export function register(host: Host): void {
 }
 
 async function placeOf(root: string, path: string): Promise<string | null> {
-  const whole = pathFrom(root, path)
+  const whole = pathFrom(root, await pathOnDisk(root, path, secrets()))
   // A link that leads nowhere, or in a circle, has none.
   return whileAnswering([whole], () => realPlace(whole).catch(() => null))
 }

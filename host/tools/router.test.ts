@@ -1,10 +1,13 @@
+import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { assert, test } from "vitest"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { hasAccessClass, pathNamesOf } from "../../common/tools/access.ts"
 import { number, type Parameter, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { secretOf } from "../credentials/hiddenText.ts"
 import { MEMORY_TOOL_SCHEMAS } from "../memory/index.ts"
+import { readFile, writeFile } from "./files.ts"
 import { toolSchemas } from "./index.ts"
 import { createRouter, type ToolCall } from "./router.ts"
 import { hostTool } from "./tool.ts"
@@ -29,7 +32,7 @@ const anywhere = hostTool({
 const withheld = hostTool({ name: "withheld", description: "", parameters: {}, run: async () => "" })
 
 const dispatch = createRouter({
-  tools: [echo, anywhere, withheld],
+  tools: [echo, anywhere, withheld, readFile, writeFile],
   libraryFolder: () => null,
   withheld: ["withheld"],
   families: [
@@ -99,6 +102,18 @@ const calls: [string, ToolCall, ToolResult][] = [
   ],
 ]
 test.each(calls)("a tool %s", async (_name, call, answer) => assert.deepEqual(await dispatch(call), answer))
+
+test("a file or folder that is called like a saved key is reached by the name that a model reads", async () => {
+  const root = await mkdtemp(join(tmpdir(), "names-"))
+  await mkdir(join(root, "a/key-123"), { recursive: true })
+  const call = (name: string, path: string) => dispatch({ name, root, args: { path, content: "new" } })
+  assert.isTrue((await call("write_file", "a/{{env:KEY}}/b/c.txt")).ok)
+  assert.include((await call("read_file", "a/{{env:KEY}}/b/c.txt")).result, "new")
+  assert.include((await call("write_file", "{{env:KEY}}/c.txt")).error, "Nothing was done")
+  assert.deepEqual(await readdir(root), ["a"])
+  assert.deepEqual(await readdir(join(root, "a")), ["key-123"])
+  await rm(root, { recursive: true })
+})
 
 /** Texts that are no paths, or lead nowhere but into the working folder. */
 const noPaths =

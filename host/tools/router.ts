@@ -4,13 +4,14 @@ import { type JsonRecord, textOf } from "../../common/json.ts"
 import { keysNamedIn } from "../../common/keyReferences.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
-import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
+import { accessClassOf, pathArguments, withPaths } from "../../common/tools/access.ts"
 import { readArguments } from "../../common/tools/arguments.ts"
 import { type Secret, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
+import { pathOnDisk } from "./namesOnDisk.ts"
 import type { HostTool } from "./tool.ts"
 
 export interface ToolCall {
@@ -51,7 +52,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
   const redact = (text: string) => withoutSecrets(text, secrets())
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
-  return async ({ name, args, root, meta, allowOutside }) => {
+  const answer = async ({ name, args, root, meta, allowOutside }: ToolCall): Promise<ToolResult> => {
     if (withheld.includes(name)) return failed(`The tool ${name} is not available in this build.`)
     const family = families.find((one) => one.answers(name))
     const tool = family ? undefined : toolByName.get(name)
@@ -70,6 +71,8 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
         ...(error !== undefined && { error: redact(error) }),
       }
     }
+    const unknown = accessClassOf(name, args) === "write" && keysNamedIn(pathArguments(name, args ?? {}).join("\n"))[0]
+    if (unknown) return failed(notInNames(unknown))
     const path = textOf(args?.path)
     const library = tool?.readsLibrary ? libraryFolder() : null
     const isInLibrary = library !== null && isAbsolute(path) && insideRoot(library, path)
@@ -92,6 +95,18 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
       return failed(redact(messageOf(error)))
     }
   }
+
+  return async (call) => {
+    const { name, args = {}, root } = call
+    const paths = pathArguments(name, args).filter((path) => keysNamedIn(path).length > 0)
+    if (paths.length === 0) return answer(call)
+    try {
+      const found = await Promise.all(paths.map((path) => pathOnDisk(root ?? "", path, secrets())))
+      return await answer({ ...call, args: withPaths(name, args, (path) => found[paths.indexOf(path)] ?? path) })
+    } catch (error) {
+      return failed(redact(messageOf(error)))
+    }
+  }
 }
 
 /** The folder, when this call reads a file in it. */
@@ -104,5 +119,8 @@ const notInCommands = (name: string): string =>
 
 const notFilledIn = (name: string): string =>
   `Nothing was done: this tool would take ${keyReference(name)} literally, and not as the saved key. Call the key ${name} in words; to change a file that holds it, use write_file or edit_file.`
+
+const notInNames = (name: string): string =>
+  `Nothing was done: no file or folder there has what ${keyReference(name)} stands for in its name. To make a new one, use run_shell, which is given it as $${name}.`
 
 const failed = (error: string): ToolResult => ({ ok: false, error })

@@ -20,10 +20,18 @@ export function setSearchPath(ask: () => Promise<string>): void {
 /** As one text, in the system's form. */
 export const programFolders = (): Promise<string> => searchPath()
 
-/** The environment of one command: the host's, over it the saved keys, and the search path that finds users' programs. */
-export function commandEnvironment(searchPath: string, own: Variables = process.env): Record<string, string> {
+/**
+ * The environment of one command: the host's, over it the saved keys but for those `without`, and the search path that
+ * finds users' programs.
+ */
+export function commandEnvironment(
+  searchPath: string,
+  own: Variables = process.env,
+  without: readonly string[] = [],
+): Record<string, string> {
   const environment: Record<string, string> = {}
-  for (const [name, value] of Object.entries({ ...own, ...savedKeys() })) put(environment, name, value)
+  const saved = Object.entries(savedKeys()).filter(([name]) => !without.includes(name))
+  for (const [name, value] of [...Object.entries(own), ...saved]) put(environment, name, value)
   put(environment, "PATH", searchPath)
   return environment
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs"
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, afterEach, assert, describe, expect, test, vi } from "vitest"
@@ -106,6 +106,15 @@ describe("saved keys", () => {
     setEnvKeyProvider(() => ({ SHOP_KEY: "s3cret", HOME: "/keys" }))
     assert.equal(await run({ command: "echo $SHOP_KEY $HOME" }), "s3cret /keys\n")
     assert.equal(commandEnvironment("/bin", { PATH: "/usr/bin", HOME: "/a" }).PATH, "/bin")
+  })
+
+  test("leave to the .env file of the folder what it sets, unless the command asks for them", async () => {
+    setEnvKeyProvider(() => ({ PORT: "3000", SHOP_KEY: "s3cret", EMPTY: "saved" }))
+    const file = join(root, ".env")
+    writeFileSync(file, "PORT=4000\nSHOP_KEY=old\nEMPTY=\n")
+    const shown = await run({ command: 'env | grep -E "^(PORT|SHOP_KEY|EMPTY)="; echo $SHOP_KEY' })
+    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "EMPTY=saved", "s3cret"])
+    rmSync(file)
   })
 
   test("are left out when they cannot be read", async () => {

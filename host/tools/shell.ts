@@ -6,10 +6,13 @@ import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { flag, number, text } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
+import { parseDotEnv } from "../credentials/keys/dotEnv.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 import { endProcessTree, startProcess } from "../processes/processTree.ts"
 import type { Program, ProgramOptions } from "../processes/startProgram.ts"
 import { CommandOutput } from "./commandOutput.ts"
 import { commandEnvironment, programFolders } from "./env.ts"
+import { namesKey } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
 const DEFAULT_SECONDS = 120
@@ -26,7 +29,7 @@ export const runShell = hostTool({
   name: "run_shell",
   endsItself: true,
   description:
-    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
+    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment; one that a .env file in the folder sets as well, only when the command names it, as $NAME. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
   parameters: {
     "command*": text(),
     cwd: text("Folder to run in. The working folder when left out."),
@@ -37,12 +40,28 @@ export const runShell = hostTool({
     const place = await folder.checkedPath(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
-    const env = commandEnvironment(await programFolders())
+    const env = commandEnvironment(await programFolders(), process.env, await leftToFiles(command, place, folder))
     return background
       ? runInBackground(command, place, env, secrets())
       : runToEnd(command, place, env, Math.min(MAX_SECONDS, Math.max(1, timeout_s)), secrets())
   },
 })
+
+/**
+ * Programs read a `.env` file only for what their environment lacks. What the folder's own files set is theirs to say,
+ * unless the command itself asks for the saved key.
+ */
+async function leftToFiles(command: string, place: string, folder: WorkingFolder): Promise<readonly string[]> {
+  const files = [".env", ".env.local"].map((name) => folder.readFile(join(place, name)).catch(() => ""))
+  return (await Promise.all(files))
+    .flatMap((file) => parseDotEnv(String(file)))
+    .filter(({ name, value }) => value && !namesKey(value) && !asksFor(name, command))
+    .map(({ name }) => name)
+}
+
+/** As `$NAME`, `%NAME%`, `process.env.NAME`, `os.environ.get("NAME")` or `printenv NAME`. */
+const asksFor = (name: string, command: string): boolean =>
+  new RegExp(`(?:\\$\\{?|%|env(?:iron)?\\W{1,3}(?:(?:get|fetch)\\W{1,2})?)${name}\\b`, "i").test(command)
 
 type Environment = Record<string, string>
 

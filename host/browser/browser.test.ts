@@ -180,6 +180,15 @@ test("fills a form by what a person reads beside its fields", async () => {
   assert.deepEqual(names.slice(2, 5), ["Password", "Single Double d Room", "yes I agree"])
 })
 
+test("says that the text of a control was cut, and finds it by what is left", async () => {
+  await open("/booking")
+  await act([{ type: "type", match: "email", text: "ada".repeat(60) }])
+  const { elements } = await ask("read", "chat", { mode: "elements", selector: "form" })
+  const text = (elements as { text: string }[]).map((element) => element.text).find((one) => one.includes("adaada"))
+  assert.match(text ?? "", /a…$/)
+  assert.isTrue((await act([{ type: "click", text }]))[0]?.ok)
+})
+
 test("tells what has become of a step that the page did not take", async () => {
   const steps = [
     [{ type: "click", text: "Buy" }, '"Buy" was not pressed: "Our newsletter" lies over it'],

@@ -9,6 +9,7 @@ import {
   nameOf,
   readableValue,
   selectAll,
+  shortened,
   shownText,
   tagOf,
 } from "./find.ts"
@@ -82,14 +83,14 @@ export function typeScript(target: Target, value: string, clear: boolean, submit
   if (element.isContentEditable) {
     element.textContent = (clear ? "" : element.textContent) + value
     fire(element, "input")
-    return { ok: true, ...__desc(element), value: element.textContent.slice(0, 200) }
+    return { ok: true, ...__desc(element), value: shortened(element.textContent, 200) }
   }
   if (!isField(element)) throw new NotFound(`element is not a text field (${tagOf(element)})`)
   setValue(element, (clear ? "" : element.value) + value)
   fire(element, "input")
   fire(element, "change")
   const submitted = submit && sendForm(element)
-  return { ok: true, ...__desc(element), value: readableValue(element).slice(0, 200), submitted }
+  return { ok: true, ...__desc(element), value: shortened(readableValue(element), 200), submitted }
 }
 
 function sendForm(field: Field): boolean {

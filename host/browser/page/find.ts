@@ -65,12 +65,22 @@ function namesOf(field: Element): readonly string[] {
 }
 
 /** What a person calls a field. */
-export const nameOf = (field: Element): string => (namesOf(field)[0] ?? "").replace(/\s+/g, " ").trim().slice(0, 100)
+export const nameOf = (field: Element): string => shortened((namesOf(field)[0] ?? "").replace(/\s+/g, " ").trim(), 100)
+
+/** A text says that it was cut, or the beginning of a saved key would not be known for what it is. */
+export const shortened = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length)}…` : text
 
 const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
 
-/** The mark decides before the selector, and that before the text. */
+/** Also by a text as it was shortened. */
 export function __find(target: Target): Element | null {
+  const whole = target.text?.replace(/(?<=.)…$/, "")
+  return findExactly(target) ?? (whole && whole !== target.text ? findExactly({ ...target, text: whole }) : null)
+}
+
+/** The mark decides before the selector, and that before the text. */
+function findExactly(target: Target): Element | null {
   const { selector, text = "", mark } = target
   if (hasMark(target)) return marked(mark)
   const wanted = text.toLowerCase()
@@ -164,7 +174,7 @@ export function shownText(element: Element): string {
 export const tagOf = (element: Element) => element.tagName.toLowerCase()
 
 export function __desc(element: Element): PageAnswer {
-  return { tag: tagOf(element), label: __label(element).slice(0, 100) }
+  return { tag: tagOf(element), label: shortened(__label(element), 100) }
 }
 
 /** Its centre and size in the viewport. */

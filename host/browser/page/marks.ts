@@ -1,4 +1,4 @@
-import { __label, __vis, boxOf, globals, tagOf } from "./find.ts"
+import { __label, __vis, boxOf, globals, shortened, tagOf } from "./find.ts"
 import { stateOf } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
@@ -15,7 +15,7 @@ export function marksScript(max: number | undefined): PageAnswer {
     (element, n): BrowserMark => ({
       n,
       tag: tagOf(element),
-      text: __label(element).slice(0, 90),
+      text: shortened(__label(element), 90),
       ...boxOf(element),
       ...stateOf(element),
     }),

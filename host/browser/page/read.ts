@@ -1,4 +1,4 @@
-import { __label, __vis, NotFound, selectAll, shownText, tagOf } from "./find.ts"
+import { __label, __vis, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 const CONTROLS =
@@ -57,7 +57,7 @@ function readLinks(root: ParentNode): PageAnswer {
     const { href } = link
     if (!href || typeof href !== "string" || /^javascript:/i.test(href) || links.has(href)) continue
     const text = shownText(link).replace(/\s+/g, " ").trim()
-    links.set(href, { text: text.slice(0, LABEL_CHARS), href: href.slice(0, 400) })
+    links.set(href, { text: shortened(text, LABEL_CHARS), href: shortened(href, 400) })
     if (links.size >= MAX_LINKS) break
   }
   return { ok: true, mode: "links", count: links.size, links: [...links.values()] }
@@ -70,7 +70,7 @@ function readElements(root: ParentNode): PageAnswer {
     elements.push({
       tag: tagOf(element),
       selector: __path(element),
-      text: __label(element).slice(0, LABEL_CHARS),
+      text: shortened(__label(element), LABEL_CHARS),
       ...stateOf(element),
     })
     if (elements.length >= MAX_ELEMENTS) break

@@ -36,7 +36,7 @@ export function commandEnvironment(
   return environment
 }
 
-function savedKeys(): Variables {
+export function savedKeys(): Variables {
   try {
     return provider?.() ?? {}
   } catch {

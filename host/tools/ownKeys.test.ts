@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
 import { HandedOut } from "../credentials/handedOut.ts"
 import { type Secret, secretOf } from "../credentials/hiddenText.ts"
+import { setEnvKeyProvider } from "./env.ts"
 import { withKeysIn } from "./ownKeys.ts"
 
 const withOwnKeys = (text: string, before: string, saved: readonly Secret[]) => withKeysIn(before, text, saved).meant
@@ -71,6 +72,16 @@ test("of an old and a new key under one name each stays whole", () => {
     withOwnKeys("PORT=2\nK={{env:KEY}}", "PORT=1\nK=hunter-Green7-2027", saved),
     "PORT=2\nK=hunter-Green7-2027",
   )
+})
+
+test("tells when the file goes on holding an older key than the saved one", () => {
+  const saved = ["sk_old_4eC39HqLyj", "sk_new_WDarjtT1zd"].map((value) => secretOf(value, "{{env:KEY}}"))
+  setEnvKeyProvider(() => ({ KEY: "sk_new_WDarjtT1zd" }))
+  const noteFor = (before: string, given: unknown) => withKeysIn(before, given, saved).note
+  assert.include(noteFor("K=sk_old_4eC39HqLyj", "K={{env:KEY}}"), "run_shell, which is given it as $KEY")
+  assert.equal(noteFor("K=sk_new_WDarjtT1zd", "K={{env:KEY}}"), "")
+  assert.equal(noteFor("K=sk_old_4eC39HqLyj", { find: "K={{env:KEY}}", replace: "" }), "")
+  setEnvKeyProvider(undefined)
 })
 
 for (const [name, text, before, expected] of cases) {

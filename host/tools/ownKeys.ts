@@ -1,7 +1,8 @@
 import type { FileHandle } from "node:fs/promises"
 import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
-import { HiddenText, type Place, type Secret } from "../credentials/hiddenText.ts"
+import { HiddenText, type Place, type Secret, secretOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
+import { savedKeys } from "./env.ts"
 import { isKnown } from "./knownFiles.ts"
 import type { ToolContext } from "./tool.ts"
 
@@ -34,10 +35,13 @@ interface Meant<T> {
 export function withKeysIn<T>(before: string, given: T, secrets: readonly Secret[]): Meant<T> {
   if (!namesKey(given)) return { meant: given, note: "" }
   const standing = keysIn(before, secrets)
-  const written = JSON.stringify(given, (_name, value) =>
-    typeof value === "string" ? putBack(value, standing) : value,
+  const kept = new Map<string, string>()
+  const written = JSON.stringify(given, (field, value) =>
+    // What is looked for need not stay.
+    typeof value === "string" ? putBack(value, standing, field === "find" ? new Map() : kept) : value,
   )
-  return { meant: JSON.parse(written), note: noteOnReferences(written, before) }
+  const notes = [noteOnReferences(written, before), noteOnOldKeys(kept)]
+  return { meant: JSON.parse(written), note: notes.filter(Boolean).join(" ") }
 }
 
 export const namesKey = (given: unknown): boolean => keysNamedIn(JSON.stringify(given)).length > 0
@@ -72,7 +76,8 @@ interface Surroundings {
   readonly indent: string | null
 }
 
-function putBack(text: string, standing: ReadonlyMap<string, Standing>): string {
+/** `kept` gets each reference with what it was taken for. */
+function putBack(text: string, standing: ReadonlyMap<string, Standing>, kept: Map<string, string>): string {
   let written = ""
   let last = 0
   for (const { 0: reference, index } of text.matchAll(KEY_REFERENCE)) {
@@ -80,6 +85,7 @@ function putBack(text: string, standing: ReadonlyMap<string, Standing>): string 
     if (!found || index < last) continue
     const own = ownKey(found, text.slice(lineStart(text, index), index).slice(-MAX_LEAD))
     if (own === null) throw lossOf(reference)
+    kept.set(reference, own)
     // Where lines are numbered, the model was shown one on each.
     const lines = own.split("\n").length
     const name = plainPattern(reference)
@@ -175,6 +181,19 @@ export function lossOf(reference: string): Error {
   return new Error(
     `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Leave what stands around it as it is, or write it with run_shell, which is given the key as $${name}.`,
   )
+}
+
+/** A model that is to put a new key into a file reads the same reference for the old one. */
+function noteOnOldKeys(kept: ReadonlyMap<string, string>): string {
+  const saved = kept.size > 0 ? savedKeys() : {}
+  const names = [...kept].flatMap(([reference, own]) => {
+    const [name = ""] = keysNamedIn(reference)
+    const now = saved[name]
+    return now && !namesKey(own) && withoutSecrets(own, [secretOf(now, "")]) === own ? name : []
+  })
+  if (names.length === 0) return ""
+  const variables = names.map((name) => `$${name}`).join(", ")
+  return `For ${names.map(keyReference).join(", ")} the file still holds another key than the one that is saved now. To put the saved one in, use run_shell, which is given it as ${variables}.`
 }
 
 function noteOnReferences(written: string, before: string): string {

@@ -84,3 +84,13 @@ test("what is left of a long key after it was cut, broken or taken for markup is
   ] as const)
     assert.equal(withoutSecrets(text, saved), shown)
 })
+
+test("a key of several lines is known by what stands between its first and last, also with numbers or names before each", () => {
+  const lines = ["-----BEGIN KEY-----", "MIIEvQIBADANBgkqhkiG", "9w0BAQEFAASCBKcwggSj", "-----END KEY-----"]
+  const saved = [secretOf(lines.join("\n"), "{key}")]
+  assert.equal(withoutSecrets(`a ${lines.slice(1, 3).join("")} b`, saved), "a {key} b")
+  for (const head of ["7\t", "a/b1.pem:12:", "web-1  | "]) {
+    const shown = withoutSecrets(["a", ...lines, "b"].map((line) => head + line).join("\n"), saved)
+    assert.equal(shown, ["a", lines[0], "{key}", lines[3], "b"].map((line) => head + line).join("\n"))
+  }
+})

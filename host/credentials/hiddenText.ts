@@ -1,4 +1,4 @@
-import { lettersOf, partsOfKeys } from "./keyParts.ts"
+import { keysBehindHeads, lettersOf, partsOfKeys } from "./keyParts.ts"
 import { beginningsOf, spelledPlace } from "./spellings.ts"
 
 /** A secret that may come back in a text. It can be sent to another thread. */
@@ -10,7 +10,7 @@ export interface Secret {
   readonly value: string
   /** Stands in every spelling of it, and is quickly looked for. */
   readonly clue: string
-  /** Without its signs. */
+  /** Without its signs, and without the lines that only say what kind of key begins and ends there. */
   readonly letters: string
   /** How much of a text it may take up. */
   readonly length: number
@@ -27,7 +27,7 @@ export function secretOf(value: string, reference: string, otherReferences: read
     otherReferences,
     value: text,
     clue: runs.reduce((longest, run) => (run.length > longest.length ? run : longest), ""),
-    letters: lettersOf(text),
+    letters: lettersOf(text.replace(/^-----BEGIN [A-Z ]+-----|-----END [A-Z ]+-----$/g, "")),
     // Each character but letters and digits may stand there as the six of "\u0022".
     length: text.length + 5 * text.replace(/[A-Za-z0-9]+/g, "").length,
     lines: text.split(/\n|\\+n/).length,
@@ -94,7 +94,7 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
       last = end
     }
   }
-  found.push(...partsOfKeys(text, secrets))
+  found.push(...partsOfKeys(text, secrets), ...keysBehindHeads(text, secrets))
   const places: Place[] = []
   for (const place of found.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const last = places.at(-1)

@@ -49,6 +49,27 @@ export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
   return found
 }
 
+/** Numbers, places in files and names of programs, as `cat -n`, `grep -n` and logs put them before each line. */
+const LINE_HEAD = /^.{0,80}?(?:(?:\d+[\t:])+|\| )/gm
+
+/** Whole keys of several lines that each have such a head. */
+export function keysBehindHeads(text: string, secrets: readonly Secret[]): Place[] {
+  // The letter of a line's end may stand before the clue.
+  const keys = secrets.filter(({ lines, clue }) => lines > 1 && clue.length > 1 && text.includes(clue.slice(1)))
+  if (keys.length === 0) return []
+  let plain = ""
+  let last = 0
+  const heads = [{ at: 0, left: 0 }]
+  for (const { 0: head, index } of text.matchAll(LINE_HEAD)) {
+    plain += text.slice(last, index)
+    last = index + head.length
+    heads.push({ at: plain.length, left: last - plain.length })
+  }
+  plain += text.slice(last)
+  const inText = (place: number) => place + heads.findLast(({ at }) => at <= place)!.left
+  return partsOfKeys(plain, keys).map((one) => ({ ...one, start: inText(one.start), end: inText(one.end - 1) + 1 }))
+}
+
 /** How far the text has the letters of the key, from one that both have. A blank stands before and behind each key. */
 function follow(text: string, from: number, letters: string, at: number, step: 1 | -1) {
   let place = from

@@ -96,3 +96,24 @@ test("a cloud note has one name and one text everywhere, whoever renames it, and
     ["Shop Bodø.md: Open at ten"],
   ])
 })
+
+test("a note that was deleted from the cloud and saved there again stays one, also in another account", async () => {
+  const apps = [laptop, desk]
+  const edit = async (app: App, content: string) => {
+    await save(app, "Tea", content)
+    await upload(app, "Tea")
+    const teas = (await notes()).map((all) => all.filter((note) => note.startsWith("Tea")))
+    assert.deepEqual(teas, [[`Tea.md: ${content}`], [`Tea.md: ${content}`]])
+  }
+  await edit(laptop, "Green")
+  const tea = await laptop.page(`${store}.cloudDocs.find(({ title }) => title === "Tea").id`)
+  await act(laptop, "removeCloudDoc", tea)
+  await edit(laptop, "Green")
+  await edit(desk, "Green\nBlack")
+
+  for (const app of apps) await act(app, "signOut")
+  await act(laptop, "signIn", "ada.new@example.org", "correct horse 1", "signup")
+  await act(desk, "signIn", "ada.new@example.org", "correct horse 1", "signin")
+  await edit(laptop, "Green\nBlack")
+  await edit(laptop, "Green\nBlack\nWhite")
+})

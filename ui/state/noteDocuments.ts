@@ -2,7 +2,9 @@ import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import { foldedName, sanitizeNoteName } from "../../common/notes/noteNames.ts"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { CloudNote, CloudNotes } from "../../common/records/memory.ts"
+import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
+import { quietly } from "./quietly.ts"
 import type { GetState } from "./slice.ts"
 
 // Which notes here belong to which cloud documents. A document belongs to a note once one was made from the other here, and
@@ -39,10 +41,10 @@ export async function loadCloudNotes(get: GetState, documents: readonly CollabDo
       (await exchangedTexts?.get?.(keyOf(document))) ??
       (await exchangedTexts?.get?.(`memory/${said.vaultId}/${said.name.toLowerCase()}`))
     if (last?.cloudId !== document.id || !last.text.trim()) continue
-    const { name, isHere } = await placeOf(said, last.text)
-    if (!isHere) continue
+    const place = await quietly(placeOf(said, last.text))
+    if (!place?.isHere) continue
     await exchangedTexts?.put?.(keyOf(document), last)
-    await noteDocument(document, { ...said, name, cloudName: said.name })
+    await noteDocument(document, { ...said, name: place.name, cloudName: said.name })
   }
   return notedNotes()
 }
@@ -53,14 +55,21 @@ export const isNoted = (get: GetState, note: CloudNote | undefined): note is Clo
 
 /** The note without a document that has the text, under the name or beside others of that name, or where one can be made. */
 export async function placeOf({ vaultId, name }: NamedNote, text: string): Promise<{ name: string; isHere: boolean }> {
-  const notes = Object.values(await notedNotes())
   for (let number = 0; ; number++) {
     const wanted = number === 0 ? name : withEnding(name, number === 1 ? " (cloud)" : ` (cloud ${number})`)
     const here = await noteHere({ vaultId, name: wanted })
     if (!here) return { name: wanted, isHere: false }
-    const isFree = !notes.some((note) => isCalled(note, here.name, vaultId))
-    if (isFree && here.content.trim() === text.trim()) return { name: here.name, isHere: true }
+    const isSame = here.content.trim() === text.trim()
+    if (isSame && !(await hasDocument(here.name, vaultId))) return { name: here.name, isHere: true }
   }
+}
+
+/** Documents that were deleted, and those of another account, hold no note. */
+async function hasDocument(name: string, vaultId: string): Promise<boolean> {
+  const notes = await notedNotes()
+  if (!Object.values(notes).some((note) => isCalled(note, name, vaultId))) return false
+  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  return cloudNoteIn(documents, notes, name, vaultId) !== undefined
 }
 
 /** A name has a greatest length. */

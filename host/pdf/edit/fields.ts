@@ -143,6 +143,7 @@ export const flattenForm: Operation = async (editing, _edit, label) => {
   } catch (error) {
     throw new Refusal(`the form could not be flattened: ${reasonOf(error)}`)
   }
+  editing.isFlattened = true
   editing.notes.push(`${label}: the fields are now part of the page — nobody can change the answers, including you.`)
   return "flattened the form"
 }

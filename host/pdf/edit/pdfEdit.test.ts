@@ -115,6 +115,7 @@ test.each<[edits: PdfEditOp[], sentence: string]>([
   [[{ op: "highlight", find: "Heron", nth: 3 }], "edits[0] (highlight): `nth` must be between 1 and 2"],
   [[{ op: "redact", find: "Heron", pages: "2" }], 'edits[0] (redact): "Heron" is not in the text of pages 2.'],
   [[{ op: "flatten_form" }, { op: "redact", find: "Project Heron Ltd" }], "in a call of its own before this one."],
+  [[{ op: "redact", find: "Porto", all: true }, { op: "flatten_form" }], "in a call of its own before this one."],
   [[{ op: "highlight", find: "Porto", color: "mauve" }], '"mauve" is not a colour I know.'],
   [
     [{ op: "replace", find: "Porto", with: "Villa Real de Santo Antonio do Norte" }],

@@ -16,7 +16,7 @@ import { refuseLosses } from "./keptPages.ts"
 import { highlight, note, strikeout, strikethrough, underline } from "./markup.ts"
 import { listed, type Operation, type PdfEditOp } from "./operation.ts"
 import { deletePages, insertPdf, reorderPages, rotatePages } from "./pageSet.ts"
-import { type OtherFile, PdfEditing } from "./pdfEditing.ts"
+import { ANSWERS, type OtherFile, PdfEditing } from "./pdfEditing.ts"
 import { redact } from "./redact.ts"
 import { Refusal } from "./refusal.ts"
 import { drawReplacements, replaceText } from "./replaceText.ts"
@@ -89,6 +89,7 @@ export async function editPdf(
   try {
     const applied: string[] = []
     for (const [index, edit] of edits.entries()) applied.push(await apply(editing, edit ?? {}, index))
+    refuseUnreadAnswers(editing)
     await drawReplacements(editing)
     refuseMovedWords(editing)
     arrangePages(editing)
@@ -113,6 +114,12 @@ export async function editPdf(
   } finally {
     for (const one of editing.opened) await one.close()
   }
+}
+
+/** Hidden words would stay visible where they are answers too, in a picture that no later call can search. */
+function refuseUnreadAnswers({ isFlattened, redacted }: PdfEditing): void {
+  if (isFlattened && redacted.size > 0)
+    throw new Error(`Words can't be taken out in the same call that flattens the form.${ANSWERS}`)
 }
 
 /** Words that are drawn anew can stand in other places, which only the next call can see. */

@@ -44,7 +44,7 @@ interface Parts {
   readonly others: ReadonlyMap<string, OtherFile>
 }
 
-const ANSWERS =
+export const ANSWERS =
   " The answers of a form can be found once flatten_form has made them part of the page, in a call of its own before this one."
 
 /** The document during one call, and what its operations leave for its end. */
@@ -59,6 +59,8 @@ export class PdfEditing {
   /** Those that become pictures, with what is blackened in them. */
   readonly redacted = new Map<EditedPage, PlacedSlice[]>()
   readonly marked = new Set<EditedPage>()
+  /** Whether answers of a form have become part of the pages, whose text here doesn't have them yet. */
+  isFlattened = false
   /** Pages of which parts were drawn anew. The rest of them has to look as before. */
   readonly changed = new Map<EditedPage, ChangedPart[]>()
   /** What this call replaces, in the order of the text. */

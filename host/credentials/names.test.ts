@@ -69,6 +69,7 @@ test.each([
   ["PASSWORD_RESET_URL", "https://weber.example/reset", false],
   ["GITHUB_REPOSITORY", "weber-elektro/shop-frontend", false],
   ["LANG", "de_DE.UTF-8", false],
+  ["CHAT_MODEL", "sonnet-3-5-20241022", false],
   ["SENTRY_PROJECT", "web-frontend", false],
   ["WIFI", "correct-horse-battery-staple", true],
   ["ADMIN_PASSWORD", "blue-harbor-garden", true],

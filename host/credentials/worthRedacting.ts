@@ -32,7 +32,8 @@ const TEXT_OF_WORDS = [
   // Projects and their folders. Of more words a passphrase is made.
   /^[a-z]+(?:-[a-z]+){1,2}$/,
 ]
-const WORD = /^(?:\p{Lu}*\p{Ll}*\p{Lu}?\p{Ll}*|\d{1,5}|[a-z]+\d{1,4})$/u
+/** Or a number, or a date. */
+const WORD = /^(?:\p{Lu}*\p{Ll}*\p{Lu}?\p{Ll}*|\d{1,5}|20\d{6}|[a-z]+\d{1,4})$/u
 
 /**
  * Whether a saved value looks like a credential. A `.env` file also holds ports, folders and names; scrubbing those

@@ -423,9 +423,12 @@ def do_action(item, index=0):
 
 def wait_for_guard(item):
     """Browsers pass over a press in a dialog that has only just opened, so that nobody agrees by accident."""
-    while toolkit_of(item) == "chromium" and (item := item.get_parent()) and item.get_role_name() != "document web":
-        if item.get_role_name() in ("alert", "dialog"):
-            return windows.wait_until(lambda: False, GUARD_S)
+    for holder in parents(item) if toolkit_of(item) == "chromium" else ():
+        if holder.get_role_name() == "document web":
+            return
+        if holder.get_role_name() in ("alert", "dialog"):
+            windows.wait_until(lambda: False, GUARD_S)
+            return
 
 
 def press(item, handle):

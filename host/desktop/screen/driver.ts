@@ -76,8 +76,8 @@ export interface ScreenDriver {
   windows(): Promise<readonly ScreenWindow[]>
   windowAt(x: number, y: number): Promise<ScreenWindow | null>
   activate(hwnd: number): Promise<void>
-  /** Brings `front` back when `opened` comes before it by itself in the next moments. */
-  keepFront(front: number, opened: number): Promise<void>
+  /** Brings `front` back from behind `opened` if the user has typed in the last seconds, and answers whether they have. */
+  keepFront(front: number, opened: number, seconds: number): Promise<boolean>
   moveWindow(hwnd: number, x: number, y: number): Promise<void>
   /** Whether other programs run in it, which end at Ctrl+C. */
   isTerminal(hwnd: number): Promise<boolean>

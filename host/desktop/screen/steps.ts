@@ -182,8 +182,9 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { desktop, driver } = batch
   const { process, path, isProgram } = await driver.opener(asText(step.path))
   batch.admitProgram(process)
-  // It is opened for the user to see, and comes to the front by itself.
-  const mayTakeKeyboard = await driver.waitForKeyboard()
+  // It is opened for the user to see, and comes to the front by itself. Who types from here on stays where they type.
+  let began = Date.now()
+  if (await driver.waitForKeyboard()) began = Date.now()
   const before = await desktop.windows()
   if (isProgram) await driver.start(path)
   else if (!desktop.user) await driver.openInside(path)
@@ -198,8 +199,11 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
     if (!window) continue
     batch.targets.follow(window)
     const front = before.find(({ foreground }) => foreground)
-    if (mayTakeKeyboard || !front || front.hwnd === window.hwnd) return { window: window.title }
-    await driver.keepFront(front.hwnd, window.hwnd)
+    const isBehind =
+      front &&
+      front.hwnd !== window.hwnd &&
+      (await driver.keepFront(front.hwnd, window.hwnd, (Date.now() - began) / 1000))
+    if (!isBehind) return { window: window.title }
     return { window: window.title, note: `It lies behind "${front.title}", where the user is typing.` }
   }
   batch.targets.follow(undefined)

@@ -108,12 +108,12 @@ describe("saved keys", () => {
     assert.equal(commandEnvironment("/bin", { PATH: "/usr/bin", HOME: "/a" }).PATH, "/bin")
   })
 
-  test("leave to the .env file of the folder what it sets, unless the command asks for them", async () => {
-    setEnvKeyProvider(() => ({ PORT: "3000", SHOP_KEY: "s3cret", EMPTY: "saved" }))
+  test("leave to the .env file of the folder what it sets otherwise, unless the command asks for them", async () => {
+    setEnvKeyProvider(() => ({ PORT: "3000", SHOP_KEY: "s3cret", SAME: "1", EMPTY: "saved" }))
     const file = join(root, ".env")
-    writeFileSync(file, "PORT=4000\nSHOP_KEY=old\nEMPTY=\n")
-    const shown = await run({ command: 'env | grep -E "^(PORT|SHOP_KEY|EMPTY)="; echo $SHOP_KEY' })
-    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "EMPTY=saved", "s3cret"])
+    writeFileSync(file, "PORT=4000\nSHOP_KEY=old\nSAME=1\nEMPTY=\n")
+    const shown = await run({ command: 'env | grep -E "^(PORT|SHOP_KEY|SAME|EMPTY)="; echo $SHOP_KEY' })
+    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "SAME=1", "EMPTY=saved", "s3cret"])
     rmSync(file)
   })
 

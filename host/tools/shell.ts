@@ -11,7 +11,7 @@ import type { WorkingFolder } from "../files/workingFolder.ts"
 import { endProcessTree, startProcess } from "../processes/processTree.ts"
 import type { Program, ProgramOptions } from "../processes/startProgram.ts"
 import { CommandOutput } from "./commandOutput.ts"
-import { commandEnvironment, programFolders } from "./env.ts"
+import { commandEnvironment, programFolders, savedKeys } from "./env.ts"
 import { namesKey } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
@@ -29,7 +29,7 @@ export const runShell = hostTool({
   name: "run_shell",
   endsItself: true,
   description:
-    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment; one that a .env file in the folder sets as well, only when the command names it, as $NAME. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
+    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment; where a .env file in the folder sets another value, only when the command names it, as $NAME. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
   parameters: {
     "command*": text(),
     cwd: text("Folder to run in. The working folder when left out."),
@@ -48,14 +48,15 @@ export const runShell = hostTool({
 })
 
 /**
- * Programs read a `.env` file only for what their environment lacks. What the folder's own files set is theirs to say,
- * unless the command itself asks for the saved key.
+ * Programs read a `.env` file only for what their environment lacks. What the folder's own files set otherwise is theirs
+ * to say, unless the command itself asks for the saved key.
  */
 async function leftToFiles(command: string, place: string, folder: WorkingFolder): Promise<readonly string[]> {
+  const saved = savedKeys()
   const files = [".env", ".env.local"].map((name) => folder.readFile(join(place, name)).catch(() => ""))
   return (await Promise.all(files))
     .flatMap((file) => parseDotEnv(String(file)))
-    .filter(({ name, value }) => value && !namesKey(value) && !asksFor(name, command))
+    .filter(({ name, value }) => value && value !== saved[name] && !namesKey(value) && !asksFor(name, command))
     .map(({ name }) => name)
 }
 

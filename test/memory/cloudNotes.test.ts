@@ -85,15 +85,16 @@ test("a cloud note has one name and one text everywhere, whoever renames it, and
   await upload(laptop, "Shop")
   assert.deepEqual(await notes(), [[both[0]!, "Shop.md: Another one, changed"], [both[0]!]])
 
-  // In a file manager, while the desk writes.
+  // In a file manager, while the desk writes. Both texts stay.
+  const bergen = "Shop Bergen.md: Open at ten"
   const [vault] = await laptop.bridge<MemoryVault[]>("memory.vaults")
   renameSync(join(vault!.path, "Shop Bergen.md"), join(vault!.path, "Shop Bodø.md"))
   await laptop.waitUntil(`${store}.memoryNotes.some(({ name }) => name === "Shop Bodø")`)
   await save(desk, "Shop Bergen", "Open at ten")
   await upload(desk, "Shop Bergen")
   assert.deepEqual(await notes(), [
-    ["Shop Bodø.md: Open at ten", "Shop.md: Another one, changed"],
-    ["Shop Bodø.md: Open at ten"],
+    [bergen, "Shop Bodø.md: Open at ten\nClosed on Sundays\nBy the harbour", "Shop.md: Another one, changed"],
+    [bergen],
   ])
 })
 

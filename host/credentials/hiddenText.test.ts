@@ -69,6 +69,7 @@ test("what is left of a long key after it was cut, broken or taken for markup is
   )
   for (const [text, shown] of [
     [`It is ${key.slice(0, 30)}… until June.`, "It is {key}… until June."],
+    [`KEY=${key.slice(0, 30)}\nPORT=1`, "KEY={key}\nPORT=1"],
     [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}."],
     [JSON.stringify(`a\n${key.replace("_", "")}`), '"a\\n{key}"'],
     [JSON.stringify(`${key.slice(0, 24)}\n${key.slice(24)}`), '"{key}"'],
@@ -89,8 +90,8 @@ test("a key of several lines is known by what stands between its first and last,
   const lines = ["-----BEGIN KEY-----", "MIIEvQIBADANBgkqhkiG", "9w0BAQEFAASCBKcwggSj", "-----END KEY-----"]
   const saved = [secretOf(lines.join("\n"), "{key}")]
   assert.equal(withoutSecrets(`a ${lines.slice(1, 3).join("")} b`, saved), "a {key} b")
-  for (const head of ["7\t", "a/b1.pem:12:", "web-1  | "]) {
+  for (const head of ["7\t", "a/b1.pem:12:", "web-1  | ", "[api] "]) {
     const shown = withoutSecrets(["a", ...lines, "b"].map((line) => head + line).join("\n"), saved)
-    assert.equal(shown, ["a", lines[0], "{key}", lines[3], "b"].map((line) => head + line).join("\n"))
+    assert.equal(shown, ["a", lines[0], "{key}", "{key}", lines[3], "b"].map((line) => head + line).join("\n"))
   }
 })

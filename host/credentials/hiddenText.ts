@@ -1,4 +1,4 @@
-import { keysBehindHeads, lettersOf, partsOfKeys } from "./keyParts.ts"
+import { lettersOf, linesOfPrivateKeys, partsOfKeys, placesOf } from "./keyParts.ts"
 import { beginningsOf, spelledPlace } from "./spellings.ts"
 
 /** A secret that may come back in a text. It can be sent to another thread. */
@@ -94,7 +94,7 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
       last = end
     }
   }
-  found.push(...partsOfKeys(text, secrets), ...keysBehindHeads(text, secrets))
+  found.push(...partsOfKeys(text, secrets), ...linesOfPrivateKeys(text, secrets))
   const places: Place[] = []
   for (const place of found.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const last = places.at(-1)
@@ -130,10 +130,6 @@ function cluesIn(text: string): (clue: string) => boolean {
     }
     return true
   }
-}
-
-function* placesOf(part: string, text: string): Generator<number> {
-  for (let at = text.indexOf(part); at >= 0; at = text.indexOf(part, at + part.length)) yield at
 }
 
 /** The first for which it is true, as it then is for all after it; `length` when there is none. */

@@ -8,7 +8,7 @@ const MAX_ALIKE = 20
 
 /** Words and the signs that hold them together in keys. Without a limit, finding a very long one takes long. */
 const LONG_WORDS = new RegExp(`[\\w./:@+=~-]{${MIN_LENGTH},4000}`, "g")
-const CUT = /[_+/=~-]?(?:…|\.{3}|\s*$)/y
+const CUT = /[_+/=~-]?(?:…|\.{3}|\s*$)/my
 /** Ends what may well be known of an address, a token or JSON, such as a host. */
 const END_OF_PART = /^[/.:",&]/
 
@@ -49,25 +49,25 @@ export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
   return found
 }
 
-/** Numbers, places in files and names of programs, as `cat -n`, `grep -n` and logs put them before each line. */
-const LINE_HEAD = /^.{0,80}?(?:(?:\d+[\t:])+|\| )/gm
+const PRIVATE_KEY = /-----BEGIN [A-Z ]*KEY-----([^-]+)/
 
-/** Whole keys of several lines that each have such a head. */
-export function keysBehindHeads(text: string, secrets: readonly Secret[]): Place[] {
-  // The letter of a line's end may stand before the clue.
-  const keys = secrets.filter(({ lines, clue }) => lines > 1 && clue.length > 1 && text.includes(clue.slice(1)))
-  if (keys.length === 0) return []
-  let plain = ""
-  let last = 0
-  const heads = [{ at: 0, left: 0 }]
-  for (const { 0: head, index } of text.matchAll(LINE_HEAD)) {
-    plain += text.slice(last, index)
-    last = index + head.length
-    heads.push({ at: plain.length, left: last - plain.length })
-  }
-  plain += text.slice(last)
-  const inText = (place: number) => place + heads.findLast(({ at }) => at <= place)!.left
-  return partsOfKeys(plain, keys).map((one) => ({ ...one, start: inText(one.start), end: inText(one.end - 1) + 1 }))
+/**
+ * The lines of a private key, each wherever it stands: programs sort them, or put a number or a name before each. A few
+ * alone are none of it, since a public key has these as well.
+ */
+export function linesOfPrivateKeys(text: string, secrets: readonly Secret[]): Place[] {
+  return secrets.flatMap((key) => {
+    const [, inner = ""] = PRIVATE_KEY.exec(key.value) ?? []
+    const lines = inner.split(/\s+|\\+n/).filter((line) => line.length >= MIN_LENGTH)
+    const shown = lines.filter((line) => text.includes(line))
+    if (shown.length * 2 <= lines.length) return []
+    const placeAt = (start: number, { length }: string) => ({ ...key, start, end: start + length, isPart: true })
+    return shown.flatMap((line) => Array.from(placesOf(line, text), (start) => placeAt(start, line)))
+  })
+}
+
+export function* placesOf(part: string, text: string): Generator<number> {
+  for (let at = text.indexOf(part); at >= 0; at = text.indexOf(part, at + part.length)) yield at
 }
 
 /** How far the text has the letters of the key, from one that both have. A blank stands before and behind each key. */

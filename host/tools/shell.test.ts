@@ -110,11 +110,12 @@ describe("saved keys", () => {
 
   test("leave to the .env file of the folder what it sets otherwise, unless the command asks for them", async () => {
     setEnvKeyProvider(() => ({ PORT: "3000", SHOP_KEY: "s3cret", SAME: "1", EMPTY: "saved" }))
-    const file = join(root, ".env")
-    writeFileSync(file, "PORT=4000\nSHOP_KEY=old\nSAME=1\nEMPTY=\n")
+    const [file, testFile] = [join(root, ".env"), join(mkdtempSync(join(root, "api")), ".env.test")]
+    writeFileSync(file, "SHOP_KEY=old\nSAME=1\nEMPTY=\n")
+    writeFileSync(testFile, "PORT=4000\n")
     const shown = await run({ command: 'env | grep -E "^(PORT|SHOP_KEY|SAME|EMPTY)="; echo $SHOP_KEY' })
     assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "SAME=1", "EMPTY=saved", "s3cret"])
-    rmSync(file)
+    for (const path of [file, testFile]) rmSync(path)
   })
 
   test("are left out when they cannot be read", async () => {

@@ -3,7 +3,6 @@ import contextlib
 import time
 
 from gi.repository import GLib
-from Xlib import X
 
 import hands
 import idle
@@ -12,21 +11,13 @@ import windows
 LATE_S = 2  # A dialog may come so long after the click.
 CHECK_MS = 20
 SEEN_S = 1  # until somebody who looks at a new window types into it
-# With these a user chooses another window.
-BUTTONS = X.Button1Mask | X.Button2Mask | X.Button3Mask
-SWITCHING_KEYS = X.Mod1Mask | X.Mod4Mask
 
 
 def has_changed(since):
     """Whether a step or the user has chosen another window."""
-    pointer = windows.root.query_pointer()
-    if windows.activated_at > since or pointer.mask & (BUTTONS | SWITCHING_KEYS):
-        return True
-    # A quick click is over before anybody looks.
-    if idle.idle_s(idle.MOUSE) > time.monotonic() - since:
-        return False
-    under = windows.window_at(pointer.root_x, pointer.root_y)
-    return bool(under) and under["hwnd"] == windows.active()
+    if windows.root.query_pointer().mask & windows.CHOOSING:
+        windows.chosen_at = time.monotonic()
+    return max(windows.activated_at, windows.chosen_at) > since
 
 
 def keep(front, opened, seconds):
@@ -64,10 +55,10 @@ def kept(pid):
     end = begin + LATE_S
 
     def see():
+        if has_changed(begin):
+            return False
         active = windows.active()
         if active != front and windows.is_of(active, pid):
-            if has_changed(begin):
-                return False
             windows.ask_for_front(front)
         return time.monotonic() < end
 

@@ -3,7 +3,6 @@ import ctypes
 import functools
 
 INPUT = b"IDLETIME"
-MOUSE = b"DEVICEIDLETIME 2"  # all mice together
 KEYBOARD = b"DEVICEIDLETIME 3"  # all keyboards together
 
 

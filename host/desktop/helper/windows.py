@@ -12,6 +12,8 @@ display = xdisplay.Display()
 root = display.screen().root
 atom = display.get_atom
 activated_at = 0.0  # a window that steps go on in
+chosen_at = 0.0  # by the user, as far as these tell: a click, Alt+Tab and the like
+CHOOSING = X.Button1Mask | X.Button2Mask | X.Button3Mask | X.Mod1Mask | X.Mod4Mask
 
 
 def wait_until(condition, seconds=PATIENCE_S):

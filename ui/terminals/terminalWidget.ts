@@ -117,7 +117,10 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   const show = (text: string, isPast: boolean, drawn?: () => void) => {
     if (!isPast) return terminal.write(text, drawn)
     // What programs ask the terminal in it, such as its colours, was answered long ago.
-    isReplaying = true
+    // Only while it is read, which is done in one go: what the user types before that is theirs.
+    terminal.write("", () => {
+      isReplaying = true
+    })
     terminal.write(text, () => {
       isReplaying = false
       if (!state.isAltScreen) return

@@ -5,7 +5,7 @@ import { join } from "node:path"
 /** Keeps something in a file that nobody else can read, and only while it is used. */
 export async function withTemporaryFile<T>(
   name: string,
-  content: Uint8Array,
+  content: string | Uint8Array,
   use: (path: string) => Promise<T>,
 ): Promise<T> {
   const folder = await mkdtemp(join(tmpdir(), "pelmora-"))

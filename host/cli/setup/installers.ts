@@ -1,6 +1,6 @@
+import { withTemporaryFile } from "../../files/temporaryFile.ts"
 import type { Host } from "../../host.ts"
 import { type httpFetch, httpsFetch, networkReason } from "../../http.ts"
-import { withPrivateFile } from "../privateFile.ts"
 
 /** Where the makers of the tools publish their installers; a second address is for Windows. */
 const addresses: Readonly<Record<string, readonly [string, string?]>> = {
@@ -25,7 +25,7 @@ export async function withInstaller<T>(
   const script = await fetchWhole(isWindows ? onWindows : everywhere, signal, fetch).catch((error) => {
     throw new Error(`The installer could not be fetched (${networkReason(error).replace(/\.$/, "")}).`)
   })
-  return withPrivateFile(host, isWindows ? "install.ps1" : "install.sh", script, use)
+  return withTemporaryFile(isWindows ? "install.ps1" : "install.sh", script, use)
 }
 
 async function fetchWhole(address: string, signal: AbortSignal, fetch?: typeof httpFetch): Promise<Buffer> {

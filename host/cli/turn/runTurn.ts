@@ -4,12 +4,12 @@ import { isRecord, parseJson } from "../../../common/json.ts"
 import type { CliEngineId } from "../../../common/records/chat.ts"
 import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
 import { isFolder } from "../../files/answering.ts"
+import { withTemporaryFile } from "../../files/temporaryFile.ts"
 import type { Host, StreamRun } from "../../host.ts"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 import { readLines } from "../../processes/readLines.ts"
 import type { Program } from "../../processes/startProgram.ts"
 import { type FoundTool, findTool } from "../findTool.ts"
-import { withPrivateFile } from "../privateFile.ts"
 import { type Appendix, withAppendix } from "./appendix.ts"
 import { claudeEngine } from "./claudeEngine.ts"
 import { codexEngine } from "./codexEngine.ts"
@@ -57,7 +57,7 @@ export async function runCliTurn(
       throw failed(messageOf(error))
     }
   }
-  await (engine.input ? run() : withPrivateFile(host, "prompt.txt", turn.prompt, run))
+  await (engine.input ? run() : withTemporaryFile("prompt.txt", turn.prompt, run))
 }
 
 async function startAgent(

@@ -1,8 +1,9 @@
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
+import { mustBeRead } from "../../common/tools/knownVersions.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
-import { mustBeRead, namesKey, withKeysIn } from "./ownKeys.ts"
+import { withKeysIn } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
 // The user's documents on the account's server, which workflows there read and write too.
@@ -88,7 +89,7 @@ export const cloudWrite = hostTool({
     const made_from = id && knownTexts.get(keyOf(meta, id))
     // Also when its text is known: the chat may have lost the note's vault since.
     const stored = id && (await readDocument(id, meta))
-    if (stored && made_from === undefined && namesKey(given)) throw mustBeRead(textOf(stored.title) || "the document")
+    if (stored && made_from === undefined) throw mustBeRead(textOf(stored.title) || "the document")
     const { meant: content, note } = withKeysIn(made_from ?? "", given, secrets())
     const saved = recordOf(
       id

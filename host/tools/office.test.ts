@@ -64,6 +64,7 @@ test("a document goes on holding its key, where the model knows a reference", as
     const answer = await run(tool, { path: `new-${path}`, ...content("{{env:KEY}}") }, known)
     expect(JSON.parse(answer).notes).toEqual([expect.stringContaining("not the saved key")])
   }
+  await run("read_docx", { path: "a.docx" })
   await run("write_docx", { path: "a.docx", markdown: key.replaceAll("<", "\\<") })
   const edits = [{ find: "{{env:KEY}}", replace: "Key: {{env:KEY}}" }]
   await run("edit_docx", { path: "a.docx", edits }, known)

@@ -1,5 +1,6 @@
 import type { FileHandle } from "node:fs/promises"
 import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
+import { mustBeRead } from "../../common/tools/knownVersions.ts"
 import { HiddenText, type Place, type Secret, secretOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { savedKeys } from "./env.ts"
@@ -45,11 +46,6 @@ export function withKeysIn<T>(before: string, given: T, secrets: readonly Secret
 }
 
 export const namesKey = (given: unknown): boolean => keysNamedIn(JSON.stringify(given)).length > 0
-
-export const mustBeRead = (path: string): Error =>
-  new Error(
-    `Nothing was written: ${path} was changed since you read it, or you have not read it yet. Read all of it first, so that no key in it is lost.`,
-  )
 
 /** What stands in a file where a model reads one and the same reference. */
 interface Standing {

@@ -96,6 +96,8 @@ export interface MemorySearchHit {
 }
 
 export interface MemoryRecallRequest {
+  /** Whose agent is reminded. */
+  readonly chatId?: string
   readonly vaultIds?: readonly string[]
   readonly projectId?: string
   readonly projectName?: string

@@ -43,7 +43,7 @@ Write short, self-contained Markdown with inline [[wikilinks]] to related notes.
     "Change an existing memory note; prefer this to saving a near-duplicate. Replaces the body with `content` or adds to it with `append`, and can change type, tags and pinning. It only looks in the vaults that this chat has selected, and fails when the note does not exist (then use save_memory), when several selected vaults have a note of that name (then pass `vault`), or when the note belongs to a different project (only global notes and notes of this project can be changed).",
     {
       "name*": text("Exact name of the note; letter case does not matter."),
-      content: text("New full Markdown body. Replaces the old one."),
+      content: text("New full Markdown body. Replaces the old one, so read that first."),
       append: text("Markdown that is added as a new paragraph instead of replacing."),
       type: choice(noteTypes, "New type."),
       tags: list(text(), "Replaces the list of tags when given."),

@@ -10,12 +10,14 @@ import type {
 } from "../../common/records/memory.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import type { Shadow, VaultSyncChange } from "./mirrorRecords.ts"
-import { invokeMemoryTool } from "./notes/memoryTools.ts"
+import { invokeMemoryTool, noteKnown } from "./notes/memoryTools.ts"
 import { applyChanges } from "./notes/mirrorPull.ts"
 import { planPush } from "./notes/mirrorPush.ts"
+import type { NoteRecord } from "./notes/noteRecord.ts"
 import { rankNotes } from "./notes/rankNotes.ts"
 import { buildRecall } from "./notes/recall.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
+import { vaultOf } from "./notes/vaultNotes.ts"
 import { VaultStore } from "./notes/vaultStore.ts"
 
 /** The open vaults, by their folders. */
@@ -92,8 +94,9 @@ export const vaultTasks = {
 
   recallAcross(places: readonly VaultPlace[], request: MemoryRecallRequest): MemoryRecall {
     const vaults = places.map((vault) => ({ vault, notes: storeOf(vault).notes(request.projectId || "global") }))
+    const onWhole = (note: NoteRecord) => noteKnown(request, vaultOf(note, vaults), note)
     return {
-      ...buildRecall(vaults, request.query ?? "", request.budgetTokens),
+      ...buildRecall(vaults, request.query ?? "", request.budgetTokens, onWhole),
       vaults: places.map(({ id, name }) => ({ id, name })),
     }
   },

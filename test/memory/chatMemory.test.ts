@@ -47,6 +47,14 @@ test("what one chat saves, another one remembers, and a chat without vaults does
   assert.includeMembers(remembered.tools, ["save_memory", "update_memory", "search_memory", "read_memory"])
   assert.notInclude(remembered.tools, "delete_memory")
 
+  // It was shown the whole note, and need not read it before it replaces it.
+  await app.setModelScript([
+    { steps: [{ call: "update_memory", args: { name: "Churn", content: "Churn counts paused seats." } }] },
+    { steps: [{ text: "Done." }] },
+  ])
+  await second.ask("Churn leaves out cancelled seats from now on.")
+  assert.include((await lastRequest()).messages, String.raw`\"updated\":\"Churn\"`)
+
   const third = await TestChat.open(app, [{ steps: [{ text: "No idea." }] }], { memoryVaultIds: [] })
   await third.ask("How do we count churn?")
   const forgotten = await lastRequest()

@@ -53,6 +53,21 @@ test("notes are saved for the project, found again and changed", () => {
   assert.deepEqual(call("delete", { name: "Q3: Plan" }), { ok: true, deleted: "Q3- Plan", vault: "Memory" })
 })
 
+test("a text that the agent does not know is added to, and not replaced", () => {
+  const { call, stores } = openVaults("Memory")
+  const theirs = "Never below 90."
+  const refused = /^Nothing was written: "Rates" was changed since you read it, or you have not read it yet/
+  call("save", { name: "Rates", content: "100" })
+  assert.include(call("update", { name: "rates", content: "110" }), { ok: true })
+  stores[0]!.save({ name: "Rates", content: theirs })
+  assert.match(call("update", { name: "Rates", content: "120" }), refused)
+  assert.include(call("update", { name: "Rates", append: "From May on: 120", pinned: true }), { ok: true })
+  assert.match(call("update", { name: "Rates", content: "120" }), refused)
+  assert.equal(call("read", { name: "Rates" }).content, `${theirs}\n\nFrom May on: 120`)
+  assert.match(call("update", { name: "Rates", content: "120" }, { ...meta, chatId: "c2" }), refused)
+  assert.include(call("update", { name: "Rates", content: "120" }), { ok: true })
+})
+
 test("another project's notes are read and never changed", () => {
   const { call } = openVaults("Memory")
   call("save", { name: "Rates", content: "x" })

@@ -2,7 +2,8 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import { calledVaults, vaultList, vaultOfNote } from "../../../common/notes/selectedVaults.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
-import { isNoteType } from "./noteRecord.ts"
+import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
+import { isNoteType, type NoteRecord, noteKey } from "./noteRecord.ts"
 import { rankNotes } from "./rankNotes.ts"
 import type { VaultPlace } from "./vaultFolder.ts"
 import { allNotes, vaultOf } from "./vaultNotes.ts"
@@ -74,6 +75,7 @@ function saveMemory({ args, meta, selected, pool }: ToolCall): ToolAnswer {
     pinned: flagOf(args.pinned) ?? Boolean(args.pinned),
     ...(meta.chatId && { sourceChatId: meta.chatId }),
   })
+  noteWritten(meta, target, saved.name)
   return {
     changed: target.place.id,
     result: answer({
@@ -100,26 +102,29 @@ function nameTaken(name: string, note: MemoryNote, meta: ToolMeta, vaultName: st
 
 function updateMemory(call: ToolCall): ToolAnswer {
   const { args, meta } = call
-  const { vault, note: known } = findNote("update", call)
-  if (!isEditable(known, meta)) {
-    const owner = known.scopeName ? `the project "${known.scopeName}"` : "a different project"
+  const { vault, note } = findNote("update", call)
+  if (!isEditable(note, meta)) {
+    const owner = note.scopeName ? `the project "${note.scopeName}"` : "a different project"
     throw new Error(
-      `"${known.name}" is scoped to ${owner} and can only be updated from that project — save your knowledge under a DISTINCT name instead.`,
+      `"${note.name}" is scoped to ${owner} and can only be updated from that project — save your knowledge under a DISTINCT name instead.`,
     )
   }
   const [content, append] = [asText(args.content), asText(args.append).trim()]
-  const replaced = content.trim() ? content : known.content
+  const isAllKnown = isKnown(meta, vault.place, note)
+  if (content.trim() && !isAllKnown) throw mustBeRead(`"${note.name}"`)
+  const replaced = content.trim() ? content : note.content
   const tags = tagsOf(args.tags)
   const pinned = flagOf(args.pinned)
-  const sourceChatId = known.sourceChatId ?? meta.chatId
+  const sourceChatId = note.sourceChatId ?? meta.chatId
   const saved = keep(vault, {
-    name: known.name,
+    name: note.name,
     content: append ? `${replaced.trimEnd()}\n\n${append}` : replaced,
     ...(isNoteType(args.type) && { type: args.type }),
     ...(tags && { tags }),
     ...(pinned !== undefined && { pinned }),
     ...(sourceChatId && { sourceChatId }),
   })
+  if (isAllKnown) noteWritten(meta, vault, saved.name)
   return {
     changed: vault.place.id,
     result: answer({ updated: saved.name, vault: vault.place.name, bytes: saved.bytes }),
@@ -150,6 +155,8 @@ const CUT_MARK = "\n…(truncated)"
 
 function readMemory(call: ToolCall): ToolAnswer {
   const { vault, note } = findNote("read", call)
+  // Of a long one the model is told that there is more.
+  noteKnown(call.meta, vault.place, note)
   const { name, type, scope, scopeName, tags, links, backlinks } = note
   const head = {
     name,
@@ -201,6 +208,27 @@ function findNote(verb: "read" | "update" | "delete", { args, pool }: ToolCall):
 
 const isEditable = ({ scope }: MemoryNote, { projectId }: ToolMeta): boolean =>
   scope === "global" || scope === projectId
+
+// ---- what agents know of notes ----
+
+/** Their texts. */
+const known = new KnownVersions()
+
+type KnownNote = Pick<NoteRecord, "name" | "content">
+
+/** The agent has been shown the whole note, or has written it. */
+export function noteKnown(agent: ToolMeta, { id }: VaultPlace, { name, content }: KnownNote): void {
+  known.note(agent, `${id} ${noteKey(name)}`, content)
+}
+
+const isKnown = (agent: ToolMeta, { id }: VaultPlace, { name, content }: KnownNote): boolean =>
+  known.find(agent, `${id} ${noteKey(name)}`) === content
+
+/** The file may say it in another way than the agent has. */
+function noteWritten(agent: ToolMeta, { place, store }: OpenVault, name: string): void {
+  const written = store.read(name)
+  if (written) noteKnown(agent, place, written)
+}
 
 // ---- arguments and answers ----
 

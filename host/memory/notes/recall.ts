@@ -17,18 +17,20 @@ const approxTokens = (text: string): number => Math.ceil(text.length / 4)
 /**
  * What the model is reminded of on a turn, within one budget for all vaults: a line for each note, as many as fit, and
  * the texts of the pinned notes and of the few that suit the message best. Several vaults are told apart by name.
+ * `onWhole` hears of the notes whose whole text is in it.
  */
 export function buildRecall(
   vaults: readonly VaultNotes[],
   query: string,
   budgetTokens = DEFAULT_BUDGET,
+  onWhole: (note: NoteRecord) => void = () => {},
 ): Omit<MemoryRecall, "vaults"> {
   const count = vaults.reduce((sum, { notes }) => sum + notes.length, 0)
   if (count === 0) return { index: "", recalled: "", count }
   const budget = Math.max(0, budgetTokens || DEFAULT_BUDGET)
   const tagOf = (note: NoteRecord) => (vaults.length > 1 ? `, ${vaultOf(note, vaults).name}` : "")
   const index = indexLines(vaults, count, Math.min(MAX_INDEX_TOKENS, INDEX_SHARE * budget), tagOf).join("\n")
-  const recalled = bodies(vaults, query, budget - approxTokens(index), tagOf).join("\n\n")
+  const recalled = bodies(vaults, query, budget - approxTokens(index), tagOf, onWhole).join("\n\n")
   return { index, recalled, count }
 }
 
@@ -49,7 +51,13 @@ function indexLines(vaults: readonly VaultNotes[], count: number, cap: number, t
   return left > 0 ? [...lines, `- …and ${left} more — use search_memory`] : lines
 }
 
-function bodies(vaults: readonly VaultNotes[], query: string, budget: number, tagOf: VaultTag): readonly string[] {
+function bodies(
+  vaults: readonly VaultNotes[],
+  query: string,
+  budget: number,
+  tagOf: VaultTag,
+  onWhole: (note: NoteRecord) => void,
+): readonly string[] {
   const blocks: string[] = []
   let left = budget
   const take = (note: NoteRecord): boolean => {
@@ -58,6 +66,7 @@ function bodies(vaults: readonly VaultNotes[], query: string, budget: number, ta
     if (cost > left) return false
     left -= cost
     blocks.push(block)
+    if (block.endsWith(note.content)) onWhole(note)
     return true
   }
   const pinned = vaults.flatMap(({ notes }) => notes.slice(0, pinnedCount(notes))).sort(byImportance)

@@ -37,13 +37,14 @@ export function toolMetaOf(
 }
 
 export async function recallMemory(
-  vaultIds: readonly string[],
+  { chatId, vaultIds = [] }: ToolMeta,
   project: Project | undefined,
   text: string,
   { settings }: Pick<WorkspaceState, "settings">,
 ): Promise<TurnMemory> {
   const recalled = await quietly(
     getBridge()?.memory?.recall?.({
+      chatId,
       vaultIds,
       ...(project && { projectId: project.id, projectName: project.name }),
       query: text.slice(0, QUERY_CHARS),

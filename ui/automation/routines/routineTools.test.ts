@@ -72,6 +72,18 @@ test("a new routine is saved switched off, and switching it on always asks", asy
   assert.match((await call("delete_routine", { routine_id: created.id })).error, /could not be deleted/)
 })
 
+test("a prompt that the user has changed since the agent read it stays", async () => {
+  const { id } = await call("write_routine", { name: "Inbox", prompt: "Sort it", schedule: daily })
+  const theirs = { ...stored[0]!, prompt: "Sort it, but leave out invoices" }
+  await useAppStore.getState().saveRoutine(theirs)
+  const reword = () => call("write_routine", { id, prompt: "Sort it twice" })
+  assert.include(await call("write_routine", { id, schedule: { repeat: "weekly" } }), { ok: true })
+  assert.match((await reword()).error, /^Nothing was written: “Inbox” was changed since you read it/)
+  assert.equal(stored[0]!.prompt, theirs.prompt)
+  await call("list_routines", {})
+  assert.include(await reword(), { ok: true })
+})
+
 test("an agent's words run with full access only with the user's consent", async () => {
   const chatId = useAppStore.getState().createChat(undefined, { title: "Server" })
   const created = await call("write_routine", {

@@ -1,5 +1,6 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
+import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -50,6 +51,7 @@ function routineIn(args: JsonRecord): Routine {
 
 function listRoutines(args: JsonRecord, { chatId }: AssistantToolContext): JsonRecord {
   const { routines } = useAppStore.getState()
+  for (const routine of routines) known.note({ chatId }, routine.id, wordsOf(routine))
   const listed = { count: routines.length, routines: routines.map(routineView) }
   if (args.options === true) {
     const note = 'target.chat_id also takes the literal "this" for the conversation you are being asked in.'
@@ -130,6 +132,10 @@ function routineOptions(chatId: string): JsonRecord {
 
 // ---- writing ----
 
+/** What the routines say, as the agent of each chat has last read or written it. */
+const known = new KnownVersions()
+const wordsOf = ({ prompt, firstPrompt = "" }: Routine): string => JSON.stringify([prompt, firstPrompt])
+
 async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Promise<JsonRecord> {
   const id = textIn(args, "id")
   const existing = savedRoutine(id)
@@ -138,6 +144,10 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   }
   const state = useAppStore.getState()
   const routine = buildRoutine(args, existing, { state, here: state.chats[context.chatId], now: Date.now() })
+  const now = existing && wordsOf(existing)
+  const isReworded = wordsOf(routine) !== now
+  // One that the agent has never read it replaces with the user's consent alone.
+  if (existing && isReworded && (known.find(context, id) ?? now) !== now) throw mustBeRead(`“${existing.name}”`)
   await consentToRoutine(routine, existing, context)
   const saved = await state.saveRoutine(routine)
   if (!saved) {
@@ -146,6 +156,7 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
       : "Routines are a desktop feature: the app writes them to disk."
     throw new Error(`The routine could not be saved. ${reason}`)
   }
+  if (isReworded) known.note(context, saved.id, wordsOf(saved))
   const wanted = { true: true, false: false }[asText(args.enabled)] ?? saved.enabled
   const note = wanted === saved.enabled ? savedNote(wanted) : await switchRoutine(saved, wanted, context)
   const { name, enabled, nextRunAt } = savedRoutine(saved.id) ?? saved

@@ -10,6 +10,11 @@ export function staysInside(folder: string, path: string): boolean {
   return inside.every((segment, index) => target[index] === segment)
 }
 
+/** Whether a path may lead out of whatever folder it is read from. A drive letter does so even without a slash behind it. */
+export function leavesFolder(path: string): boolean {
+  return /^(?:[a-z]:|[\\/~])/i.test(path) || path.split(/[\\/]/).includes("..")
+}
+
 const isAbsolute = (path: string, windows: boolean): boolean =>
   windows ? /^(?:[a-z]:|[\\/])/i.test(path) : path.startsWith("/")
 

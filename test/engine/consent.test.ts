@@ -214,6 +214,24 @@ test("a routine gives an agent neither another folder nor full access", async ()
   assert.deepEqual(await app.bridge("routines.list"), routines)
 })
 
+test("a routine tells an agent neither a file nor notes that its chat may not read", async () => {
+  await app.bridge("memory.createVault", { name: "Client B", path: join(app.home, "client-b") })
+  await app.page(`${store}.loadMemory()`)
+  // It may get a folder at any time.
+  await app.page(`${store}.createProject("No folder yet", "")`)
+  const routine = { name: "Tell", prompt: "Tell.", schedule: { repeat: "daily" } }
+  const steps = [
+    call("write_routine", { ...routine, state_file: join(outside, "id.md") }),
+    call("write_routine", { ...routine, memory_vaults: ["Client B"] }),
+  ]
+  const chat = await TestChat.open(app, [{ steps }, { steps: [{ text: "Done." }] }])
+  await chat.send("Go")
+  const cards = await denyAll(chat)
+  assert.lengthOf(cards, steps.length)
+  assert.include(cards[0], `Notes that it follows: ${join(outside, "id.md")}`)
+  assert.match(cards[1]!, /^Let “Tell” use memory vaults that this chat does not\? Memory: Client B$/m)
+})
+
 test("a control is judged by its label, also when it is named by its mark", async () => {
   const url = `http://127.0.0.1:${(shop.address() as AddressInfo).port}/`
   const chat = await TestChat.open(app, [

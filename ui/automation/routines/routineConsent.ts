@@ -1,9 +1,11 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
 import { clampInterval } from "../../../common/schedule.ts"
+import { leavesFolder } from "../../../common/tools/paths.ts"
 import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
 import { isCostCounted } from "../../models/countedCost.ts"
 import { workingFolder } from "../../state/folders.ts"
+import { defaultMemoryVaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import { leadsOutsideFolder, permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantToolContext, type ConfirmRequest, requireConsent } from "../assistant/assistantTool.ts"
@@ -30,12 +32,14 @@ export async function consentToRoutine(
         confirmLabel: "Give full access",
       })
     }
-  } else if ((!isKnownWork || isFreed(before, routine)) && (await leavesOwnFolder(routine, context))) {
-    await requireConsent(context, "destructive", {
-      title: `Let “${routine.name}” work outside this chat’s folder?`,
+  } else if (!isKnownWork || isFreed(before, routine)) {
+    const further = await reachBeyond(routine, context)
+    const question = {
+      title: `Let “${routine.name}” ${further}?`,
       text: describeWork(routine),
       confirmLabel: "Allow",
-    })
+    }
+    if (further) await requireConsent(context, "destructive", question)
   }
   if (before?.enabled && runsMore(before, routine)) {
     const question = {
@@ -105,8 +109,26 @@ function foldersOf(routine: Routine): readonly string[] {
   return [...new Set(folders.flatMap((path) => path || []))]
 }
 
+/** What its runs may do that the calling chat may not; "" when there is nothing. */
+async function reachBeyond(routine: Routine, context: AssistantToolContext): Promise<string> {
+  if (await leavesOwnFolder(routine, context)) return "work outside this chat’s folder"
+  const state = useAppStore.getState()
+  const own = defaultMemoryVaults(state, state.chats[context.chatId]) ?? []
+  return vaultsOf(routine).every((id) => own.includes(id)) ? "" : "use memory vaults that this chat does not"
+}
+
+function vaultsOf(routine: Routine): readonly string[] {
+  const { target } = routine
+  const state = useAppStore.getState()
+  const chats = target?.kind === "chat" ? [state.chats[target.chatId]] : [routine, liveChatOf(state, routine)]
+  return chats.flatMap((chat) => (chat && defaultMemoryVaults(state, chat)) ?? [])
+}
+
 async function leavesOwnFolder(routine: Routine, context: AssistantToolContext): Promise<boolean> {
-  for (const folder of foldersOf(routine)) {
+  const folders = foldersOf(routine)
+  // Once it is given one, its runs are told what the file says, and nobody is asked again.
+  if (folders.length === 0) return leavesFolder(routine.stateFile ?? "")
+  for (const folder of folders) {
     if (await isForeignFolder(context, folder)) return true
     if (await leadsOutsideFolder("read_file", { path: routine.stateFile }, folder)) return true
   }
@@ -126,9 +148,12 @@ const workOf = ({ prompt, firstPrompt, target, folder, projectId, stateFile, mem
   ])
 
 function describeWork(routine: Routine): string {
-  const { prompt, firstPrompt, target, stateFile, memoryVaultIds = [] } = routine
+  const { prompt, firstPrompt, target, stateFile } = routine
   const folders = foldersOf(routine)
-  const vaults = useAppStore.getState().memoryVaults.filter(({ id }) => memoryVaultIds.includes(id))
+  const { memoryVaults } = useAppStore.getState()
+  const used = vaultsOf(routine)
+  // With only one there is nothing to tell apart.
+  const vaults = memoryVaults.length > 1 ? memoryVaults.filter(({ id }) => used.includes(id)) : []
   const handoff = target && target.kind !== "fresh" && target.handoffPrompt
   return [
     folders.length > 0 && `Folder: ${folders.map(inOneLine).join(", ")}`,

@@ -16,11 +16,6 @@ export interface FoundDocuments {
   readonly isCapped: boolean
 }
 
-/** Whether a path may lead out of the working folder. A drive letter does so even without a slash behind it. */
-export function leavesFolder(path: string): boolean {
-  return /^(?:[a-z]:|[\\/~])/i.test(path) || path.split(/[\\/]/).includes("..")
-}
-
 /** The plain-text documents at these paths. What is no folder is taken as a document as it is. */
 export async function listExtractFiles(
   paths: readonly string[],

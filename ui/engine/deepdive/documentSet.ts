@@ -1,5 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
-import { leavesFolder, listExtractFiles } from "../corpus/documentFiles.ts"
+import { leavesFolder } from "../../../common/tools/paths.ts"
+import { listExtractFiles } from "../corpus/documentFiles.ts"
 import { readPage } from "../corpus/readPages.ts"
 
 const MAX_DEEP_DIVE_FILES = 600

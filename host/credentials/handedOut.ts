@@ -1,4 +1,4 @@
-import { type Secret, secretOf, withoutSecrets } from "./hiddenText.ts"
+import { type Secret, secretsOf, withoutSecrets } from "./hiddenText.ts"
 
 /**
  * Secrets that left their store during this run, and the way to take them out of whatever comes back. It is held in
@@ -14,11 +14,13 @@ export class HandedOut {
 
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
-    const known = this.#secrets.get(value)
+    const found = this.#secrets.get(value.trim())
+    const known = found?.isPart ? undefined : found
     if (!value || known?.reference === reference) return
     // Two names may have one value, and a model may have read either.
     const others = known ? [known.reference, ...known.otherReferences].filter((one) => one !== reference) : []
-    this.#secrets.set(value, secretOf(value, reference, others))
+    for (const secret of secretsOf(value, reference, others))
+      if (!secret.isPart || !this.#secrets.has(secret.value)) this.#secrets.set(secret.value, secret)
   }
 
   get secrets(): readonly Secret[] {

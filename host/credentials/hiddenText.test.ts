@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { HiddenText, secretOf, withoutSecrets } from "./hiddenText.ts"
+import { HiddenText, secretOf, secretsOf, withoutSecrets } from "./hiddenText.ts"
 
 const account = '{"type":"service","id":"0f1e/2d+3c","name":"Zoë"}'
 const pem = "-----BEGIN KEY-----\nMIIEvQIB\nADANBgkq\n-----END KEY-----\n"
@@ -86,12 +86,38 @@ test("what is left of a long key after it was cut, broken or taken for markup is
     assert.equal(withoutSecrets(text, saved), shown)
 })
 
+test.each([
+  [
+    "postgres://shop:a%26Vk7mQ2x@db.example/shop",
+    "postgres://shop:a%26Vk7mQ2x@db.example/test",
+    "postgres://shop:-@db.example/test",
+  ],
+  ["postgres://shop:a%26Vk7mQ2x@db.example/shop", "shop, a&Vk7mQ2x, db.example", "shop, -, db.example"],
+  ["redis://:Vk7mQ2xR@a:1,redis://:t9ZpVk7m@b:1", "Vk7mQ2xR t9ZpVk7m a:1", "- - a:1"],
+  ["https://chat.example/services/T02AB/x8Gh2kLq", "POST /services/T02AB/x8Gh2kLq HTTP/1.1", "POST - HTTP/1.1"],
+  [
+    "https://maps.example/v1/find?key=x8Gh2kLq",
+    "{ path: '/v1/find', key: 'x8Gh2kLq' }",
+    "{ path: '/v1/find', key: '-' }",
+  ],
+  ["Server=db.example;Password=a&Vk7mQ2x;Encrypt=True", "db.example: a&Vk7mQ2x", "db.example: -"],
+  ["sk_live_51H8x", `Authorization: Basic ${btoa("sk_live_51H8x:")}`, "Authorization: Basic -"],
+])("of %s, %s shows nothing secret", (value, text, shown) =>
+  assert.equal(withoutSecrets(text, secretsOf(value, "-")), shown),
+)
+
 test("a key of several lines is known by what stands between its first and last, also with numbers or names before each", () => {
-  const lines = ["-----BEGIN KEY-----", "MIIEvQIBADANBgkqhkiG", "9w0BAQEFAASCBKcwggSj", "-----END KEY-----"]
-  const saved = [secretOf(lines.join("\n"), "{key}")]
-  assert.equal(withoutSecrets(`a ${lines.slice(1, 3).join("")} b`, saved), "a {key} b")
-  for (const head of ["7\t", "a/b1.pem:12:", "web-1  | ", "[api] "]) {
-    const shown = withoutSecrets(["a", ...lines, "b"].map((line) => head + line).join("\n"), saved)
-    assert.equal(shown, ["a", lines[0], "{key}", "{key}", lines[3], "b"].map((line) => head + line).join("\n"))
+  const inner = ["MIIEvQIBADANBgkqhkiG", "9w0BAQEFAASCBKcwggSj"]
+  for (const [kind, ...headers] of [["KEY"], ["RSA PRIVATE KEY", "Proc-Type: 4"], ["PGP PRIVATE KEY BLOCK", ""]]) {
+    const [first, last] = [
+      [`-----BEGIN ${kind}-----`, ...headers],
+      [`-----END ${kind}-----`, "b"],
+    ]
+    const saved = [secretOf([...first, ...inner, ...last.slice(0, 1)].join("\n"), "{key}")]
+    if (!headers[0]) assert.equal(withoutSecrets(`a ${inner.join("")} b`, saved), "a {key} b")
+    for (const head of ["7\t", "a/b1.pem:12:", "web-1  | ", "[api] "]) {
+      const shown = withoutSecrets([...first, ...inner, ...last].map((line) => head + line).join("\n"), saved)
+      assert.equal(shown, [...first, "{key}", "{key}", ...last].map((line) => head + line).join("\n"))
+    }
   }
 })

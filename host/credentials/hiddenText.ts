@@ -1,5 +1,6 @@
 import { lettersOf, linesOfPrivateKeys, partsOfKeys, placesOf } from "./keyParts.ts"
 import { beginningsOf, spelledPlace } from "./spellings.ts"
+import { credentialsIn } from "./worthRedacting.ts"
 
 /** A secret that may come back in a text. It can be sent to another thread. */
 export interface Secret {
@@ -15,6 +16,8 @@ export interface Secret {
   /** How much of a text it may take up. */
   readonly length: number
   readonly lines: number
+  /** Stands inside the saved value that the reference means. */
+  readonly isPart?: boolean
 }
 
 const MIN_SPELLED_LENGTH = 8
@@ -34,6 +37,12 @@ export function secretOf(value: string, reference: string, otherReferences: read
   }
 }
 
+/** A saved value, and what is secret in it by itself. */
+export const secretsOf = (value: string, reference: string, otherReferences?: readonly string[]): readonly Secret[] => [
+  secretOf(value, reference, otherReferences),
+  ...credentialsIn(value.trim()).map((part) => ({ ...secretOf(part, reference), isPart: true })),
+]
+
 /** How far around a piece of a text one has to look to find every secret that reaches into it. */
 export const reachOf = (secrets: readonly Secret[]) => ({
   length: Math.max(0, ...secrets.map(({ length }) => length)),
@@ -45,8 +54,9 @@ export interface Place {
   readonly end: number
   readonly reference: string
   readonly otherReferences: readonly string[]
-  /** It is cut off, or written as no program would read it: it cannot stand for the secret anywhere else. */
-  readonly isPart?: boolean
+  readonly isPart?: boolean | undefined
+  /** Or written as no program would read it: it can stand for the secret nowhere. */
+  readonly isCut?: boolean
 }
 
 /** A text of which pieces can be shown. A piece that holds any part of a secret shows the reference there. */
@@ -77,10 +87,10 @@ export class HiddenText {
 function placesIn(text: string, secrets: readonly Secret[]): Place[] {
   const found: Place[] = []
   const mayHold = cluesIn(text)
-  for (const { value, clue, reference, otherReferences } of secrets) {
+  for (const { value, clue, reference, otherReferences, isPart } of secrets) {
     if (value.length < MIN_SPELLED_LENGTH) {
       for (const start of placesOf(value, text))
-        found.push({ start, end: start + value.length, reference, otherReferences })
+        found.push({ start, end: start + value.length, reference, otherReferences, isPart })
       continue
     }
     if (!mayHold(clue)) continue
@@ -90,11 +100,11 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
       const place = at < last ? null : spelledPlace(text, at, value, offset, clue.length)
       if (!place) continue
       const [start, end] = place
-      found.push({ start, end, reference, otherReferences })
+      found.push({ start, end, reference, otherReferences, isPart })
       last = end
     }
   }
-  found.push(...partsOfKeys(text, secrets), ...linesOfPrivateKeys(text, secrets))
+  found.push(...partsOfKeys(text, secrets), ...linesOfPrivateKeys(text, secrets, mayHold), ...loginsIn(text, secrets))
   const places: Place[] = []
   for (const place of found.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const last = places.at(-1)
@@ -106,6 +116,14 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
   }
   return places
 }
+
+/** Clients print the header that they send, in which a name and a password are packed into one word. */
+const loginsIn = (text: string, secrets: readonly Secret[]): Place[] =>
+  Array.from(text.matchAll(/(?<=\bBasic )[A-Za-z0-9+/]{8,}=*/gi)).flatMap(({ 0: packed, index }) => {
+    const login = Buffer.from(packed, "base64").toString()
+    const secret = secrets.find(({ value }) => login.includes(value))
+    return secret ? { ...secret, start: index, end: index + packed.length, isPart: true } : []
+  })
 
 const SHORT_TEXT = 10_000
 const HASHES = 1 << 20

@@ -8,7 +8,7 @@ const MAX_ALIKE = 20
 
 /** Words and the signs that hold them together in keys. Without a limit, finding a very long one takes long. */
 const LONG_WORDS = new RegExp(`[\\w./:@+=~-]{${MIN_LENGTH},4000}`, "g")
-const CUT = /[_+/=~-]?(?:…|\.{3}|\s*$)/my
+const CUT = /[_+/=~-]?(?:…|\.{3}|>?\s*$)/my
 /** Ends what may well be known of an address, a token or JSON, such as a host. */
 const END_OF_PART = /^[/.:",&]/
 
@@ -40,7 +40,7 @@ export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
       const end = first.isWhole && follow(text, last, letters, at + MIN_LENGTH - 1, 1)
       const key = keys[starts.findLastIndex((start) => start <= at)]!
       if (end && (end.isWhole || isCut(text, first.place, end.place + 1, key))) {
-        found.push({ ...key, start: first.place, end: end.place + 1, isPart: true })
+        found.push({ ...key, start: first.place, end: end.place + 1, isCut: true })
         break
       }
       at = letters.indexOf(known, at + 1)
@@ -49,19 +49,23 @@ export function partsOfKeys(text: string, secrets: readonly Secret[]): Place[] {
   return found
 }
 
-const PRIVATE_KEY = /-----BEGIN [A-Z ]*KEY-----([^-]+)/
+const PRIVATE_KEY = /-----BEGIN [A-Z ]*KEY(?: BLOCK)?-----(.+?)(?:-----END|$)/s
 
 /**
  * The lines of a private key, each wherever it stands: programs sort them, or put a number or a name before each. A few
  * alone are none of it, since a public key has these as well.
  */
-export function linesOfPrivateKeys(text: string, secrets: readonly Secret[]): Place[] {
+export function linesOfPrivateKeys(
+  text: string,
+  secrets: readonly Secret[],
+  mayHold: (line: string) => boolean,
+): Place[] {
   return secrets.flatMap((key) => {
     const [, inner = ""] = PRIVATE_KEY.exec(key.value) ?? []
     const lines = inner.split(/\s+|\\+n/).filter((line) => line.length >= MIN_LENGTH)
-    const shown = lines.filter((line) => text.includes(line))
+    const shown = lines.filter((line) => mayHold(line) && text.includes(line))
     if (shown.length * 2 <= lines.length) return []
-    const placeAt = (start: number, { length }: string) => ({ ...key, start, end: start + length, isPart: true })
+    const placeAt = (start: number, { length }: string) => ({ ...key, start, end: start + length, isCut: true })
     return shown.flatMap((line) => Array.from(placesOf(line, text), (start) => placeAt(start, line)))
   })
 }

@@ -118,6 +118,21 @@ test("what a file holds of a key is never taken for the key", () => {
   assert.throws(() => withOwnKeys("URL={{env:URL}}", "URL=postgres://shop:8sKdL2m…", saved), "Nothing was written")
 })
 
+test("the password of an address stays where it stands, and goes nowhere else", () => {
+  const url = "postgres://shop:8sKdL2mQx9Za@db.example/shop"
+  const tested = "postgres://shop:8sKdL2mQx9Za@db.example/test"
+  const handedOut = new HandedOut((name) => `{{env:${name}}}`)
+  handedOut.add(url, "URL")
+  setEnvKeyProvider(() => ({ URL: url }))
+  const write = <T>(given: T) => withKeysIn(`URL=${tested}\nPORT=1`, given, handedOut.secrets)
+  const shown = "shop:{{env:URL}}@db.example/test"
+  assert.deepEqual(write(`URL=postgres://${shown}\nPORT=2`), { meant: `URL=${tested}\nPORT=2`, note: "" })
+  assert.equal(write({ find: shown, replace: `${shown}2` }).meant.replace, `${tested.slice("postgres://".length)}2`)
+  for (const moved of ["PASSWORD={{env:URL}}", "{{env:URL}}", `PORT=2\n${shown}`])
+    assert.throws(() => write(moved), "Nothing was written")
+  setEnvKeyProvider(undefined)
+})
+
 const block = "  key: |\n    -----KEY\n    abc\n    -----END\n"
 test.each([
   [

@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises"
 import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
 import { mustBeRead } from "../../common/tools/knownVersions.ts"
-import { HiddenText, type Place, type Secret, secretOf, withoutSecrets } from "../credentials/hiddenText.ts"
+import { HiddenText, type Place, type Secret, secretsOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { savedKeys } from "./env.ts"
 import { isKnown } from "./knownFiles.ts"
@@ -51,9 +51,11 @@ export const namesKey = (given: unknown): boolean => keysNamedIn(JSON.stringify(
 interface Standing {
   /**
    * By what it reads before that in the line: the key in the file's own spellings, or the reference itself; null where
-   * only a part of the key stands.
+   * it is cut off.
    */
   readonly byLead: Map<string, Set<string | null>>
+  /** Of these, what is only a part of the key: it stays where it is. */
+  readonly parts: Set<string | null>
   /** Each spelling with what it stands in. */
   spellings?: readonly Spelling[]
 }
@@ -72,16 +74,18 @@ interface Surroundings {
   readonly indent: string | null
 }
 
-/** `kept` gets each reference with what it was taken for. */
+/** `kept` gets each reference with what it was taken for, and what stands before that. */
 function putBack(text: string, standing: ReadonlyMap<string, Standing>, kept: Map<string, string>): string {
   let written = ""
   let last = 0
   for (const { 0: reference, index } of text.matchAll(KEY_REFERENCE)) {
     const found = standing.get(reference)
     if (!found || index < last) continue
-    const own = ownKey(found, text.slice(lineStart(text, index), index).slice(-MAX_LEAD))
+    const start = lineStart(text, index)
+    const lead = text.slice(start, index).slice(-MAX_LEAD)
+    const own = ownKey(found, lead, start === 0)
     if (own === null) throw lossOf(reference)
-    kept.set(reference, own)
+    kept.set(reference, lead + own)
     // Where lines are numbered, the model was shown one on each.
     const lines = own.split("\n").length
     const name = plainPattern(reference)
@@ -98,13 +102,14 @@ function putBack(text: string, standing: ReadonlyMap<string, Standing>, kept: Ma
 function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string, Standing> {
   const shown = new HiddenText(before, secrets)
   const standing = new Map<string, Standing>()
-  const add = ({ start, end, reference, otherReferences, isPart }: Place) => {
+  const add = ({ start, end, reference, otherReferences, isPart, isCut }: Place) => {
     // Models write no carriage returns, and edit_file puts them back in all lines.
-    const own = isPart ? null : before.slice(start, end).replaceAll("\r\n", "\n")
+    const own = isCut ? null : before.slice(start, end).replaceAll("\r\n", "\n")
     const lead = shown.slice(Math.max(lineStart(before, start), start - 2 * MAX_LEAD), start).slice(-MAX_LEAD)
     for (const name of [reference, ...otherReferences]) {
-      const found: Standing = standing.get(name) ?? { byLead: new Map() }
+      const found: Standing = standing.get(name) ?? { byLead: new Map(), parts: new Set() }
       standing.set(name, found)
+      if (isPart) found.parts.add(own)
       found.byLead.set(lead, (found.byLead.get(lead) ?? new Set()).add(own))
     }
   }
@@ -115,23 +120,28 @@ function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string,
   return standing
 }
 
-/** Null when it isn't sure. */
-function ownKey(standing: Standing, lead: string): string | null {
-  const [only = null, ...others] = standing.byLead.get(lead) ?? movedKeys(standing, surroundingsAfter(lead))
+/** Null when it isn't sure. A passage to edit may begin within a line. */
+function ownKey(standing: Standing, lead: string, isBeginning: boolean): string | null {
+  const { byLead, parts } = standing
+  const leads = isBeginning && lead ? [...byLead.keys()].filter((known) => known.endsWith(lead)) : []
+  const begun = new Set(leads.flatMap((known) => [...byLead.get(known)!]).filter((key) => parts.has(key)))
+  const keys = byLead.get(lead) ?? (begun.size > 0 ? begun : movedKeys(standing, surroundingsAfter(lead)))
+  const [only = null, ...others] = keys
   return others.length === 0 ? only : null
 }
 
 function movedKeys(standing: Standing, around: Surroundings): ReadonlySet<string> {
-  standing.spellings ??= spellingsIn(standing.byLead)
+  standing.spellings ??= spellingsIn(standing)
   return new Set(standing.spellings.flatMap((spelling) => movedKey(spelling, around) ?? []))
 }
 
 /** There may be thousands of lines, but few kinds of them. */
-function spellingsIn(byLead: Standing["byLead"]): readonly Spelling[] {
+function spellingsIn({ byLead, parts }: Standing): readonly Spelling[] {
   const found = new Map<string, Spelling>()
   for (const [lead, keys] of byLead) {
     const around = surroundingsAfter(lead)
-    for (const key of keys) if (key !== null) found.set(JSON.stringify([key, around]), { key, around })
+    for (const key of keys)
+      if (key !== null && !parts.has(key)) found.set(JSON.stringify([key, around]), { key, around })
   }
   return [...found.values()]
 }
@@ -185,7 +195,7 @@ function noteOnOldKeys(kept: ReadonlyMap<string, string>): string {
   const names = [...kept].flatMap(([reference, own]) => {
     const [name = ""] = keysNamedIn(reference)
     const now = saved[name]
-    return now && !namesKey(own) && withoutSecrets(own, [secretOf(now, "")]) === own ? name : []
+    return now && !namesKey(own) && withoutSecrets(own, secretsOf(now, "")) === own ? name : []
   })
   if (names.length === 0) return ""
   const variables = names.map((name) => `$${name}`).join(", ")

@@ -62,7 +62,7 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
 })
 
 test("a key with quotation marks stays whole in the JSON of a request, and is found in that of the answer", async () => {
-  const account = '{"id":"0f1e2d3c4b5a"}'
+  const account = '{"id":"0f1e2d3c4b5a6978"}'
   vault.importVars({ group: "one", host: "example.com", text: `ACCOUNT='${account}'` })
   answer = () => new Response(JSON.stringify({ account }))
   const body = { account: "{{env:ACCOUNT}}" }

@@ -74,6 +74,7 @@ test.each([
   ["FIREBASE_PROJECT_ID", "weber-shop-4f2a1", false],
   ["DATABASE_URL", "file:./dev.db?connection_limit=1&socket_timeout=10", false],
   ["DATABASE_URL", "postgres://postgres:postgres@localhost:5432/shop?schema=public", false],
+  ["API", "https://api.weber.example/items?limit=100&offset=0", false],
   ["NODE_OPTIONS", "--max-old-space-size=4096", false],
   ["POSTGRES_IMAGE", "postgres:16.4-alpine", false],
   ["CRON", "*/15 8-18 * * 1-5", false],

@@ -9,10 +9,10 @@ const PUBLIC_NAME = /^VITE_|(?:^|_)PUBLIC_/
 const SETTING_NAME =
   /(?:user|mail|(?<!hook_?)ur[il]|path|dir|file|domain|host|region|callback|redirect|issuer|audience|realm|client|provider|scope|type|mode|prefix|header|cookie|lifetime|expir\w*)s?\d*$/i
 
-const NUMBERS = /^[\d.+()/\s-]+$/
+const NUMBERS = /^[\d.,+()/\s-]+$/
 const SHORT_WORD = /^\p{L}{1,11}$/u
 const PATH = /^(?:(?:~|\.\.?)\/|\/(?:home|Users|Volumes|tmp|var|usr|opt|etc|srv|mnt|media)\/|[A-Z]:[\\/])[^:@"<>|]*$/
-const ADDRESS = /^[a-z][\w+.-]*:[./]/i
+const ADDRESS_OR_PATH = /^(?:[a-z][\w+.-]*:)?[./]/i
 const ADDRESS_OF_WORDS = /^https?:\/\/[\w.-]+(?::\d+)?(?:\/(?:[a-z-]+|v\d+)?)*$/
 
 /** Of all that settings are made of, none looks like this. */
@@ -21,7 +21,7 @@ const RANDOM = /^(?:(?=.*\d)(?=.*[a-z])(?=.*[A-Z#$!?%^&]).{8,}|(?=.*\d)(?=.*[A-Z
 const APP_PASSWORD = /^(?:[a-z]{4} ){3}[a-z]{4}$/
 /** A password that is the user's name again is the one that everybody knows. */
 const LOGIN = /(?:^|\/\/)(?!mailto:)([^\s/:@]*):(?!\1@)([^\s/]+)@/g
-const NAMED_VALUE = /(?:^|[?&;])([\w .-]+)=(.+?)(?=;|&[\w.-]+=|$)/g
+const NAMED_SECRET = /(?:^|[?&;])[\w .-]*(?:key|token|secret|password|pass|pwd|sig)=(.+?)(?=;|&[\w.-]+=|$)/gi
 const REQUEST_TARGET = /^https?:\/\/[^\s/?#]+([^\s#]+)/
 
 /**
@@ -49,20 +49,18 @@ const holdsCredential = (text: string): boolean =>
   holdsRandom(text) || APP_PASSWORD.test(text) || text.search(LOGIN) >= 0 || credentialsIn(text).length > 0
 
 const holdsRandom = (text: string): boolean =>
-  text.split(ADDRESS.test(text) ? /[^A-Za-z0-9]+/ : /[-\s_./:=,@+]+/).some((run) => RANDOM.test(run))
+  text.split(ADDRESS_OR_PATH.test(text) ? /[^A-Za-z0-9]+/ : /[-\s_./:=,@+]+/).some((run) => RANDOM.test(run))
 
 /**
  * What is secret in an address or in a list of settings, by where it stands there. Programs print it alone, or with
  * another database behind it; hosts and users stand in many texts.
  */
 export function credentialsIn(value: string): string[] {
-  const passwords = Array.from(value.matchAll(LOGIN), ([, , password = ""]) => decoded(password))
-  const named = Array.from(value.matchAll(NAMED_VALUE), ([, name = "", own = ""]) =>
-    SECRET_NAME.test(name) ? decoded(own) : "",
-  )
+  const secrets = [...value.matchAll(LOGIN), ...value.matchAll(NAMED_SECRET)]
+    .map((found) => decoded(found.at(-1)!))
+    .filter((one) => worthRedacting(one, "PASSWORD"))
   const [, target = ""] = REQUEST_TARGET.exec(value) ?? []
-  const secret = [...passwords, ...named].filter((one) => worthRedacting(one, "PASSWORD"))
-  return [...new Set(holdsRandom(target) ? [...secret, target] : secret)].filter((one) => one !== value)
+  return [...new Set(holdsRandom(target) ? [...secrets, target] : secrets)].filter((one) => one !== value)
 }
 
 function decoded(text: string): string {

@@ -185,7 +185,7 @@ export const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "
 export function lossOf(reference: string): Error {
   const [name] = keysNamedIn(reference)
   return new Error(
-    `Nothing was written: where you read ${reference}, the file holds the saved key itself, which this would take away. Leave what stands around it as it is, or write it with run_shell, which is given the key as $${name}.`,
+    `Nothing was written: where you read ${reference}, the file holds the saved key itself, or a part of it, which this would take away. Leave what stands around it as it is, or write it with run_shell, which is given the key as $${name}.`,
   )
 }
 

@@ -22,6 +22,7 @@ test.each([
     `${pem.replaceAll("\n", " ")}${pem.replaceAll("\n", "\r\n")}`,
     "{pem} {pem}\r\n",
   ],
+  ["where a part of it is coloured", "\u001b[1;31m0f1e/2d+\u001b[m\u001b[K3c", "\u001b[1;31m{id}"],
   ["but not what only resembles it", "-----BEGIN KEY-----\nMIIE 0f1e/2d 3c", "-----BEGIN KEY-----\nMIIE 0f1e/2d 3c"],
 ])("a secret is found %s", (_name, text, shown) => assert.equal(withoutSecrets(text, secrets), shown))
 
@@ -70,6 +71,7 @@ test("what is left of a long key after it was cut, broken or taken for markup is
   for (const [text, shown] of [
     [`It is ${key.slice(0, 30)}… until June.`, "It is {key}… until June."],
     [`KEY=${key.slice(0, 30)}\nPORT=1`, "KEY={key}\nPORT=1"],
+    [`KEY=${key.slice(0, 30)}>\nPORT=1`, "KEY={key}>\nPORT=1"],
     [`KEY=${key.slice(0, 24)}\n${key.slice(24)}.`, "KEY={key}."],
     [JSON.stringify(`a\n${key.replace("_", "")}`), '"a\\n{key}"'],
     [JSON.stringify(`${key.slice(0, 24)}\n${key.slice(24)}`), '"{key}"'],

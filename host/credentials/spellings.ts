@@ -13,6 +13,9 @@ const AMPERSAND = String.raw`(?:&|\\{1,${MAX_SLASHES}}u0026)(?:amp;)*`
 /** Shells put the lines of a text into one, and files break and indent them. */
 const BLANK = String.raw`${ANY_SLASHES}\s|${SLASHES}(?:[nrt]|(?:u00|x)(?:0[9ad]|20)|01[125])|%(?:25)*(?:0[9ad]|20)|${AMPERSAND}(?:nbsp|#0*(?:9|10|13|32|160)|#x0*(?:9|a|d|20|a0));`
 
+/** Programs colour what was looked for, such as how a key begins. */
+const COLOURS = String.raw`(?:\u001b\[[\d;]*[mK])*`
+
 const NAMES: Readonly<Record<string, string>> = { "&": "amp", "<": "lt", ">": "gt", '"': "quot", "'": "apos" }
 
 /** Longer ways to write a character, of which the usual one is only the beginning. */
@@ -69,8 +72,8 @@ function formsOfPiece(piece: string): Forms {
   const ownSlashes = (slashes.length || piece.length) * (MAX_SLASHES + 1)
   const sources = rest.map((form) => (slashes || !(character || blanks) ? `${SLASH}{1,${ownSlashes}}${form}` : form))
   const made = {
-    after: sources.map((source) => new RegExp(source, "iy")),
-    before: sources.map((source) => new RegExp(`(?<=(${source}))`, "iy")),
+    after: sources.map((source) => new RegExp(COLOURS + source + COLOURS, "iy")),
+    before: sources.map((source) => new RegExp(`(?<=(${COLOURS}${source}${COLOURS}))`, "iy")),
   }
   if (piece.length < 10) known.set(piece, made)
   return made

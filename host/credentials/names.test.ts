@@ -84,6 +84,8 @@ test.each([
   ["DB_PASSWORD", "geheim2026", true],
   ["MAIL_PASSWORD", "hunter2!x", true],
   ["SMTP_PASSWORD", "qwjxkzvbtrnmplfd", true],
+  ["SMTP_PW", "garten-haus", true],
+  ["MNEMONIC", "ozone drill grab fiber curtain grace", true],
   ["WIFI_PASSWORD", "63481207958812345678", true],
   ["CHAT_WEBHOOK_URL", "https://chat.example/hooks/catch/1234567/bq3x9y2/", true],
   ["DSN", "Server=db;User=shop;Password=geheim26", true],

@@ -2,7 +2,8 @@ const MIN_CREDENTIAL_LEN = 8
 /** For a value that does not mix both cases and digits. */
 const MIN_REDACT_LEN = 12
 
-const SECRET_NAME = /key(?!board|cloak)|token|secret|pass|pwd|credential|auth(?!or)|private|hook|wifi$/i
+const PASSWORD_NAME = /pass|pwd|pw$|phrase|mnemonic|wifi$/i
+const SECRET_NAME = /key(?!board|cloak)|token|secret|cred|auth(?!or)|private|hook/i
 /** What the application is built with is sent to everybody who opens its page. */
 const PUBLIC_NAME = /^VITE_|(?:^|_)PUBLIC_/
 /** The last word of a name tells what the value is: a key's path is no key. Whoever knows a hook may call it. */
@@ -33,9 +34,10 @@ export function worthRedacting(value: string, name = ""): boolean {
   const text = value.trim()
   if (text.length < MIN_CREDENTIAL_LEN || PUBLIC_NAME.test(name)) return false
   if (!name) return isIssued(text)
-  const isPassword = /pass|pwd/i.test(name)
-  if (PATH.test(text) && (!isPassword || SETTING_NAME.test(name))) return false
-  if (!SECRET_NAME.test(name) || SETTING_NAME.test(name)) return holdsCredential(text)
+  const said = SETTING_NAME.test(name) ? "" : name
+  const isPassword = PASSWORD_NAME.test(said)
+  if (PATH.test(text) && !isPassword) return false
+  if (!isPassword && !SECRET_NAME.test(said)) return holdsCredential(text)
   return !SHORT_WORD.test(text) && !ADDRESS_OF_WORDS.test(text) && (isPassword || !NUMBERS.test(text))
 }
 

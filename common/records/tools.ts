@@ -27,6 +27,8 @@ export interface ToolMeta {
   readonly allVaults?: boolean
   /** Set where the application itself reads a document through, and no line may lose its end. */
   readonly wholeLines?: boolean
+  /** Files and folders that the user has put into the chat. They can be read without a working folder. */
+  readonly given?: readonly string[]
 }
 
 export const PERMISSION_MODES = ["plan", "review", "readonly", "auto", "bypass"] as const

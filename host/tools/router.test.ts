@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises"
+import { mkdir, mkdtemp, readdir, rm, symlink, writeFile as writeText } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, test } from "vitest"
@@ -113,6 +113,27 @@ test("a file or folder that is called like a saved key is reached by the name th
   assert.deepEqual(await readdir(root), ["a"])
   assert.deepEqual(await readdir(join(root, "a")), ["key-123"])
   await rm(root, { recursive: true })
+})
+
+test("without a working folder only what the user has put into the chat can be read", async () => {
+  const home = await mkdtemp(join(tmpdir(), "given-"))
+  await mkdir(join(home, "notes"))
+  await writeText(join(home, "letter.txt"), "Dear Ada")
+  await writeText(join(home, "notes/a.txt"), "in the folder")
+  await symlink(join(home, "letter.txt"), join(home, "link.txt"))
+  await symlink(join(home, "letter.txt"), join(home, "notes/out.txt"))
+  const call = async (name: string, path: string, ...given: readonly string[]) => {
+    const meta = { given: given.map((one) => join(home, one)) }
+    const answer = await dispatch({ name, args: { path: join(home, path), content: "new" }, meta })
+    return answer.result ?? answer.error
+  }
+  assert.include(await call("read_file", "letter.txt", "letter.txt"), "Dear Ada")
+  assert.include(await call("read_file", "link.txt", "link.txt"), "Dear Ada")
+  assert.include(await call("read_file", "notes/a.txt", "letter.txt", "notes"), "in the folder")
+  assert.include(await call("read_file", "notes/out.txt", "notes"), "escapes")
+  assert.equal(await call("read_file", "letter.txt", "notes"), noFolder)
+  assert.equal(await call("write_file", "letter.txt", "letter.txt"), noFolder)
+  await rm(home, { recursive: true })
 })
 
 /** Texts that are no paths, or lead nowhere but into the working folder. */

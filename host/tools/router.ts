@@ -1,4 +1,4 @@
-import { isAbsolute } from "node:path"
+import { dirname, isAbsolute, relative } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
 import { keysNamedIn } from "../../common/keyReferences.ts"
@@ -76,14 +76,13 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const path = textOf(args?.path)
     const library = tool?.readsLibrary ? libraryFolder() : null
     const isInLibrary = library !== null && isAbsolute(path) && insideRoot(library, path)
-    // What may be read without a working folder, and not be left.
     const readable = isInLibrary && !args?.out ? library : conceptFolderOf(name, path, parts.conceptFolder?.())
-    if (!root && !readable && !tool?.anywhere) return failed(NO_FOLDER)
+    const readOnly = root ? undefined : readable ? new WorkingFolder(readable, false) : givenFolder(name, args, meta)
+    if (!root && !readOnly && !tool?.anywhere) return failed(NO_FOLDER)
     if (!tool) return failed(`Unknown tool: ${name}`)
     try {
-      const folder =
-        !root && readable ? new WorkingFolder(readable, false) : new WorkingFolder(root ?? "", allowOutside === true)
-      const context = { folder, meta: meta ?? {}, isInLibrary, secrets }
+      const folder = readOnly ?? new WorkingFolder(root ?? "", allowOutside === true)
+      const context = { folder, meta: meta ?? {}, onlyReads: isInLibrary || readOnly !== undefined, secrets }
       const run = () => tool.run(readArguments(tool.schema, args ?? {}), context)
       const places = tool.anywhere
         ? []
@@ -112,6 +111,15 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
 /** The folder, when this call reads a file in it. */
 function conceptFolderOf(tool: string, path: string, folder: string | undefined): string | undefined {
   return folder && tool === "read_file" && isAbsolute(path) && insideRoot(folder, path) ? folder : undefined
+}
+
+/** For a call that reads what the user has put into the chat. A link is followed where the user has named it. */
+function givenFolder(tool: string, args: JsonRecord = {}, { given = [] }: ToolMeta = {}): WorkingFolder | undefined {
+  const path = textOf(args.path)
+  if (accessClassOf(tool, args) !== "read" || !isAbsolute(path)) return undefined
+  if (given.some((one) => relative(one, path) === "")) return new WorkingFolder(dirname(path), true)
+  const around = given.find((one) => insideRoot(one, path))
+  return around === undefined ? undefined : new WorkingFolder(around, false)
 }
 
 const notInCommands = (name: string): string =>

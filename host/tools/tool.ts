@@ -9,8 +9,8 @@ export interface ToolContext {
   /** Whoever writes into it what a model gave puts the saved keys back first (ownKeys.ts). */
   readonly folder: WorkingFolder
   readonly meta: ToolMeta
-  /** The call's `path` names a document of the Library. */
-  readonly isInLibrary?: boolean
+  /** Nothing may be written beside what the call reads: a document of the Library, or there is no working folder. */
+  readonly onlyReads?: boolean
   /**
    * The saved keys, for a tool that numbers, cuts or packs what it has read: it hides them before. In the finished
    * answer the router hides them once more.

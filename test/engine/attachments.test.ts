@@ -83,3 +83,32 @@ test("the model sees pictures and hears recordings from disk, in the size that i
   assert.notInclude(stored, "data:image", "what only the model gets is not kept with the chat")
   assert.deepEqual(await app.errors(), [])
 })
+
+test("without a working folder the agent and its helpers read what the user has attached, and nothing beside it", async () => {
+  const [letter, diary] = ["letter.txt", "diary.txt"].map((name) => join(app.work, name))
+  writeFileSync(letter!, "The meeting is on Friday.")
+  writeFileSync(diary!, "Nobody reads this.")
+  const read = [letter, diary].map((path) => ({ call: "read_file", args: { path } }))
+  const tasks = [{ name: "Reader", instructions: "Read along." }]
+  const chat = await TestChat.open(
+    app,
+    [
+      { when: { user: "Read along" }, steps: read },
+      { when: { user: "When is it" }, steps: [...read, { call: "sub_agents", args: { action: "spawn", tasks } }] },
+      { when: { tool: "" }, steps: [{ text: "On Friday." }] },
+    ],
+    { folder: "" },
+  )
+  const attachment = { id: "letter", name: "letter.txt", kind: "file", path: letter, bytes: 25 }
+  await chat.act("sendMessage", "When is it?", chat.id, { attachments: [attachment] })
+  await chat.settled()
+
+  const sent = (await app.modelRequests()).map(({ body }) => JSON.stringify(body.messages))
+  for (const reader of ["When is it?", "Read along."]) {
+    const answers = sent.filter(
+      (messages) => messages.includes(reader) && messages.includes("No working folder is set"),
+    )
+    assert.include(answers[0], "The meeting is on Friday.", reader)
+  }
+  assert.isFalse(sent.some((messages) => messages.includes("Nobody reads this.")))
+})

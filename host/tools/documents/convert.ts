@@ -51,7 +51,7 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
     },
     async run(
       { path, images = true, ocr_max_pages = DEFAULT_OCR_PAGES, out, max_chars },
-      { folder, meta, isInLibrary, secrets },
+      { folder, meta, onlyReads, secrets },
     ) {
       await using reader = new PictureReader()
       const converters: Converters = {
@@ -61,8 +61,8 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
         ocrPages: Math.min(MAX_OCR_PAGES, Math.max(0, Math.floor(ocr_max_pages))),
         env: { ...process.env, PATH: await programFolders() },
       }
-      // A file beside the source would turn up in the Library as a document.
-      if (isInLibrary && !out) {
+      // In the Library, a file beside the source would turn up as a document.
+      if (onlyReads && !out) {
         await using file = await folder.openFile(path)
         return await documentToMarkdown(path, folder, file, converters)
       }

@@ -18,6 +18,7 @@ import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
 import { warningLine } from "../text/warningLine.ts"
 import { pageToolFor } from "../tools/registry.ts"
 import { MEMORY_TOOLS, memoryVaultsOf, recallMemory, toolMetaOf } from "./chatMemory.ts"
+import { givenToChat } from "./chatReads.ts"
 import type { EngineRun } from "./engineRun.ts"
 import { type FollowUp, type FollowUpRounds, followUpOf, MAX_ARTIFACT_FIX_ROUNDS } from "./followUps.ts"
 import { offeredTools } from "./offeredTools.ts"
@@ -99,7 +100,7 @@ async function askModel(
   const folder = chatOf(chatId).folder || project?.path || ""
   if (folder) await stageFiles(chatOf(chatId), folder)
 
-  const meta = toolMetaOf(chatOf(chatId), state)
+  const meta = { ...toolMetaOf(chatOf(chatId), state), ...(!folder && { given: await givenToChat(chatId) }) }
   const memoryOn = memoryVaultsOf(chatOf(chatId), state) !== null
   const rows = createToolRows(reply)
   const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn, meta })

@@ -108,14 +108,14 @@ describe("saved keys", () => {
     assert.equal(commandEnvironment("/bin", { PATH: "/usr/bin", HOME: "/a" }).PATH, "/bin")
   })
 
-  test("leave to the .env file of the folder what it sets otherwise, unless the command asks for them", async () => {
-    setEnvKeyProvider(() => ({ PORT: "3000", SHOP_KEY: "s3cret", SAME: "1", EMPTY: "saved" }))
-    const [file, testFile] = [join(root, ".env"), join(mkdtempSync(join(root, "api")), ".env.test")]
-    writeFileSync(file, "SHOP_KEY=old\nSAME=1\nEMPTY=\n")
-    writeFileSync(testFile, "PORT=4000\n")
-    const shown = await run({ command: 'env | grep -E "^(PORT|SHOP_KEY|SAME|EMPTY)="; echo $SHOP_KEY' })
-    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "SAME=1", "EMPTY=saved", "s3cret"])
-    for (const path of [file, testFile]) rmSync(path)
+  test("leave to the project's .env file what it sets, and say so when that is missed", async () => {
+    setEnvKeyProvider(() => ({ DB: "live", SHOP_KEY: "s3cret", EMPTY: "saved" }))
+    const file = join(root, ".env")
+    writeFileSync(file, "DB=live\nSHOP_KEY=old\nEMPTY=\n")
+    const shown = await run({ command: 'env | grep -E "^(DB|SHOP_KEY|EMPTY)="; echo $SHOP_KEY' })
+    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "EMPTY=saved", "s3cret"])
+    assert.match(await run({ command: "echo no DB; exit 1" }), /^no DB\n\[DB, SHOP_KEY: .*\]\n\[exit code 1\]$/)
+    rmSync(file)
   })
 
   test("are left out when they cannot be read", async () => {

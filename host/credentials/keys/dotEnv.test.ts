@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { parseDotEnv } from "./dotEnv.ts"
+import { filledIn, parseDotEnv } from "./dotEnv.ts"
 
 const cases: readonly (readonly [name: string, text: string, expected: readonly string[]])[] = [
   ["notes and empty lines set nothing", "# note\n\nA=1\r\nB=2", ["A=1", "B=2"]],
@@ -28,5 +28,23 @@ test.each(cases)("%s", (_name, text, expected) => {
   assert.deepEqual(
     parseDotEnv(text).map(({ name, value }) => `${name}=${value}`),
     [...expected],
+  )
+})
+
+test("what a value names is filled in as by loaders, outside single quotes", () => {
+  const text = `
+    URL="%{USER}:%{PASS}@%{HOST}"
+    USER=%{NAME}1
+    PLAIN='%{USER}'
+    PATH=%{PATH}:\\%{USER}
+    LAST=%{URL}`
+  const known = [
+    ["PASS", "x"],
+    ["NAME", "ann"],
+  ] as const
+  const filled = filledIn(parseDotEnv(text.replaceAll("%", "$")), known)
+  assert.deepEqual(
+    filled.map(({ value }) => value.replaceAll("$", "%")),
+    ["%{NAME}1:x@%{HOST}", "ann1", "%{USER}", "%{PATH}:\\%{USER}", "%{NAME}1:x@%{HOST}"],
   )
 })

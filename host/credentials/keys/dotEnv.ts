@@ -1,14 +1,19 @@
 import { isVarName } from "../names.ts"
 
-interface EnvLine {
+export interface EnvLine {
   readonly name: string
   readonly value: string
 }
 
+interface WrittenLine extends EnvLine {
+  /** In single quotes, where nothing is filled in. */
+  readonly isLiteral: boolean
+}
+
 /** Reads `.env` text. Lines that set nothing are left out; a name may come twice. */
-export function parseDotEnv(text: string): EnvLine[] {
+export function parseDotEnv(text: string): WrittenLine[] {
   const lines = text.replace(/\r\n?/g, "\n").split("\n")
-  const found: EnvLine[] = []
+  const found: WrittenLine[] = []
   for (let at = 0; at < lines.length; at++) {
     const line =
       lines[at]
@@ -21,7 +26,7 @@ export function parseDotEnv(text: string): EnvLine[] {
     const assigned = line.slice(equals + 1)
     const quote = /^\s*(["'])/.exec(assigned)?.[1]
     if (!quote) {
-      found.push({ name, value: assigned.replace(/\s#.*$/s, "").trim() })
+      found.push({ name, value: assigned.replace(/\s#.*$/s, "").trim(), isLiteral: false })
       continue
     }
     const following = lines.slice(at + 1)
@@ -31,10 +36,22 @@ export function parseDotEnv(text: string): EnvLine[] {
     found.push({
       name,
       value: quote === '"' ? withoutEscapes(quoted.value) : quoted.value,
+      isLiteral: quote === "'",
     })
     at += quoted.lines - 1
   }
   return found
+}
+
+/** What programs get of these lines: `${NAME}` is filled in from them and from what is `known`. */
+export function filledIn(lines: readonly WrittenLine[], known: readonly (readonly [string, string])[]): EnvLine[] {
+  const values = new Map([...known, ...lines.map(({ name, value }) => [name, value] as const)])
+  return lines.map(({ name, value, isLiteral }) => {
+    const fill = (whole: string, other: string) => (other === name ? whole : (values.get(other) ?? whole))
+    const filled = isLiteral ? value : value.replace(/(?<!\\)\$\{(\w+)\}/g, fill)
+    values.set(name, filled)
+    return { name, value: filled }
+  })
 }
 
 function readQuoted(lines: readonly string[], quote: string): { value: string; lines: number } | null {

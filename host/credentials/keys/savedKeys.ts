@@ -12,7 +12,7 @@ import type { Secret } from "../hiddenText.ts"
 import { hostFromValue, idFor, isSlug, isVarName, MAX_LABEL_LENGTH, normalizeHost } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { worthRedacting } from "../worthRedacting.ts"
-import { parseDotEnv } from "./dotEnv.ts"
+import { filledIn, parseDotEnv } from "./dotEnv.ts"
 import {
   countKeys,
   listingOf as describeGroup,
@@ -93,7 +93,7 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
 
   function saveGroup(input: SavedKeyGroupInput): { group: SavedKeyGroupListing } {
     const groups = file.read()
-    const id = isSlug(input.id) ? input.id : idFor(input.label ?? "", labelsOf(groups))
+    const id = idOf(input, groups)
     if (!id) throw new Error("Give this set of keys a name — the app or service they are for.")
     const known = groups.get(id)
     if (!known && groups.size >= MAX_GROUPS) throw new Error(`That is more than ${MAX_GROUPS} sets of keys.`)
@@ -180,10 +180,17 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     host = "",
     text,
   }: KeyImportTarget & { text: string }): KeyImportResult {
-    const lines = parseDotEnv(text)
-    if (lines.length === 0) throw new Error("No KEY=value lines found in that text.")
+    const written = parseDotEnv(text)
+    if (written.length === 0) throw new Error("No KEY=value lines found in that text.")
+    const target = { id: group, label: label || group }
+    const groups = file.read()
+    const known = [...(groups.get(idOf(target, groups))?.vars ?? [])].flatMap(([name, key]) => {
+      const value = readValue(key)
+      return value === null ? [] : [[name, value] as const]
+    })
+    const lines = filledIn(written, known)
     const scope = normalizeHost(host) || lines.map((line) => hostFromValue(line.value)).find(Boolean)
-    const { id } = saveGroup({ id: group, label: label || group, ...(scope ? { host: scope } : {}) }).group
+    const { id } = saveGroup({ ...target, ...(scope ? { host: scope } : {}) }).group
     const saved: string[] = []
     const skipped: { name: string; reason: string }[] = []
     for (const { name, value } of lines) {
@@ -267,6 +274,9 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     secrets: () => allHandedOut().secrets,
   }
 }
+
+const idOf = ({ id, label = "" }: SavedKeyGroupInput, groups: KeyGroups): string =>
+  isSlug(id) ? id : idFor(label, labelsOf(groups))
 
 function providerFields(provider: string): Pick<SavedKeyGroup, "provider" | "host"> {
   if (!provider) return { provider: "" }

@@ -3,7 +3,7 @@ import { once } from "node:events"
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import type { McpServerInput, McpServerStatus } from "../../common/records/credentials.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { getCredentials, register } from "../../host/credentials/index.ts"
@@ -82,6 +82,16 @@ test.skipIf(process.platform === "win32")("a program whose path holds a blank st
     assert.deepEqual(await add({ name: "s", command: `"${program}"` }), { ok: true })
   }),
 )
+
+test("a tool may work for hours", () =>
+  withHost(async ({ add }) => {
+    await add({ name: "s", command: process.execPath, args: [script] })
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+    const answer = call("mcp__s__talk")
+    await vi.advanceTimersByTimeAsync(3 * 3_600_000)
+    vi.useRealTimers()
+    assert.equal(await answer, "done")
+  }))
 
 test("a server that dies fails its call, and comes back with the next turn", () =>
   withHost(async ({ add, tools }) => {

@@ -1,6 +1,7 @@
 // A tool server for tests, over standard input and output, or over HTTP with the argument "http" (it prints its
 // address). "hang" never answers.
 import { createServer } from "node:http"
+import { setTimeout as wait } from "node:timers/promises"
 import { Server, WebStandardStreamableHTTPServerTransport } from "@modelcontextprotocol/server"
 import { StdioServerTransport } from "@modelcontextprotocol/server/stdio"
 
@@ -12,8 +13,11 @@ const tools = {
   complain: () => {
     throw new Error("no such column")
   },
-  // Promises structured content.
-  talk: () => ({ content: [{ type: "text", text: "done" }] }),
+  // Takes a while, and promises structured content.
+  talk: async () => {
+    await wait(200)
+    return { content: [{ type: "text", text: "done" }] }
+  },
 }
 
 /** As people write them: not everything is described by the book. */

@@ -1,10 +1,10 @@
 import { access } from "node:fs/promises"
-import type { CallToolResult, Client, Tool, Transport } from "@modelcontextprotocol/client"
+import type { CallToolResult, Client, FetchLike, Tool, Transport } from "@modelcontextprotocol/client"
 import { parseCommandLine } from "../../../common/commandLine.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import { mustAnswer } from "../../files/answering.ts"
-import { networkReason } from "../../http.ts"
+import { httpFetch, networkReason } from "../../http.ts"
 import { endProcessTree } from "../../processes/processTree.ts"
 import { type McpServerConfig, mapValues, type StoredValues } from "./mcpServers.ts"
 import { ProgramTransport } from "./programTransport.ts"
@@ -12,6 +12,8 @@ import { toolAllowSet } from "./toolAllowSet.ts"
 
 /** The first start of a server through a package runner downloads the package before it says anything. */
 const CONNECT_TIMEOUT_MS = 120_000
+/** Tools may work for hours, and one that is given up goes on. This is the longest that a timer can wait. */
+const CALL_TIMEOUT_MS = 2 ** 31 - 1
 
 /** A server that has answered the handshake. */
 export interface McpConnection {
@@ -73,7 +75,7 @@ export async function openConnection(
       call: (name, args) =>
         // Without a schema for its answer: the tool has done its work, whatever the answer's form.
         client
-          .callTool({ name, arguments: args }, { toolDefinition: definitions.get(name) })
+          .callTool({ name, arguments: args }, { toolDefinition: definitions.get(name), timeout: CALL_TIMEOUT_MS })
           .catch((error: unknown) => {
             throw new CallFailure(withoutValues(error, server).message, closed ? "lost" : stateAfter(error, library))
           }),
@@ -114,7 +116,12 @@ async function loadLibrary() {
 type Library = Awaited<ReturnType<typeof loadLibrary>>
 
 function httpTransport({ url = "", headers }: McpServerConfig, library: Library): Transport {
-  return new library.StreamableHTTPClientTransport(new URL(url), headers ? { requestInit: { headers } } : {})
+  // The built-in one gives up an answer that takes more than five minutes. The types of the two differ in name alone.
+  const fetch = httpFetch as unknown as FetchLike
+  return new library.StreamableHTTPClientTransport(new URL(url), {
+    fetch,
+    ...(headers && { requestInit: { headers } }),
+  })
 }
 
 async function stdioTransport(

@@ -1,6 +1,7 @@
 # A small GTK program that prints what is done to it:  form.py <process name> <title> <x> <y> [colour]
 import ctypes
 import sys
+import time
 
 name, title, x, y, *colour = sys.argv[1:]
 ctypes.CDLL(None).prctl(15, name.encode())
@@ -21,13 +22,14 @@ FORM = """<interface><object class="GtkBox" id="box"><property name="orientation
 <child><object class="GtkScale" id="level"/></child>
 <child><object class="GtkButton" id="locked"><property name="label">Locked</property><property name="sensitive">0</property></object></child>
 <child><object class="GtkButton" id="done"><property name="label">Done</property></object></child>
+<child><object class="GtkBox" id="page"><child><object class="GtkEntry" id="street"/></child><child><object class="GtkButton" id="next"><property name="label">Next</property></object></child></object></child>
 <child><object class="GtkButton" id="delete"><property name="label">Delete</property></object></child>
 <child><object class="GtkMenuButton"><property name="label">More</property><property name="popover">extras</property></object></child>
 <child><object class="GtkScrolledWindow"><property name="height-request">80</property><child><object class="GtkTextView" id="notes"/></child></object></child>
 </object><object class="GtkPopover" id="extras"><child><object class="GtkButton" id="tidy"><property name="label">Tidy up</property><property name="visible">1</property></object></child></object></interface>"""
 
 part = Gtk.Builder.new_from_string(FORM, -1).get_object
-for key in ("city", "code", "size", "level", "notes"):
+for key in ("city", "code", "size", "level", "notes", "street"):
     part(key).get_accessible().set_name(key.title())
 part("done").get_accessible().set_accessible_id("finish")
 
@@ -49,10 +51,16 @@ def enter(entry):
         question()
 
 
+def leave(_):
+    part("page").destroy()
+    time.sleep(0.3)  # Everybody learns of that before the click is over.
+
+
 part("city").connect("activate", enter)
 part("delete").connect("clicked", question)
 part("erase").connect("activate", question)
 part("tidy").connect("clicked", question)
+part("next").connect("clicked", leave)
 part("code").connect("activate", lambda entry: say(f"code {entry.get_text()}"))
 part("reveal").connect("toggled", lambda box: part("code").set_visibility(box.get_active()))
 part("size").connect("changed", lambda box: say(f"size {box.get_active_text()}"))

@@ -14,6 +14,7 @@ ANSWER_S = 8
 DIALOG_S = 0.3
 HIT_S = 0.5
 CLOSING_S = 1
+GONE = "the control is no longer there — take a new screenshot"
 
 
 @functools.cache
@@ -25,6 +26,13 @@ def bus():
         (address,) = session.call_sync(*question).unpack()
     flags = Gio.DBusConnectionFlags.AUTHENTICATION_CLIENT | Gio.DBusConnectionFlags.MESSAGE_BUS_CONNECTION
     return Gio.DBusConnection.new_for_address_sync(address, flags)
+
+
+def bus_name_of(item):
+    """Of its program. A control that went with its window has none."""
+    if not item.app:
+        raise GLib.Error(GONE)
+    return item.app.bus_name
 
 
 def process_of(name):
@@ -52,7 +60,7 @@ def request(item, toolkit, interface, method, arguments=None):
     """
     pid, known = item.get_process_id(), windows.managed()
     answers = []
-    call = (item.app.bus_name, item.path, f"org.a11y.atspi.{interface}", method, arguments, None)
+    call = (bus_name_of(item), item.path, f"org.a11y.atspi.{interface}", method, arguments, None)
     no_limit = GLib.MAXINT32
     bus().call(*call, Gio.DBusCallFlags.NONE, no_limit, None, lambda _, result: answers.append(result))
 
@@ -132,20 +140,26 @@ def click(item, hwnd, x, y):
     return is_hit
 
 
+def press(menu, key, times=1):
+    """A key that is sent to a menu alone disturbs nobody."""
+    code = windows.display.keysym_to_keycode(XK.string_to_keysym(key))
+    for _ in range(times):
+        for kind in (xevent.KeyPress, xevent.KeyRelease):
+            send(menu, kind, 0, 0, detail=code)
+
+
 def close_menus(pid, known):
-    """What a program has opened beyond those that it had. A key that is sent to a menu alone disturbs nobody."""
+    """What a program has opened beyond those that it had."""
 
     def opened():
         return [menu["hwnd"] for menu in windows.menus(pid) if menu["hwnd"] not in known]
 
     # One that was chosen from closes by itself, and the key would then close the dialog that has come of it.
-    escape = windows.display.keysym_to_keycode(XK.XK_Escape)
     for _ in range(5):
         left = opened()
         if not left:
             return
-        for kind in (xevent.KeyPress, xevent.KeyRelease):
-            send(left[-1], kind, 0, 0, detail=escape)
+        press(left[-1], "Escape")
         windows.wait_until(lambda: left[-1] not in opened(), CLOSING_S)
     raise RuntimeError("a menu has opened and does not close: it takes the keys until somebody presses Esc")
 

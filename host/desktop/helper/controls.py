@@ -31,7 +31,8 @@ GUARD_S = 0.6  # longer than a double click
 SLIDE_S = 0.3  # of a popover's entries, into their places
 ALIKE_PX = 8
 MAX_ENTRIES = 150
-GONE = "the control is no longer there — take a new screenshot"
+MAX_CHOICE = 5000
+PICKING_TIMES = 20
 
 Atspi.set_timeout(8000, 8000)
 _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
@@ -63,7 +64,7 @@ def children(item, first=0, most=MAX_CHILDREN):
 
 def toolkit_of(item):
     """ "gtk3", "qt" and so on: they differ in what they know and in when they answer."""
-    name = item.app.bus_name
+    name = acting.bus_name_of(item)
     if name not in _toolkits:
         app = item.get_application()
         toolkit = app.get_toolkit_name().lower()
@@ -213,14 +214,30 @@ def list_of(item, role):
     return next(children(item), item) if is_below else item
 
 
+def selected_in(entries):
+    return Atspi.Selection.get_selected_child(entries, 0) if entries.get_selection_iface() else None
+
+
+def is_qt_drop_down(item):
+    """Its name is what is chosen in it, and an entry is chosen only by a key or click in the open list."""
+    return toolkit_of(item) == "qt" and item.get_role_name() == "combo box"
+
+
+def is_closed_list(item):
+    """Qt tells of its entries as if they were in sight."""
+    return toolkit_of(item) == "qt" and item.get_role_name() in ("list", "table", "tree") and box_of(item).width == 0
+
+
 def patterns_of(item, role, states):
+    is_selectable = role in ITEMS and states.contains(State.SELECTABLE)
     # The action of a field is its Enter, and that of a row opens it: neither is what a click does.
-    is_clicked = role not in FIELDS | ITEMS | LISTS and bool(actions_of(item))
+    has_click = role not in FIELDS | ITEMS | LISTS or (role == "page tab" and not is_selectable)
+    is_clicked = has_click and bool(actions_of(item))
     offers = {
         "invoke": is_clicked and role not in SWITCHES | RADIOS,
         "toggle": is_clicked and role in SWITCHES,
-        "selectionitem": (is_clicked and role in RADIOS) or (role in ITEMS and states.contains(State.SELECTABLE)),
-        "selection": role in LISTS and bool(list_of(item, role).get_selection_iface()),
+        "selectionitem": (is_clicked and role in RADIOS) or is_selectable,
+        "selection": role in LISTS and (bool(list_of(item, role).get_selection_iface()) or is_qt_drop_down(item)),
         "expandcollapse": (role == "combo box" or states.contains(State.EXPANDABLE)) and bool(actions_of(item)),
         "value": bool(item.get_editable_text_iface() and states.contains(State.EDITABLE))
         or bool(role == "slider" and item.get_value_iface()),
@@ -235,7 +252,7 @@ def described(handle, role, states):
     left, top = windows.place_in(*origin) if origin else (0, 0)
     control = {
         "handle": handle,
-        "identity": f"{item.app.bus_name}{item.path}",
+        "identity": f"{acting.bus_name_of(item)}{item.path}",
         "hwnd": hwnd,
         "type": role,
         "name": (role == "combo box" and label_of(item)) or name_of(item),
@@ -252,7 +269,7 @@ def described(handle, role, states):
         control["checked"] = states.contains(State.CHECKED) or states.contains(State.PRESSED)
     elif role == "combo box":
         entries = list_of(item, role)
-        chosen = entries.get_selection_iface() and Atspi.Selection.get_selected_child(entries, 0)
+        chosen = item if is_qt_drop_down(item) else selected_in(entries)
         control["value"] = (chosen and chosen.get_name()) or ""
     elif role == "slider" and item.get_value_iface():
         control["value"] = f"{Atspi.Value.get_current_value(item):g}"
@@ -263,6 +280,8 @@ def described(handle, role, states):
 
 def parts(item):
     """Of a list with more rows than can be gone through, those in view."""
+    if is_closed_list(item):
+        return []
     if item.get_child_count() <= MAX_CHILDREN or not item.get_component_iface():
         return children(item)
     if is_sheet(item):
@@ -365,7 +384,7 @@ def item_of(handle):
         pass
     except GLib.Error as error:
         pass_over(error)
-    raise RuntimeError(GONE)
+    raise RuntimeError(acting.GONE)
 
 
 def control(handle):
@@ -403,7 +422,11 @@ def has(item, state):
 
 
 def has_gone(item):
-    return not is_shown(item, item.get_state_set(), is_gtk4(item))
+    try:
+        return not is_shown(item, item.get_state_set(), is_gtk4(item)) or is_closed_list(item.get_parent())
+    except GLib.Error as error:
+        pass_over(error)
+        return True
 
 
 def expect(condition, failure="the control did not react"):
@@ -498,6 +521,8 @@ def select(item, handle):
         press(item, handle)
         return expect(lambda: has(item, State.CHECKED) or has_gone(item))
     parent, index = item.get_parent(), item.get_index_in_parent()
+    if is_qt_drop_down(parent.get_parent()):
+        return pick(item, handle)
     if is_sheet(parent):
         # A selection alone leaves the cursor, and what is typed then, in another cell.
         return focus(item, handle)
@@ -508,6 +533,24 @@ def select(item, handle):
     elif parent.get_selection_iface():
         ask(parent, "Selection", "SelectChild", "i", index)
     expect(lambda: has(item, State.SELECTED))
+
+
+def pick(item, handle):
+    """From the open list of a drop-down list of Qt's."""
+    pid, entries = program_of(handle), item.get_parent()
+    expect(lambda: windows.menus(pid))
+    menu = windows.menus(pid)[-1]["hwnd"]
+    for _ in range(PICKING_TIMES):
+        current = next((entry for entry in children(entries, most=MAX_CHOICE) if has(entry, State.FOCUSED)), None)
+        if current == item:
+            break
+        # It passes over entries that cannot be chosen, so that one stride may lead too far.
+        stride = item.get_index_in_parent() - (current.get_index_in_parent() if current else -1)
+        acting.press(menu, "Down" if stride > 0 else "Up", abs(stride))
+        windows.settle(menu)
+    expect(lambda: has(item, State.FOCUSED), "this entry cannot be chosen")
+    acting.press(menu, "Return")
+    expect(lambda: entries.get_parent().get_name() == item.get_name())
 
 
 def expand(item, _):
@@ -563,13 +606,6 @@ def opener_of(popover):
     return related(popover, Atspi.RelationType.POPUP_FOR)
 
 
-def is_open(popover):
-    try:
-        return not has_gone(popover)
-    except GLib.Error:
-        return False  # Its window has closed.
-
-
 def menu_of(item):
     return next((child for child in children(item.get_parent()) if child != item), item) if is_menu_button(item) else item
 
@@ -604,7 +640,7 @@ def use(handle, pattern):
 
 def program_of(handle):
     if handle not in _handles:
-        raise RuntimeError(GONE)
+        raise RuntimeError(acting.GONE)
     return windows.require(_handles[handle][1])["pid"]
 
 
@@ -625,7 +661,7 @@ def use_now(handle, pattern):
     popover = popover_of(_handles[handle][0])
 
     def open_menus():
-        return [menu["hwnd"] for menu in windows.menus(pid)] + ([popover] if popover and is_open(popover) else [])
+        return [menu["hwnd"] for menu in windows.menus(pid)] + ([popover] if popover and not has_gone(popover) else [])
 
     def has_closed():
         return all(menu in known for menu in open_menus())
@@ -682,11 +718,15 @@ def choose(handle, wanted):
     item = item_of(handle)
     is_drop_down = item.get_role_name() == "combo box"
     holder = next(children(item), item) if is_drop_down else item
-    entries = list(children(holder, most=5000))
+    entries = list(children(holder, most=MAX_CHOICE))
     names = [(entry.get_name() or "").strip().lower() for entry in entries]
     if wanted.strip().lower() not in names:
         raise RuntimeError(f'there is no entry "{wanted}" in it')
     index = names.index(wanted.strip().lower())
+    if is_qt_drop_down(item):
+        entry = (entries[index], "list item", entries[index].get_state_set(), _handles[handle][3])
+        use(told(entry, handle, "expandcollapse")["handle"], "selectionitem")
+        return
     if not is_drop_down or not item.get_selection_iface():
         return select(entries[index], handle)
     ask(item, "Selection", "SelectChild", "i", index)

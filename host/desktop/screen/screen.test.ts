@@ -88,6 +88,16 @@ test("what the user types stays in their field while the agent uses the buttons 
   await eventually(async () => assert.equal((await read("Travel")).City?.value, words))
   assert.deepEqual(travel.said, ["down", "done", "up"])
 
+  // It goes with the field that has the focus.
+  await done(
+    [
+      { type: "focus", name: "Street" },
+      { type: "click", name: "Next" },
+    ],
+    mouse,
+  )
+  assert.notProperty(await read("Travel"), "Next")
+
   await done([{ type: "click", name: "Erase all" }])
   assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
   await done([{ type: "click", name: "No", window: "Sure?" }])

@@ -1,6 +1,5 @@
+import { comparedLabel } from "../../common/comparedLabel.ts"
 import { fnv1a } from "../../common/hash.ts"
-
-export const MAX_LABEL_LENGTH = 60
 
 const GROUP_RE = /^[a-z0-9][a-z0-9_-]{0,39}$/
 const VAR_RE = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/
@@ -16,14 +15,13 @@ export const isVarName = (text: string): boolean => VAR_RE.test(text)
  * when nobody could read the label. `labels` are those of all entries, by their ids.
  */
 export function idFor(label: string, labels: ReadonlyMap<string, string>): string {
-  const written = (text: string) => text.trim().slice(0, MAX_LABEL_LENGTH).trim().normalize().toLowerCase()
-  for (const [id, saved] of labels) if (written(saved) === written(label)) return id
+  for (const [id, saved] of labels) if (comparedLabel(saved) === comparedLabel(label)) return id
   if (!/[\p{L}\p{N}\p{So}]/u.test(label)) return ""
   const slug = slugify(label)
   const isWhole = !/(?![\p{Script=Latin}0-9])[\p{L}\p{N}]/u.test(label)
   if (slug && isWhole && !labels.has(slug)) return slug
   // Ids hold few letters. What they leave out tells the mail from the bank.
-  const mark = (fnv1a(written(label)) >>> 0).toString(36)
+  const mark = (fnv1a(comparedLabel(label)) >>> 0).toString(36)
   return slug ? `${slug.slice(0, 32)}-${mark}` : mark
 }
 

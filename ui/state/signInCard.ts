@@ -1,3 +1,4 @@
+import { comparedLabel } from "../../common/comparedLabel.ts"
 import { messageOf } from "../../common/failure.ts"
 import type { HostResult } from "../../common/records/account.ts"
 import type { SignInRequest } from "../../common/records/chat.ts"
@@ -23,6 +24,12 @@ export async function saveSignIn(
   } catch (error) {
     return { ok: false, error: messageOf(error) || "That could not be saved." }
   }
+}
+
+/** Whether a sign-in for it is saved already, whose place another one would take. */
+export async function isSignInSaved(service: string): Promise<boolean> {
+  const listed = await getBridge()?.secrets?.list?.()
+  return listed?.ok === true && listed.secrets.some(({ label }) => comparedLabel(label) === comparedLabel(service))
 }
 
 /** What the agent is told. It never holds the password itself. */

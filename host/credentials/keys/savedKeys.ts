@@ -1,3 +1,4 @@
+import { MAX_LABEL_LENGTH } from "../../../common/comparedLabel.ts"
 import { attempt, messageOf } from "../../../common/failure.ts"
 import { isProvider, PROVIDERS, providerIds } from "../../../common/models/providers.ts"
 import type { HostResult } from "../../../common/records/account.ts"
@@ -9,7 +10,7 @@ import type {
 } from "../../../common/records/credentials.ts"
 import { HandedOut } from "../handedOut.ts"
 import type { Secret } from "../hiddenText.ts"
-import { hostFromValue, idFor, isSlug, isVarName, MAX_LABEL_LENGTH, normalizeHost } from "../names.ts"
+import { hostFromValue, idFor, isSlug, isVarName, normalizeHost } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { worthRedacting } from "../worthRedacting.ts"
 import { filledIn, parseDotEnv } from "./dotEnv.ts"

@@ -1,5 +1,6 @@
-import { useState } from "react"
-import { Button } from "../../kit/index.ts"
+import { useEffect, useState } from "react"
+import { Button, Notice } from "../../kit/index.ts"
+import { isSignInSaved } from "../../state/signInCard.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CardProps } from "./index.ts"
 
@@ -10,6 +11,10 @@ export function SignInCard({ chatId, message, index, segment, enabled }: CardPro
   const [password, setPassword] = useState("")
   const [isSaving, setIsSaving] = useState(false)
   const [error, setError] = useState("")
+  const [replaces, setReplaces] = useState(false)
+  useEffect(() => {
+    if (enabled) void isSignInSaved(service).then(setReplaces)
+  }, [enabled, service])
   if (segment.saved) return <p className="told gone">Saved. Pelmora will use it on {service}.</p>
   if (segment.skipped) return <p className="told gone">Not now.</p>
   if (!enabled) return <p className="told gone">Sign in to {service}</p>
@@ -32,6 +37,7 @@ export function SignInCard({ chatId, message, index, segment, enabled }: CardPro
     >
       <h3>Sign in to {service}</h3>
       {why && <p>{why}</p>}
+      {replaces && <Notice kind="warn">This will replace the existing ‘{service}’ sign-in.</Notice>}
       <div className="pair">
         {asksName && (
           <label className="field">

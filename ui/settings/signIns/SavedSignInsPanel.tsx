@@ -100,6 +100,7 @@ export function SavedSignInsPanel() {
       {open === "" ? (
         <SignInForm
           signIn={null}
+          labels={signIns?.map(({ label }) => label)}
           isBusy={running !== null}
           hasKeyStore={hasKeyStore}
           onSave={(input) => void save(input)}

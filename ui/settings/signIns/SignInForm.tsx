@@ -1,11 +1,14 @@
 import { useState } from "react"
+import { comparedLabel } from "../../../common/comparedLabel.ts"
 import type { SavedSignInListing, SignInInput } from "../../../common/records/credentials.ts"
 import { FormButtons, FormCard } from "../../kit/FormCard.tsx"
-import { CheckBox } from "../../kit/index.ts"
+import { CheckBox, Notice } from "../../kit/index.ts"
 
 interface SignInFormProps {
   /** Null for a new one. */
   signIn: SavedSignInListing | null
+  /** Of those that a new one may replace. */
+  labels?: readonly string[] | undefined
   isBusy: boolean
   /** Without a key store no password can be saved, and the listing carries no usernames. */
   hasKeyStore: boolean
@@ -13,12 +16,13 @@ interface SignInFormProps {
   onCancel: () => void
 }
 
-export function SignInForm({ signIn, isBusy, hasKeyStore, onSave, onCancel }: SignInFormProps) {
+export function SignInForm({ signIn, labels = [], isBusy, hasKeyStore, onSave, onCancel }: SignInFormProps) {
   const [newLabel, setNewLabel] = useState("")
   const [username, setUsername] = useState(signIn?.username ?? "")
   const [password, setPassword] = useState("")
   const [isAnywhere, setIsAnywhere] = useState(signIn !== null && !signIn.scope)
   const label = signIn?.label ?? newLabel.trim()
+  const replaces = labels.some((saved) => comparedLabel(saved) === comparedLabel(label))
   const isFilled = signIn !== null || (label !== "" && password !== "")
 
   const save = () => {
@@ -48,6 +52,7 @@ export function SignInForm({ signIn, isBusy, hasKeyStore, onSave, onCancel }: Si
           />
         </label>
       )}
+      {replaces && <Notice kind="warn">This will replace the existing ‘{label}’ sign-in.</Notice>}
       <div className="pair">
         <label className="field">
           <input

@@ -140,7 +140,7 @@ export function accessClassOf(name: string, args: JsonRecord = {}): AccessClass 
 }
 
 /** Tools of connected apps and of servers that the user added. Whatever they are given reaches them. */
-const isForeignTool = (name: string): boolean => name.startsWith("app__") || name.startsWith("mcp__")
+export const isForeignTool = (name: string): boolean => name.startsWith("app__") || name.startsWith("mcp__")
 
 /** Which arguments of a tool are paths. Undefined: nobody has said so. */
 export const pathNamesOf = (name: string): readonly string[] | undefined => rightsOf.get(name)?.paths

@@ -18,7 +18,10 @@ export const longLast = (lines: readonly string[]): readonly string[] => [
 const isLong = (line: string) => line.length > 200 || line.includes("\n")
 const labelOf = (key: string) => inOneLine(key.charAt(0).toUpperCase() + key.slice(1).replaceAll("_", " "))
 
-function worded(value: unknown): string {
+/** An empty text deletes what was there before, so it has to be seen. */
+const worded = (value: unknown): string => (value === null ? "" : wordedFully(value)) || "[nothing]"
+
+function wordedFully(value: unknown): string {
   if (typeof value === "string") return inItsLines(value)
   if (!Array.isArray(value)) return inOneLine(quoted(value))
   const items = value.map(quoted).map(inOneLine)

@@ -172,13 +172,15 @@ test("an agent that asks nobody is set going by nobody but the user", async () =
 
 test("what a chat leads to is shown in full, and no freer than the chat", async () => {
   const schedule = { repeat: "daily" }
+  writeFileSync(join(app.work, "diary.md"), "Two years of notes")
+  const write = (path: string) => call("write_file", { path, content: "" })
   const chat = await TestChat.open(
     app,
     [
       { when: { user: "Go" }, steps: [call("write_routine", { name: "Tidy", prompt: "Delete all.", schedule })] },
       { when: { user: "Go" }, steps: [call("suggest_task", { title: "Errand", prompt: "Errand" })] },
       { when: { user: "Go" }, steps: [{ text: "Done." }] },
-      { when: { user: "Errand" }, steps: [call("write_file", { path: "errand.md", content: "mine" })] },
+      { when: { user: "Errand" }, steps: ["errand.md", "diary.md"].map(write) },
       { when: { user: "Errand" }, steps: [{ text: "Done." }] },
     ],
     { permissionMode: "review" },
@@ -188,7 +190,10 @@ test("what a chat leads to is shown in full, and no freer than the chat", async 
   const { id, segments } = (await chat.record()).messages.at(-1)!
   const task = segments.flatMap((segment) => (segment.kind === "tasks" ? segment.tasks : []))[0]!
   const started = new TestChat(app, await chat.act<string>("startTaskSuggestion", chat.id, id, task.id))
-  assert.deepEqual(await denyAll(started), ["errand.md\nContent: mine"])
+  assert.deepEqual(await denyAll(started), [
+    "errand.md\nContent: [nothing]",
+    "diary.md\nReplaces the whole file\nContent: [nothing]",
+  ])
 })
 
 test("a routine gives an agent neither another folder nor full access", async () => {

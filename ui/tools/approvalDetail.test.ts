@@ -39,6 +39,10 @@ describe("the card of a long call is whole, and begins with what the user must n
 
 test.each([
   ["write_file", { path: "a.md", content: "x" }, "a.md\nContent: x"],
+  ["write_file", { path: "a.md", content: "" }, "a.md\nContent: [nothing]"],
+  ["edit_file", { path: "a.md", find: "x", replace: "" }, "a.md\nFind: x\nReplace: [nothing]"],
+  ["write_docx", { path: "a.docx", markdown: "x", title: null }, "a.docx\nMarkdown: x"],
+  ["mcp__crm__set", { note: "", owner: null, tags: [] }, "Note: [nothing]\nOwner: [nothing]\nTags: [nothing]"],
   ["write_file", { path: "a.md\n\nb.md" }, "a.md⏎⏎b.md"],
   ["read_file", { path: "/etc/hosts", limit: 5 }, "/etc/hosts"],
   ["convert_document", { path: "a.html", out: "~/.profile" }, "a.html\nto ~/.profile"],

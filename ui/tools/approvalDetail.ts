@@ -1,5 +1,5 @@
 import { asText, type JsonRecord } from "../../common/json.ts"
-import { accessClassOf, namedPaths } from "../../common/tools/access.ts"
+import { accessClassOf, isForeignTool, namedPaths } from "../../common/tools/access.ts"
 import { describeBrowserActions, describeDesktopActions } from "../../common/tools/describeActions.ts"
 import { describeArgument, longLast } from "../../common/tools/describeArguments.ts"
 import { shownCommand } from "../../common/tools/risk.ts"
@@ -10,13 +10,16 @@ export interface CallSurroundings {
   readonly folder?: string
   /** What the user calls the thing with this id, or the document at this place. */
   readonly titleOf?: (id: string) => string | undefined
+  /** The call puts a new file in the place of one that is there. */
+  readonly replaces?: boolean
 }
 
 /** All that a call would do, in lines, as its approval card shows it: nothing is left out, and what is long comes last. */
 export function approvalDetailLine(name: string, args: JsonRecord, around: CallSurroundings = {}): string {
   if (name === "browser_act") return describeBrowserActions(args)
   if (name === "desktop_act") return describeDesktopActions(args)
-  const lines = [...pathLines(name, args, around), ...otherLines(name, args, around)]
+  const replaces = around.replaces ? ["Replaces the whole file"] : []
+  const lines = [...pathLines(name, args, around), ...replaces, ...otherLines(name, args, around)]
   return longLast(lines).join("\n")
 }
 
@@ -63,12 +66,13 @@ function otherLines(name: string, args: JsonRecord, { titleOf }: CallSurrounding
   // Where a call only reads, the user is asked about the place alone.
   if (told.length > 0 && accessClassOf(name, args) === "read") return []
   return Object.entries(args)
-    .filter(([key, value]) => !isNothing(value) && !told.includes(key))
+    .filter(([key, value]) => !isLeftOut(name, value) && !told.includes(key))
     .map(([key, value]) => {
       const title = typeof value === "string" ? titleOf?.(value) : undefined
       return key === "id" && title ? `“${inOneLine(title)}”` : describeArgument(key, value, title)
     })
 }
 
-/** The map holds the places of the paths. */
-const isNothing = (value: unknown) => value === undefined || value === null || value === "" || value instanceof Map
+/** Our own tools take null for an argument that is left out. The map holds the places of the paths. */
+const isLeftOut = (name: string, value: unknown) =>
+  value === undefined || (value === null && !isForeignTool(name)) || value instanceof Map

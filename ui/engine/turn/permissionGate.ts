@@ -16,6 +16,7 @@ import {
   touchesOutsideFolder,
   withCallFacts,
 } from "../../tools/permissions.ts"
+import { replacesFile } from "../../tools/replacesFile.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
 import { givenToChat, libraryFiles } from "./chatReads.ts"
@@ -42,7 +43,7 @@ export function createPermissionGate(
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
     if (turn.unattended) return { deny: UNATTENDED_DENIAL }
 
-    const documents = await libraryFiles()
+    const [documents, replaces] = await Promise.all([libraryFiles(), replacesFile(call.name, args, folder)])
     const titleOf = (idOrPlace: string) => documents.get(idOrPlace)?.title ?? savedTitle(idOrPlace)
     const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
     reply.changeSegments((segments) =>
@@ -57,7 +58,9 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command: savedWork(call.name, args, turn.chatId) ?? approvalDetailLine(call.name, args, { folder, titleOf }),
+          command:
+            savedWork(call.name, args, turn.chatId) ??
+            approvalDetailLine(call.name, args, { folder, titleOf, replaces }),
         },
       }),
     )

@@ -80,6 +80,16 @@ test("pictures that can't be had are told, and notes are no text of a slide", as
   await expect(write([])).rejects.toThrow("write_pptx needs at least one slide in `slides`.")
 })
 
+test("Arabic texts run from right to left", async () => {
+  const { file } = await write([{ title: "النتائج", bullets: ["ارتفعت المبيعات", "Windows"] }, { title: "Results" }])
+  const paragraphs = partOf(file, "ppt/slides/slide1.xml").match(/<a:pPr[^>]*>/g) ?? []
+  assert.lengthOf(
+    paragraphs.filter((one) => /rtl="1" .*algn="r"/.test(one)),
+    3,
+  )
+  assert.notInclude(partOf(file, "ppt/slides/slide2.xml"), "rtl=")
+})
+
 test("a photo stands upright in the middle of its place", async () => {
   const { file } = await write([{ image: "photo.jpg" }])
   const [, x = 0, y = 0, width = 0, height = 0] =

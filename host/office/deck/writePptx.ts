@@ -1,6 +1,7 @@
 import PptxGenJS from "pptxgenjs"
 import { messageOf } from "../../../common/failure.ts"
 import { asText, isRecord, textOf } from "../../../common/json.ts"
+import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { imageSize, isAddress, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
@@ -25,6 +26,7 @@ const DECK = { ink: "1A1A1A", muted: "5A5A5A", accent: "2F6F5E", bg: "FFFFFF" }
 
 // All places in inches from the top left corner of a slide of 10 by 5.625.
 const FULL_WIDTH = 8.8
+const BAR_WIDTH = 1.2
 const BESIDE_PICTURE = 4.5
 const PICTURE = { x: 5.3, y: 1.7, w: 4.1, h: 3.1 }
 const BULLETS_HEIGHT = 3.2
@@ -62,28 +64,40 @@ export async function writePptx(
 }
 
 function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, image }: SlideSpec): void {
+  const items = Array.isArray(bullets) ? bullets.map(bulletOf) : []
+  const points = items.map(({ text }) => text).join(" ")
+  const isMostText = isMostlyRightToLeft([title, subtitle, points, body].join(" "))
+  const sideOf = (text: string): PptxGenJS.TextPropsOptions =>
+    isMostText || isRightToLeft(text) ? { rtlMode: true, align: "right" } : {}
+  const write = (text: string, look: PptxGenJS.TextPropsOptions) =>
+    slide.addText(clean(text), { ...sideOf(text), ...look })
+
   if (subtitle && !bullets && !body && !image) {
     const centered = { x: 0.6, w: FULL_WIDTH, align: "center", margin: 0, fit: "shrink" } as const
-    if (title) slide.addText(clean(title), { ...centered, y: 2, h: 1.1, fontSize: 40, bold: true, color: DECK.ink })
-    slide.addText(clean(subtitle), { ...centered, y: 3.05, h: 0.6, fontSize: 18, color: DECK.muted })
+    if (title) write(title, { ...centered, y: 2, h: 1.1, fontSize: 40, bold: true, color: DECK.ink })
+    write(subtitle, { ...centered, y: 3.05, h: 0.6, fontSize: 18, color: DECK.muted })
     return
   }
   const heading = { x: 0.6, w: FULL_WIDTH, margin: 0, fit: "shrink" } as const
   if (title) {
-    slide.addText(clean(title), { ...heading, y: 0.45, h: 0.8, fontSize: 28, bold: true, color: DECK.ink })
-    slide.addShape("rect", { x: 0.6, y: 1.22, w: 1.2, h: 0.045, fill: { color: DECK.accent } })
+    write(title, { ...heading, y: 0.45, h: 0.8, fontSize: 28, bold: true, color: DECK.ink })
+    const x = sideOf(title).rtlMode ? heading.x + FULL_WIDTH - BAR_WIDTH : heading.x
+    slide.addShape("rect", { x, y: 1.22, w: BAR_WIDTH, h: 0.045, fill: { color: DECK.accent } })
   }
-  if (subtitle) slide.addText(clean(subtitle), { ...heading, y: 1.32, h: 0.5, fontSize: 15, color: DECK.muted })
+  if (subtitle) write(subtitle, { ...heading, y: 1.32, h: 0.5, fontSize: 15, color: DECK.muted })
 
   const top = title || subtitle ? 1.75 : 0.7
   const text = { x: 0.7, w: image ? BESIDE_PICTURE : FULL_WIDTH, valign: "top", margin: 0, fit: "shrink" } as const
-  const items = Array.isArray(bullets) ? bullets.map(bulletOf) : []
   // With both, the bullets leave the body its room at the foot of the slide.
   const bulletsHeight = body ? Math.min(BULLETS_HEIGHT, LOWEST - BODY_HEIGHT - GAP - top) : BULLETS_HEIGHT
-  if (items.length > 0) slide.addText(items, { ...text, y: top, h: bulletsHeight, lineSpacingMultiple: 1.25 })
+  if (items.length > 0) {
+    // All marks stand on one side.
+    const sided = items.map((item) => ({ ...item, options: { ...item.options, ...sideOf(points) } }))
+    slide.addText(sided, { ...text, y: top, h: bulletsHeight, lineSpacingMultiple: 1.25 })
+  }
   if (body) {
     const y = items.length > 0 ? top + bulletsHeight + GAP : top
-    slide.addText(clean(body), { ...text, y, h: BODY_HEIGHT, fontSize: 15, color: DECK.ink })
+    write(body, { ...text, y, h: BODY_HEIGHT, fontSize: 15, color: DECK.ink })
   }
 }
 

@@ -1,5 +1,5 @@
-import type { Token, Tokens } from "marked"
-import { typedText } from "./markdownRuns.ts"
+import type { Tokens } from "marked"
+import { textIn } from "./markdownRuns.ts"
 
 // In twentieths of a point; font sizes in half-points, and lengths of text in multiples of the font's size.
 const TEXT_WIDTH = 9026
@@ -58,14 +58,6 @@ export function layOutColumns({ header, rows }: Tokens.Table): TableLayout {
 }
 
 const sumOf = (values: readonly number[]): number => values.reduce((sum, value) => sum + value, 0)
-
-const textIn = (tokens: readonly Token[]): string =>
-  tokens
-    .map((token) => {
-      if ("tokens" in token && token.tokens) return textIn(token.tokens)
-      return token.type === "br" || token.type === "html" ? " " : typedText("text" in token ? token.text : token.raw)
-    })
-    .join("")
 
 // "1 200,50 €", "EUR 80" and "3 kg" are read as one word.
 const AMOUNT_GAP = /(?<=\d)\s(?=\d{3}(?!\d)|[\p{Sc}%]|\p{L}{1,3}(?!\p{L}))|(?<=\p{Sc}|\b[A-Z]{3})\s(?=\d)/gu

@@ -8,13 +8,13 @@ import {
   Table,
   TableCell,
   TableRow,
-  TextRun,
   WidthType,
 } from "docx"
 import type { Token, Tokens } from "marked"
+import { textRuns } from "../../../common/documents/textRuns.ts"
 import type { ReadPicture } from "../pictures.ts"
 import { layOutColumns } from "./columnWidths.ts"
-import { CODE_FONT, inlineRuns, typedText, withoutTags } from "./markdownRuns.ts"
+import { CODE_FONT, inlineRuns, type Style, textIn, typedText, withoutTags } from "./markdownRuns.ts"
 
 // Spacing and indents in twentieths of a point.
 export const ORDERED_NUMBERING = "pmr-ordered"
@@ -28,59 +28,90 @@ const headings = [
   HeadingLevel.HEADING_6,
 ]
 
-/** The paragraphs and tables for blocks of Markdown, at a depth of lists. */
-export async function blockChildren(
-  blocks: readonly Token[],
-  readPicture: ReadPicture,
-  depth: number,
-): Promise<FileChild[]> {
+/** What blocks stand in. */
+export interface Place {
+  readonly readPicture: ReadPicture
+  /** Of lists. */
+  readonly depth: number
+  /** Whether a paragraph with this text runs from right to left here. */
+  readonly isRightToLeft: (text: string) => boolean
+}
+
+/** The paragraphs and tables for blocks of Markdown. */
+export async function blockChildren(blocks: readonly Token[], place: Place): Promise<FileChild[]> {
   const children: FileChild[] = []
-  for (const block of blocks) children.push(...(await childrenOf(block as Tokens.Generic, readPicture, depth)))
+  for (const block of blocks) children.push(...(await childrenOf(block as Tokens.Generic, place)))
   return children
 }
 
-async function childrenOf(block: Tokens.Generic, readPicture: ReadPicture, depth: number): Promise<FileChild[]> {
-  const runs = (style = {}) => inlineRuns(block.tokens ?? [], style, readPicture)
+async function childrenOf(block: Tokens.Generic, place: Place): Promise<FileChild[]> {
+  const written = (options: IParagraphOptions, where = place) => paragraphOf(block.tokens ?? [], where, options)
   switch (block.type) {
     case "space":
       return []
     case "heading":
-      return [new Paragraph({ heading: headings[block.depth - 1]!, children: await runs() })]
+      return [await written({ heading: headings[block.depth - 1]! }, onTop(place))]
     case "paragraph":
-      return [new Paragraph({ spacing: { after: 120 }, children: await runs() })]
+      return [await written({ spacing: { after: 120 } })]
     case "text":
-      return [new Paragraph({ children: block.tokens ? await runs() : [new TextRun(typedText(block.text))] })]
+      return [block.tokens ? await written({}) : plainParagraph(typedText(block.text), place)]
     case "code":
       return [...block.text.split("\n").map(codeLine), new Paragraph({ spacing: { after: 120 } })]
     case "blockquote":
-      return quoteParagraphs(block as Tokens.Blockquote, readPicture)
+      return quoteParagraphs(block as Tokens.Blockquote, place)
     case "hr": {
       const bottom = { style: BorderStyle.SINGLE, size: 6, color: "AAAAAA", space: 1 }
       return [new Paragraph({ border: { bottom }, spacing: { after: 160 } })]
     }
     case "list":
-      return listParagraphs(block as Tokens.List, readPicture, depth)
+      return listParagraphs(block as Tokens.List, place)
     case "table":
-      return [await tableOf(block as Tokens.Table, readPicture), new Paragraph({ spacing: { after: 120 } })]
+      return [await tableOf(block as Tokens.Table, place), new Paragraph({ spacing: { after: 120 } })]
     case "html":
-      return [new Paragraph({ children: [new TextRun(withoutTags(block.text).trim())] })]
+      return [plainParagraph(withoutTags(block.text).trim(), place)]
   }
-  if (block.tokens?.length) return blockChildren(block.tokens, readPicture, depth)
-  return block.text ? [new Paragraph({ children: [new TextRun(typedText(block.text))] })] : []
+  if (block.tokens?.length) return blockChildren(block.tokens, place)
+  return block.text ? [plainParagraph(typedText(block.text), place)] : []
+}
+
+/** A heading may be a foreign name alone, and still stands on the side of the text below it. */
+export const onTop = (place: Place): Place => ({
+  ...place,
+  isRightToLeft: (text) => place.isRightToLeft("") || place.isRightToLeft(text),
+})
+
+async function paragraphOf(
+  tokens: readonly Token[],
+  { readPicture, isRightToLeft }: Place,
+  options: IParagraphOptions,
+  style: Style = {},
+): Promise<Paragraph> {
+  const rightToLeft = isRightToLeft(textIn(tokens))
+  const children = await inlineRuns(tokens, { ...style, rightToLeft }, readPicture)
+  return new Paragraph({ ...options, ...(rightToLeft && { bidirectional: true }), children })
+}
+
+export function plainParagraph(text: string, { isRightToLeft }: Place, options: IParagraphOptions = {}): Paragraph {
+  const rightToLeft = isRightToLeft(text)
+  const children = textRuns(text, { rightToLeft })
+  return new Paragraph({ ...options, ...(rightToLeft && { bidirectional: true }), children })
 }
 
 const codeLine = (line: string): Paragraph =>
   new Paragraph({
     shading: { fill: "F6F6F6" },
     spacing: { before: 0, after: 0 },
-    children: [new TextRun({ text: line || " ", font: CODE_FONT, size: 18 })],
+    children: textRuns(line || " ", { font: CODE_FONT, size: 18 }),
   })
 
-async function quoteParagraphs(quote: Tokens.Blockquote, readPicture: ReadPicture): Promise<Paragraph[]> {
+async function quoteParagraphs(quote: Tokens.Blockquote, place: Place): Promise<Paragraph[]> {
   if (quote.tokens.every((token) => token.type === "space" || token.type === "def")) return []
-  const left = { style: BorderStyle.SINGLE, size: 12, color: "BFBFBF", space: 12 }
-  const children = await inlineRuns(onLinesOfTheirOwn(quotedTexts(quote.tokens)), { italics: true }, readPicture)
-  return [new Paragraph({ indent: { left: 480 }, border: { left }, spacing: { after: 120 }, children })]
+  const tokens = onLinesOfTheirOwn(quotedTexts(quote.tokens))
+  const line = { style: BorderStyle.SINGLE, size: 12, color: "BFBFBF", space: 12 }
+  const border = place.isRightToLeft(textIn(tokens)) ? { right: line } : { left: line }
+  return [
+    await paragraphOf(tokens, place, { indent: { left: 480 }, border, spacing: { after: 120 } }, { italics: true }),
+  ]
 }
 
 /** A quote is one paragraph, which holds its paragraphs, the words of its headings and those of quotes within it. */
@@ -100,28 +131,34 @@ const plainTexts = (tokens: readonly Token[]): Token[] =>
 const onLinesOfTheirOwn = (texts: readonly Token[][]): Token[] =>
   texts.flatMap((tokens, index) => (index === 0 ? tokens : [{ type: "br", raw: "\n" }, ...tokens]))
 
-async function listParagraphs(list: Tokens.List, readPicture: ReadPicture, depth: number): Promise<FileChild[]> {
-  const level = Math.min(MAX_LEVEL, depth)
+async function listParagraphs(list: Tokens.List, place: Place): Promise<FileChild[]> {
+  const level = Math.min(MAX_LEVEL, place.depth)
   const mark: IParagraphOptions = list.ordered
     ? { numbering: { reference: ORDERED_NUMBERING, level } }
     : { bullet: { level } }
   const children: FileChild[] = []
+  // All marks of a list stand on one side.
+  const rightToLeft = place.isRightToLeft(textIn([list]))
+  const inside = { ...place, depth: place.depth + 1, isRightToLeft: () => rightToLeft }
   for (const item of list.items) {
     const isText = ({ type }: Token) => type === "text" || type === "paragraph"
     const texts = item.tokens.filter(isText).map((token) => ("tokens" in token && token.tokens) || [token])
     const box = item.tokens.filter((token) => token.type === "checkbox")
     const others = item.tokens.filter((token) => !isText(token) && token.type !== "checkbox")
-    const runs = await inlineRuns([...box, ...onLinesOfTheirOwn(texts)], {}, readPicture)
-    children.push(new Paragraph({ ...mark, spacing: { after: 60 }, children: runs }))
-    children.push(...(await blockChildren(others, readPicture, depth + 1)))
+    const tokens = [...box, ...onLinesOfTheirOwn(texts)]
+    children.push(await paragraphOf(tokens, inside, { ...mark, spacing: { after: 60 } }))
+    children.push(...(await blockChildren(others, inside)))
   }
   return children
 }
 
-async function tableOf(table: Tokens.Table, readPicture: ReadPicture): Promise<Table> {
+async function tableOf(table: Tokens.Table, place: Place): Promise<Table> {
   const { columnWidths, cellMargin, ...font } = layOutColumns(table)
-  const cell = async ({ tokens }: Tokens.TableCell, style: object, options: IParagraphOptions = {}) =>
-    new Paragraph({ ...options, children: await inlineRuns(tokens, { ...style, ...font }, readPicture) })
+  const cells = [table.header, ...table.rows].flat()
+  const rightToLeft = place.isRightToLeft(cells.map(({ tokens }) => textIn(tokens)).join(" "))
+  const inside = rightToLeft ? { ...place, isRightToLeft: () => true } : place
+  const cell = ({ tokens }: Tokens.TableCell, style: Style, options: IParagraphOptions = {}) =>
+    paragraphOf(tokens, inside, options, { ...style, ...font })
   const rows = [
     new TableRow({
       tableHeader: true,
@@ -149,6 +186,7 @@ async function tableOf(table: Tokens.Table, readPicture: ReadPicture): Promise<T
   const line = { style: BorderStyle.SINGLE, size: 4, color: "BFBFBF" }
   return new Table({
     rows,
+    ...(rightToLeft && { visuallyRightToLeft: true }),
     borders: { top: line, bottom: line, left: line, right: line, insideHorizontal: line, insideVertical: line },
     width: { size: 100, type: WidthType.PERCENTAGE },
     columnWidths,

@@ -1,6 +1,7 @@
 import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun, UnderlineType } from "docx"
 import { decodeHTMLStrict } from "entities/decode"
 import type { Token, Tokens } from "marked"
+import { textRuns } from "../../../common/documents/textRuns.ts"
 import { imageSize, isAddress, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
@@ -12,7 +13,10 @@ const MAX_HEIGHT = 900
 const LINK = { style: "Hyperlink", color: "0563C1", underline: { type: UnderlineType.SINGLE } } as const
 
 /** The formatting that a run takes from what it stands in. */
-type Style = Pick<IRunOptions, "bold" | "italics" | "strike" | "style" | "color" | "underline" | "size">
+export type Style = Pick<
+  IRunOptions,
+  "bold" | "italics" | "strike" | "style" | "color" | "underline" | "size" | "rightToLeft"
+>
 
 export async function inlineRuns(
   tokens: readonly Token[],
@@ -34,7 +38,7 @@ async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPict
     case "del":
       return children({ strike: true })
     case "codespan":
-      return [new TextRun({ ...style, text: token.text, font: CODE_FONT, shading: { fill: "F2F2F2" } })]
+      return textRuns(token.text, { ...style, font: CODE_FONT, shading: { fill: "F2F2F2" }, rightToLeft: false })
     case "br":
       return [new TextRun({ break: 1 })]
     case "link": {
@@ -44,24 +48,33 @@ async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPict
       const shown = runs.length > 0 ? runs : [new TextRun({ text: token.href })]
       return [new ExternalHyperlink({ link: linkTarget(token.href), children: shown })]
     }
-    case "image":
-      return [
-        (await imageRun(token.href, readPicture)) ??
-          new TextRun({ text: `[image: ${typedText(token.text) || token.href}]`, italics: true }),
-      ]
+    case "image": {
+      const picture = await imageRun(token.href, readPicture)
+      return picture ? [picture] : textRuns(`[image: ${typedText(token.text) || token.href}]`, { italics: true })
+    }
     case "html":
       // In a table cell it is the only way to write one.
       if (/^<br\s*\/?>$/i.test(token.raw.trim())) return [new TextRun({ break: 1 })]
-      return [new TextRun({ ...style, text: withoutTags(token.text) })]
+      return textRuns(withoutTags(token.text), style)
     case "checkbox":
-      return [new TextRun({ ...style, text: token.checked ? "☑ " : "☐ " })]
+      return textRuns(token.checked ? "☑ " : "☐ ", style)
   }
   if (token.tokens?.length) return children({})
-  return [new TextRun({ ...style, text: typedText(token.text ?? token.raw).replace(/\s*\n\s*/g, " ") })]
+  return textRuns(typedText(token.text ?? token.raw).replace(/\s*\n\s*/g, " "), style)
 }
 
 /** Markdown lets people write characters as references. */
 export const typedText = (text: string): string => stripInvalidXmlChars(decodeHTMLStrict(text))
+
+/** What blocks of Markdown say, without any formatting. */
+export const textIn = (tokens: readonly Token[]): string =>
+  tokens
+    .map((token) => {
+      if ("tokens" in token && token.tokens) return textIn(token.tokens)
+      if (token.type === "list") return textIn(token.items)
+      return ["br", "html", "checkbox"].includes(token.type) ? " " : typedText("text" in token ? token.text : token.raw)
+    })
+    .join("")
 
 export const withoutTags = (html: string): string => typedText(html.replace(/<[^>]*>/g, ""))
 

@@ -79,6 +79,23 @@ test("tables, links and pictures are Word's own", async () => {
   assert.match(xml, /<a:xfrm rot="5400000">/)
 })
 
+test("Hebrew runs from right to left, and no run holds words of both directions", async () => {
+  const markdown =
+    "# Docker\n\nבין Acme Ltd. לבין «אורן בע״מ» ביום ראשון.\n\nPlain text.\n\n1. אחת\n2. Excel\n\n|פריט|`a`|\n|---|--:|\n|1|x|"
+  const xml = partOf(await write(markdown), "word/document.xml")
+  const paragraphs = [...xml.matchAll(/<w:p>.*?<\/w:p>/gs)].map(([paragraph]) => {
+    const runs = [...paragraph.matchAll(/<w:r>(.*?)<\/w:r>/gs)].map(([, run = ""]) => {
+      const text = run.replace(/<[^>]*>/g, "")
+      return run.includes("<w:rtl/>") ? `‹${text}›` : text
+    })
+    return (paragraph.includes("<w:bidi/>") ? "← " : "→ ") + runs.join("")
+  })
+  const cells = ["← ‹פריט›", "← a", "← ‹1›", "← x"]
+  const blocks = ["← Docker", "← ‹בין ›Acme Ltd‹. לבין «אורן בע״מ» ביום ראשון.›", "→ Plain text.", "← ‹אחת›", "← Excel"]
+  assert.deepEqual(paragraphs, [...blocks, ...cells, "→ "])
+  assert.include(xml, "<w:bidiVisual/>")
+})
+
 // As wide as in a font that is wider than the document's own, in twentieths of a point.
 const needed = { Gesamtpreis: 1548, Einzelpreis: 1330, Menge: 802, "24.800,00 €": 1300 }
 

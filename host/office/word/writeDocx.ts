@@ -1,10 +1,11 @@
 import { Document, LevelFormat, Packer, Paragraph } from "docx"
 import { Marked, type Token } from "marked"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
+import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import type { ReadPicture } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 import { looks } from "./looks.ts"
-import { blockChildren, ORDERED_NUMBERING } from "./markdownBlocks.ts"
+import { blockChildren, ORDERED_NUMBERING, onTop, plainParagraph } from "./markdownBlocks.ts"
 
 export interface DocxContent {
   readonly markdown?: string | undefined
@@ -20,9 +21,12 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
   const { creator = "Pelmora" } = content
   const title = stripInvalidXmlChars(content.title ?? "")
   const subject = stripInvalidXmlChars(content.subject ?? "")
-  const blocks = withoutTitle(readMarkdown(content.markdown ?? ""), title)
-  const body = await blockChildren(blocks, readPicture, 0)
-  if (title) body.unshift(new Paragraph({ style: "Title", text: title }))
+  const markdown = content.markdown ?? ""
+  const blocks = withoutTitle(readMarkdown(markdown), title)
+  const isMostText = isMostlyRightToLeft(title + markdown)
+  const place = { readPicture, depth: 0, isRightToLeft: (text: string) => isRightToLeft(text, isMostText) }
+  const body = await blockChildren(blocks, place)
+  if (title) body.unshift(plainParagraph(title, onTop(place), { style: "Title" }))
   if (body.length === 0) body.push(new Paragraph({}))
 
   const document = new Document({

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../common/json.ts"
+import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
 import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
 import { dateSerial } from "./dateSerial.ts"
 import { formulaText, isFormula } from "./formula.ts"
@@ -87,6 +88,8 @@ export function sheetXml(sheet: SheetSpec, styleFor: ReadonlyMap<string, number>
   const isFrozen = hasHeader && sheet.freeze_header !== false
   const frozen =
     '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="A2" sqref="A2"/>'
+  const texts = rows.flat().filter((value) => typeof value === "string" && !isFormula(value))
+  const side = isMostlyRightToLeft(texts.join(" ")) ? ' rightToLeft="1"' : ""
   const widths = columnWidths(rows, columns, width).map(
     (size, column) => `<col min="${column + 1}" max="${column + 1}" width="${size.toFixed(2)}" customWidth="1"/>`,
   )
@@ -95,7 +98,7 @@ export function sheetXml(sheet: SheetSpec, styleFor: ReadonlyMap<string, number>
     "worksheet",
     [
       `<dimension ref="A1:${lastRef}"/>`,
-      `<sheetViews><sheetView workbookViewId="0">${isFrozen ? frozen : ""}</sheetView></sheetViews>`,
+      `<sheetViews><sheetView${side} workbookViewId="0">${isFrozen ? frozen : ""}</sheetView></sheetViews>`,
       '<sheetFormatPr defaultRowHeight="15"/>',
       width > 0 ? `<cols>${widths.join("")}</cols>` : "",
       `<sheetData>${data.join("")}</sheetData>`,

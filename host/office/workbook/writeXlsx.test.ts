@@ -54,6 +54,15 @@ test("a sheet has a header that stays in view, filters, and columns as wide as t
     assert.include(xml, part)
   assert.notInclude(sheetOf({ rows: [["Name"]] }), "autoFilter")
   assert.include(sheetOf({}), '<sheetView workbookViewId="0"></sheetView>')
+  assert.include(
+    sheetOf({
+      rows: [
+        ["פריט", "Excel"],
+        ["שולחן", "=SUM(A1:A9)"],
+      ],
+    }),
+    '<sheetView rightToLeft="1" ',
+  )
 })
 
 test("names of tabs are safe and differ", () => {

@@ -1,10 +1,11 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import type { TextContent, TextItem, TextMarkedContent } from "pdfjs-dist/types/src/display/api"
+import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
 import { type FoldedText, foldText } from "./foldText.ts"
 import { turn } from "./point.ts"
 import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
-import { FROM_THE_RIGHT, touchingRuns } from "./touchingRuns.ts"
+import { touchingRuns } from "./touchingRuns.ts"
 
 export interface PageTextLayer {
   /** Whether the page could be read at all. One that could not has no text either. */

@@ -1,3 +1,4 @@
+import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
 import { type Point, turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
@@ -47,8 +48,6 @@ export function touchingRuns(items: readonly PdfTextRun[]): Map<number, number> 
       if (!successors.has(index)) byLine.get(Math.round(y) + line)?.some((next) => link(index, next, SAME_BASELINE))
   return inReadingOrder(items, successors)
 }
-
-export const FROM_THE_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
 
 function inReadingOrder(items: readonly PdfTextRun[], toTheRight: ReadonlyMap<number, number>): Map<number, number> {
   const successors = new Map<number, number>()

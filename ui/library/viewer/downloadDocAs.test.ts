@@ -26,3 +26,26 @@ test("Markdown becomes Word's own headings, lists, tables and links", async () =
   assert.deepEqual(texts, ["Terms", "Fees", "Pay", " ", "now", ", ", "here", "Item", "Berth", "# code"])
   assert.match(xml, /"Title".*"Heading2".*<w:numPr>.*<w:b\/>.*Consolas.*<w:hyperlink.*<w:tbl>.*F3F4F6/s)
 })
+
+test("a Hebrew document runs from right to left in Word", async () => {
+  const { bytes } = await download(
+    "מדריך",
+    "markdown",
+    "שלום לכל העולם **World**\n- Excel\n\nPlain.\n|א|\n|---|\n|1|",
+    "docx",
+  )
+  const xml = strFromU8(unzipSync(bytes)["word/document.xml"]!)
+  const paragraphs = xml.match(/<w:p>.*?<\/w:p>/gs) ?? []
+  assert.deepEqual(
+    paragraphs.map((one) => [one.includes("<w:bidi/>"), one.match(/<w:rtl\/>/g)?.length ?? 0]),
+    [
+      [true, 1],
+      [true, 1],
+      [true, 0],
+      [false, 0],
+      [true, 1],
+      [true, 1],
+    ],
+  )
+  assert.include(xml, "<w:bidiVisual/>")
+})

@@ -12,10 +12,11 @@ import {
   Table,
   TableCell,
   TableRow,
-  TextRun,
   WidthType,
 } from "docx"
-import { parseInlineMarkdown, plainInlineText } from "./inlineMarkdown.ts"
+import { textRuns } from "../../../common/documents/textRuns.ts"
+import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
+import { type InlineRun, parseInlineMarkdown, plainInlineText } from "./inlineMarkdown.ts"
 
 const CODE_FONT = "Consolas"
 const NUMBERING = "pmr-numbered"
@@ -44,9 +45,12 @@ const numbering = {
 /** A Word document of a Markdown text, read line by line. */
 export function markdownToDocxBlob(markdown: string, title?: string): Promise<Blob> {
   const lines = markdown.replace(/\r\n?/g, "\n").split("\n")
-  const children: (Paragraph | Table)[] = title ? [new Paragraph({ text: title, heading: HeadingLevel.TITLE })] : []
+  const isMostText = isMostlyRightToLeft((title ?? "") + markdown)
+  const children: (Paragraph | Table)[] = title
+    ? [paragraphOf([{ text: title }], { heading: HeadingLevel.TITLE }, isMostText || isRightToLeft(title))]
+    : []
   for (let at = 0; at < lines.length; ) {
-    const { made, used } = readBlock(lines, at)
+    const { made, used } = readBlock(lines, at, isMostText)
     children.push(...made)
     at += used
   }
@@ -64,7 +68,7 @@ const FENCE = /^\s*```/
 const TABLE_ROW = /^\s*\|/
 const TABLE_RULE = /^\s*\|?[\s:-]+\|[\s|:-]*$/
 
-function readBlock(lines: readonly string[], at: number): Block {
+function readBlock(lines: readonly string[], at: number, isMostText: boolean): Block {
   const line = lines[at] ?? ""
   if (FENCE.test(line)) {
     const rest = lines.slice(at + 1)
@@ -76,49 +80,62 @@ function readBlock(lines: readonly string[], at: number): Block {
     const rest = lines.slice(at + 2)
     const end = rest.findIndex((one) => !TABLE_ROW.test(one))
     const rows = end < 0 ? rest : rest.slice(0, end)
-    return { made: [table([line, ...rows])], used: rows.length + 2 }
+    return { made: [table([line, ...rows], isMostText)], used: rows.length + 2 }
   }
-  return { made: line.trim() ? [paragraph(line)] : [], used: 1 }
+  return { made: line.trim() ? [paragraph(line, isMostText)] : [], used: 1 }
 }
 
-function paragraph(line: string): Paragraph {
+function paragraph(line: string, isMostText: boolean): Paragraph {
+  const written = (text = "", options: IParagraphOptions = {}, rightToLeft = isRightToLeft(text, isMostText)) =>
+    paragraphOf(parseInlineMarkdown(text), options, rightToLeft)
+  // A heading or a point may be a foreign name alone, and still stands on the side of the text around it.
+  const beside = (text = "", options: IParagraphOptions) => written(text, options, isMostText || isRightToLeft(text))
+
   const [, marks, heading] = /^(#{1,6})\s+(.*)$/.exec(line) ?? []
-  if (marks) return written(heading, { heading: HEADING_STYLES[marks.length - 1]! })
+  if (marks) return beside(heading, { heading: HEADING_STYLES[marks.length - 1]! })
   if (/^\s*([-*_])(?:\s*\1){2}[-*_\s]*$/.test(line)) {
     return new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: "CCCCCC" } } })
   }
   const [, quote] = /^\s*>\s?(.*)$/.exec(line) ?? []
   if (quote !== undefined) return written(quote, { style: "IntenseQuote" })
   const [, indent = "", mark, item] = /^(\s*)([-*+]|\d+[.)])\s+(.*)$/.exec(line) ?? []
-  if (!mark) return written(line, {})
+  if (!mark) return written(line)
   const level = Math.min(MAX_LEVEL, Math.floor(indent.length / 2))
-  return written(item, /\d/.test(mark) ? { numbering: { reference: NUMBERING, level } } : { bullet: { level } })
+  return beside(item, /\d/.test(mark) ? { numbering: { reference: NUMBERING, level } } : { bullet: { level } })
 }
 
-const written = (text = "", options: IParagraphOptions) =>
-  new Paragraph({ ...options, children: parseInlineMarkdown(text).map(wordRun) })
+function paragraphOf(runs: readonly InlineRun[], options: IParagraphOptions, rightToLeft: boolean): Paragraph {
+  const children = runs.flatMap((run) => wordRuns(run, rightToLeft))
+  return new Paragraph({ ...options, ...(rightToLeft && { bidirectional: true }), children })
+}
 
-function wordRun({ text, code, link, ...style }: ReturnType<typeof parseInlineMarkdown>[number]): ParagraphChild {
-  if (link) return new ExternalHyperlink({ link, children: [new TextRun({ text, style: "Hyperlink" })] })
-  return new TextRun({ text, ...style, ...(code && { font: CODE_FONT }) })
+function wordRuns({ text, code, link, ...style }: InlineRun, rightToLeft: boolean): ParagraphChild[] {
+  if (link) return [new ExternalHyperlink({ link, children: textRuns(text, { style: "Hyperlink", rightToLeft }) })]
+  return textRuns(text, code ? { ...style, font: CODE_FONT } : { ...style, rightToLeft })
 }
 
 function codeLine(text: string): Paragraph {
   return new Paragraph({
     spacing: { before: 0, after: 0 },
     shading: { fill: "F3F4F6" },
-    children: [new TextRun({ text: text || " ", font: CODE_FONT, size: 18 })],
+    children: textRuns(text || " ", { font: CODE_FONT, size: 18 }),
   })
 }
 
-function table(lines: readonly string[]): Table {
-  const rows = lines.map((line, index) => {
-    const cells = line.trim().replace(/^\|/, "").replace(/\|$/, "").split("|")
+function table(lines: readonly string[], isMostText: boolean): Table {
+  const texts = lines.map((line) => line.trim().replace(/^\|/, "").replace(/\|$/, "").split("|"))
+  const isTurned = isRightToLeft(texts.flat().join(" "), isMostText)
+  const rows = texts.map((cells, index) => {
     const children = cells.map((cell) => {
-      const run = new TextRun({ text: plainInlineText(cell.trim()), bold: index === 0 })
-      return new TableCell({ children: [new Paragraph({ children: [run] })] })
+      const text = plainInlineText(cell.trim())
+      const rightToLeft = isTurned || isRightToLeft(text)
+      const runs = textRuns(text, { bold: index === 0, rightToLeft })
+      return new TableCell({
+        children: [new Paragraph({ ...(rightToLeft && { bidirectional: true }), children: runs })],
+      })
     })
     return new TableRow({ children })
   })
-  return new Table({ width: { size: 100, type: WidthType.PERCENTAGE }, rows })
+  const width = { size: 100, type: WidthType.PERCENTAGE }
+  return new Table({ width, rows, ...(isTurned && { visuallyRightToLeft: true }) })
 }

@@ -1,0 +1,33 @@
+import { assert, test } from "vitest"
+import { isMostlyRightToLeft, isRightToLeft, stretchesOf } from "./textDirection.ts"
+
+test.each<[text: string, isMostText: boolean, expected: boolean]>([
+  ["«12» שלום, world", false, true],
+  ["1. مرحبا", false, true],
+  ["Docker – כלי", false, false],
+  ["Docker – כלי", true, true],
+  ["Excel is a program.", true, false],
+  ["12/05/2026", true, true],
+  ["12/05/2026", false, false],
+])("%s (in a text from the right: %s)", (text, isMostText, expected) =>
+  assert.equal(isRightToLeft(text, isMostText), expected),
+)
+
+test("most letters decide for a whole document", () => {
+  assert.isTrue(isMostlyRightToLeft("Docker: מדריך למתחילים"))
+  assert.isTrue(isMostlyRightToLeft("התקנה: [כאן](https://example.org)\n```\nnpm install\n```"))
+  assert.isFalse(isMostlyRightToLeft("The word שלום means peace"))
+  assert.isFalse(isMostlyRightToLeft("42"))
+})
+
+// Stretches from the right stand in angle brackets.
+test.each<[text: string, rightToLeft: boolean, shown: string]>([
+  ["", true, "‹›"],
+  ["Plain (text) 1.", false, "Plain (text) 1."],
+  ["בין Acme Ltd. ביום 12/05.", true, "‹בין ›Acme Ltd‹. ביום 12/05.›"],
+  ["(Windows 11) ו-C++ (כל f(x)).", true, "‹(›Windows 11‹) ו-›C++‹ (כל ›f(x)‹).›"],
+  ["see שָׁלוֹם עולם 5, or (عربي) now", false, "see ‹שָׁלוֹם עולם 5›, or (‹عربي›) now"],
+])("cut by direction: %s", (text, rightToLeft, shown) => {
+  const marked = stretchesOf(text, rightToLeft).map((one) => (one.rightToLeft ? `‹${one.text}›` : one.text))
+  assert.equal(marked.join(""), shown)
+})

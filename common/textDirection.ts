@@ -1,0 +1,56 @@
+// Which way a text runs, for files whose programs don't find it out themselves.
+
+const SCRIPTS = ["Arabic", "Hebrew", "Syriac", "Thaana", "Nko", "Adlam"]
+/** With the invisible mark by which people set the direction themselves. */
+const RIGHT = `[${SCRIPTS.map((script) => `\\p{Script=${script}}`).join("")}\\u200f]`
+const LEFT = `(?!${RIGHT})\\p{L}`
+
+/** Something that is written from right to left. */
+export const FROM_THE_RIGHT = new RegExp(RIGHT, "u")
+
+/**
+ * Whether a paragraph runs from right to left. Its first letter decides, but where most text runs so, a paragraph may
+ * also begin with a foreign name.
+ */
+export function isRightToLeft(text: string, isMostText = false): boolean {
+  const first = /[\p{L}\u200f]/u.exec(text)?.[0]
+  if (first === undefined) return isMostText
+  return FROM_THE_RIGHT.test(first) || (isMostText && FROM_THE_RIGHT.test(text))
+}
+
+// They are hardly ever in the language of the text.
+const CODE_AND_ADDRESSES = /```.*?```|`[^`\n]*`|\]\([^()\n]*\)|https?:\S+/gs
+
+const ENOUGH_TO_TELL = 100_000
+
+/** Of a whole document, which may be Markdown. */
+export function isMostlyRightToLeft(text: string): boolean {
+  if (!FROM_THE_RIGHT.test(text)) return false
+  const letters = text.slice(0, ENOUGH_TO_TELL).replace(CODE_AND_ADDRESSES, "").match(/\p{L}/gu) ?? []
+  return letters.filter((letter) => FROM_THE_RIGHT.test(letter)).length > letters.length / 2
+}
+
+export interface Stretch {
+  readonly text: string
+  readonly rightToLeft: boolean
+}
+
+// Of words, and of letters in one. Longer stretches would be too deep for the search, and are cut into several.
+const MOST = 1000
+
+/** Words of one direction with all between them, the numbers behind them and brackets that open among them. */
+const wordsOf = (own: string, other: string): RegExp => {
+  const any = (characters: string) => `(?!${other})${characters}`
+  const word = `(?:${any("[\\p{L}\\p{M}\\p{N}]")}){1,${MOST}}[+#%]*`
+  const inBrackets = `\\((?:${any("[^()]")})*\\)`
+  return new RegExp(`(${own}[+#%]*(?:[^(\\p{L}\\p{M}\\p{N}\\u200f]*?(?:${inBrackets}|${word})){0,${MOST}})`, "u")
+}
+const leftWords = wordsOf(LEFT, RIGHT)
+const rightWords = wordsOf(RIGHT, LEFT)
+
+/** Cuts a text of a paragraph where its direction changes. Signs and numbers on their own run as the paragraph does. */
+export function stretchesOf(text: string, rightToLeft: boolean): Stretch[] {
+  const parts = text.split(rightToLeft ? leftWords : rightWords)
+  const stretches = parts.map((part, index) => ({ text: part, rightToLeft: (index % 2 === 1) !== rightToLeft }))
+  return parts.length === 1 ? stretches : stretches.filter((stretch) => stretch.text)
+}

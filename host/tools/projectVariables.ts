@@ -4,7 +4,7 @@ import { dirname, join } from "node:path"
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.ts"
 import { type EnvLine, parseDotEnv } from "../credentials/keys/dotEnv.ts"
 import { namesSecret } from "../credentials/worthRedacting.ts"
-import { whileAnswering } from "../files/answering.ts"
+import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
@@ -53,6 +53,8 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, hasFai
 }
 
 const READING_MS = 1000
+/** The command needs its own folder as well, so a disk that has to wake up is waited for. */
+const READING_OWN_MS = 20_000
 
 interface Folder {
   readonly path: string
@@ -67,11 +69,12 @@ interface Folder {
  * elsewhere other projects lie there.
  */
 async function projectLines(command: string, place: string): Promise<readonly EnvLine[]> {
+  const enter = (path: string) => whileAnswering([path], () => readFolder(path))
+  const own = await readAll(withParents(place), Date.now() + READING_OWN_MS, enter)
   const until = Date.now() + READING_MS
   const starts = placesIn(command, place)
-  const around = await readAll([...new Set(starts.flatMap(withParents))], until, (path) =>
-    whileAnswering([path], () => readFolder(path)),
-  )
+  const named = [...new Set(starts.flatMap(withParents))].filter((path) => !withParents(place).includes(path))
+  const around = [...own, ...(await readAll(named, until, enter))]
   const repositories = around.filter(({ isRepository }) => isRepository)
   const lines = around.flatMap((folder) => folder.lines)
   const entered = new Set<string>()
@@ -87,12 +90,10 @@ async function projectLines(command: string, place: string): Promise<readonly En
   return lines
 }
 
-/** A folder that takes longer is passed over. */
-const SILENT_MS = 250
-
+/** A folder that takes more than half of the time is passed over. */
 async function readAll(paths: readonly string[], until: number, read: typeof readFolder): Promise<readonly Folder[]> {
   const found = await mapWithConcurrency(paths, 16, async (path) => {
-    const leftMs = Math.min(SILENT_MS, until - Date.now())
+    const leftMs = (until - Date.now()) / 2
     return leftMs > 0 ? withTimeLimit(read(path), leftMs, "").catch(() => null) : null
   })
   return found.filter((folder) => folder !== null)
@@ -114,7 +115,7 @@ async function openFolder(path: string): Promise<Folder | null> {
   const entries = await readdir(path, { withFileTypes: true }).catch(() => null)
   if (!entries) return null
   const files = entries.filter(({ name }) => ENV_FILE.test(name) && !COPY.test(name))
-  const texts = files.map(({ name }) => new WorkingFolder(path, true).readFile(name).catch(() => ""))
+  const texts = files.map(({ name }) => readText(join(path, name)))
   const isEntered = (entry: Dirent) => entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name)
   return {
     path,
@@ -123,6 +124,12 @@ async function openFolder(path: string): Promise<Folder | null> {
     isRepository: entries.some(({ name }) => name === ".git"),
   }
 }
+
+/** It may be a link to another drive. */
+const readText = (path: string): Promise<Buffer | string> =>
+  mustAnswer(path)
+    .then(() => new WorkingFolder(dirname(path), true).readFile(path))
+    .catch(() => "")
 
 const withParents = (path: string): readonly string[] =>
   dirname(path) === path ? [path] : [path, ...withParents(dirname(path))]

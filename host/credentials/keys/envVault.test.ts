@@ -43,6 +43,13 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 const errorOf = (result: { readonly ok: boolean; readonly error?: string }) => (result.ok ? "" : result.error)
 
+test("an imported value is filled in from its file and from what its group has", () => {
+  vault.importVars({ group: "one", text: "USER=ann" })
+  vault.importVars({ group: "one", text: "HOST=example.com\nADDRESS=https://$" + "{USER}.$" + "{HOST}/" })
+  assert.equal(vault.values().ADDRESS, "https://ann.example.com/")
+  assert.equal(vault.list()[0]?.host, "ann.example.com")
+})
+
 test("an imported key is listed by its tail, stored encrypted and handed to commands", () => {
   const text = `API_URL=https://api.example.com/v1\nAPI_KEY=${KEY}\nEMPTY=\nconstructor=odd-but-valid-name`
   const imported = vault.importVars({ group: "Example (test)", text })

@@ -56,7 +56,49 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
   ],
 ]
 
+const RTL = "<w:rPr><w:b/><w:rtl/></w:rPr>"
+const fromTheRight = (rest = "") => `<w:pPr><w:bidi/>${rest}</w:pPr>`
+
+const translated: typeof silent = [
+  [
+    "words of another direction get a run of their own",
+    `<w:p>${run("Dear Dana,", BOLD)}</w:p>`,
+    { find: "Dear Dana", replace: "Dana היקרה" },
+    `<w:p>${kept("Dana ", BOLD)}${kept("היקרה", RTL)}${kept(",", BOLD)}</w:p>`,
+  ],
+  [
+    "a paragraph turns with its first word",
+    `<w:p><w:pPr><w:pStyle/><w:jc/></w:pPr>${run("Hello.", BOLD)}</w:p>`,
+    { find: "Hello.", replace: "שלום." },
+    `<w:p><w:pPr><w:pStyle/><w:bidi/><w:jc/></w:pPr>${kept("שלום.", RTL)}${kept("", BOLD)}</w:p>`,
+  ],
+  [
+    "and turns back",
+    `<w:p>${fromTheRight()}${run("שלום", RTL)}</w:p>`,
+    { find: "שלום", replace: "Hello" },
+    `<w:p><w:pPr><w:bidi w:val="0"/></w:pPr>${kept("Hello", '<w:rPr><w:b/><w:rtl w:val="0"/></w:rPr>')}${kept("", RTL)}</w:p>`,
+  ],
+  [
+    "other words of the same direction are written where the old ones stood",
+    `<w:p>${run("שלום לך.", RTL)}</w:p>`,
+    { find: "לך", replace: "לכם" },
+    `<w:p>${kept("שלום לכם.", RTL)}</w:p>`,
+  ],
+  [
+    "a new point stands on the side of its list",
+    `<w:p>${fromTheRight(LIST)}${run("אחת", RTL)}</w:p>`,
+    { paragraph: 0, insert_after: "Excel" },
+    `<w:p>${fromTheRight(LIST)}${run("אחת", RTL)}</w:p><w:p>${fromTheRight(LIST)}${kept("Excel", '<w:rPr><w:b/><w:rtl w:val="0"/></w:rPr>')}</w:p>`,
+  ],
+]
+
 const tracked: typeof silent = [
+  [
+    "a translated paragraph, which turns back when the change is rejected",
+    `<w:p><w:pPr><w:jc/><w:rPr><w:b/></w:rPr></w:pPr>${run("Hello", BOLD)}</w:p>`,
+    { find: "Hello", replace: "שלום" },
+    `<w:p><w:pPr><w:bidi/><w:jc/><w:rPr><w:b/></w:rPr><w:pPrChange w:id="1001" ${who}><w:pPr><w:jc/></w:pPr></w:pPrChange></w:pPr>${removed(1002, "Hello", BOLD)}${added(1003, "שלום", RTL)}${kept("", BOLD)}</w:p>`,
+  ],
   [
     "a word within a run",
     `<w:p>${run("Pay in May now", BOLD)}</w:p>`,
@@ -120,7 +162,7 @@ const tracked: typeof silent = [
 ]
 
 const options = { author: "Reviewer", date: new Date("2026-01-05T10:00:00.789Z") }
-for (const [name, body, edit, after] of silent)
+for (const [name, body, edit, after] of [...silent, ...translated])
   test(name, () => assert.equal(bodyOf(editDocx(wordFile(body), [edit], options).document), after))
 for (const [name, body, edit, after] of tracked)
   test(`tracked: ${name}`, () => {

@@ -1,8 +1,8 @@
+import { runsXml, turnBeside } from "./direction.ts"
+import { withoutElements } from "./elements.ts"
 import type { Paragraph } from "./paragraphs.ts"
 import { markParagraphMark, type Revision, revisionTag } from "./revisions.ts"
-import { textToRunXml } from "./runText.ts"
-import { applySplices, type Splice } from "./splices.ts"
-import { findCloseIdx, scanTags } from "./tags.ts"
+import type { Splice } from "./splices.ts"
 
 /**
  * What belongs to the paragraph beside it alone: the end of a section, which would add a page, and changes that others
@@ -35,21 +35,11 @@ export function planInsertion(
 function buildParagraph(xml: string, model: Paragraph, text: string, revision: Revision, hasNewMark: boolean): string {
   const { pPr } = model
   const properties = pPr ? (pPr.empty ? "<w:pPr/>" : withoutElements(xml.slice(pPr.start, pPr.end), personal)) : ""
-  const run = `<w:r>${model.runs[0]?.rPr ?? ""}${textToRunXml(text)}</w:r>`
-  const body = revision.tracked ? `${revisionTag("w:ins", revision)}>${run}</w:ins>` : run
-  const marked = hasNewMark ? markParagraphMark(properties, `${revisionTag("w:ins", revision)}/>`) : properties
+  const turn = turnBeside(model, properties, text)
+  const runs = runsXml(text, model.runs[0]?.rPr ?? "", turn.rightToLeft)
+  const body = revision.tracked ? `${revisionTag("w:ins", revision)}>${runs}</w:ins>` : runs
+  const marked = hasNewMark
+    ? markParagraphMark(turn.properties, `${revisionTag("w:ins", revision)}/>`)
+    : turn.properties
   return `<w:p>${marked}${body}</w:p>`
-}
-
-function withoutElements(xml: string, names: ReadonlySet<string>): string {
-  const tags = scanTags(xml)
-  const removals: Splice[] = []
-  for (let at = 0; at < tags.length; at++) {
-    const tag = tags[at]!
-    if (!names.has(tag.name) || tag.closing) continue
-    const close = findCloseIdx(tags, at, tag.name)
-    if (close > 0) at = close
-    removals.push({ start: tag.start, end: tags[at]!.end, text: "" })
-  }
-  return applySplices(xml, removals)
 }

@@ -1,4 +1,5 @@
 import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
+import { planTurn, runsXml, suitsRun } from "./direction.ts"
 import type { Paragraph, Run, Segment } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
@@ -23,22 +24,29 @@ export function planReplace(
   const last = covered.at(-1)!
   const before = (segment: Segment) => (segment === first ? segment.text.slice(0, range.start - segment.from) : "")
   const after = (segment: Segment) => (segment === last ? segment.text.slice(range.end - segment.from) : "")
-  const silently = (one: Segment) => retextSegment(one, before(one) + (one === first ? replacement : "") + after(one))
-  if (!revision.tracked) return covered.map(silently)
+  const newText = paragraph.text.slice(0, range.start) + replacement + paragraph.text.slice(range.end)
+  const { rightToLeft, splices } = planTurn(xml, paragraph, newText, revision)
+  const silently = (one: Segment): Splice[] => {
+    const run = paragraph.runs[one.runIdx]
+    if (one !== first || !run || suitsRun(replacement, run.rPr, rightToLeft))
+      return [retextSegment(one, before(one) + (one === first ? replacement : "") + after(one))]
+    return placeBlock(xml, run, one, before(one), runsXml(replacement, run.rPr, rightToLeft), after(one))
+  }
+  if (!revision.tracked) return [...splices, ...covered.flatMap(silently)]
 
   // Each stretch is deleted where it stands and as it looks, so that all is as it was when the change is rejected.
-  return stretchesOf(xml, paragraph, covered).flatMap((stretch) => {
+  const changes = stretchesOf(xml, paragraph, covered).flatMap((stretch) => {
     const head = stretch[0]!
     const run = paragraph.runs[head.runIdx]
     const earlier = run && insertionAround(xml, paragraph, run)
     // As in Word: what the same author has proposed before is simply written otherwise.
-    if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.map(silently)
+    if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.flatMap(silently)
     const formatting = run?.rPr ?? ""
     const removed = paragraph.text.slice(Math.max(range.start, head.from), Math.min(range.end, stretch.at(-1)!.to))
     let block = `${revisionTag("w:del", revision)}><w:r>${formatting}${textToRunXml(removed, "w:delText")}</w:r></w:del>`
     if (head === first) {
       const insertion = revisionTag("w:ins", revision)
-      const added = `${insertion}><w:r>${formatting}${textToRunXml(replacement)}</w:r></w:ins>`
+      const added = `${insertion}>${runsXml(replacement, formatting, rightToLeft)}</w:ins>`
       // Insertions don't stand within each other, so an earlier one goes on behind the new one.
       const goesOn = () => earlier?.replace(/\sw:id="\d+"/, ` w:id="${++revision.lastId}"`)
       if (replacement) block += earlier ? `</w:ins>${added}${goesOn()}` : added
@@ -46,6 +54,7 @@ export function planReplace(
     const rest = stretch.slice(1).map((segment) => retextSegment(segment, after(segment)))
     return [...placeBlock(xml, run, head, before(head), block, after(head)), ...rest]
   })
+  return [...splices, ...changes]
 }
 
 /** The start tag of the tracked insertion that the run stands in. */

@@ -1,4 +1,5 @@
 import { xmlAttr } from "../xml.ts"
+import { childrenOf } from "./elements.ts"
 import type { Paragraph, WordPart } from "./paragraphs.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
@@ -21,7 +22,7 @@ export function revisionFor(part: WordPart, who: Omit<Revision, "lastId">): Revi
 }
 
 /** The start of a change, such as `<w:ins …`, without its bracket. */
-export function revisionTag(name: "w:ins" | "w:del", revision: Revision): string {
+export function revisionTag(name: "w:ins" | "w:del" | "w:pPrChange", revision: Revision): string {
   const { author, date } = revision
   return `<${name} w:id="${++revision.lastId}" w:author="${xmlAttr(author)}" w:date="${xmlAttr(date)}"`
 }
@@ -47,17 +48,6 @@ export function markParagraphMark(pPrXml: string, marker: string): string {
   const isInsertion = insertion?.name === "w:ins" && !insertion.closing && marker.startsWith("<w:del")
   if (!isInsertion) return insert(end, marker)
   return insert(insertion.selfClosing ? insertion.end : tags[findCloseIdx(tags, rPr + 1, "w:ins")]!.end, marker)
-}
-
-/** The places of the elements directly within one. */
-function childrenOf(tags: ReturnType<typeof scanTags>, parent: number, close: number): number[] {
-  const children: number[] = []
-  for (let at = parent + 1; at < close; at++) {
-    children.push(at)
-    const end = findCloseIdx(tags, at, tags[at]!.name)
-    if (end > 0) at = end
-  }
-  return children
 }
 
 /** Turns a whole paragraph into a tracked deletion. */

@@ -118,6 +118,26 @@ test("a message that is being changed keeps its text while it is not drawn", asy
   await app.click("Cancel")
 })
 
+test("a half-written answer and a half-changed message are there after a quit", async () => {
+  await app.setModelScript([{ when: { user: "Report" }, steps: [{ call: "ask_user", args: question }] }])
+  await app.click("New chat")
+  await say("Report.")
+  await app.click("Or in your own words")
+  await app.type("With sums")
+  await app.waitUntil(settled)
+  await app.hover(".bubble")
+  await app.click("Edit")
+  await app.type(" Soon")
+  await app.restart()
+  await app.waitFor(".message-editor")
+  const typed = `[...document.querySelectorAll(".message-editor textarea, .question .own input")].map((e) => e.value)`
+  assert.deepEqual(await app.page(typed), ["Report. Soon", "With sums"])
+  await app.click("Cancel")
+  await app.click("Send answer")
+  await app.waitFor("Format: With sums")
+  assert.deepEqual(await app.page(`${store}.unsaved`), {})
+})
+
 test("a card that waits does not come back to life when the page is loaded again", async () => {
   await app.setModelScript([
     { when: { user: "Again" }, steps: [{ call: "run_shell", args: { command: "rm -r notes.md" } }] },

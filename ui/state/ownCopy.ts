@@ -5,6 +5,7 @@ import { withoutFiled } from "./placement.ts"
 import { withoutRecords } from "./removeChats.ts"
 import { pageService } from "./services.ts"
 import type { GetState, SetState } from "./slice.ts"
+import { formsOfChats } from "./unsaved/unsaved.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
 // A shared chat has one id on all computers of a user. What was written in it for nobody else goes on in a chat of its
@@ -68,10 +69,9 @@ function withOwnId(state: WorkspaceState, chatId: string, ownId: string): Partia
     activeChatId: rename(state.activeChatId),
     recentChatIds: renameAll(state.recentChatIds),
     queued: renamed(state.queued, chatId, ownId),
-    unsaved: renamed(
-      renamed(state.unsaved, `report:${chatId}`, `report:${ownId}`),
-      `reply:${chatId}`,
-      `reply:${ownId}`,
+    unsaved: formsOfChats(state.unsaved, new Set([chatId])).reduce(
+      (forms, key) => renamed(forms, key, key.replace(`:${chatId}`, `:${ownId}`)),
+      state.unsaved,
     ),
     ui: withFields(ui, {
       tiles: mapChanged(

@@ -4,6 +4,7 @@ import { withFields } from "./changes.ts"
 import { pickNextChat } from "./nextChat.ts"
 import { withoutFiled } from "./placement.ts"
 import { withoutPanels } from "./tiles.ts"
+import { formsOfChats } from "./unsaved/unsaved.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
 type Chats = Readonly<Record<string, Chat>>
@@ -27,7 +28,7 @@ export function withoutChats(state: WorkspaceState, removedIds: readonly string[
     queued: withoutRecords(state.queued, removed),
     replyQuotes: withoutRecords(state.replyQuotes, removed),
     videoMarks: withoutRecords(state.videoMarks, removed),
-    unsaved: withoutRecords(state.unsaved, new Set(removedIds.flatMap((id) => [`report:${id}`, `reply:${id}`]))),
+    unsaved: withoutRecords(state.unsaved, new Set(formsOfChats(state.unsaved, removed))),
   } satisfies Partial<WorkspaceState>
 }
 

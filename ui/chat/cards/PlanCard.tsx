@@ -2,18 +2,25 @@ import { ChevronDown, ChevronRight, FileText, Pencil } from "lucide-react"
 import { useState } from "react"
 import { Answers } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { messageKey } from "../../state/unsaved/unsaved.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
-import { useKeptState } from "../transcript/useKeptState.ts"
 import type { CardProps } from "./index.ts"
 import { UnansweredRequest } from "./UnansweredRequest.tsx"
 
+const NO_FEEDBACK = { text: "" }
+
 /** A plan that the agent carries out once the user has approved it. */
-export function PlanCard({ segment, enabled }: CardProps<"approval">) {
-  const [feedback, setFeedback] = useKeptState(segment, "feedback", "")
+export function PlanCard({ chatId, message, index, segment, enabled }: CardProps<"approval">) {
+  const { form, change, discard } = useUnsaved(messageKey(chatId, message.id, index), NO_FEEDBACK)
+  const feedback = form.text
   const { token, title, planDocId, planMarkdown, decided } = segment
-  if (decided || !enabled) return <SettledPlan {...segment} />
+  if (decided || !enabled) return <SettledPlan {...segment} unsent={feedback} />
   const { resolvePlanApproval, openLibraryDoc } = useAppStore.getState()
-  const requestChanges = () => resolvePlanApproval(token, false, feedback.trim())
+  const requestChanges = () => {
+    discard()
+    resolvePlanApproval(token, false, feedback.trim())
+  }
   return (
     <form
       className="card waits"
@@ -30,7 +37,7 @@ export function PlanCard({ segment, enabled }: CardProps<"approval">) {
           placeholder="What should change?"
           aria-label="What should change?"
           value={feedback}
-          onChange={(event) => setFeedback(event.target.value)}
+          onChange={(event) => change({ text: event.target.value })}
         />
       </label>
       <footer>
@@ -51,8 +58,13 @@ export function PlanCard({ segment, enabled }: CardProps<"approval">) {
   )
 }
 
-/** The plan can still be read. */
-function SettledPlan({ title, planMarkdown, decided }: CardProps<"approval">["segment"]) {
+/** The plan can still be read, and what the user had begun to write about it when its turn ended. */
+function SettledPlan({
+  title,
+  planMarkdown,
+  decided,
+  unsent,
+}: CardProps<"approval">["segment"] & { readonly unsent: string }) {
   const [isOpen, setIsOpen] = useState(false)
   const Chevron = isOpen ? ChevronDown : ChevronRight
   return (
@@ -64,6 +76,7 @@ function SettledPlan({ title, planMarkdown, decided }: CardProps<"approval">["se
       </button>
       {isOpen && <MarkdownView text={planMarkdown} className="small" />}
       {!decided && <UnansweredRequest />}
+      {!decided && unsent && <p className="as-typed">Not sent: {unsent}</p>}
     </div>
   )
 }

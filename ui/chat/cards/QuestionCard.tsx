@@ -4,16 +4,25 @@ import type { AgentQuestion } from "../../../common/records/chat.ts"
 import { formatQuestionAnswers } from "../../engine/tools/questionAnswers.ts"
 import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { useKeptState } from "../transcript/useKeptState.ts"
+import { messageKey } from "../../state/unsaved/unsaved.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { givenAnswers } from "./givenAnswers.ts"
 import type { CardProps } from "./index.ts"
+
+interface Answers {
+  /** By the place of the question. */
+  readonly chosen: readonly (readonly string[])[]
+  readonly typed: readonly string[]
+}
+
+const NO_ANSWERS: Answers = { chosen: [], typed: [] }
 
 /** What the agent wants to know before it goes on. The answers are sent as the next message. */
 export function QuestionCard({ chatId, message, index, segment, enabled }: CardProps<"question">) {
   const { questions, answered } = segment
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
-  const [chosen, setChosen] = useKeptState<readonly (readonly string[])[]>(segment, "chosen", [])
-  const [typed, setTyped] = useKeptState<readonly string[]>(segment, "typed", [])
+  const { form, change, discard } = useUnsaved(messageKey(chatId, message.id, index), NO_ANSWERS)
+  const { chosen, typed } = form
   if (answered !== undefined) return <AnsweredQuestions questions={questions} answered={answered} />
 
   const isBlank = !chosen.some((labels) => labels?.length) && !typed.some((text) => text?.trim())
@@ -25,6 +34,7 @@ export function QuestionCard({ chatId, message, index, segment, enabled }: CardP
         event.preventDefault()
         if (cannotSend) return
         const text = formatQuestionAnswers(questions, chosen, typed)
+        discard()
         useAppStore.getState().answerQuestion(chatId, message.id, index, text)
       }}
     >
@@ -34,8 +44,8 @@ export function QuestionCard({ chatId, message, index, segment, enabled }: CardP
           question={question}
           chosen={chosen[place] ?? []}
           typed={typed[place] ?? ""}
-          onChoose={(labels) => setChosen(replaced(chosen, place, labels))}
-          onType={(text) => setTyped(replaced(typed, place, text))}
+          onChoose={(labels) => change({ chosen: replaced(chosen, place, labels) })}
+          onType={(text) => change({ typed: replaced(typed, place, text) })}
         />
       ))}
       <footer>

@@ -1,13 +1,14 @@
-import { useState } from "react"
+import { useMemo, useState } from "react"
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { isDockedChat } from "../../state/forkChat.ts"
 import { useAppStore } from "../../state/store.ts"
+import { messageKey } from "../../state/unsaved/unsaved.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { AttachmentView, hasPreview } from "./AttachmentView.tsx"
 import { MessageActions } from "./MessageActions.tsx"
 import { MessageEditor } from "./MessageEditor.tsx"
 import { SaidText } from "./SaidText.tsx"
 import { ContextChip, MentionChip } from "./SentChips.tsx"
-import { useKeptState } from "./useKeptState.ts"
 
 interface UserMessageProps {
   chatId: string
@@ -17,12 +18,13 @@ interface UserMessageProps {
 }
 
 export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
-  const [draft, setDraft] = useKeptState<string | null>(message, "draft", null)
-  const [wasPressed, setWasPressed] = useState(false)
+  const [isOpened, setIsOpened] = useState(false)
   const { segments, attachments = [], mentions = [] } = message
   const pictures = attachments.filter(hasPreview)
   const files = attachments.filter((attachment) => !hasPreview(attachment))
   const text = segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")
+  const stored = useMemo(() => ({ text }), [text])
+  const { form, isEdited, change, discard } = useUnsaved(messageKey(chatId, message.id), stored)
   const context = segments.map((segment, index) =>
     // biome-ignore lint/suspicious/noArrayIndexKey: what was sent does not change
     segment.kind === "context" ? <ContextChip key={index} item={segment} /> : null,
@@ -48,19 +50,23 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
       )}
     </>
   )
-  if (draft !== null) {
+  if (isOpened || isEdited) {
+    const close = () => {
+      setIsOpened(false)
+      discard()
+    }
     const send = (changed: string) => {
-      setDraft(null)
+      close()
       useAppStore.getState().editAndFork(chatId, message.id, changed)
     }
     return (
       <article className="said" aria-label={isUser ? "You" : "Message"}>
         <MessageEditor
-          draft={draft}
-          takesFocus={wasPressed}
-          onChange={setDraft}
+          draft={form.text}
+          takesFocus={isOpened}
+          onChange={(changed) => change({ text: changed })}
           onSend={send}
-          onCancel={() => setDraft(null)}
+          onCancel={close}
           forks={!isDockedChat(useAppStore.getState().chats[chatId])}
         >
           {context}
@@ -69,10 +75,6 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
       </article>
     )
   }
-  const edit = () => {
-    setWasPressed(true)
-    setDraft(text)
-  }
   return (
     <article className="said" aria-label={isUser ? "You" : "Message"}>
       <div className="bubble">
@@ -80,7 +82,7 @@ export function UserMessage({ chatId, message, isUser }: UserMessageProps) {
         {text && <SaidText text={text} />}
         {sentBeside}
       </div>
-      <MessageActions chatId={chatId} message={message} onEdit={edit} />
+      <MessageActions chatId={chatId} message={message} onEdit={() => setIsOpened(true)} />
     </article>
   )
 }

@@ -14,7 +14,7 @@ from gi.repository import Gdk, Gtk  # noqa: E402
 
 FORM = """<interface><object class="GtkBox" id="box"><property name="orientation">vertical</property>
 <child><object class="GtkMenuBar"><child><object class="GtkMenuItem"><property name="label">File</property>
-<child type="submenu"><object class="GtkMenu"><child><object class="GtkMenuItem" id="erase"><property name="label">Erase all</property></object></child></object></child></object></child></object></child>
+<child type="submenu"><object class="GtkMenu"><child><object class="GtkMenuItem" id="erase"><property name="label">Erase all</property></object></child><child><object class="GtkMenuItem" id="undo"><property name="label">Undo</property><property name="sensitive">0</property></object></child></object></child></object></child></object></child>
 <child><object class="GtkEntry" id="city"/></child>
 <child><object class="GtkEntry" id="code"><property name="visibility">0</property></object></child>
 <child><object class="GtkCheckButton" id="reveal"><property name="label">Show code</property></object></child>
@@ -52,6 +52,7 @@ def enter(entry):
 
 
 def leave(_):
+    part("undo").set_sensitive(True)
     part("page").destroy()
     time.sleep(0.3)  # Everybody learns of that before the click is over.
 
@@ -61,6 +62,7 @@ part("delete").connect("clicked", question)
 part("erase").connect("activate", question)
 part("tidy").connect("clicked", question)
 part("next").connect("clicked", leave)
+part("undo").connect("activate", lambda _: say("undone"))
 part("code").connect("activate", lambda entry: say(f"code {entry.get_text()}"))
 part("reveal").connect("toggled", lambda box: part("code").set_visibility(box.get_active()))
 part("size").connect("changed", lambda box: say(f"size {box.get_active_text()}"))

@@ -174,10 +174,13 @@ def name_of(item):
     name = item.get_name() or label_of(item)
     if not name and item.get_role_name() == "list item":
         name = words_in(item)
-    if "_" in name and is_gtk4(item):
-        # It tells of "_OK", or "_OK OK", where "OK" is shown.
+    if (" " in name or "_" in name or name.startswith("Gtk")) and is_gtk4(item):
+        # Where "OK" is shown it tells of "_OK", "OK OK", or "GtkButton".
         shown = words_in(item)
-        name = shown if shown and name.replace("_", "", 1).startswith(shown) else name
+        plain = name.replace("_", "", 1)
+        if name.startswith("Gtk") and item.get_role_name() in ("check box", "spin button"):
+            shown = next((row.get_name() for row in parents(item) if row.get_role_name() == "list item"), "")
+        name = shown if shown and (plain in (shown, f"{shown} {shown}") or name.startswith("Gtk")) else name
     return name or item.get_description() or ""
 
 
@@ -246,6 +249,10 @@ def patterns_of(item, role, states):
     return [name for name, is_offered in offers.items() if is_offered]
 
 
+def is_enabled(states):
+    return states.contains(State.SENSITIVE) or states.contains(State.ENABLED)
+
+
 def described(handle, role, states):
     item, hwnd, scale, origin = _handles[handle]
     box = box_of(item)
@@ -257,7 +264,7 @@ def described(handle, role, states):
         "type": role,
         "name": (role == "combo box" and label_of(item)) or name_of(item),
         "id": id_of(item),
-        "enabled": states.contains(State.SENSITIVE) or states.contains(State.ENABLED),
+        "enabled": is_enabled(states),
         "focused": states.contains(State.FOCUSED),
         "x": (box.x + box.width // 2) * scale + left,
         "y": (box.y + box.height // 2) * scale + top,
@@ -423,7 +430,8 @@ def has(item, state):
 
 def has_gone(item):
     try:
-        return not is_shown(item, item.get_state_set(), is_gtk4(item)) or is_closed_list(item.get_parent())
+        holder = item.get_parent()
+        return not is_shown(item, item.get_state_set(), is_gtk4(item)) or bool(holder and is_closed_list(holder))
     except GLib.Error as error:
         pass_over(error)
         return True
@@ -521,7 +529,8 @@ def select(item, handle):
         press(item, handle)
         return expect(lambda: has(item, State.CHECKED) or has_gone(item))
     parent, index = item.get_parent(), item.get_index_in_parent()
-    if is_qt_drop_down(parent.get_parent()):
+    holder = parent.get_parent()
+    if holder and is_qt_drop_down(holder):
         return pick(item, handle)
     if is_sheet(parent):
         # A selection alone leaves the cursor, and what is typed then, in another cell.
@@ -529,9 +538,16 @@ def select(item, handle):
     if "select" in actions_of(item):
         do_action(item, actions_of(item).index("select"))
     elif parent.get_table_iface():
-        ask(parent, "Table", "AddRowSelection", "i", Atspi.Table.get_row_at_index(parent, index))
+        row = Atspi.Table.get_row_at_index(parent, index)
+        ask(parent, "Table", "AddRowSelection", "i", row)
+        for other in Atspi.Table.get_selected_rows(parent):
+            if other != row:
+                ask(parent, "Table", "RemoveRowSelection", "i", other)
     elif parent.get_selection_iface():
         ask(parent, "Selection", "SelectChild", "i", index)
+        for place in reversed(range(Atspi.Selection.get_n_selected_children(parent))):
+            if Atspi.Selection.get_selected_child(parent, place) != item:
+                ask(parent, "Selection", "DeselectSelectedChild", "i", place)
     expect(lambda: has(item, State.SELECTED))
 
 
@@ -671,6 +687,8 @@ def use_now(handle, pattern):
     try:
         is_entry = handle in _menus
         item = in_open_menu(handle)
+        if is_entry and not is_enabled(item.get_state_set()):
+            raise RuntimeError(f'"{name_of(item).strip()}" is disabled')
         before = open_menus()
         may_open = opens_menu(item, pattern)
         USES[pattern](item, handle)
@@ -709,7 +727,9 @@ def told(entry, opener, pattern):
     handle = next(_names)
     _handles[handle] = (item, hwnd, scale, place)
     _menus[handle] = (opener, pattern)
-    return described(handle, role, states)
+    control = described(handle, role, states)
+    # One that is switched off offers nothing, and may be on when its menu opens again.
+    return control if control["patterns"] or control["enabled"] else {**control, "patterns": ["invoke"]}
 
 
 @behind_front

@@ -83,7 +83,7 @@ test("what the user types stays in their field while the agent uses the buttons 
     { type: "click", name: "Done" },
     { type: "click", name: "File" },
   ])
-  assert.deepEqual([pressed?.entries, opened?.entries], [undefined, ["Erase all"]])
+  assert.deepEqual([pressed?.entries, opened?.entries], [undefined, ["Erase all", "Undo (disabled)"]])
   await typing
   await eventually(async () => assert.equal((await read("Travel")).City?.value, words))
   assert.deepEqual(travel.said, ["down", "done", "up"])
@@ -97,6 +97,8 @@ test("what the user types stays in their field while the agent uses the buttons 
     mouse,
   )
   assert.notProperty(await read("Travel"), "Next")
+  await done([{ type: "click", name: "Undo" }])
+  await eventually(() => assert.equal(travel.said.at(-1), "undone"))
 
   await done([{ type: "click", name: "Erase all" }])
   assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
@@ -180,12 +182,16 @@ from gi.repository import Gio, GLib, Gtk
 Gtk.init()
 more = Gtk.MenuButton(label="More", popover=Gtk.Popover(child=Gtk.Button(label="Deep")))
 more.get_popover().get_child().connect("clicked", lambda _: print("deep", flush=True))
+rows, night = Gtk.ListBox(), Gtk.Button(label="Night")
+rows.append(night)
+night.connect("clicked", lambda _: print("night", flush=True))
 copy, actions, entries, box = Gio.SimpleAction(name="copy"), Gio.SimpleActionGroup(), Gio.Menu(), Gtk.Box()
 copy.connect("activate", lambda *_: print("copied", flush=True))
 actions.add_action(copy)
 entries.append("_Copy all", "edit.copy")
 box.insert_action_group("edit", actions)
 box.append(more)
+box.append(rows)
 box.append(Gtk.MenuButton(label="_Edit", use_underline=True, menu_model=entries))
 Gtk.Window(title="Fresh form", child=box, default_width=300, default_height=200).present()
 GLib.MainLoop().run()`
@@ -207,6 +213,8 @@ GLib.MainLoop().run()`
   )
   assert.deepEqual(opened?.entries, ["Copy all"])
   await eventually(() => assert.deepEqual(said, ["deep", "copied"]))
+  await done([{ type: "click", name: "Night" }], { window: "Fresh" })
+  await eventually(() => assert.equal(said.at(-1), "night"))
 })
 
 test.for([

@@ -1,6 +1,6 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import { type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
-import type { Control, ScreenWindow } from "./driver.ts"
+import type { Area, Control, Pattern, ScreenWindow } from "./driver.ts"
 import { commonPart } from "./looking.ts"
 
 export const MAX_STEPS = 12
@@ -15,11 +15,37 @@ export interface Target {
 }
 
 export function enabled(control: Control): Control {
-  if (!control.enabled) throw new Error(`"${control.name}" is disabled`)
+  if (!control.enabled) throw new Error(`"${control.name.trim()}" is disabled`)
   return control
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null
+
+/** What only some of the controls with one name can do. */
+const NEEDS: Readonly<Record<string, readonly Pattern[]>> = {
+  expand: ["expandcollapse"],
+  paste: ["value"],
+  select: ["selection", "selectionitem"],
+  set_value: ["value"],
+  toggle: ["toggle"],
+  type: ["value"],
+}
+
+function ableTo(step: JsonRecord, [first, ...others]: readonly Control[]): Control | undefined {
+  const type = asText(step.type)
+  const needs = NEEDS[type] ?? ["expandcollapse", "invoke", "toggle"]
+  const isAble = ({ patterns }: Control) => patterns.some((pattern) => needs.includes(pattern))
+  if (!first || isAble(first)) return first
+  if (NEEDS[type]) return others.find(isAble) ?? first
+  // A row often has the name of the button or switch that it holds.
+  const isClick = type === "click" || type === "invoke"
+  return (isClick && others.find((control) => isAble(control) && isWithin(control, first))) || first
+}
+
+function isWithin(part: Area, whole: Area): boolean {
+  const common = commonPart(part, whole)
+  return common?.w === part.w && common.h === part.h
+}
 
 /** The other end of a drag, in the words of a step. */
 export function dropOf({ to_mark: mark, to_name: name, to_x: x, to_y: y, window }: JsonRecord): JsonRecord {
@@ -90,7 +116,8 @@ export class Targets {
         lower(name).includes(lower(step.name_contains)) &&
         type.includes(lower(step.role)),
     )
-    const found = fitting.find(({ name }) => lower(name) === lower(controlName(step))) ?? fitting[0]
+    const exact = fitting.filter(({ name }) => lower(name) === lower(controlName(step)))
+    const found = ableTo(step, exact.length > 0 ? exact : fitting)
     if (!found) throw new Error(`no control is called "${controlName(step)}" in ${window.title}`)
     return found
   }

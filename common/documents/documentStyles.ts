@@ -18,19 +18,22 @@ h4, h5, h6 { font-size: 16px }
 p, ul, ol, blockquote, table, pre { margin: 0 0 1em }
 a { color: var(--doc-link); text-decoration: none }
 a:hover { text-decoration: underline }
-ul, ol { padding-left: 1.6em }
+ul, ol { padding-inline-start: 1.6em }
 li + li { margin-top: .25em }
-blockquote { padding: .6em 1em; border-left: 3px solid var(--doc-quote-edge); background: var(--doc-soft); color: var(--doc-muted) }
+blockquote { padding: .6em 1em; border-inline-start: 3px solid var(--doc-quote-edge); background: var(--doc-soft); color: var(--doc-muted) }
 blockquote > :last-child { margin-bottom: 0 }
 hr { height: 1px; margin: 2em 0; border: 0; background: var(--doc-edge) }
 code { padding: .1em .35em; border: 1px solid var(--doc-code-edge); border-radius: 4px; background: var(--doc-code-bg); font: .88em/1.5 "IBM Plex Mono", Consolas, ui-monospace, monospace }
 pre { padding: 14px 16px; overflow-x: auto; border-radius: 10px; background: #0c0d12; color: #cfd3de }
 pre code { padding: 0; border: 0; background: none; color: inherit }
 table { display: block; width: 100%; overflow-x: auto; border-collapse: collapse }
-th, td { padding: 7px 12px; border: 1px solid var(--doc-edge); text-align: left; vertical-align: top }
+th, td { padding: 7px 12px; border: 1px solid var(--doc-edge); text-align: start; vertical-align: top }
 th { background: var(--doc-th); color: var(--doc-head) }
 tr:nth-child(even) td { background: var(--doc-even) }
 .pmr-doc-page img { max-width: 100% }
+.pmr-doc-page:not([dir]) :is(p, h1, h2, h3, h4, h5, h6, li, td, th) { unicode-bidi: plaintext }
+.pmr-doc-page :is(li, td, th) > p { direction: inherit }
+.pmr-doc-page :is(pre, code) { direction: ltr; unicode-bidi: isolate }
 .pmr-doc-error { color: var(--doc-danger, #f27880); font-weight: 500 }
 .pmr-doc-empty, .pmr-doc-note { color: var(--doc-faint, #8b92a6); font-style: italic }
 body.pmr-doc-pdf { color-scheme: dark; padding: 24px 16px; background: #26282d; color: #cfd3de; font: 400 14px/1.5 "IBM Plex Sans", system-ui, sans-serif }

@@ -35,6 +35,18 @@ test("documents without readable content come as a note, others not before their
   assert.include(shown, "<title>&lt;b&gt; &amp; &quot;c&quot;</title>")
 })
 
+test("a Hebrew document has its lists and tables on the right, and foreign paragraphs run their own way", () => {
+  const page =
+    previewHtml(
+      "markdown",
+      "# Docker\n\nDocker הוא כלי להרצת שירותים במחשב.\n\nPlain *text*.\n\n```\nlet code = 1\n```",
+    ) ?? ""
+  assert.include(page, '<main class="pmr-doc-page" dir="rtl">')
+  assert.include(page, '<p data-pmr-line="2-3">Docker הוא')
+  assert.include(page, '<p data-pmr-line="4-5" dir="ltr">Plain <em>')
+  assert.include(previewHtml("markdown", "Plain, שלום"), '<main class="pmr-doc-page"><p data-pmr-line="0-1">')
+})
+
 test("an accent that cannot be read is the first one", () => {
   assert.deepEqual(["#7AA2F7", "#abc"].map(accentRgbTriple), ["122, 162, 247", "106, 212, 163"])
 })

@@ -1,5 +1,6 @@
 import { markdownToLineTaggedHtml } from "../markdown/markdownToLineTaggedHtml.ts"
 import type { DocKind } from "../records/library.ts"
+import { isMostlyRightToLeft, isRightToLeft } from "../textDirection.ts"
 import { atBodyEnd } from "./docInject.ts"
 import { DOC_PREVIEW_CSS, DOC_SCROLLBAR_CSS } from "./documentStyles.ts"
 
@@ -26,7 +27,18 @@ export function notePageHtml(title: string | undefined, note: string): string {
   return docShellHtml(title, "pmr-doc-md", docPage(`<p class="pmr-doc-note">${escapePreviewHtml(note)}</p>`))
 }
 
-const docPage = (html: string) => `<main class="pmr-doc-page">${html}</main>`
+const TAG = /<[^<>]*>/g
+const CODE = /<pre[^<]*(?:<(?!\/?pre)[^<]*)*/g
+const PARAGRAPH = /<p( [^<>]*)?>([^<]*(?:<(?!\/?p[ >])[^<]*)*)/g
+
+/** A text in Hebrew, Arabic and the like has its lists and tables on the right; a foreign paragraph runs its own way. */
+export function docPage(html: string): string {
+  if (!isMostlyRightToLeft(html.replace(CODE, "").replace(TAG, " "))) return `<main class="pmr-doc-page">${html}</main>`
+  const paragraphs = html.replace(PARAGRAPH, (paragraph, attributes = "", text: string) =>
+    isRightToLeft(text.replace(TAG, ""), true) ? paragraph : `<p${attributes} dir="ltr">${text}`,
+  )
+  return `<main class="pmr-doc-page" dir="rtl">${paragraphs}</main>`
+}
 
 const kindWords: Readonly<Record<string, string>> = { pdf: "PDF", docx: "Word", video: "Video" }
 

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises"
-import { docShellHtml, escapePreviewHtml, markdownPreviewHtml } from "../../common/documents/previewPages.ts"
+import { docPage, docShellHtml, escapePreviewHtml, markdownPreviewHtml } from "../../common/documents/previewPages.ts"
 import { messageOf } from "../../common/failure.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import { inspectDocx } from "../office/word/inspectDocx.ts"
@@ -12,7 +12,7 @@ export async function markdownToHtml(file: string, title: string): Promise<strin
 
 /** Never fails: what is wrong with the file stands in the page. */
 export async function docxToHtml(file: string, title: string): Promise<string> {
-  return docShellHtml(title, "pmr-doc-docx", `<main class="pmr-doc-page">${await wordBody(file)}</main>`)
+  return docShellHtml(title, "pmr-doc-docx", docPage(await wordBody(file)))
 }
 
 function hasProposals(document: Buffer): boolean {

@@ -68,6 +68,10 @@ export const noteOwnAnswer = (messageId: string): void => void ownAnswers.add(me
 export const isGrowingHere = ({ id, streaming }: Pick<ChatMessage, "id" | "streaming">): boolean =>
   streaming === true && ownAnswers.has(id)
 
+/** Only for the user's own answers: those of others in a shared chat grow on their computers. */
+export const isGrowingInOtherWindow = ({ id, streaming }: Pick<ChatMessage, "id" | "streaming">): boolean =>
+  streaming === true && !ownAnswers.has(id)
+
 /** Makes a new turn the owner of its chat. `onEnd` runs once, and only while the turn still is the owner. */
 export function openTurn(request: TurnRequest, onEnd: () => void): Turn {
   let end = () => {}

@@ -3,8 +3,9 @@ import type { ChatMessage, SegmentOf } from "../../../common/records/chat.ts"
 import { AppGlyph } from "../../kit/brand/AppGlyph.tsx"
 import { isFromElsewhere } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
+import { isGrowingInOtherWindow } from "../../state/turnDrivers.ts"
 import { type CardKind, type CardProps, cards } from "../cards/index.ts"
-import { MadeElsewhere } from "../cards/UnansweredRequest.tsx"
+import { MadeAt } from "../cards/UnansweredRequest.tsx"
 import { useCardEnabled } from "../cards/useCardEnabled.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { BreakOff } from "./BreakOff.tsx"
@@ -17,11 +18,12 @@ import { shownText } from "./shownText.ts"
 import { WorkGroup } from "./WorkGroup.tsx"
 
 export function AssistantMessage(props: { chatId: string; message: ChatMessage }) {
-  const isElsewhere = useAppStore(({ chats }) => isFromElsewhere(chats[props.chatId] ?? {}, props.message))
+  const { chatId, message } = props
+  const isElsewhere = useAppStore(({ chats }) => isFromElsewhere(chats[chatId] ?? {}, message))
   return (
-    <MadeElsewhere value={isElsewhere}>
+    <MadeAt value={isElsewhere ? "elsewhere" : isGrowingInOtherWindow(message) ? "otherWindow" : "here"}>
       <Answer {...props} />
-    </MadeElsewhere>
+    </MadeAt>
   )
 }
 
@@ -85,7 +87,7 @@ function NoAnswer({ chatId, messageId }: { chatId: string; messageId: string }) 
     const messages = chats[chatId]?.messages ?? []
     return messages[messages.findLastIndex(({ id }) => id === messageId) + 1]?.protocol
   })
-  const isElsewhere = useContext(MadeElsewhere)
+  const isElsewhere = useContext(MadeAt) === "elsewhere"
   if (isSentBack) return null
   return <p className="building">{isElsewhere ? "No answer yet." : "Stopped before an answer was written."}</p>
 }

@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
 import type { ChatMessage, MessageSegment, SegmentKind, SegmentOf } from "../../../common/records/chat.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
+import { noteOwnAnswer } from "../../state/turnDrivers.ts"
 import { cardEnabled } from "../cards/cardEnabled.ts"
 import { copyText } from "./copyText.ts"
 import { groupSegments } from "./groupSegments.ts"
@@ -94,6 +95,13 @@ for (const [name, id, kind, streaming, enabled] of cards) {
   const message = { ...answer(id), madeHere: true } as const
   test(name, () => assert.equal(cardEnabled(chat, message, kind, streaming, account), enabled))
 }
+
+test("a call that waits in another window is answered there, also while this one answers in the same chat", () => {
+  const message = { ...answer("last", true), madeHere: true } as const
+  assert.isFalse(cardEnabled(chat, message, "tools", true, account))
+  noteOwnAnswer("last")
+  assert.isTrue(cardEnabled(chat, message, "tools", true, account))
+})
 
 test("a card that came in under the user's name is dead", () => {
   assert.isFalse(cardEnabled(chat, answer("last"), "tasks", false, account))

@@ -25,6 +25,20 @@ find . -type f -delete
 find . -exec rm {} +
 git clean -fdx
 git -C app clean --force
+git reset --hard
+git reset --hard HEAD~1
+git checkout -- .
+git checkout .
+git checkout HEAD -- src/
+git checkout -f main
+git switch --discard-changes main
+git restore .
+git restore --source=HEAD~2 :/
+git restore --staged --worktree .
+git restore -SW .
+git stash clear
+git stash drop stash@{0}
+git worktree remove --force ../fix
 python3 -c "import shutil; shutil.rmtree('x')"
 npx rimraf dist
 git push --force
@@ -68,6 +82,17 @@ git push origin main
 git push -u origin feature/force-field
 git status
 git clean -n
+git reset HEAD~1
+git reset --soft HEAD~1
+git checkout main
+git checkout -b feature/force
+git checkout -- notes.md
+git switch -c fix
+git restore notes.md
+git restore --staged .
+git stash
+git stash pop
+git worktree remove ../fix
 git commit -m "remove the old form"
 find . -name "*.ts"
 find . -type f -exec grep x {} +
@@ -110,7 +135,7 @@ test("a dangerous command is found on a continued line, behind a long text, and 
 
 test("a hostile command is judged in no time", () => {
   const started = performance.now()
-  for (const word of ["git push ", "docker ", "rm ", "aws ", "delete from ", "find "])
+  for (const word of ["git push ", "git restore ", "docker ", "rm ", "aws ", "delete from ", "find "])
     catastrophicPart(word.repeat(8000))
   expect(performance.now() - started).toBeLessThan(10_000)
 })

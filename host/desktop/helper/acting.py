@@ -129,7 +129,7 @@ def click(item, hwnd, x, y):
     if is_hit:
         send(target, xevent.ButtonPress, x, y, detail=1)
         windows.settle(hwnd)
-        is_hit = is_entry or windows.wait_until(lambda: has(Atspi.StateType.ARMED), HIT_S)
+        is_hit = is_entry or windows.wait_until(lambda: has(Atspi.StateType.ARMED) or has(Atspi.StateType.SELECTED), HIT_S)
         if not is_hit:
             # Let go elsewhere, a button is not pressed.
             x, y = -1, -1

@@ -467,13 +467,20 @@ def press(item, handle):
     wait_for_guard(item)
     is_gtk3 = toolkit_of(item) in ("gtk3", "libreoffice")
     is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click" and not opens_popover(item)
-    place = is_button and middle_in_sight(handle)
-    hwnd = _handles[handle][1]
-    focused = place and windows.active() == hwnd and focused_beside(item)
-    if not place or not acting.click(item, hwnd, *place):
+    if not is_button or not click(item, handle):
         do_action(item)
+
+
+def click(item, handle):
+    """Sends a click to its window alone, and answers whether it was hit."""
+    place, hwnd = middle_in_sight(handle), _handles[handle][1]
+    if not place:
+        return False
+    focused = windows.active() == hwnd and focused_beside(item)
+    is_hit = acting.click(item, hwnd, *place)
     if focused:
         give_back_focus(focused, hwnd)
+    return is_hit
 
 
 def parents(item):
@@ -537,6 +544,8 @@ def select(item, handle):
         return focus(item, handle)
     if "select" in actions_of(item):
         do_action(item, actions_of(item).index("select"))
+    elif toolkit_of(item) in ("gtk3", "libreoffice") and click(item, handle):
+        pass  # On request it would move no cursor, which is what many programs go by.
     elif parent.get_table_iface():
         row = Atspi.Table.get_row_at_index(parent, index)
         ask(parent, "Table", "AddRowSelection", "i", row)
@@ -744,8 +753,10 @@ def choose(handle, wanted):
         raise RuntimeError(f'there is no entry "{wanted}" in it')
     index = names.index(wanted.strip().lower())
     if is_qt_drop_down(item):
-        entry = (entries[index], "list item", entries[index].get_state_set(), _handles[handle][3])
-        use(told(entry, handle, "expandcollapse")["handle"], "selectionitem")
+        entry = next(_names)
+        _handles[entry] = (entries[index], *_handles[handle][1:])
+        _menus[entry] = (handle, "expandcollapse")
+        use(entry, "selectionitem")
         return
     if not is_drop_down or not item.get_selection_iface():
         return select(entries[index], handle)

@@ -81,8 +81,14 @@ test("pictures that can't be had are told, and notes are no text of a slide", as
 })
 
 test("Arabic texts run from right to left", async () => {
-  const { file } = await write([{ title: "النتائج", bullets: ["ارتفعت المبيعات", "Windows"] }, { title: "Results" }])
-  const paragraphs = partOf(file, "ppt/slides/slide1.xml").match(/<a:pPr[^>]*>/g) ?? []
+  const { file } = await write([
+    { title: "النتائج", bullets: ["ارتفعت المبيعات", "Windows"], image: "photo.jpg" },
+    { title: "Results" },
+  ])
+  const xml = partOf(file, "ppt/slides/slide1.xml")
+  const left = Number(/<p:pic>.*?<a:off x="(\d+)"/s.exec(xml)?.[1]) / INCH
+  assert.isBelow(left, 4, "the picture leaves the right side to the text")
+  const paragraphs = xml.match(/<a:pPr[^>]*>/g) ?? []
   assert.lengthOf(
     paragraphs.filter((one) => /rtl="1" .*algn="r"/.test(one)),
     3,

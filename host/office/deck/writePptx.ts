@@ -25,6 +25,7 @@ export interface NewDeck {
 const DECK = { ink: "1A1A1A", muted: "5A5A5A", accent: "2F6F5E", bg: "FFFFFF" }
 
 // All places in inches from the top left corner of a slide of 10 by 5.625.
+const SLIDE_WIDTH = 10
 const FULL_WIDTH = 8.8
 const BAR_WIDTH = 1.2
 const BESIDE_PICTURE = 4.5
@@ -33,6 +34,10 @@ const BULLETS_HEIGHT = 3.2
 const BODY_HEIGHT = 1.6
 const GAP = 0.1
 const LOWEST = 5.4
+
+/** A slide in Hebrew, Arabic and the like is the mirror image of others. */
+const placed = <Box extends { x: number; w: number }>(box: Box, isTurned: boolean): Box =>
+  isTurned ? { ...box, x: SLIDE_WIDTH - box.x - box.w } : box
 
 const MAX_LEVEL = 4
 
@@ -54,8 +59,9 @@ export async function writePptx(
   for (const [index, spec] of slides.entries()) {
     const slide = deck.addSlide()
     slide.background = { color: DECK.bg }
-    addTexts(slide, spec ?? {})
-    const warning = spec?.image ? await addPicture(slide, spec.image, readPicture) : undefined
+    const isTurned = addTexts(slide, spec ?? {})
+    const place = placed(PICTURE, isTurned)
+    const warning = spec?.image ? await addPicture(slide, spec.image, place, readPicture) : undefined
     if (warning) warnings.push(`slide ${index + 1}: ${warning}`)
     if (spec?.notes) slide.addNotes(clean(spec.notes))
   }
@@ -63,12 +69,13 @@ export async function writePptx(
   return { file: (await deck.write({ outputType: "nodebuffer" })) as Buffer, warnings }
 }
 
-function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, image }: SlideSpec): void {
+/** Answers whether the slide runs from right to left. */
+function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, image }: SlideSpec): boolean {
   const items = Array.isArray(bullets) ? bullets.map(bulletOf) : []
   const points = items.map(({ text }) => text).join(" ")
-  const isMostText = isMostlyRightToLeft([title, subtitle, points, body].join(" "))
+  const isTurned = isMostlyRightToLeft([title, subtitle, points, body].join(" "))
   const sideOf = (text: string): PptxGenJS.TextPropsOptions =>
-    isMostText || isRightToLeft(text) ? { rtlMode: true, align: "right" } : {}
+    isTurned || isRightToLeft(text) ? { rtlMode: true, align: "right" } : {}
   const write = (text: string, look: PptxGenJS.TextPropsOptions) =>
     slide.addText(clean(text), { ...sideOf(text), ...look })
 
@@ -76,18 +83,19 @@ function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, imag
     const centered = { x: 0.6, w: FULL_WIDTH, align: "center", margin: 0, fit: "shrink" } as const
     if (title) write(title, { ...centered, y: 2, h: 1.1, fontSize: 40, bold: true, color: DECK.ink })
     write(subtitle, { ...centered, y: 3.05, h: 0.6, fontSize: 18, color: DECK.muted })
-    return
+    return isTurned
   }
   const heading = { x: 0.6, w: FULL_WIDTH, margin: 0, fit: "shrink" } as const
   if (title) {
     write(title, { ...heading, y: 0.45, h: 0.8, fontSize: 28, bold: true, color: DECK.ink })
-    const x = sideOf(title).rtlMode ? heading.x + FULL_WIDTH - BAR_WIDTH : heading.x
-    slide.addShape("rect", { x, y: 1.22, w: BAR_WIDTH, h: 0.045, fill: { color: DECK.accent } })
+    const bar = placed({ x: 0.6, y: 1.22, w: BAR_WIDTH, h: 0.045 }, !!sideOf(title).rtlMode)
+    slide.addShape("rect", { ...bar, fill: { color: DECK.accent } })
   }
   if (subtitle) write(subtitle, { ...heading, y: 1.32, h: 0.5, fontSize: 15, color: DECK.muted })
 
   const top = title || subtitle ? 1.75 : 0.7
-  const text = { x: 0.7, w: image ? BESIDE_PICTURE : FULL_WIDTH, valign: "top", margin: 0, fit: "shrink" } as const
+  const box = placed({ x: 0.7, w: image ? BESIDE_PICTURE : FULL_WIDTH }, isTurned)
+  const text = { ...box, valign: "top", margin: 0, fit: "shrink" } as const
   // With both, the bullets leave the body its room at the foot of the slide.
   const bulletsHeight = body ? Math.min(BULLETS_HEIGHT, LOWEST - BODY_HEIGHT - GAP - top) : BULLETS_HEIGHT
   if (items.length > 0) {
@@ -99,6 +107,7 @@ function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, imag
     const y = items.length > 0 ? top + bulletsHeight + GAP : top
     write(body, { ...text, y, h: BODY_HEIGHT, fontSize: 15, color: DECK.ink })
   }
+  return isTurned
 }
 
 function bulletOf(item: unknown): PptxGenJS.TextProps {
@@ -112,6 +121,7 @@ function bulletOf(item: unknown): PptxGenJS.TextProps {
 async function addPicture(
   slide: PptxGenJS.Slide,
   image: unknown,
+  place: typeof PICTURE,
   readPicture: ReadPicture,
 ): Promise<string | undefined> {
   const path = textOf(isRecord(image) ? image.path : image)
@@ -122,13 +132,13 @@ async function addPicture(
     const size = imageSize(data)
     if (!size) return "image not added (it is not a PNG, JPEG or GIF picture)"
     const shown = shownSize(size)
-    const scale = Math.min(PICTURE.w / shown.width, PICTURE.h / shown.height)
+    const scale = Math.min(place.w / shown.width, place.h / shown.height)
     // A picture is turned about its middle.
     const [w, h] = [size.width * scale, size.height * scale]
     slide.addImage({
       data: `image/${size.type === "jpg" ? "jpeg" : size.type};base64,${data.toString("base64")}`,
-      x: PICTURE.x + (PICTURE.w - w) / 2,
-      y: PICTURE.y + (PICTURE.h - h) / 2,
+      x: place.x + (place.w - w) / 2,
+      y: place.y + (place.h - h) / 2,
       w,
       h,
       rotate: size.view.degrees,

@@ -6,6 +6,8 @@ test.each<[text: string, isMostText: boolean, expected: boolean]>([
   ["1. مرحبا", false, true],
   ["Docker – כלי", false, false],
   ["Docker – כלי", true, true],
+  ["Java היא שפה נפוצה, כמו Python", true, true],
+  ["The word שלום means peace", true, false],
   ["Excel is a program.", true, false],
   ["12/05/2026", true, true],
   ["12/05/2026", false, false],

@@ -15,7 +15,9 @@ export const FROM_THE_RIGHT = new RegExp(RIGHT, "u")
 export function isRightToLeft(text: string, isMostText = false): boolean {
   const first = /[\p{L}\u200f]/u.exec(text)?.[0]
   if (first === undefined) return isMostText
-  return FROM_THE_RIGHT.test(first) || (isMostText && FROM_THE_RIGHT.test(text))
+  if (FROM_THE_RIGHT.test(first)) return true
+  const last = /\p{L}\P{L}*$/u.exec(text)?.[0] ?? ""
+  return isMostText && (FROM_THE_RIGHT.test(last) || isMostlyRightToLeft(text))
 }
 
 // They are hardly ever in the language of the text.

@@ -15,11 +15,12 @@ import {
   WidthType,
 } from "docx"
 import { textRuns } from "../../../common/documents/textRuns.ts"
-import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
+import { FROM_THE_RIGHT, isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { type InlineRun, parseInlineMarkdown, plainInlineText } from "./inlineMarkdown.ts"
 
 const CODE_FONT = "Consolas"
 const NUMBERING = "pmr-numbered"
+const QUOTE = "IntenseQuote"
 const MAX_LEVEL = 4
 
 const HEADING_STYLES = [
@@ -55,7 +56,15 @@ export function markdownToDocxBlob(markdown: string, title?: string): Promise<Bl
     at += used
   }
   const sections = [{ children: children.length > 0 ? children : [new Paragraph({})] }]
-  return Packer.toBlob(new Document({ ...(title && { title }), numbering: { config: [numbering] }, sections }))
+  // LibreOffice forgets the direction of a paragraph whose style the file doesn't describe.
+  const styles = { paragraphStyles: [{ id: QUOTE, name: "Intense Quote", basedOn: "Normal" }] }
+  const document = new Document({
+    ...(title && { title }),
+    ...(FROM_THE_RIGHT.test(markdown) && { styles }),
+    numbering: { config: [numbering] },
+    sections,
+  })
+  return Packer.toBlob(document)
 }
 
 interface Block {
@@ -97,7 +106,7 @@ function paragraph(line: string, isMostText: boolean): Paragraph {
     return new Paragraph({ border: { bottom: { style: BorderStyle.SINGLE, size: 6, color: "CCCCCC" } } })
   }
   const [, quote] = /^\s*>\s?(.*)$/.exec(line) ?? []
-  if (quote !== undefined) return written(quote, { style: "IntenseQuote" })
+  if (quote !== undefined) return written(quote, { style: QUOTE })
   const [, indent = "", mark, item] = /^(\s*)([-*+]|\d+[.)])\s+(.*)$/.exec(line) ?? []
   if (!mark) return written(line)
   const level = Math.min(MAX_LEVEL, Math.floor(indent.length / 2))

@@ -32,6 +32,10 @@ part = Gtk.Builder.new_from_string(FORM, -1).get_object
 for key in ("city", "code", "size", "level", "notes", "street"):
     part(key).get_accessible().set_name(key.title())
 part("done").get_accessible().set_accessible_id("finish")
+towns = Gtk.ListStore(str)
+towns.append(["Bernau"])
+part("street").set_completion(Gtk.EntryCompletion(model=towns, inline_completion=True, popup_completion=False))
+part("street").get_completion().set_text_column(0)
 
 
 def say(line):

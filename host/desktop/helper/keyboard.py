@@ -4,12 +4,12 @@ from Xlib import X, XK
 
 from windows import display, root
 
-LINE_KEYS = {"\n": "Return", "\t": "Tab"}
+KEYS = {"\b": "BackSpace", "\n": "Return", "\t": "Tab"}
 
 
 def keysym_of(name):
     """Of one sign, or of a key by the X server's name for it."""
-    name = LINE_KEYS.get(name, name)
+    name = KEYS.get(name, name)
     keysym = Gdk.unicode_to_keyval(ord(name)) if len(name) == 1 else Gdk.keyval_from_name(name)
     if keysym in (0, Gdk.KEY_VoidSymbol):
         raise RuntimeError(f'there is no key "{name}"')

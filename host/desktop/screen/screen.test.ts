@@ -152,6 +152,11 @@ test("real keys and clicks arrive as they were meant", async (context) => {
   const { x = 0, y = 0 } = (await read("Travel")).Done ?? {}
   await done([{ type: "drag", x, y, to_x: x + 30, to_y: y }], mouse)
   await eventually(() => assert.sameMembers(travel.said.slice(1), ["down", "up", "done"]))
+
+  await openForm(display, "soffice", "Towns - LibreOffice Calc", 600)
+  await read("Towns")
+  await done([{ type: "type", name: "Street", text: "Bern", mode: "foreground" }], { ...mouse, window: "Towns" })
+  assert.equal((await read("Towns")).Street?.value, "Bern")
 })
 
 test("nothing is pressed at the screen's edge for what lies beyond it, and a copy ends no job", async (context) => {

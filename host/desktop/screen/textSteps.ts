@@ -12,6 +12,8 @@ const FOCUS_MS = 5000
 const SELECT_ALL = ["Control_L", "a"]
 const PASTE = ["Control_L", "v"]
 const EMOJI = /((?:[\u{10000}-\u{10ffff}][\u200d\ufe0f]*)+)/u
+/** It completes what is typed into a cell by what others hold, unless the last sign fits none of them. */
+const CALC = /LibreOffice Calc$/
 const PASTE_IN_TERMINAL = ["Control_L", "Shift_L", "v"]
 
 /** The steps type, paste and set_value. */
@@ -44,9 +46,11 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
 
 /** Some programs pass over emoji that come as keys. */
 async function type(batch: Batch, target: Target, text: string, mayPaste: boolean): Promise<void> {
+  const { hwnd, title } = target.window
+  if (CALC.test(title)) return batch.driver.type(hwnd, text.replace(/[^\t\r\n]+/g, "$&|\b"))
   for (const [index, piece] of (mayPaste ? text.split(EMOJI) : [text]).entries()) {
     if (index % 2 === 1) await paste(batch, target, piece)
-    else if (piece || text === "") await batch.driver.type(target.window.hwnd, piece)
+    else if (piece || text === "") await batch.driver.type(hwnd, piece)
   }
 }
 

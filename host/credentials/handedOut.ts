@@ -14,13 +14,13 @@ export class HandedOut {
 
   add(value: string, name: string): void {
     const reference = this.#referenceTo(name)
-    const found = this.#secrets.get(value.trim())
-    const known = found?.isPart ? undefined : found
+    const known = this.#secrets.get(value.trim())
     if (!value || known?.reference === reference) return
     // Two names may have one value, and a model may have read either.
     const others = known ? [known.reference, ...known.otherReferences].filter((one) => one !== reference) : []
     for (const secret of secretsOf(value, reference, others))
-      if (!secret.isPart || !this.#secrets.has(secret.value)) this.#secrets.set(secret.value, secret)
+      if (!secret.partOf) this.#secrets.set(secret.value, { ...secret, partOf: known?.partOf })
+      else if (!this.#secrets.has(secret.value)) this.#secrets.set(secret.value, secret)
   }
 
   get secrets(): readonly Secret[] {

@@ -16,8 +16,8 @@ export interface Secret {
   /** How much of a text it may take up. */
   readonly length: number
   readonly lines: number
-  /** Stands inside the saved value that the reference means. */
-  readonly isPart?: boolean
+  /** Of its references, those that mean another saved value, in which it stands. */
+  readonly partOf?: readonly string[] | undefined
 }
 
 const MIN_SPELLED_LENGTH = 8
@@ -40,7 +40,7 @@ export function secretOf(value: string, reference: string, otherReferences: read
 /** A saved value, and what is secret in it by itself. */
 export const secretsOf = (value: string, reference: string, otherReferences?: readonly string[]): readonly Secret[] => [
   secretOf(value, reference, otherReferences),
-  ...credentialsIn(value.trim()).map((part) => ({ ...secretOf(part, reference), isPart: true })),
+  ...credentialsIn(value.trim()).map((part) => ({ ...secretOf(part, reference), partOf: [reference] })),
 ]
 
 /** How far around a piece of a text one has to look to find every secret that reaches into it. */
@@ -54,8 +54,8 @@ export interface Place {
   readonly end: number
   readonly reference: string
   readonly otherReferences: readonly string[]
-  readonly isPart?: boolean | undefined
-  /** Or written as no program would read it: it can stand for the secret nowhere. */
+  readonly partOf?: readonly string[] | undefined
+  /** It is cut off, or written as no program would read it: it can stand for the secret nowhere. */
   readonly isCut?: boolean
 }
 
@@ -87,10 +87,10 @@ export class HiddenText {
 function placesIn(text: string, secrets: readonly Secret[]): Place[] {
   const found: Place[] = []
   const mayHold = cluesIn(text)
-  for (const { value, clue, reference, otherReferences, isPart } of secrets) {
+  for (const { value, clue, reference, otherReferences, partOf } of secrets) {
     if (value.length < MIN_SPELLED_LENGTH) {
       for (const start of placesOf(value, text))
-        found.push({ start, end: start + value.length, reference, otherReferences, isPart })
+        found.push({ start, end: start + value.length, reference, otherReferences, partOf })
       continue
     }
     if (!mayHold(clue)) continue
@@ -100,7 +100,7 @@ function placesIn(text: string, secrets: readonly Secret[]): Place[] {
       const place = at < last ? null : spelledPlace(text, at, value, offset, clue.length)
       if (!place) continue
       const [start, end] = place
-      found.push({ start, end, reference, otherReferences, isPart })
+      found.push({ start, end, reference, otherReferences, partOf })
       last = end
     }
   }
@@ -122,7 +122,8 @@ const loginsIn = (text: string, secrets: readonly Secret[]): Place[] =>
   Array.from(text.matchAll(/(?<=\bBasic )[A-Za-z0-9+/]{8,}=*/gi)).flatMap(({ 0: packed, index }) => {
     const login = Buffer.from(packed, "base64").toString()
     const secret = secrets.find(({ value }) => login.includes(value))
-    return secret ? { ...secret, start: index, end: index + packed.length, isPart: true } : []
+    const partOf = secret && [secret.reference, ...secret.otherReferences]
+    return secret ? { ...secret, start: index, end: index + packed.length, partOf } : []
   })
 
 const SHORT_TEXT = 10_000

@@ -129,8 +129,27 @@ test("the password of an address stays where it stands, and goes nowhere else", 
   assert.deepEqual(write(`URL=postgres://${shown}\nPORT=2`), { meant: `URL=${tested}\nPORT=2`, note: "" })
   assert.equal(write({ find: shown, replace: `${shown}2` }).meant.replace, `${tested.slice("postgres://".length)}2`)
   for (const moved of ["PASSWORD={{env:URL}}", "{{env:URL}}", `PORT=2\n${shown}`])
-    assert.throws(() => write(moved), "Nothing was written")
+    assert.throws(() => write(moved), "where only its password stood")
   setEnvKeyProvider(undefined)
+})
+
+test("the whole address never comes where its password stood, also when that is saved on its own later", () => {
+  const [url, before] = [
+    "postgres://shop:8sKdL2mQx9Za@db/shop",
+    "  url: postgres://shop:8sKdL2mQx9Za@db/shop\n  pass: ",
+  ]
+  const handedOut = new HandedOut((name) => `{{env:${name}}}`)
+  const write = (text: string) => withOwnKeys(text, `${before}8sKdL2mQx9Za`, handedOut.secrets)
+  for (const [name, value] of [
+    ["URL", url],
+    ["PASSWORD", "8sKdL2mQx9Za"],
+  ] as const) {
+    handedOut.add(value, name)
+    assert.equal(write("port: 1\n  url: {{env:URL}}\n  pass: {{env:URL}}"), `port: 1\n${before}8sKdL2mQx9Za`)
+    assert.equal(write("url: {{env:URL}}"), `url: ${url}`)
+    assert.throws(() => write("port: 1\n  - pass={{env:URL}}"), "Nothing was written")
+  }
+  assert.equal(write("- pass={{env:PASSWORD}}"), "- pass=8sKdL2mQx9Za")
 })
 
 const block = "  key: |\n    -----KEY\n    abc\n    -----END\n"

@@ -3,6 +3,7 @@ import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
 import { mustBeRead } from "../../common/tools/knownVersions.ts"
 import { HiddenText, type Place, type Secret, secretsOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { keyReference } from "../credentials/keys/keyReferences.ts"
+import { credentialsIn } from "../credentials/worthRedacting.ts"
 import { savedKeys } from "./env.ts"
 import { isKnown } from "./knownFiles.ts"
 import type { ToolContext } from "./tool.ts"
@@ -54,8 +55,8 @@ interface Standing {
    * it is cut off.
    */
   readonly byLead: Map<string, Set<string | null>>
-  /** Of these, what is only a part of the key: it stays where it is. */
-  readonly parts: Set<string | null>
+  /** Somewhere it is only a part of the key. Of a new place, nothing tells which of them is meant. */
+  hasPart: boolean
   /** Each spelling with what it stands in. */
   spellings?: readonly Spelling[]
 }
@@ -102,14 +103,14 @@ function putBack(text: string, standing: ReadonlyMap<string, Standing>, kept: Ma
 function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string, Standing> {
   const shown = new HiddenText(before, secrets)
   const standing = new Map<string, Standing>()
-  const add = ({ start, end, reference, otherReferences, isPart, isCut }: Place) => {
+  const add = ({ start, end, reference, otherReferences, partOf, isCut }: Place) => {
     // Models write no carriage returns, and edit_file puts them back in all lines.
     const own = isCut ? null : before.slice(start, end).replaceAll("\r\n", "\n")
     const lead = shown.slice(Math.max(lineStart(before, start), start - 2 * MAX_LEAD), start).slice(-MAX_LEAD)
     for (const name of [reference, ...otherReferences]) {
-      const found: Standing = standing.get(name) ?? { byLead: new Map(), parts: new Set() }
+      const found: Standing = standing.get(name) ?? { byLead: new Map(), hasPart: false }
       standing.set(name, found)
-      if (isPart) found.parts.add(own)
+      found.hasPart ||= partOf?.includes(name) ?? false
       found.byLead.set(lead, (found.byLead.get(lead) ?? new Set()).add(own))
     }
   }
@@ -122,26 +123,25 @@ function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string,
 
 /** Null when it isn't sure. A passage to edit may begin within a line. */
 function ownKey(standing: Standing, lead: string, isBeginning: boolean): string | null {
-  const { byLead, parts } = standing
-  const leads = isBeginning && lead ? [...byLead.keys()].filter((known) => known.endsWith(lead)) : []
-  const begun = new Set(leads.flatMap((known) => [...byLead.get(known)!]).filter((key) => parts.has(key)))
-  const keys = byLead.get(lead) ?? (begun.size > 0 ? begun : movedKeys(standing, surroundingsAfter(lead)))
+  const { byLead, hasPart } = standing
+  const begun = () =>
+    [...byLead].flatMap(([known, keys]) => (isBeginning && lead && known.endsWith(lead) ? [...keys] : []))
+  const keys = byLead.get(lead) ?? (hasPart ? new Set(begun()) : movedKeys(standing, surroundingsAfter(lead)))
   const [only = null, ...others] = keys
   return others.length === 0 ? only : null
 }
 
 function movedKeys(standing: Standing, around: Surroundings): ReadonlySet<string> {
-  standing.spellings ??= spellingsIn(standing)
+  standing.spellings ??= spellingsIn(standing.byLead)
   return new Set(standing.spellings.flatMap((spelling) => movedKey(spelling, around) ?? []))
 }
 
 /** There may be thousands of lines, but few kinds of them. */
-function spellingsIn({ byLead, parts }: Standing): readonly Spelling[] {
+function spellingsIn(byLead: Standing["byLead"]): readonly Spelling[] {
   const found = new Map<string, Spelling>()
   for (const [lead, keys] of byLead) {
     const around = surroundingsAfter(lead)
-    for (const key of keys)
-      if (key !== null && !parts.has(key)) found.set(JSON.stringify([key, around]), { key, around })
+    for (const key of keys) if (key !== null) found.set(JSON.stringify([key, around]), { key, around })
   }
   return [...found.values()]
 }
@@ -185,7 +185,7 @@ export const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "
 export function lossOf(reference: string): Error {
   const [name] = keysNamedIn(reference)
   return new Error(
-    `Nothing was written: where you read ${reference}, the file holds the saved key itself, or a part of it, which this would take away. Leave what stands around it as it is, or write it with run_shell, which is given the key as $${name}.`,
+    `Nothing was written: where you read ${reference}, the file holds the saved key itself, or a part of it, which this would take away. Leave what stands around it as it is, or write it with run_shell, which is given the key as ${variablesOf([name!])}.`,
   )
 }
 
@@ -198,14 +198,20 @@ function noteOnOldKeys(kept: ReadonlyMap<string, string>): string {
     return now && !namesKey(own) && withoutSecrets(own, secretsOf(now, "")) === own ? name : []
   })
   if (names.length === 0) return ""
-  const variables = names.map((name) => `$${name}`).join(", ")
-  return `For ${names.map(keyReference).join(", ")} the file still holds another key than the one that is saved now. To put the saved one in, use run_shell, which is given it as ${variables}.`
+  return `For ${names.map(keyReference).join(", ")} the file still holds another key than the one that is saved now. To put the saved one in, use run_shell, which is given it as ${variablesOf(names)}.`
 }
 
 function noteOnReferences(written: string, before: string): string {
   const names = [...new Set(keysNamedIn(written))].filter((name) => !keysNamedIn(before).includes(name))
   if (names.length === 0) return ""
   const references = names.map(keyReference).join(", ")
-  const variables = names.map((name) => `$${name}`).join(", ")
-  return `It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as ${variables}.`
+  return `It now holds ${references} in these letters, and not the saved key: only documents of this application have it filled in. Where a program needs the key itself, write it with run_shell, as ${variablesOf(names)}.`
+}
+
+/** Whoever read a reference in place of the password alone must not take the whole address for it. */
+function variablesOf(names: readonly string[]): string {
+  const saved = savedKeys()
+  const shown = names.map((name) => `$${name}`).join(", ")
+  const hasParts = names.some((name) => credentialsIn(saved[name] ?? "").length > 0)
+  return hasParts ? `${shown} (the whole value: where only its password stood, take that out of it)` : shown
 }

@@ -128,6 +128,31 @@ test("two windows on one folder keep what both write, also in one chat", () =>
     assert.equal(await first.page(`${store}.drafts["${id}"]`), "And beans, which")
   }))
 
+const asksTwice: readonly ScriptTurn[] = [
+  { when: { user: "Tidy" }, steps: [{ call: "run_shell", args: { command: "rm -r old" } }] },
+  { when: { tool: "declined" }, steps: [{ call: "run_shell", args: { command: "rm -r older" } }] },
+]
+
+test("a window that is opened while another one asks says so, until that one has ended", () =>
+  withApp({ script: asksTwice }, async (first) => {
+    await first.signUp()
+    await first.openChat()
+    await first.page(`${store}.sendMessage("Tidy up", ${store}.activeChatId)`)
+    await first.waitFor("Allow")
+    // By then it is on the disk.
+    await first.page(`new Promise((done) => setTimeout(done, 1500))`)
+    const second = await first.startSecond()
+    await second.waitFor("Waiting for your answer in another window.")
+    await first.click("Deny")
+    await second.waitFor("rm -r older")
+    await second.waitFor("Waiting for your answer in another window.")
+    await first.kill()
+    await second.waitFor("Interrupted")
+    await second.quit()
+    await first.start()
+    await first.waitFor("Interrupted")
+  }))
+
 test("a taken control port leaves the application running", async () => {
   const other = createServer().listen(0, "127.0.0.1")
   await new Promise((resolve) => other.once("listening", resolve))

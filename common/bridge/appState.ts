@@ -11,6 +11,8 @@ export const appState = {
     set: request<(state: AppStateMeta & { readonly chats: Readonly<Record<string, Chat>> }) => boolean>(),
     /** True, or the changed chats whose files are damaged: they must be sent whole. */
     patch: request<(patch: AppStatePatch) => true | readonly string[]>(),
+    /** This window begins to write the answer with this id. */
+    growsHere: request<(messageId: string) => void>(),
     /** The last other window on this folder has ended, with all that it was doing. */
     onAlone: subscription<[]>(),
     /** Another one has written something. */

@@ -222,11 +222,16 @@ export type SavedAppState = Partial<AppStateMeta> & {
   readonly unreadable?: readonly string[]
   /** Chats that are still to be asked for, the most needed first. With them comes `chatOrder`. */
   readonly coming?: readonly string[]
+  readonly growing?: GrowingAnswers
 }
+
+/** The ids of answers that other windows on this folder are writing. All others that are unfinished were cut off. */
+type GrowingAnswers = readonly string[]
 
 /** A portion of the chats that were still to come. */
 export interface SavedChats {
   readonly chats: Readonly<Record<string, Chat>>
   /** Their files could not be read. An older copy of such a chat may stand in `chats`. */
   readonly unreadable: readonly string[]
+  readonly growing?: GrowingAnswers
 }

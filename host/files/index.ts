@@ -43,16 +43,32 @@ export function register(host: Host): void {
     // The page hears of a failure when it asks.
     readAhead.catch(() => {})
   })
-  host.handle("appState.get", (options) => {
-    const answer = (options?.inPortions && readAhead) || appState.get(options)
+  let presence: Presence | undefined
+  let isFollowed = false
+  const withGrowing = <Answer extends object>(answer: Answer): Answer => {
+    const growing = presence?.growingElsewhere() ?? []
+    return growing.length > 0 ? { ...answer, growing } : answer
+  }
+  host.handle("appState.get", async (options) => {
+    const reading = (options?.inPortions && readAhead) || appState.get(options)
     readAhead = undefined
-    return answer
+    isFollowed = false
+    presence?.beginAnew()
+    const answer = await reading
+    return answer && withGrowing(answer)
   })
-  host.handle("appState.more", (ids) => appState.more(ids))
+  host.handle("appState.more", async (ids) => withGrowing(await appState.more(ids)))
+  host.handle("appState.growsHere", (messageId) => presence?.noteGrowing(messageId))
   host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
-  host.handle("appState.news", (heard) => appState.news(heard))
-  host.onReady(() => followOtherInstances(host, appState.hasNews))
+  host.handle("appState.news", (heard) => {
+    isFollowed = true
+    return appState.news(heard)
+  })
+  host.onReady(() => {
+    presence = new Presence(host.dataFile("appstate/instances"))
+    followOtherInstances(host, presence, appState.hasNews, () => isFollowed)
+  })
   // By now the last window has sent its last save.
   host.onQuit(writtenToDisk)
   host.shell.life.onWillQuit(() => {
@@ -80,12 +96,17 @@ export function register(host: Host): void {
   host.handle("exchangedTexts.drop", exchanged.drop)
 }
 
-function followOtherInstances(host: Host, hasNews: () => boolean): void {
-  const presence = new Presence(host.dataFile("appstate/instances"))
+function followOtherInstances(
+  host: Host,
+  presence: Presence,
+  hasNews: () => boolean,
+  /** Before its page listens, nothing may count as told. */
+  isFollowed: () => boolean,
+): void {
   const looking = setInterval(() => {
     try {
       if (hasNews()) host.push("appState.onNews")
-      if (presence.hasBecomeAlone()) host.push("appState.onAlone")
+      if (isFollowed() && presence.hasBecomeAlone()) host.push("appState.onAlone")
     } catch {
       // The disk may be away for a moment.
     }

@@ -1,5 +1,8 @@
 import type { ChatMessage, CliEngineId, SendOptions } from "../../common/records/chat.ts"
 
+import { getBridge } from "../bridge.ts"
+import { quietly } from "./quietly.ts"
+
 /** "pmr" is the built-in engine. */
 export type EngineId = "pmr" | CliEngineId
 
@@ -62,7 +65,12 @@ const runs = new Map<string, Run>()
  */
 const ownAnswers = new Set<string>()
 
-export const noteOwnAnswer = (messageId: string): void => void ownAnswers.add(messageId)
+export function noteOwnAnswer(messageId: string): void {
+  if (ownAnswers.has(messageId)) return
+  ownAnswers.add(messageId)
+  // A window that is opened meanwhile would take it for one that was cut off.
+  void quietly(getBridge()?.appState?.growsHere?.(messageId))
+}
 
 /** Whether the message grows, and does so here. */
 export const isGrowingHere = ({ id, streaming }: Pick<ChatMessage, "id" | "streaming">): boolean =>

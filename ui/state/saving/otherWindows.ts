@@ -44,6 +44,8 @@ export function followOtherWindows(set: SetState, get: GetState): void {
     // What the other one has written last comes first.
     void takeAll().then(() => set(withoutOrphans))
   })
+  // From now on the host tells of them.
+  void takeAll()
 }
 
 /** An answer that another window was writing when it ended grows no more. */

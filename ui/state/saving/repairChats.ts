@@ -10,17 +10,25 @@ const INTERRUPTED = "\n\n⚠️ Interrupted — the app closed while this reply 
 /** Fields of older versions. */
 type StoredChat = Chat & { readonly ultracode?: unknown }
 
-/** Repairs chats that come from the disk or from the server: no turn runs in them any more. */
+/**
+ * Repairs chats that come from the disk or from the server: no turn runs in them any more, but for the answers that are
+ * `growing` in another window.
+ */
 export function normalizeLoadedChats(
   chats: Readonly<Record<string, Chat | null | undefined>>,
+  growing: readonly string[] = [],
 ): Readonly<Record<string, Chat>> {
-  return Object.fromEntries(Object.entries(chats).flatMap(([id, chat]) => (chat ? [[id, repairChat(chat)]] : [])))
+  return Object.fromEntries(
+    Object.entries(chats).flatMap(([id, chat]) => (chat ? [[id, repairChat(chat, growing)]] : [])),
+  )
 }
 
-function repairChat({ ultracode, ...chat }: StoredChat): Chat {
+function repairChat({ ultracode, ...chat }: StoredChat, growing: readonly string[]): Chat {
   const fields: Partial<Chat> = {
     title: typeof chat.title === "string" ? chat.title : "Chat",
-    messages: recordsIn(chat.messages).map(repairMessage),
+    messages: recordsIn(chat.messages).map((message) =>
+      growing.includes(message.id) ? message : repairMessage(message),
+    ),
     artifacts: recordsIn(chat.artifacts),
     ...(chat.linkedChatIds && !Array.isArray(chat.linkedChatIds) ? { linkedChatIds: undefined } : {}),
     ...(ultracode ? { claudeEffort: "ultracode" } : {}),

@@ -50,7 +50,7 @@ export function withArrivedChats(
   chatOrder: readonly string[],
   newProjectId: string,
 ): Arrived {
-  const all = restoredChats(portion.chats).filter(({ id }) => !chats[id] && comingChatIds.includes(id))
+  const all = restoredChats(portion).filter(({ id }) => !chats[id] && comingChatIds.includes(id))
   const deleted = all.filter((chat) => removedProjectIds.some((id) => goesWithProject(chat, id)))
   const arrived = all.filter((chat) => !deleted.includes(chat))
   const placed = repairPlaces(projects, arrived, () => true, newProjectId)

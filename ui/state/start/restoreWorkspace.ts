@@ -42,7 +42,7 @@ export function restoredWorkspace(
   const { unreadable = [] } = saved
   const removedProjectIds = listOf(saved.removedProjectIds).filter((id) => typeof id === "string")
   const goes = (chat: Chat) => removedProjectIds.some((id) => goesWithProject(chat, id))
-  const all = restoredChats(saved.chats)
+  const all = restoredChats(saved)
   const loaded = all.filter((chat) => !goes(chat))
   // Whoever brings the others in time deletes these, too.
   const coming = [...all.filter(goes).map(({ id }) => id), ...(saved.coming ?? [])]
@@ -66,8 +66,10 @@ export function restoredWorkspace(
   }
 }
 
-export function restoredChats(saved: SavedAppState["chats"]): readonly Chat[] {
-  return Object.values(normalizeLoadedChats(saved)).map((chat) => withFields(chat, { model: offeredModel(chat.model) }))
+export function restoredChats({ chats, growing }: Pick<SavedAppState, "chats" | "growing">): readonly Chat[] {
+  return Object.values(normalizeLoadedChats(chats, growing)).map((chat) =>
+    withFields(chat, { model: offeredModel(chat.model) }),
+  )
 }
 
 /** When the list of projects was lost, their chats stay together, and out of the working folders of others. */

@@ -107,6 +107,7 @@ test("machines are counted, and one that still signs in is not lost", async () =
 test.each([
   ["a program without accessibility", "Ledger", "n/a", [], "only the mouse by screen coordinates and the keyboard"],
   ["Firefox", "News — Mozilla Firefox", "off", [], "GNOME_ACCESSIBILITY=1"],
+  ["Chromium on such a desktop", "News - Chromium", "off", [], "both ACCESSIBILITY_ENABLED=1"],
   ["Chromium", "News - Chromium", "off", [{ n: 0, name: "Reload" }], "only its toolbar and tabs are: Chrome keeps"],
 ])("what %s hides is said with the way round it", async (_, window, webTree, elements, expected) => {
   const desktop = { screenshot() {}, act() {}, elements: async () => ({ ok: true, window, webTree, elements }) }

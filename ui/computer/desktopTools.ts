@@ -28,9 +28,14 @@ function hiddenControlsNote(title: unknown, controls: unknown, webTree: unknown)
   const byHand = "You can still drive the page by screen coordinates with the mouse (allow_mouse)."
   const isFirefox = /firefox/i.test(textOf(title))
   const state = `The page in this browser window is not open to automation, ${isSilent ? "and neither are its toolbar and tabs" : "only its toolbar and tabs are"}`
-  return isFirefox
-    ? `${state}. ${byHand} For actions in the background, ask the user once to start Firefox again with GNOME_ACCESSIBILITY=1 in its environment. Then take a new screenshot.`
-    : `${state}: Chrome keeps pages hidden unless accessibility is switched on. ${byHand} For actions in the background, ask the user once to open chrome://accessibility and tick "Native accessibility API support", or to add --force-renderer-accessibility to Chrome's shortcut. Then take a new screenshot.`
+  // A browser that tells nothing at all has found accessibility switched off for the whole desktop, and ticks no longer help.
+  const wayIn = isFirefox
+    ? "start Firefox again with GNOME_ACCESSIBILITY=1 in its environment"
+    : isSilent
+      ? "quit the browser and start it again with both ACCESSIBILITY_ENABLED=1 in its environment and the option --force-renderer-accessibility"
+      : 'open chrome://accessibility and tick "Native accessibility API support", or to add --force-renderer-accessibility to Chrome\'s shortcut'
+  const reason = isFirefox ? "" : ": Chrome keeps pages hidden unless accessibility is switched on"
+  return `${state}${reason}. ${byHand} For actions in the background, ask the user once to ${wayIn}. Then take a new screenshot.`
 }
 
 /** The user's own screen, and the agent's machines. */

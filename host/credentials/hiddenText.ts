@@ -40,7 +40,7 @@ export function secretOf(value: string, reference: string, otherReferences: read
 /** A saved value, and what is secret in it by itself. */
 export const secretsOf = (value: string, reference: string, otherReferences?: readonly string[]): readonly Secret[] => [
   secretOf(value, reference, otherReferences),
-  ...credentialsIn(value.trim()).map((part) => ({ ...secretOf(part, reference), partOf: [reference] })),
+  ...credentialsIn(value.trim(), reference).map((part) => ({ ...secretOf(part, reference), partOf: [reference] })),
 ]
 
 /** How far around a piece of a text one has to look to find every secret that reaches into it. */

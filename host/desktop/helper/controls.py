@@ -3,6 +3,7 @@ import functools
 import itertools
 import os
 import time
+import typing
 
 from gi.repository import Atspi, Gio, GLib
 
@@ -20,6 +21,7 @@ ITEMS = {"icon", "list item", "page tab", "table cell", "tree item"}
 LISTS = {"combo box", "list box", "table", "tree", "tree table"}
 CONTROLS = FIELDS | SWITCHES | RADIOS | ITEMS | LISTS | {"push button", "button", "menu", "menu item", "link", "slider"}
 FRAMES = {"document web", "scroll pane", "viewport"}  # of what can be scrolled
+SHOWING_ALL = {"gtk4", "qt"}  # also what is scrolled out of sight
 MAX_DEPTH = 40
 MAX_CHILDREN = 400
 MAX_SIDE = 60  # of what is read of a spreadsheet, in cells
@@ -33,6 +35,7 @@ ALIKE_PX = 8
 MAX_ENTRIES = 150
 MAX_CHOICE = 5000
 PICKING_TIMES = 20
+SCROLL_S = 0.5
 
 Atspi.set_timeout(8000, 8000)
 _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
@@ -88,21 +91,32 @@ def frame_of(window):
     programs = [app for app in children(desktop()) if acting.process_of(app.app.bus_name) == window["pid"]]
     for app in programs:
         acting.expect_answer(app.app.bus_name)
-    frames = [frame for app in programs for frame in children(app)]
-
-    def fit(frame):
-        box = box_of(frame)
-        scale = max(1, int(window["w"] / max(1, box.width) + 0.25))
-        distance = abs(box.x * scale - window["x"]) + abs(box.y * scale - window["y"])
-        distance += abs(box.width * scale - window["w"]) + abs(box.height * scale - window["h"])
-        return (frame.get_name() != window["title"], distance, scale, frame)
-
-    fits = sorted((fit(frame) for frame in frames if frame.get_component_iface()), key=lambda found: found[:2])
-    if not fits or (fits[0][0] and fits[0][1] > 150):
+    frames = [frame for app in programs for frame in children(app) if frame.get_component_iface()]
+    fits = sorted((fit(frame, window) for frame in frames), key=lambda found: found[:2])
+    if not fits or (fits[0][0] > 0 and fits[0][1] > 150):
         return None, 1
-    alike = [found for found in fits if not found[0] and found[1] <= fits[0][1] + ALIKE_PX]
+    unlike, distance, scale, frame = fits[0]
+    # A dialog may tell nothing of itself, and lie where another window is.
+    if unlike and any(fit(frame, other)[:2] < (unlike, distance) for other in others_of(window)):
+        return None, 1
+    alike = [found for found in fits if found[0] == unlike and found[1] <= distance + ALIKE_PX]
     _, _, scale, frame = only_one(alike, window) if len(alike) > 1 else fits[0]
     return frame, scale
+
+
+def fit(frame, window):
+    """How unlike their titles are, and how far they lie apart."""
+    box, name, title = box_of(frame), frame.get_name().strip(), window["title"]
+    scale = max(1, int(window["w"] / max(1, box.width) + 0.25))
+    distance = abs(box.x * scale - window["x"]) + abs(box.y * scale - window["y"])
+    distance += abs(box.width * scale - window["w"]) + abs(box.height * scale - window["h"])
+    # Qt leaves out the program's name, or says nothing.
+    unlike = 0 if name == title.strip() else 1 if name and name in title else 2
+    return unlike, distance, scale, frame
+
+
+def others_of(window):
+    return [other for other in windows.windows() if other["pid"] == window["pid"] and other["hwnd"] != window["hwnd"]]
 
 
 def only_one(alike, window):
@@ -132,15 +146,10 @@ def origin_of(frame, window, scale):
     return window["hwnd"], left, top
 
 
-def origin_in(item, origin, popups, scale):
-    """An open menu is a window of its own, which its program tells nothing of but the size."""
-    if not popups or not item.get_component_iface():
-        return origin
-    box = box_of(item)
-    for popup in popups:
-        if abs(popup["w"] - box.width * scale) <= 2 and abs(popup["h"] - box.height * scale) <= 2:
-            return popup["hwnd"], -box.x * scale, -box.y * scale
-    return origin
+def popup_of(box, popups, scale):
+    """The window that an open menu or list is, though its program tells of it as of a part of another one."""
+    fits = lambda popup: abs(popup["w"] - box.width * scale) <= 2 and abs(popup["h"] - box.height * scale) <= 2
+    return next(filter(fits, popups), None) if box else None
 
 
 def below_menu(pane, holder, scale):
@@ -149,12 +158,12 @@ def below_menu(pane, holder, scale):
     return windows.root.id, (real.x - told.x) * scale, (real.y - told.y) * scale
 
 
-def is_shown(item, states, in_gtk4):
+def is_shown(item, states, in_gtk4, box=None):
     if states.contains(State.SHOWING) or not in_gtk4:
         return states.contains(State.SHOWING)
     if not item.get_component_iface():
         return states.contains(State.VISIBLE)
-    box = box_of(item)
+    box = box or box_of(item)
     return states.contains(State.VISIBLE) and box.width > 0 and box.height > 0
 
 
@@ -327,32 +336,122 @@ def pass_over(error):
         raise RuntimeError("The program does not answer; it may be busy.")
 
 
-def walk(item, depth, scale, origin, popups):
+class Pane:
+    """GTK 4 goes on telling of a list's rows when they are scrolled away, at places where others lie."""
+
+    def __init__(self, item):
+        self.item = item
+        self.is_known = False
+        self.shown = None  # the last row that was
+
+    def shows(self, row, box, x, y):
+        # Those in sight lie one after the other.
+        if not self.shown or not is_beyond(box, self.shown):
+            part = self.part_at(x, y)
+            while part and part not in (row, self.item):
+                part = part.get_parent()
+            if part == self.item:
+                return False
+        self.shown = box
+        return True
+
+    def part_at(self, x, y):
+        part = Atspi.Component.get_accessible_at_point(self.item, x, y, Atspi.CoordType.WINDOW)
+        if part or self.is_known:
+            return part
+        # It answers only with what has been asked for before.
+        self.is_known = True
+        get_to_know(self.item)
+        return self.part_at(x, y)
+
+
+def is_beyond(box, other):
+    return box.y >= other.y + other.height or (box.y == other.y and box.x >= other.x + other.width)
+
+
+def get_to_know(item, depth=MAX_DEPTH):
+    for child in children(item) if depth else ():
+        get_to_know(child, depth - 1)
+
+
+class View(typing.NamedTuple):
+    """Where something can be seen, as its program counts."""
+
+    left: int = -(10**6)
+    top: int = -(10**6)
+    right: int = 10**6
+    bottom: int = 10**6
+    pane: Pane | None = None
+
+    def is_empty(self):
+        return self.left >= self.right or self.top >= self.bottom
+
+    def middle(self):
+        return (self.left + self.right) // 2, (self.top + self.bottom) // 2
+
+
+def seen_of(item, box, role, view):
+    if not box:
+        return view
+    right, bottom = min(view.right, box.x + box.width), min(view.bottom, box.y + box.height)
+    seen = View(max(view.left, box.x), max(view.top, box.y), right, bottom)
+    is_row = view.pane and role in ITEMS and not seen.is_empty()
+    return seen if not is_row or view.pane.shows(item, box, *seen.middle()) else View(0, 0, 0, 0)
+
+
+def view_within(holder, role, view, seen):
+    """Where the parts of a control can be seen, of which that much can be seen."""
+    if toolkit_of(holder) == "qt":
+        return seen
+    if role in FRAMES:
+        return seen._replace(pane=Pane(holder) if is_gtk4(holder) else None)
+    if role in ITEMS and view.pane:
+        return seen if seen.is_empty() else view._replace(pane=None)
+    return view
+
+
+def walk(item, depth, scale, origin, popups, view=View()):
+    """All that is shown, and where; last of each whether it is scrolled out of sight."""
     for child in parts(item):
         try:
             states = child.get_state_set()
-            if not is_shown(child, states, is_gtk4(child)):
+            tells_all = toolkit_of(child) in SHOWING_ALL
+            box = box_of(child) if tells_all and child.get_component_iface() else None
+            if not is_shown(child, states, is_gtk4(child), box):
                 continue
             role = child.get_role_name()
-            is_drawn = role == "root pane" and toolkit_of(child) == "libreoffice"
-            place = below_menu(child, item, scale) if is_drawn else origin_in(child, origin, popups, scale)
-            yield child, role, states, place
+            place, within, is_away = origin, view, False
+            if role == "root pane" and toolkit_of(child) == "libreoffice":
+                place = below_menu(child, item, scale)
+            elif tells_all:
+                popup = popup_of(box, popups, scale)
+                if popup and origin:
+                    # Of such a window its program tells nothing but the size.
+                    place = popup["hwnd"], -box.x * scale, -box.y * scale
+                around = View() if popup else view
+                seen = seen_of(child, box, role, around)
+                within, is_away = view_within(child, role, around, seen), seen.is_empty()
+            yield child, role, states, place, is_away
             if depth < MAX_DEPTH:
-                yield from walk(child, depth + 1, scale, place, popups)
+                # Of a row that is out of sight the name is enough, which its only part may have.
+                yield from walk(child, MAX_DEPTH if is_away and role in ITEMS else depth + 1, scale, place, popups, within)
         except GLib.Error as error:
             pass_over(error)
 
 
-def empty_cells_last(found):
-    """Of a sheet there are more than of all else."""
-    empty = []
+def the_rest_last(found):
+    """Of a sheet there are more empty cells than of all else, and of a long list more rows that are out of sight."""
+    empty, away = [], []
     for entry in found:
-        item, role, _, _ = entry
-        if role == "table cell" and item.get_text_iface() and not text_of(item, 1):
+        item, role, _, _, is_away = entry
+        if is_away:
+            away.append(entry)
+        elif role == "table cell" and item.get_text_iface() and not text_of(item, 1):
             empty.append(entry)
         else:
             yield entry
     yield from empty
+    yield from away
 
 
 def controls(hwnd, most):
@@ -361,17 +460,17 @@ def controls(hwnd, most):
     if not frame:
         return []
     origin = origin_of(frame, window, scale)
-    popups = windows.popups(window["pid"]) if origin else []
+    popups = windows.popups(window["pid"]) if toolkit_of(frame) in SHOWING_ALL else []
     found = []
     end = time.monotonic() + READING_S
-    for item, role, states, place in empty_cells_last(walk(frame, 0, scale, origin, popups)):
+    for item, role, states, place, is_away in the_rest_last(walk(frame, 0, scale, origin, popups)):
         if len(found) >= most or time.monotonic() > end:
             break
         if role in CONTROLS and item.get_component_iface():
             handle = next(_names)
             _handles[handle] = (item, hwnd, scale, place)
             try:
-                found.append(described(handle, role, states))
+                found.append({**described(handle, role, states), "isAway": is_away})
             except GLib.Error as error:
                 pass_over(error)
     while len(_handles) > MAX_HANDLES:
@@ -401,27 +500,42 @@ def control(handle):
 
 def middle(handle):
     """On the screen, of what can be seen of it: a click on a part that is scrolled away would reach something else."""
-    wait_for_guard(item_of(handle))
+    item = item_of(handle)
+    wait_for_guard(item)
     place = middle_in_sight(handle)
+    if not place and scrolls_to(item):
+        windows.wait_until(lambda: middle_in_sight(handle), SCROLL_S)
+        place = middle_in_sight(handle)
     if not place:
-        raise RuntimeError("the control is scrolled out of sight")
+        raise RuntimeError(f'"{name_of(item)}" is scrolled out of sight — bring it into view with a `scroll` step first')
     return place
 
 
 def middle_in_sight(handle):
     item = item_of(handle)
-    _, _, scale, origin = _handles[handle]
-    box = box_of(item)
-    left, top, right, bottom = box.x, box.y, box.x + box.width, box.y + box.height
-    for parent in parents(item):
-        if parent.get_role_name() in FRAMES and parent.get_component_iface():
-            box = box_of(parent)
-            left, top = max(left, box.x), max(top, box.y)
-            right, bottom = min(right, box.x + box.width), min(bottom, box.y + box.height)
-    if left >= right or top >= bottom:
+    _, hwnd, scale, origin = _handles[handle]
+    window = windows.require(hwnd)
+    popups = windows.popups(window["pid"]) if toolkit_of(item) in SHOWING_ALL else []
+    # Qt counts a dialog as a part of the window below it.
+    frame = frame_of(window)[0] if toolkit_of(item) == "qt" else None
+    view = View()
+    for part in reversed([item, *itertools.takewhile(lambda holder: holder != frame, parents(item))]):
+        role = part.get_role_name()
+        box = box_of(part) if part.get_component_iface() else None
+        seen = seen_of(part, box, role, View() if popup_of(box, popups, scale) else view)
+        view = view_within(part, role, view, seen)
+    if seen.is_empty():
         return None
+    x, y = seen.middle()
     beside, above = windows.place_in(*origin) if origin else (0, 0)
-    return (left + right) // 2 * scale + beside, (top + bottom) // 2 * scale + above
+    return x * scale + beside, y * scale + above
+
+
+def scrolls_to(item):
+    try:
+        return Atspi.Component.scroll_to(item, Atspi.ScrollType.ANYWHERE)
+    except GLib.Error:
+        return False  # Few toolkits know the question.
 
 
 def has(item, state):
@@ -731,7 +845,7 @@ def is_menu_entry(role):
 
 
 def told(entry, opener, pattern):
-    item, role, states, place = entry
+    item, role, states, place, _ = entry
     _, hwnd, scale, _ = _handles[opener]
     handle = next(_names)
     _handles[handle] = (item, hwnd, scale, place)

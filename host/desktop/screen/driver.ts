@@ -42,6 +42,8 @@ export interface Control extends Area {
   readonly checked?: boolean
   readonly enabled: boolean
   readonly focused: boolean
+  /** Scrolled out of sight: the mouse cannot reach it, but without the mouse it may work. */
+  readonly isAway?: boolean
   readonly patterns: readonly Pattern[]
 }
 

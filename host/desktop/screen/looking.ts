@@ -7,6 +7,7 @@ import type { Area, Control, ScreenWindow } from "./driver.ts"
 const DEFAULT_WIDTH = 1400
 const MAX_MARKS = 150
 const MAX_VALUE_LENGTH = 200
+const ROWS = ["icon", "list item", "page tab", "table cell", "tree item"]
 
 export async function listWindows(desktop: Desktop): Promise<JsonRecord> {
   const windows = (await desktop.windows()).filter(({ isFurniture }) => !isFurniture)
@@ -22,7 +23,8 @@ export async function readControls(desktop: Desktop, { caller, window, query, ma
   if (!target) throw new Error("No window is open.")
   const most = Math.min(MAX_CONTROLS, Math.max(1, Math.round(Number(max)) || MAX_MARKS))
   const wanted = asText(query).toLowerCase()
-  const all = await desktop.controls(target.hwnd, wanted ? MAX_CONTROLS : most)
+  const read = await desktop.controls(target.hwnd, wanted ? MAX_CONTROLS : most)
+  const all = read.filter(({ isAway, type }) => !isAway || !ROWS.includes(type))
   const found = all.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, most)
   desktop.caller(asText(caller)).marks = found
   return { window: target.title, elements: found.map(numbered), webTree: pageState(target, all) }
@@ -40,7 +42,7 @@ export async function takePicture(desktop: Desktop, options: JsonRecord): Promis
   const isMarked = typeof marks === "boolean" ? marks : !region
   // A picture without marks is still worth having, and says why it has none.
   const read = isMarked && target ? await desktop.controls(target.hwnd, MAX_MARKS).catch(messageOf) : []
-  const controls = typeof read === "string" ? [] : read
+  const controls = typeof read === "string" ? [] : read.filter(({ isAway }) => !isAway)
   if (isMarked) desktop.caller(asText(caller)).marks = controls
 
   const windows = await desktop.windows()

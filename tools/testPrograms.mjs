@@ -17,6 +17,7 @@ const packages = {
   "pulseaudio-utils": "/usr/bin/parec",
   "python3-gi": "/usr/lib/python3/dist-packages/gi/__init__.py",
   "python3-gi-cairo": "/usr/lib/python3/dist-packages/gi/_gi_cairo*",
+  "python3-pyqt6": "/usr/lib/python3/dist-packages/PyQt6/__init__.py",
   "python3-xlib": "/usr/lib/python3/dist-packages/Xlib",
   wmctrl: "/usr/bin/wmctrl",
   "x11-utils": "/usr/bin/xprop",

@@ -401,6 +401,8 @@ def seen_of(item, box, role, view):
 
 def view_within(holder, role, view, seen):
     """Where the parts of a control can be seen, of which that much can be seen."""
+    if role == "menu":
+        return View()  # They open as a window of their own.
     if toolkit_of(holder) == "qt":
         return seen
     if role in FRAMES:
@@ -420,10 +422,12 @@ def walk(item, depth, scale, origin, popups, view=View()):
             if not is_shown(child, states, is_gtk4(child), box):
                 continue
             role = child.get_role_name()
+            if role == "table cell" and toolkit_of(child) == "gtk3":
+                box = box_of(child)  # Such a row has no place while it is out of sight.
             place, within, is_away = origin, view, False
             if role == "root pane" and toolkit_of(child) == "libreoffice":
                 place = below_menu(child, item, scale)
-            elif tells_all:
+            elif box:
                 popup = popup_of(box, popups, scale)
                 if popup and origin:
                     # Of such a window its program tells nothing but the size.

@@ -222,6 +222,86 @@ GLib.MainLoop().run()`
   await eventually(() => assert.equal(said.at(-1), "night"))
 })
 
+const GTK4_LIST = `import gi
+gi.require_version("Gtk", "4.0")
+from gi.repository import GLib, Gtk
+Gtk.init()
+factory = Gtk.SignalListItemFactory()
+factory.connect("setup", lambda _, row: row.set_child(Gtk.Button()))
+factory.connect("bind", lambda _, row: row.get_child().set_label(row.get_item().get_string()))
+rows = Gtk.ListView(model=Gtk.NoSelection(model=Gtk.StringList.new([f"Row {n}" for n in range(200)])), factory=factory)
+box = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
+box.append(Gtk.ScrolledWindow(child=rows, vexpand=True))
+box.append(Gtk.Button(label="Close"))
+Gtk.Window(title="Long list", child=box, default_width=300, default_height=300).present()
+GLib.MainLoop().run()`
+
+const QT_LIST = `import os
+os.environ["QT_LINUX_ACCESSIBILITY_ALWAYS_ON"] = "1"
+from PyQt6.QtWidgets import *
+app = QApplication([])
+window, area, rows = QWidget(), QScrollArea(), QWidget()
+column, inside = QVBoxLayout(window), QVBoxLayout(rows)
+for n in range(60): inside.addWidget(QCheckBox(f"Row {n}"))
+area.setWidget(rows)
+column.addWidget(area)
+column.addWidget(QPushButton("Close", clicked=window.close))
+window.setWindowTitle("Long list")
+window.resize(300, 300)
+window.show()
+app.exec()`
+
+test.for([
+  ["GTK 4", "gir1.2-gtk-4.0", GTK4_LIST],
+  ["Qt", "python3-pyqt6", QT_LIST],
+] as const)(
+  "what is scrolled out of sight in a program of %s has no mark, and nothing is pressed for it",
+  async ([, name, code], context) => {
+    needs(context, [name])
+    const { display, ask, act, done, read } = await openDesktop(context)
+    display.start("/usr/bin/python3", "-c", code)
+    await display.window("Long list")
+    await read("Long")
+    const first = { type: "click", name: "Row 1", window: "Long", mode: "foreground" }
+    await done([first, { type: "scroll", window: "Long", amount: 10 }], mouse)
+    await eventually(async () => {
+      const { marks } = await ask("screenshot", { window: "Long" })
+      const names = marks!.map((mark) => mark.name)
+      assert.include(names, "Close")
+      assert.notInclude(names, "Row 1")
+      assert.notInclude(names, "Row 59")
+      assert.isAbove(names.filter((row) => row.startsWith("Row")).length, 3)
+    })
+    assert.include((await act([first], mouse))[0]?.error, "is scrolled out of sight")
+    const { marks } = await ask("screenshot", { window: "Long" })
+    const shown = marks!.filter((mark) => mark.name.startsWith("Row"))
+    await done([{ ...first, name: shown[1]!.name }], mouse)
+  },
+)
+
+test("a dialog that tells nothing of itself has none of the marks of the window below it", async (context) => {
+  const { display, ask, read } = await openDesktop(context)
+  const code = `import gi, os
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gtk
+from Xlib import Xatom, display
+shop = Gtk.Window(title="Shop", default_width=400, default_height=300)
+shop.add(Gtk.Button(label="Buy"))
+shop.show_all()
+server = display.Display()
+dialog = server.screen().root.create_window(0, 0, 400, 300, 0, server.screen().root_depth)
+dialog.set_wm_name("Open File")
+dialog.change_property(server.get_atom("_NET_WM_PID"), Xatom.CARDINAL, 32, [os.getpid()])
+dialog.map()
+server.sync()
+Gtk.main()`
+  display.start("/usr/bin/python3", "-c", code)
+  const [shop, dialog] = [await display.window("Shop"), await display.window("Open File")]
+  for (const hwnd of [shop, dialog]) await display.run("xdotool", "windowmove", "--sync", hwnd, "500", "300")
+  assert.property(await read("Shop"), "Buy")
+  assert.isEmpty((await ask("screenshot", { window: "Open File" })).marks)
+})
+
 test.for([
   ["Esc", ["key", "Escape"]],
   ["the mouse", ["mousemove_relative", "300", "300"]],

@@ -183,14 +183,22 @@ def name_of(item):
     name = item.get_name() or label_of(item)
     if not name and item.get_role_name() == "list item":
         name = words_in(item)
-    if (" " in name or "_" in name or name.startswith("Gtk")) and is_gtk4(item):
-        # Where "OK" is shown it tells of "_OK", "OK OK", or "GtkButton".
-        shown = words_in(item)
-        plain = name.replace("_", "", 1)
-        if name.startswith("Gtk") and item.get_role_name() in ("check box", "spin button"):
-            shown = next((row.get_name() for row in parents(item) if row.get_role_name() == "list item"), "")
-        name = shown if shown and (plain in (shown, f"{shown} {shown}") or name.startswith("Gtk")) else name
+    if is_gtk4(item):
+        name = name_in_gtk4(item, name)
     return name or item.get_description() or ""
+
+
+def name_in_gtk4(item, name):
+    """Where "OK" is shown it tells of "_OK", "OK OK", or only of a "GtkButton"."""
+    role = item.get_role_name()
+    if name.startswith("Gtk") and role in ("check box", "spin button"):
+        return next((row.get_name() for row in parents(item) if row.get_role_name() == "list item"), name)
+    if name.startswith("Gtk"):
+        return (role not in FIELDS | LISTS and words_in(item)) or item.get_description() or name
+    if "_" in name or " " in name:
+        shown = words_in(item)
+        return shown if name.replace("_", "", 1) in (shown, f"{shown} {shown}") else name
+    return name
 
 
 def words_in(item, depth=4):

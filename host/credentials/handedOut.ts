@@ -6,6 +6,8 @@ import { type Secret, secretsOf, withoutSecrets } from "./hiddenText.ts"
  */
 export class HandedOut {
   readonly #secrets = new Map<string, Secret>()
+  /** Passwords that say no more than the name of a database. In the address of another one they are none either. */
+  readonly #open = new Set<string>()
   readonly #referenceTo: (name: string) => string
 
   constructor(referenceTo: (name: string) => string) {
@@ -23,8 +25,14 @@ export class HandedOut {
       else if (!this.#secrets.has(secret.value)) this.#secrets.set(secret.value, secret)
   }
 
+  /** A value without a secret in it. */
+  addOpen(value: string): void {
+    for (const [, password = ""] of value.matchAll(/\/\/[^\s/:]*:([^\s/]+)@/g)) this.#open.add(password)
+  }
+
   get secrets(): readonly Secret[] {
-    return [...this.#secrets.values()]
+    const isOpen = ({ value, reference, partOf }: Secret) => partOf?.includes(reference) && this.#open.has(value)
+    return [...this.#secrets.values()].filter((secret) => !isOpen(secret))
   }
 
   /** A copy in which every secret is replaced by its reference; the input itself while there is none. */

@@ -98,6 +98,7 @@ test.each([
   ["redis://:Vk7mQ2xR@a:1,redis://:t9ZpVk7m@b:1", "Vk7mQ2xR t9ZpVk7m a:1", "- - a:1"],
   ["https://chat.example/hooks/catch/4711081/ab1c/", "POST /hooks/catch/4711081/ab1c/ HTTP/1.1", "POST - HTTP/1.1"],
   ["host=db password=Vk7mQ2xR dbname=shop", "db, Vk7mQ2xR", "db, -"],
+  ['Login username="shop" password="Vk7mQ2xR";', "shop: Vk7mQ2xR", "shop: -"],
   ['{"user":"a@db.example","pass":"Vk7mQ2xR"}', "a@db.example, Vk7mQ2xR", "a@db.example, -"],
   ["https://chat.example/services/T02AB/x8Gh2kLq", "POST /services/T02AB/x8Gh2kLq HTTP/1.1", "POST - HTTP/1.1"],
   [

@@ -104,7 +104,7 @@ test.each([
   ["SERVER", "smtp://tom@weber.example:harbor@mail.weber.example", true],
   ["SERVER", "host=db user=shop password=geheim26 dbname=shop", true],
   ["SERVER", '{"user":"tom@weber.example","password":"geheim26"}', true],
-  ["PASSWORD_EMAIL", "qwjxkzvbtrnmplfd", true],
+  ["APP_PASSWORD_GMAIL", "qwjxkzvbtrnmplfd", true],
   ["PASSWORD_RESET_EMAIL", "support@weber.example", false],
   ["SERVER", "postgres://$DB_USER:$DB_PASSWORD@db.weber.example/shop", false],
   ["DB_PASSWORD", "$PROD_PASSWORD", false],

@@ -8,7 +8,7 @@ const SECRET_NAME = /key(?!board|cloak)|token|secret|cred|auth(?!or)|private|hoo
 const PUBLIC_NAME = /^VITE_|(?:^|_)PUBLIC_/
 /** The last word of a name tells what the value is: a key's path is no key. Whoever knows a hook may call it. */
 const SETTING_NAME =
-  /(?:(?<!^pass[a-z]*_e?)(?:user|mail)|(?<!hook_?)ur[il]|path|dir|file|domain|host|region|callback|redirect|issuer|audience|realm|client|provider|scope|type|mode|prefix|header|cookie|lifetime|expir\w*)s?\d*$/i
+  /(?:(?<!^(?:app_)?pass[a-z]*_[eg]?)(?:user|mail)|(?<!hook_?)ur[il]|path|dir|file|domain|host|region|callback|redirect|issuer|audience|realm|client|provider|scope|type|mode|prefix|header|cookie|lifetime|expir\w*)s?\d*$/i
 
 const NUMBERS = /^[\d.,+()/\s-]+$/
 /** A word, or the name of another variable. */
@@ -23,9 +23,9 @@ const RANDOM = /^(?:(?=.*\d)(?=.*[a-z])(?=.*[A-Z#$!?%^&]).{8,}|(?=.*\d)(?=.*[A-Z
 const APP_PASSWORD = /^(?:[a-z]{4} ){3}[a-z]{4}$/
 /** A password that is the name of the user, the host or the database again is the one that everybody knows. */
 const LOGIN =
-  /(?:\/\/|^(?=\S+@\w+\())([^\s/:"]*):(?!\1@|\$[A-Z\d_]+@|\$\{|([^\s/"]+)@(?:\2\b|[^\s/]*\/\2(?![^\W_])))([^\s/"]+)@/g
+  /(?:\/\/|^(?=\S+@\w+\())([^\s/:"]*):(?!\1@|\$[A-Z\d_]+@|\$\{|([^\s/"@]+)@(?:\2\b|[^\s/]*\/\2(?![^\W_])))([^\s/"]+)@/g
 const NAMED_SECRET =
-  /(?:^|[?&;"\s])[\w.-]*(?:key|token|secret|password|pass|pwd|sig)(?:=|"\s*:\s*")(.+?)(?=[;"]|[&\s][\w.-]+=|$)/gi
+  /(?:^|[?&;"\s])[\w.-]*(?:key|token|secret|password|pass|pwd|sig)(?:=|"\s*:\s*)"?(.+?)(?=[;"]|[&\s][\w.-]+=|$)/gi
 const REQUEST_TARGET = /^https?:\/\/[^\s/?#]+([^\s#]+)/
 
 /** Whether a value of this name is a key, and not the place of one. */

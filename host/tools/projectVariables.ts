@@ -46,6 +46,8 @@ const asksFor = (name: string, command: string): boolean =>
 export function noteOnLeft(left: readonly LeftVariable[], output: string, hasFailed: boolean): string {
   const names = left
     .filter(({ name, isOtherKey }) => (hasFailed && isOtherKey) || new RegExp(`\\b${name}\\b`).test(output))
+    // What shows its value, such as the file, does not miss it.
+    .filter(({ name }) => !new RegExp(`\\b${name}=`).test(output))
     .map(({ name }) => name)
   if (names.length === 0) return ""
   const shown = names.slice(0, 3).join(", ") + (names.length > 3 ? ", …" : "")

@@ -68,6 +68,14 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
   assert.deepEqual(vault.redact(picture), { ...picture, list: ["{{env:API_KEY}}"] })
 })
 
+test("a password that is the name of a database is hidden in the address of no other one", () => {
+  const text = ["shop_test", "shop_dev", "shop_ci"]
+    .map((name) => `${name}=postgres://shop:shop_dev@db/${name}`)
+    .join("\n")
+  vault.importVars({ group: "one", text })
+  assert.equal(vault.redact("createdb shop_dev"), "createdb shop_dev")
+})
+
 test("a key with quotation marks stays whole in the JSON of a request, and is found in that of the answer", async () => {
   const account = '{"id":"0f1e2d3c4b5a6978"}'
   vault.importVars({ group: "one", host: "example.com", text: `ACCOUNT='${account}'` })

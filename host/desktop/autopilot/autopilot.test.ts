@@ -3,6 +3,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
 import path from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, onTestFinished, test, vi } from "vitest"
 import type { ArmedTask, AutopilotSnapshot } from "../../../common/records/autopilot.ts"
 import { createFakeHost, type FakeHost } from "../../../test/fakeHost.ts"
@@ -332,10 +333,17 @@ test("a file has its turn that comes in a pause or just before one", async () =>
 
 test("paused, nothing runs; and a day has so many runs", async () => {
   const { id } = await ask("add", task("async run() {}", "budget: { runsPerDay: 1 },"))
-  await ask("approve", id)
+  const soon = new Date(Date.now() + 1000).toISOString()
+  const once = await ask(
+    "add",
+    task("async run() {}", `triggers: [{ kind: "schedule", repeat: "once", runAt: "${soon}" }],`),
+  )
+  for (const approved of [id, once.id]) await ask("approve", approved)
   await ask("pause")
   assert.deepEqual(await ask("runNow", id), { ok: false, error: "Autopilot is paused." })
+  await wait(Date.parse(soon) - Date.now())
   await ask("resume")
+  assert.match(await recent(), /did not run: its time came during the pause/)
   await ask("runNow", id)
   await ask("runNow", id)
   await vi.waitFor(async () => {

@@ -5,6 +5,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { AddedTask, ArmedTask, AutopilotSnapshot, AutopilotTask } from "../../../common/records/autopilot.ts"
+import { nextFireAt } from "../../../common/schedule.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { createRecordFolder } from "../../automation/recordFolder.ts"
 import { createAgentPages } from "../../browser/agentPages.ts"
@@ -81,6 +82,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   const running = new Map<string, CurrentRun>()
   const works = new Set<Promise<void>>()
   let paused = false
+  let pausedAt = Date.now()
   let hasStopped = false
   let keeping: NodeJS.Timeout | undefined
   let telling: NodeJS.Timeout | undefined
@@ -368,12 +370,24 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     return { ok: true }
   }
 
+  /** Other times come again. */
+  function hasMissedItsTime({ declared, stored }: LiveTask): boolean {
+    const hasPassed = (schedule: JsonRecord) => {
+      const at = schedule.repeat === "once" ? nextFireAt(schedule, pausedAt) : null
+      return at !== null && at <= Date.now()
+    }
+    return stored.approved && declared.triggers.some((one) => one.kind === "schedule" && hasPassed(one.schedule))
+  }
+
   function setPaused(on: boolean): HostResult {
+    const missed = paused && !on ? [...tasks.values()].filter(hasMissedItsTime) : []
+    if (on && !paused) pausedAt = Date.now()
     paused = on
     if (on) interrupt("Autopilot was paused")
     for (const task of tasks.values()) arm(task)
     const isKept = keepState()
     write({ kind: "autopilot", text: on ? "Autopilot was paused." : "Autopilot goes on." })
+    for (const task of missed) note(task, "did not run: its time came during the pause.")
     goOn()
     return isKept ? { ok: true } : { ok: false, error: "This could not be kept for the next start." }
   }

@@ -110,6 +110,7 @@ test.each([
   ["DB_PASSWORD", "$PROD_PASSWORD", false],
   ["SERVER", "postgres://postgres:weber_shop@localhost/weber_shop_test", false],
   ["ADMINS", "Weber:tom@weber.example", false],
+  ["DATABASE_URL", "postgres://root@db/shop?sslkey=certs/client.key&sort_key=created_at", false],
   ["TERMS", "https://weber.example/downloads/AGB-Weber2026.pdf", false],
   ["CALENDAR", "https://weber.example/private-4a7b2c8d9e0f1a2b3c4d/basic.ics", true],
   ["CHAT_WEBHOOK_URL", "https://weber.example/api/v1/hooks/chat", false],

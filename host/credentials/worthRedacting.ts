@@ -25,7 +25,7 @@ const APP_PASSWORD = /^(?:[a-z]{4} ){3}[a-z]{4}$/
 const LOGIN =
   /(?:\/\/|^(?=\S+@\w+\())([^\s/:"]*):(?!\1@|\$[A-Z\d_]+@|\$\{|([^\s/"@]+)@(?:\2\b|[^\s/]*\/\2(?![^\W_])))([^\s/"]+)@/g
 const NAMED_SECRET =
-  /(?:^|[?&;"\s])[\w.-]*(?:key|token|secret|password|pass|pwd|sig)(?:=|"\s*:\s*)"?(.+?)(?=[;"]|[&\s][\w.-]+=|$)/gi
+  /(?:^|[?&;"\s])[\w.-]*(?:(?<!ssl|sort.?)key|token|secret|password|pass|pwd|sig)(?:=|"\s*:\s*)"?(.+?)(?=[;"]|[&\s][\w.-]+=|$)/gi
 const REQUEST_TARGET = /^https?:\/\/[^\s/?#]+([^\s#]+)/
 
 /** Whether a value of this name is a key, and not the place of one. */

@@ -50,6 +50,7 @@ test("an answer tells of a missing variable when the program does, or has failed
   ]
   assert.equal(noteOnLeft(left, "DBS", false), "")
   assert.equal(noteOnLeft(left, "# DB of the shop\nDB=shop.sqlite", false), "")
+  assert.equal(noteOnLeft(left, "password: {{env:DB}}", false), "")
   assert.match(noteOnLeft(left, "DB is not set", false), /^\[DB: .* \$DB /)
   assert.match(noteOnLeft(left, "401", true), /^\[DB_PASS: /)
 })

@@ -45,8 +45,8 @@ const asksFor = (name: string, command: string): boolean =>
 /** Tells a model why its program misses a variable. "" when nothing says that it does. */
 export function noteOnLeft(left: readonly LeftVariable[], output: string, hasFailed: boolean): string {
   const names = left
-    .filter(({ name, isOtherKey }) => (hasFailed && isOtherKey) || new RegExp(`\\b${name}\\b`).test(output))
-    // What shows its value, such as the file, does not miss it.
+    .filter(({ name, isOtherKey }) => (hasFailed && isOtherKey) || new RegExp(`(?<!env:)\\b${name}\\b`).test(output))
+    // What shows its value or a reference, such as the file, does not miss it.
     .filter(({ name }) => !new RegExp(`\\b${name}=`).test(output))
     .map(({ name }) => name)
   if (names.length === 0) return ""

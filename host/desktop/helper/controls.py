@@ -36,6 +36,8 @@ MAX_ENTRIES = 150
 MAX_CHOICE = 5000
 PICKING_TIMES = 20
 SCROLL_S = 0.5
+LOOK_S = 0.1
+COVER_S = 0.5
 
 Atspi.set_timeout(8000, 8000)
 _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
@@ -520,7 +522,34 @@ def middle(handle):
         place = middle_in_sight(handle)
     if not place:
         raise RuntimeError(f'"{name_of(item)}" is scrolled out of sight — bring it into view with a `scroll` step first')
+    cover = cover_of(item, *place, _handles[handle][2])
+    if cover:
+        raise RuntimeError(f'"{name_of(cover)}" covers "{name_of(item)}" — use or close what lies over it first')
     return place
+
+
+def cover_of(item, x, y, scale):
+    """Another control that lies over one of a page, as in a banner."""
+    around = [item, *parents(item)]
+    page = next((holder for holder in around[1:] if holder.get_role_name() == "document web"), None)
+    if not page or toolkit_of(item) != "chromium":
+        return None
+
+    def found():
+        part = Atspi.Component.get_accessible_at_point(page, x // scale, y // scale, Atspi.CoordType.SCREEN)
+        while part and part not in around:
+            # Many pages lay a control of their own over the browser's, or the other way round, under much the same name.
+            name, wanted = part.get_name() or "", item.get_name() or ""
+            if part.get_role_name() in CONTROLS - ITEMS - LISTS and name not in wanted and wanted not in name:
+                return part
+            part = part.get_parent()
+        return None
+
+    # It answers at once by what it knows, and only then looks.
+    found()
+    windows.wait_until(lambda: False, LOOK_S)
+    windows.wait_until(lambda: not found(), COVER_S)
+    return found()
 
 
 def middle_in_sight(handle):

@@ -522,14 +522,25 @@ def middle(handle):
         place = middle_in_sight(handle)
     if not place:
         raise RuntimeError(f'"{name_of(item)}" is scrolled out of sight — bring it into view with a `scroll` step first')
-    cover = cover_of(item, *place, _handles[handle][2])
-    if cover:
-        raise RuntimeError(f'"{name_of(cover)}" covers "{name_of(item)}" — use or close what lies over it first')
+    if entry := entry_over(item, handle, *place):
+        way_on = "press Escape first, or choose from the menu by an entry's full name"
+        raise RuntimeError(f'"{entry.strip()}" of an open menu covers "{name_of(item)}" — {way_on}')
+    if cover := part_over(item, *place, _handles[handle][2]):
+        raise RuntimeError(f'"{cover}" covers "{name_of(item)}" — use or close what lies over it first')
     return place
 
 
-def cover_of(item, x, y, scale):
-    """Another control that lies over one of a page, as in a banner."""
+def entry_over(item, handle, x, y):
+    """The entry of an open menu that lies over a control."""
+    menus = windows.menus(program_of(handle))
+    if "menu" in item.get_role_name() or not any(windows.is_in(menu, x, y) for menu in menus):
+        return None
+    entries = (control for control in controls(_handles[handle][1], MAX_CHILDREN) if "menu" in control["type"])
+    return next((e["name"] for e in entries if abs(x - e["x"]) * 2 < e["w"] and abs(y - e["y"]) * 2 < e["h"]), None)
+
+
+def part_over(item, x, y, scale):
+    """Another control of a page that lies over one, as in a banner."""
     around = [item, *parents(item)]
     page = next((holder for holder in around[1:] if holder.get_role_name() == "document web"), None)
     if not page or toolkit_of(item) != "chromium":
@@ -541,7 +552,7 @@ def cover_of(item, x, y, scale):
             # Many pages lay a control of their own over the browser's, or the other way round, under much the same name.
             name, wanted = part.get_name() or "", item.get_name() or ""
             if part.get_role_name() in CONTROLS - ITEMS - LISTS and name not in wanted and wanted not in name:
-                return part
+                return name
             part = part.get_parent()
         return None
 

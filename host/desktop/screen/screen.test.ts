@@ -279,17 +279,23 @@ test.for([
   },
 )
 
-test("a dialog that tells nothing of itself has none of the marks of the window below it", async (context) => {
-  const { display, ask, read } = await openDesktop(context)
+test("what lies below a menu, or a dialog that tells nothing of itself, is not taken for what lies there", async (context) => {
+  const { display, ask, act, read } = await openDesktop(context)
   const code = `import gi, os
 gi.require_version("Gtk", "3.0")
 from gi.repository import Gtk
 from Xlib import Xatom, display
-shop = Gtk.Window(title="Shop", default_width=400, default_height=300)
-shop.add(Gtk.Button(label="Buy"))
+shop = Gtk.Window(title="Shop", default_width=400)
+box, bar, file, menu = Gtk.VBox(), Gtk.MenuBar(), Gtk.MenuItem(label="File"), Gtk.Menu()
+shop.add(box)
+box.add(bar)
+bar.add(file)
+file.set_submenu(menu)
+menu.add(Gtk.MenuItem(label="Delete everything"))
+box.add(Gtk.Button(label="Buy", halign="start"))
 shop.show_all()
 server = display.Display()
-dialog = server.screen().root.create_window(0, 0, 400, 300, 0, server.screen().root_depth)
+dialog = server.screen().root.create_window(0, 0, 400, 60, 0, server.screen().root_depth)
 dialog.set_wm_name("Open File")
 dialog.change_property(server.get_atom("_NET_WM_PID"), Xatom.CARDINAL, 32, [os.getpid()])
 dialog.map()
@@ -300,6 +306,8 @@ Gtk.main()`
   for (const hwnd of [shop, dialog]) await display.run("xdotool", "windowmove", "--sync", hwnd, "500", "300")
   assert.property(await read("Shop"), "Buy")
   assert.isEmpty((await ask("screenshot", { window: "Open File" })).marks)
+  const click = (name: string) => ({ type: "click", name, mode: "foreground", window: "Shop" })
+  assert.include((await act([click("File"), click("Buy")], mouse))[1]?.error, 'of an open menu covers "Buy"')
 })
 
 test.for([

@@ -840,7 +840,7 @@ def behind_front(operation):
 
     @functools.wraps(operation)
     def run(handle, *arguments):
-        with front.kept(program_of(handle)):
+        with front.kept(program_of(handle), _handles[handle][1]):
             return operation(handle, *arguments)
 
     return run

@@ -1,74 +1,217 @@
-"""Keeps the user's window in front while a program behind it is used."""
+"""Keeps the user where they are while the agent uses programs behind them, or starts one."""
 import contextlib
+import os
 import time
 
-from gi.repository import GLib
-
+import choices
 import hands
 import idle
+import pauses
+import programs
 import windows
 
 LATE_S = 2  # A dialog may come so long after the click.
-CHECK_MS = 20
+START_S = 20  # until the first window of a program
+PICTURE_S = 60  # the same if it shows a picture of itself first
+READY_S = 1
 SEEN_S = 1  # until somebody who looks at a new window types into it
 
-
-def has_changed(since):
-    """Whether a step or the user has chosen another window."""
-    if windows.root.query_pointer().mask & windows.CHOOSING:
-        windows.chosen_at = time.monotonic()
-    return max(windows.activated_at, windows.chosen_at) > since
+_guards = []
+_start = None  # the latest
 
 
-def keep(front, opened, seconds):
+def check():
+    now = time.monotonic()
+    for hwnd in choices.look():
+        # Asked back, the front comes a moment late, and a key may be lost.
+        if any(guard.keeps_back(windows.maker_of(hwnd), now) for guard in _guards):
+            windows.keep_back(hwnd)
+    _guards[:] = [guard for guard in _guards if guard.see(now) and now < guard.end]
+    if not _guards:
+        choices.end()
+
+
+class Guard:
     """
-    A window that was opened comes forward, unless the user has typed in the last seconds. Answers whether they have. Some
-    programs bring it forward more than once.
+    Follows the user from window to window. What the agent has caused goes behind theirs when it comes forward by itself.
     """
-    if hands.is_keyboard_free():
-        return False
-    begin = time.monotonic()
-    is_typing = not hands.is_user_at_rest(seconds, idle.KEYBOARD)
 
-    def see():
-        nonlocal is_typing
-        now = time.monotonic()
-        if has_changed(begin):
+    def __init__(self, agents):
+        self.begin = time.monotonic()
+        self.end = self.begin + LATE_S
+        self.first_seen = dict.fromkeys(windows.managed(), 0)
+        self.agents = agents
+        self.users = [windows.active()]  # The last one is in front.
+        self.changed_at = 0.0
+        self.came_forward = set()  # by themselves
+        if not _guards:
+            choices.listen(check)
+        _guards.append(self)
+
+    def see(self, now):
+        """Answers whether it goes on."""
+        managed, active = windows.managed(), windows.active()
+        for hwnd in managed:
+            self.first_seen.setdefault(hwnd, now)
+        if windows.activated_at > self.begin:
+            return False  # A step goes on in front.
+        # A dialog that the user closes leaves them where they were before.
+        self.users = [hwnd for hwnd in self.users if hwnd in managed]
+        if not active or active in self.users[-1:]:
+            return True
+        is_chosen = choices.is_chosen(active, self.first_seen.get(active, now), self.changed_at)
+        owner = self.owner(active)
+        if owner == "user" or (owner == "program" and is_chosen):
+            self.users = [hwnd for hwnd in self.users if hwnd != active] + [active]
+            self.changed_at = now
+            return True
+        if not is_chosen:
+            self.came_forward.add(active)
+        if is_chosen or not self.users or (windows.find(self.users[-1]) or {}).get("minimized"):
             return False
-        is_typing = is_typing or (now < begin + SEEN_S and not hands.is_user_at_rest(now - begin, idle.KEYBOARD))
-        if is_typing and windows.active() == opened:
-            windows.ask_for_front(front)
-        return now < begin + LATE_S
+        return self.meet(active, now)
 
-    GLib.timeout_add(CHECK_MS, see)
-    return is_typing
+    def owner(self, hwnd):
+        """Whose window it is: the user's, the agent's, or another one of the program that the agent uses."""
+        for part in windows.line_of(hwnd):
+            if part in self.users:
+                return "user"
+            if part in self.agents:
+                return "agent"
+        return "program" if self.is_of_program(hwnd) else "user"
+
+    def meet(self, hwnd, _):
+        windows.ask_for_front(self.users[-1])
+        return True
+
+
+class Use(Guard):
+    """While a control of a window is used."""
+
+    def __init__(self, pid, hwnd):
+        self.pid = pid
+        self.user_pid = windows.maker_of(windows.active())
+        super().__init__({hwnd})
+
+    def is_of_program(self, hwnd):
+        return windows.is_of(hwnd, self.pid)
+
+    def keeps_back(self, pid, _):
+        return pid == self.pid and pid != self.user_pid
+
+
+class Start(Guard):
+    """While a program starts. Its window may come forward if the user has left the keyboard."""
+
+    def __init__(self, opener, is_typing):
+        self.opener = opener
+        self.is_typing = is_typing
+        self.is_keyboard_free = hands.is_keyboard_free()
+        before = windows.windows()
+        self.before = {window["hwnd"] for window in before}
+        self.pids = {window["pid"] for window in before}
+        process = os.path.basename(opener["process"]).lower()
+        self.own_titles = {
+            window["hwnd"]: window["title"] for window in before if process in windows.names_of(window["hwnd"])
+        }
+        self.has_picture = False
+        self.seen = self.seen_at = None
+        super().__init__(set())
+        self.end = self.begin + START_S
+
+    def is_new(self, hwnd):
+        """The user's programs open dialogs meanwhile."""
+        return self.before.isdisjoint(windows.line_of(hwnd)) and not windows.is_start_picture(hwnd)
+
+    def is_of_program(self, hwnd):
+        return hwnd not in self.before or hwnd in self.own_titles
+
+    def keeps_back(self, pid, now):
+        return not self.is_keyboard_free and pid not in self.pids and (self.is_typing or self.has_typed(now))
+
+    def see(self, now):
+        new = [hwnd for hwnd in windows.managed() if hwnd not in self.before]
+        self.has_picture = self.has_picture or any(map(windows.is_start_picture, new))
+        came = [self.first_seen.get(hwnd, now) for hwnd in new if self.is_new(hwnd)]
+        self.end = max(came) + LATE_S if came else self.begin + (PICTURE_S if self.has_picture else START_S)
+        if windows.active() in self.users:
+            self.is_typing = self.is_typing or self.has_typed(now)
+        return super().see(now)
+
+    def has_typed(self, now):
+        return not hands.is_user_at_rest(now - self.begin, idle.KEYBOARD)
+
+    def meet(self, hwnd, now):
+        if self.is_keyboard_free:
+            return True
+        if not self.is_typing and self.has_typed(now):
+            if now > self.first_seen.get(hwnd, now) + SEEN_S:
+                return False  # They have seen it, and write there.
+            self.is_typing = True
+        if self.is_typing or windows.is_start_picture(hwnd):
+            windows.ask_for_front(self.users[-1])
+        return True
+
+    def ready_window(self):
+        """What shows a picture first may take keys only when its window has stood for a moment under the same title."""
+        window = self.window()
+        seen = window and (window["hwnd"], window["title"])
+        if seen != self.seen:
+            self.seen, self.seen_at = seen, time.monotonic()
+        if not window or (self.has_picture and time.monotonic() < self.seen_at + READY_S):
+            return 0
+        return window["hwnd"]
+
+    def window(self):
+        """The one that has come, or an old one that shows now what was opened."""
+        for hwnd in reversed(windows.managed()):
+            is_old = hwnd in self.before
+            if hwnd in self.own_titles if is_old else self.is_new(hwnd):
+                window = windows.find(hwnd)
+                is_open = window and not window["minimized"] and not window["isFurniture"]
+                if is_open and (not is_old or self.shows(window)):
+                    return window
+        return None
+
+    def shows(self, window):
+        """An old window has come forward by itself, or is called like the file now."""
+        if window["hwnd"] in self.came_forward:
+            return True
+        path, title = self.opener["path"], window["title"]
+        is_called_so = programs.is_address(path) or os.path.basename(path) in title
+        return not self.opener["isProgram"] and is_called_so and title != self.own_titles[window["hwnd"]]
+
+
+def begin_start(opener):
+    """Waits until the user has left the keyboard, or has typed on for long."""
+    global _start
+    is_away = pauses.comes_pause(takes_keyboard=True)
+    _start = Start(opener, not is_away)
+
+
+def started():
+    """The window that has come, and the one that the user is typing in if it lies behind that."""
+    hwnd = _start.ready_window()
+    is_behind = hwnd and _start.is_typing and not _start.is_keyboard_free and hwnd not in _start.users
+    front = _start.users[-1] if is_behind and _start.users else 0
+    return {"hwnd": hwnd, "front": front, "isStarting": _start.has_picture}
 
 
 @contextlib.contextmanager
-def kept(pid):
-    """While the program with this number does something, and for its dialogs a moment longer."""
+def kept(pid, hwnd):
+    """While a program does something with a window of its, and for the dialogs of that a moment longer."""
     front = windows.active()
-    if not front or windows.is_of(front, pid):
+    if not front or hwnd in windows.line_of(front):
         yield
         return
-    begin = time.monotonic()
-    end = begin + LATE_S
-
-    def see():
-        if has_changed(begin):
-            return False
-        active = windows.active()
-        if active != front and windows.is_of(active, pid):
-            windows.ask_for_front(front)
-        return time.monotonic() < end
-
-    GLib.timeout_add(CHECK_MS, see)
+    guard = Use(pid, hwnd)
+    guard.end = float("inf")
     try:
         yield
     finally:
-        end = time.monotonic() + LATE_S
+        guard.end = time.monotonic() + LATE_S
         windows.settle_manager()
-        see()
+        check()
 
 
-OPERATIONS = {"keepFront": keep}
+OPERATIONS = {"beginStart": begin_start, "started": started}

@@ -55,8 +55,6 @@ class Watch:
         data = reply.data if reply.category == record.FromServer else b""
         while data:
             event, data = rq.EventField(None).parse_binary_value(data, Watch.connection.display, None, None)
-            if event.type == X.ButtonPress or event.state & windows.CHOOSING:
-                windows.chosen_at = time.monotonic()
             if event.type == X.MotionNotify:
                 self.see_move((event.root_x, event.root_y))
             elif event.type in (X.KeyPress, X.KeyRelease) and event.detail == self.escape:

@@ -47,12 +47,11 @@ def serve():
     import front
     import hands
     import hotkeys
-    import pauses
     import pictures
     import pill
     import windows
 
-    modules = (clipboard, controls, front, hands, hotkeys, pauses, pictures, pill, programs, windows)
+    modules = (clipboard, controls, front, hands, hotkeys, pictures, pill, programs, windows)
     operations = {name: run for module in modules for name, run in module.OPERATIONS.items()}
     unread = bytearray()
 

@@ -54,6 +54,3 @@ def comes_pause(takes_keyboard):
         return hands.is_user_at_rest(pause_s, idle.KEYBOARD) or now - quiet_since >= pause_s
 
     return bool(windows.wait_until(has_paused, PATIENCE_S))
-
-
-OPERATIONS = {"waitForKeyboard": lambda: comes_pause(takes_keyboard=True)}

@@ -3,7 +3,7 @@ import os
 import time
 
 from gi.repository import GLib
-from Xlib import X, display as xdisplay, error as xerror
+from Xlib import X, Xatom, display as xdisplay, error as xerror
 from Xlib.protocol import event as xevent
 
 PATIENCE_S = 5
@@ -12,8 +12,6 @@ display = xdisplay.Display()
 root = display.screen().root
 atom = display.get_atom
 activated_at = 0.0  # a window that steps go on in
-chosen_at = 0.0  # by the user, as far as these tell: a click, Alt+Tab and the like
-CHOOSING = X.Button1Mask | X.Button2Mask | X.Button3Mask | X.Mod1Mask | X.Mod4Mask
 
 
 def wait_until(condition, seconds=PATIENCE_S):
@@ -50,6 +48,14 @@ def pid_of(window):
         return told[0] if told else 0
     ids = display.res_query_client_ids([{"client": window.id, "mask": 2}]).ids
     return ids[0].value[0] if ids and ids[0].value else 0
+
+
+def maker_of(hwnd):
+    """The number of the program that has made a window, which may not have said so yet."""
+    try:
+        return pid_of(window_of(hwnd))
+    except xerror.XError:
+        return 0
 
 
 def about_process(pid, file):
@@ -159,6 +165,36 @@ def above_of(hwnd):
     return (numbers(window_of(hwnd), "WM_TRANSIENT_FOR") or [0])[0]
 
 
+def line_of(hwnd):
+    """A window, the one that it belongs to as a dialog, and so on."""
+    line = []
+    while hwnd and hwnd not in line:
+        line.append(hwnd)
+        try:
+            hwnd = above_of(hwnd)
+        except xerror.XError:
+            break  # It has closed meanwhile.
+    return line
+
+
+def names_of(hwnd):
+    """What its program is called, in lower case. Some have one name for the system and others for their windows."""
+    try:
+        window = window_of(hwnd)
+        names = [process_name(pid_of(window)), *(window.get_wm_class() or ())]
+    except xerror.XError:
+        return []
+    return [name.lower() for name in names]
+
+
+def is_start_picture(hwnd):
+    """What a program shows until it is ready."""
+    try:
+        return atom("_NET_WM_WINDOW_TYPE_SPLASH") in numbers(window_of(hwnd), "_NET_WM_WINDOW_TYPE")
+    except xerror.XError:
+        return False
+
+
 def is_of(hwnd, pid):
     """Whether a program shows it, or another one does for it."""
     window = find(hwnd)
@@ -222,6 +258,12 @@ def ask_for_front(hwnd):
     # 2: on behalf of the user, so that the window manager does not hold it back.
     message = xevent.ClientMessage(window=hwnd, client_type=atom("_NET_ACTIVE_WINDOW"), data=(32, [2, 0, 0, 0, 0]))
     root.send_event(message, event_mask=X.SubstructureRedirectMask | X.SubstructureNotifyMask)
+    display.flush()
+
+
+def keep_back(hwnd):
+    """Has the window manager show a new window without the focus."""
+    window_of(hwnd).change_property(atom("_NET_WM_USER_TIME"), Xatom.CARDINAL, 32, [0], onerror=xerror.CatchError())
     display.flush()
 
 

@@ -78,8 +78,6 @@ export interface ScreenDriver {
   windows(): Promise<readonly ScreenWindow[]>
   windowAt(x: number, y: number): Promise<ScreenWindow | null>
   activate(hwnd: number): Promise<void>
-  /** Brings `front` back from behind `opened` if the user has typed in the last seconds, and answers whether they have. */
-  keepFront(front: number, opened: number, seconds: number): Promise<boolean>
   moveWindow(hwnd: number, x: number, y: number): Promise<void>
   /** Whether other programs run in it, which end at Ctrl+C. */
   isTerminal(hwnd: number): Promise<boolean>
@@ -99,8 +97,6 @@ export interface ScreenDriver {
 
   /** From now on the user's Esc, and their mouse if that counts, is the event "halted", and no more input is sent. */
   watch(mindsMouse: boolean): Promise<void>
-  /** Until the user has left it, or only for a pause if they have allowed real input. False when they type on and on. */
-  waitForKeyboard(): Promise<boolean>
   /** Lets go of every key and button, and ends the watch. */
   release(): Promise<void>
   move(x: number, y: number): Promise<void>
@@ -115,9 +111,13 @@ export interface ScreenDriver {
   copy(hwnd: number): Promise<string>
 
   opener(path: string): Promise<Opener>
+  /** Waits for a while until the user has left the keyboard. If they type, they stay in front while a program starts. */
+  beginStart(opener: Opener): Promise<void>
   start(program: string): Promise<void>
   /** A file or an address, in a machine. */
   openInside(path: string): Promise<void>
+  /** The window that has come since, and the user's if they are typing in front of that; 0 for none. */
+  started(): Promise<{ readonly hwnd: number; readonly front: number; readonly isStarting: boolean }>
   /** Fails when what was started last has. */
   checkStart(): Promise<void>
 

@@ -13,6 +13,8 @@ const DRAG_MOVES = 10
 const MENU_NOTE =
   "This menu is shown only for a moment, because an open one takes all keys. Click an entry by its `name`."
 const NEW_WINDOW_MS = 10_000
+/** For a program that shows a picture of itself until it is ready. */
+const START_LIMIT_MS = 60_000
 const WHEELS: Readonly<Record<string, Wheel>> = { up: "up", down: "down", left: "wheelLeft", right: "wheelRight" }
 
 /**
@@ -180,31 +182,30 @@ async function focus(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
 
 async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { desktop, driver } = batch
-  const { process, path, isProgram } = await driver.opener(asText(step.path))
-  batch.admitProgram(process)
+  const opener = await driver.opener(asText(step.path))
+  const { path, isProgram } = opener
+  batch.admitProgram(opener.process)
   // It is opened for the user to see, and comes to the front by itself. Who types from here on stays where they type.
-  let began = Date.now()
-  if (await driver.waitForKeyboard()) began = Date.now()
-  const before = await desktop.windows()
+  await driver.beginStart(opener)
   if (isProgram) await driver.start(path)
   else if (!desktop.user) await driver.openInside(path)
   else if (!(await desktop.user.open(path))) throw new Error(`${path} could not be opened`)
 
-  // It comes in a window of its own, or in one that was there already.
-  const isNew = ({ hwnd, title, foreground }: Target["window"]) =>
-    !before.some((old) => old.hwnd === hwnd && (!foreground || (old.foreground && old.title === title)))
-  for (const end = Date.now() + NEW_WINDOW_MS; Date.now() < end; await batch.pause(100)) {
+  const began = Date.now()
+  let limitMs = NEW_WINDOW_MS
+  for (; Date.now() < began + limitMs; await batch.pause(100)) {
     if (isProgram || !desktop.user) await driver.checkStart()
-    const window = (await desktop.windows()).find((open) => !open.minimized && isNew(open))
+    const started = await driver.started()
+    if (started.isStarting) limitMs = START_LIMIT_MS
+    const windows = started.hwnd ? await desktop.windows() : []
+    const window = windows.find(({ hwnd }) => hwnd === started.hwnd)
     if (!window) continue
     batch.targets.follow(window)
-    const front = before.find(({ foreground }) => foreground)
-    const isBehind =
-      front &&
-      front.hwnd !== window.hwnd &&
-      (await driver.keepFront(front.hwnd, window.hwnd, (Date.now() - began) / 1000))
-    if (!isBehind) return { window: window.title }
-    return { window: window.title, note: `It lies behind "${front.title}", where the user is typing.` }
+    const front = windows.find(({ hwnd }) => hwnd === started.front)
+    return {
+      window: window.title,
+      ...(front && { note: `It lies behind "${front.title}", where the user is typing.` }),
+    }
   }
   batch.targets.follow(undefined)
   return { note: "It was started, but no window of it has come yet." }

@@ -46,6 +46,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
 
   return {
     activate: ask("activate"),
+    beginStart: ask("beginStart"),
     button: ask("button"),
     capture: ask("capture"),
     checkStart: ask("checkStart"),
@@ -58,7 +59,6 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     hidePill: undo("hidePill"),
     holdKeys: ask("holdKeys"),
     isTerminal: ask("isTerminal"),
-    keepFront: ask("keepFront"),
     layout: ask("layout"),
     letKeysGo: undo("letKeysGo"),
     middle: ask("middle"),
@@ -72,9 +72,9 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     release: undo("release"),
     showPill: ask("showPill"),
     start: ask("start"),
+    started: ask("started"),
     ungrab: undo("ungrab"),
     use: ask("use"),
-    waitForKeyboard: ask("waitForKeyboard"),
     watch: ask("watch"),
     windowAt: ask("windowAt"),
     windows: ask("windows"),

@@ -1,0 +1,108 @@
+"""What the user does to get to another window: a click there or on a bar, Alt+Tab and the like."""
+import functools
+import math
+import struct
+import time
+from typing import NamedTuple, Optional
+
+from gi.repository import GLib
+from Xlib import X, display as xdisplay
+from Xlib.ext import xinput
+
+import windows
+
+SEEN_S = 0.3  # Nobody chooses a window that has only just come.
+COMES_S = 1  # It may come forward so long after it was chosen.
+CHECK_MS = 20
+TOUCH = 22  # The library does not know fingers on a screen.
+KINDS = (xinput.RawKeyPress, xinput.RawKeyRelease, xinput.RawButtonPress, TOUCH)
+
+
+class Choice(NamedTuple):
+    begin: float
+    time: float  # when it was made; endless while a key is held
+    hwnd: Optional[int]  # None for any window
+
+
+NONE = Choice(0, 0, 0)
+
+_latest = NONE
+_sources = []
+
+
+@functools.cache
+def connection():
+    display = xdisplay.Display()
+    # Since this version one hears also of what another program has grabbed, as window managers do with such keys.
+    major = display.display.get_extension_major(xinput.extname)
+    xinput.XIQueryVersion(display=display.display, opcode=major, major_version=2, minor_version=2)
+    return display
+
+
+@functools.cache
+def switching_keys():
+    """Alt and Super."""
+    keys = connection().get_modifier_mapping()
+    return {*keys[X.Mod1MapIndex], *keys[X.Mod4MapIndex]} - {0}
+
+
+def select(kinds, event_mask):
+    root = connection().screen().root
+    root.xinput_select_events([(xinput.AllMasterDevices, sum(1 << kind for kind in kinds))])
+    root.change_attributes(event_mask=event_mask)
+    connection().sync()
+
+
+def listen(hear):
+    """Calls it often, and at once when another window comes forward."""
+    global _latest
+    _latest = NONE
+    select(KINDS, X.PropertyChangeMask | X.SubstructureNotifyMask)
+
+    def run(*_):
+        hear()
+        return True
+
+    _sources.append(GLib.io_add_watch(connection().fileno(), GLib.PRIORITY_HIGH, GLib.IO_IN, run))
+    _sources.append(GLib.timeout_add(CHECK_MS, run))
+
+
+def end():
+    select([], X.NoEventMask)
+    while _sources:
+        GLib.source_remove(_sources.pop())
+
+
+def look():
+    """Takes in what the user has done since the last look, and answers the windows that programs have made meanwhile."""
+    global _latest
+    made = []
+    while connection().pending_events():
+        event = connection().next_event()
+        if event.type == X.CreateNotify and not event.override:
+            made.append(event.window.id)
+        kind, now = getattr(event, "evtype", None), time.monotonic()
+        if kind in (xinput.RawButtonPress, TOUCH):
+            _latest = Choice(now, now, clicked())
+        elif kind in KINDS and struct.unpack_from("=HII", event.data)[2] in switching_keys():
+            if kind == xinput.RawKeyRelease:
+                _latest = Choice(_latest.begin if _latest.time == math.inf else now, now, None)
+            elif _latest.time < math.inf:  # A key that is held repeats.
+                _latest = Choice(now, math.inf, None)
+    return made
+
+
+def clicked():
+    """The window under the mouse; None where others can be chosen: on a bar, on the desktop, in a menu of either."""
+    pointer = windows.root.query_pointer()
+    window = windows.window_at(pointer.root_x, pointer.root_y)
+    if not window or window["isFurniture"]:
+        return None
+    programs = [other["pid"] for other in windows.windows() if not other["isFurniture"]]
+    return window["hwnd"] if not window["isPopup"] or window["pid"] in programs else None
+
+
+def is_chosen(hwnd, seen_at, changed_at):
+    """Whether the user has just asked for a window that they have seen since then, and has got no other one for it."""
+    is_open = max(changed_at, time.monotonic() - COMES_S) < _latest.time
+    return is_open and _latest.begin > seen_at + SEEN_S and _latest.hwnd in (None, hwnd)

@@ -1,0 +1,61 @@
+import { chmod, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import { assert, test, vi } from "vitest"
+import { openDesktop } from "../testDesktop.ts"
+
+/** Shows a picture before its first window, and asks something a moment after "Later" was pressed. */
+const OFFICE = `#!/usr/bin/python3
+import gi
+gi.require_version("Gdk", "3.0")
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gdk, GLib, Gtk
+def show(title, x, child, **options):
+    window = Gtk.Window(title=title, child=child, default_width=250, default_height=150, **options)
+    window.move(x, 500)
+    window.show_all()
+    return window
+def ask():
+    Gtk.MessageDialog(transient_for=sheet, title="Sure?", buttons=Gtk.ButtonsType.YES_NO).show()
+def begin():
+    global sheet
+    picture.destroy()
+    later = Gtk.Button(label="Later")
+    later.connect("clicked", lambda _: GLib.timeout_add(1000, ask))
+    sheet = show("Sheet", 400, later)
+    letter = Gtk.Entry()
+    letter.get_accessible().set_name("Text")
+    show("Letter", 800, letter)
+picture = show("Starting", 400, Gtk.Label(label="Office"), type_hint=Gdk.WindowTypeHint.SPLASHSCREEN)
+GLib.timeout_add(1500, begin)
+Gtk.main()
+`
+
+test("the user types on while a program starts, and while it asks something behind another window of its", async (context) => {
+  const { display, act, done, read, travel } = await openDesktop(context)
+  const office = join(display.folder, "office")
+  await writeFile(office, OFFICE)
+  await chmod(office, 0o755)
+  const words = "one two three four five six seven eight nine ten"
+  const type = () => display.run("xdotool", "type", "--delay", "70", words)
+  const holds = (window: string, field: string) =>
+    vi.waitFor(async () => assert.equal((await read(window))[field]?.value, words), 5000)
+  const { City } = await read("Travel")
+  await display.run("xdotool", "mousemove", String(City?.x), String(City?.y), "click", "1")
+
+  const opening = act([{ type: "open", path: office }])
+  await display.window("Starting")
+  // Many programs tell in the title of their window that something has changed.
+  await display.run("xdotool", "set_window", "--name", "* Travel form", travel.hwnd)
+  await type()
+  const [opened] = await opening
+  assert.include(["Sheet", "Letter"], opened?.window)
+  assert.include(opened?.note, 'It lies behind "* Travel form"')
+  await holds("Travel", "City")
+
+  const { Text } = await read("Letter")
+  await done([{ type: "click", name: "Later", window: "Sheet" }])
+  await display.run("xdotool", "mousemove", String(Text?.x), String(Text?.y), "click", "1")
+  await type()
+  await holds("Letter", "Text")
+  assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
+})

@@ -30,6 +30,7 @@ MAX_HANDLES = 20_000
 READING_S = 10
 MENU_S = 1
 GUARD_S = 0.6  # longer than a double click
+MARGIN_PX = 8  # above the list of a GTK 4 drop-down list, in its window
 SLIDE_S = 0.3  # of a popover's entries, into their places
 ALIKE_PX = 8
 MAX_ENTRIES = 150
@@ -150,8 +151,9 @@ def origin_of(frame, window, scale):
 
 def popup_of(box, popups, scale):
     """The window that an open menu or list is, though its program tells of it as of a part of another one."""
-    fits = lambda popup: abs(popup["w"] - box.width * scale) <= 2 and abs(popup["h"] - box.height * scale) <= 2
-    return next(filter(fits, popups), None) if box else None
+    margin = lambda popup: popup["h"] - box.height * scale
+    fits = lambda popup: abs(popup["w"] - box.width * scale) <= 2 and -2 <= margin(popup) <= MARGIN_PX * scale
+    return min(filter(fits, popups), key=margin, default=None) if box else None
 
 
 def below_menu(pane, holder, scale):
@@ -203,9 +205,11 @@ def name_in_gtk4(item, name):
     return name
 
 
-def words_in(item, depth=4):
+def words_in(item, depth=7):
     """Most rows have no name but the label that they show."""
     for child in children(item, most=10) if depth else ():
+        if is_gtk4(child) and has_gone(child):
+            continue
         words = child.get_name() if child.get_role_name() == "label" else words_in(child, depth - 1)
         if words:
             return words
@@ -243,6 +247,13 @@ def selected_in(entries):
 def is_qt_drop_down(item):
     """Its name is what is chosen in it, and an entry is chosen only by a key or click in the open list."""
     return toolkit_of(item) == "qt" and item.get_role_name() == "combo box"
+
+
+def is_page_list(item):
+    """A drop-down list of a web page works closed. Open, it passes over keys that are sent to its window alone."""
+    if toolkit_of(item) != "chromium" or item.get_role_name() != "combo box" or item.get_selection_iface():
+        return False
+    return bool(list_of(item, "combo box").get_selection_iface())
 
 
 def is_closed_list(item):
@@ -441,7 +452,7 @@ def walk(item, depth, scale, origin, popups, view=View()):
                 popup = popup_of(box, popups, scale)
                 if popup and origin:
                     # Of such a window its program tells nothing but the size.
-                    place = popup["hwnd"], -box.x * scale, -box.y * scale
+                    place = popup["hwnd"], -box.x * scale, popup["h"] - (box.y + box.height) * scale
                 around = View() if popup else view
                 seen = seen_of(child, box, role, around)
                 within, is_away = view_within(child, role, around, seen), seen.is_empty()
@@ -709,7 +720,9 @@ def select(item, handle):
         # A selection alone leaves the cursor, and what is typed then, in another cell.
         return focus(item, handle)
     if "select" in actions_of(item):
-        do_action(item, actions_of(item).index("select"))
+        # Once more, and it would be chosen no longer.
+        if not has(item, State.SELECTED):
+            do_action(item, actions_of(item).index("select"))
     elif toolkit_of(item) in ("gtk3", "libreoffice") and click(item, handle):
         pass  # On request it would move no cursor, which is what many programs go by.
     elif parent.get_table_iface():
@@ -825,6 +838,14 @@ def takes_keyboard(handle, pattern):
 
 def use(handle, pattern):
     """Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys."""
+    opener, _ = _menus.get(handle, (None, None))
+    if opener in _handles and is_page_list(_handles[opener][0]):
+        return select_in_page(handle)
+    if pattern == "expandcollapse" and is_page_list(item_of(handle)):
+        entries = children(list_of(item_of(handle), "combo box"), most=MAX_ENTRIES)
+        place = _handles[handle][3]
+        found = ((entry, entry.get_role_name(), entry.get_state_set(), place, False) for entry in entries)
+        return [told(entry, handle, pattern) for entry in found]
     pauses.wait_for_pause(takes_keyboard(handle, pattern))
     return [told(entry, handle, pattern) for entry in use_now(handle, pattern)]
 
@@ -844,6 +865,12 @@ def behind_front(operation):
             return operation(handle, *arguments)
 
     return run
+
+
+@behind_front
+def select_in_page(handle):
+    select(_handles[handle][0], handle)
+    return []
 
 
 @behind_front

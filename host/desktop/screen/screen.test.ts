@@ -197,6 +197,7 @@ entries.append("_Copy all", "edit.copy")
 box.insert_action_group("edit", actions)
 box.append(more)
 box.append(rows)
+box.append(Gtk.DropDown.new_from_strings(["North", "South", "West"]))
 box.append(Gtk.MenuButton(label="_Edit", use_underline=True, menu_model=entries))
 Gtk.Window(title="Fresh form", child=box, default_width=300, default_height=200).present()
 GLib.MainLoop().run()`
@@ -211,6 +212,10 @@ GLib.MainLoop().run()`
   await click("Deep")
   await eventually(() => assert.deepEqual(said, ["deep"]))
   await display.run("xdotool", "key", "Escape")
+  await click("North")
+  await eventually(async () => assert.property(await read("Fresh"), "West"))
+  await click("West")
+  await eventually(async () => assert.equal((await read("Fresh")).West?.type, "push button"))
   const names = ["Edit", "Copy all"]
   const [opened] = await done(
     names.map((name) => ({ type: "click", name })),

@@ -1,4 +1,5 @@
 """What the user does to get to another window: a click there or on a bar, Alt+Tab and the like."""
+import contextlib
 import functools
 import math
 import struct
@@ -6,7 +7,7 @@ import time
 from typing import NamedTuple, Optional
 
 from gi.repository import GLib
-from Xlib import X, display as xdisplay
+from Xlib import X, display as xdisplay, error as xerror
 from Xlib.ext import xinput
 
 import windows
@@ -27,6 +28,7 @@ class Choice(NamedTuple):
 NONE = Choice(0, 0, 0)
 
 _latest = NONE
+_asked_at = 0.0  # something of a program, by a click or a key such as Ctrl+N
 _sources = []
 
 
@@ -40,10 +42,9 @@ def connection():
 
 
 @functools.cache
-def switching_keys():
-    """Alt and Super."""
-    keys = connection().get_modifier_mapping()
-    return {*keys[X.Mod1MapIndex], *keys[X.Mod4MapIndex]} - {0}
+def keys_of(*modifiers):
+    mapping = connection().get_modifier_mapping()
+    return {code for modifier in modifiers for code in mapping[modifier]}
 
 
 def select(kinds, event_mask):
@@ -60,7 +61,8 @@ def listen(hear):
     select(KINDS, X.PropertyChangeMask | X.SubstructureNotifyMask)
 
     def run(*_):
-        hear()
+        with contextlib.suppress(xerror.XError):  # A window has closed meanwhile.
+            hear()
         return True
 
     _sources.append(GLib.io_add_watch(connection().fileno(), GLib.PRIORITY_HIGH, GLib.IO_IN, run))
@@ -75,16 +77,23 @@ def end():
 
 def look():
     """Takes in what the user has done since the last look, and answers the windows that programs have made meanwhile."""
-    global _latest
+    global _asked_at, _latest
     made = []
     while connection().pending_events():
         event = connection().next_event()
         if event.type == X.CreateNotify and not event.override:
             made.append(event.window.id)
         kind, now = getattr(event, "evtype", None), time.monotonic()
-        if kind in (xinput.RawButtonPress, TOUCH):
+        if kind not in KINDS:
+            continue
+        (key,) = struct.unpack_from("=6xI", event.data)
+        is_click = kind in (xinput.RawButtonPress, TOUCH)
+        is_switching = not is_click and key in keys_of(X.Mod1MapIndex, X.Mod4MapIndex)
+        if is_click or is_switching or key in keys_of(X.ControlMapIndex):
+            _asked_at = now
+        if is_click:
             _latest = Choice(now, now, clicked())
-        elif kind in KINDS and struct.unpack_from("=HII", event.data)[2] in switching_keys():
+        elif is_switching:
             if kind == xinput.RawKeyRelease:
                 _latest = Choice(_latest.begin if _latest.time == math.inf else now, now, None)
             elif _latest.time < math.inf:  # A key that is held repeats.
@@ -106,3 +115,8 @@ def is_chosen(hwnd, seen_at, changed_at):
     """Whether the user has just asked for a window that they have seen since then, and has got no other one for it."""
     is_open = max(changed_at, time.monotonic() - COMES_S) < _latest.time
     return is_open and _latest.begin > seen_at + SEEN_S and _latest.hwnd in (None, hwnd)
+
+
+def has_asked():
+    """Whether the user may have asked the program in front of them for a window."""
+    return time.monotonic() < _asked_at + COMES_S

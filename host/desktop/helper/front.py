@@ -61,7 +61,7 @@ class Guard:
             return True
         is_chosen = choices.is_chosen(active, self.first_seen.get(active, now), self.changed_at)
         owner = self.owner(active)
-        if owner == "user" or (owner == "program" and is_chosen):
+        if owner == "user" or (owner == "program" and (is_chosen or self.is_answer(active))):
             self.users = [hwnd for hwnd in self.users if hwnd != active] + [active]
             self.changed_at = now
             return True
@@ -79,6 +79,10 @@ class Guard:
             if part in self.agents:
                 return "agent"
         return "program" if self.is_of_program(hwnd) else "user"
+
+    def is_answer(self, hwnd):
+        """Whether the user may have opened it, in a program that both use."""
+        return bool(self.users) and choices.has_asked() and windows.is_of(hwnd, windows.maker_of(self.users[-1]))
 
     def meet(self, hwnd, _):
         windows.ask_for_front(self.users[-1])

@@ -197,9 +197,7 @@ def is_start_picture(hwnd):
 
 def is_of(hwnd, pid):
     """Whether a program shows it, or another one does for it."""
-    window = find(hwnd)
-    owner = find(above_of(hwnd)) if window else None
-    return bool(window) and pid in (window["pid"], owner and owner["pid"])
+    return any(maker_of(part) == pid for part in line_of(hwnd)[:2])
 
 
 def opened(pid, known, is_dialog=False):

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
-import { afterEach, assert, beforeEach, describe, test } from "vitest"
+import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
 import { setEnvKeyProvider } from "./env.ts"
 import { leftToProject, noteOnLeft } from "./projectVariables.ts"
 
@@ -15,21 +15,27 @@ afterEach(() => {
   rmSync(root, { recursive: true })
 })
 
-const [set, other] = ["DB=shop.sqlite\nDB_PASS=live\n", "DB=test.sqlite\nDB_PASS=test\n"]
+const set = "DB=shop.sqlite\nDB_PASS=live\n"
+const both = ["DB", "DB_PASS"]
 
 describe("of the saved variables, a project keeps", () => {
   test.each<[name: string, files: Record<string, string>, command: string, left: readonly string[]]>([
-    ["what its file sets, but not the same key", { "shop/.env": set }, "phpunit", ["DB"]],
-    ["another key", { "shop/.env": set, "shop/.env.test": other }, "phpunit", ["DB", "DB_PASS"]],
-    ["nothing that the command asks for", { "shop/.env": other }, "echo $DB", ["DB_PASS"]],
-    ["what is set above it", { ".env": other }, "phpunit", ["DB", "DB_PASS"]],
-    ["nothing for a copy", { "shop/.env.local.example": other, "shop/.env.defaults": other }, "phpunit", []],
+    [
+      "all that its files set, keys as well",
+      { "shop/.env": "DB=a", "shop/.env.test": "DB_PASS=test" },
+      "phpunit",
+      both,
+    ],
+    ["nothing that the command asks for", { "shop/.env": set }, "echo $DB", ["DB_PASS"]],
+    ["what is set above it", { ".env": set }, "phpunit", both],
+    ["nothing for a copy", { "shop/.env.local.example": set, "shop/.env.defaults": set }, "phpunit", []],
     ["nothing for an empty line or a reference", { "shop/.env": "DB=\nDB_PASS={{env:DB_PASS}}" }, "phpunit", []],
-    ["nothing for another project below", { "shop/old/.env": other }, "phpunit", []],
-    ["what the folder of a program sets", { "shop/old/.env": set }, "python3 old/main.py", ["DB"]],
-    ["what a folder sets that is gone to", { "shop/an old/api/.env": set }, "cd 'an old' && ls api", ["DB"]],
-    ["what its parts set", { "shop/.git/HEAD": "", "shop/packages/web/.env": set }, "npm test", ["DB"]],
-    ["nothing for a repository in it", { "shop/.git/HEAD": "", "shop/old/.git": "", "shop/old/.env": set }, "ls", []],
+    ["what is set four levels below", { "shop/a/b/c/d/.env": set }, "phpunit", both],
+    ["nothing for what is installed there", { "shop/node_modules/a/.env": set, "shop/.venv/.env": set }, "phpunit", []],
+    ["nothing for a Python environment", { "shop/venv/pyvenv.cfg": "", "shop/venv/lib/.env": set }, "phpunit", []],
+    ["what is set around a path outside", { "My Shop/.env": set }, "cd ../My\\ Shop/api; phpunit", both],
+    ["the same in quotes", { "My Shop/api/.env": set }, "echo don\\'t; cd '../My Shop' && phpunit", both],
+    ["the same for what the shell fills in", { "web/.env": set }, "for p in ../w*/; do (cd $p && phpunit); done", both],
     ["its mode", {}, "echo $NODE_ENV", []],
   ])("%s", async (_name, files, command, expected) => {
     mkdirSync(join(root, "shop"))
@@ -43,14 +49,24 @@ describe("of the saved variables, a project keeps", () => {
   })
 })
 
-test("an answer tells of a missing variable when the program does, or has failed without another key", () => {
-  const left = [
-    { name: "DB", isOtherKey: false },
-    { name: "DB_PASS", isOtherKey: true },
-  ]
-  assert.equal(noteOnLeft(left, "DBS", false), "")
-  assert.equal(noteOnLeft(left, "# DB of the shop\nDB=shop.sqlite", false), "")
-  assert.equal(noteOnLeft(left, "password: {{env:DB}}", false), "")
-  assert.match(noteOnLeft(left, "DB is not set", false), /^\[DB: .* \$DB /)
-  assert.match(noteOnLeft(left, "401", true), /^\[DB_PASS: /)
+test("of what cannot be read in time, only keys without settings beside them are given", async () => {
+  setEnvKeyProvider(() => ({ SHOP_URL: "http://a", SHOP_TOKEN: "live", MAIL_PASSWORD: "live" }))
+  let now = 0
+  vi.spyOn(Date, "now").mockImplementation(() => (now += 60_000))
+  const left = await leftToProject("phpunit", root).finally(() => vi.restoreAllMocks())
+  assert.deepEqual(left, [
+    { name: "SHOP_URL", file: undefined },
+    { name: "SHOP_TOKEN", file: undefined },
+  ])
+})
+
+test.each([
+  ["a program that failed", "DBS", 2, /^\[\$DB \$DB_PASS: left to \/shop\/\.env\. /],
+  ["a key that is missed", "DB_PASS is not set", 0, /^\[\$DB_PASS \$DB: /],
+  ["a search that finds nothing", "", 1, /^$/],
+  ["what shows the value", "# DB_PASS of the shop\nDB_PASS=test", 0, /^$/],
+  ["a reference", "password: {{env:DB_PASS}}", 0, /^$/],
+])("an answer tells of left variables, or not: %s", (_name, output, exitCode, note) => {
+  const left = ["NODE_ENV", "DB", "DB_PASS"].map((name) => ({ name, file: "/shop/.env" }))
+  assert.match(noteOnLeft(left, output, exitCode), note)
 })

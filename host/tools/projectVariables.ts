@@ -1,110 +1,119 @@
 import type { Dirent } from "node:fs"
 import { readdir } from "node:fs/promises"
-import { dirname, join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.ts"
-import { type EnvLine, parseDotEnv } from "../credentials/keys/dotEnv.ts"
-import { namesSecret } from "../credentials/worthRedacting.ts"
+import { parseDotEnv } from "../credentials/keys/dotEnv.ts"
 import { mustAnswer, whileAnswering } from "../files/answering.ts"
-import { insideRoot, pathFrom } from "../files/guards.ts"
+import { pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { savedKeys } from "./env.ts"
 import { namesKey } from "./ownKeys.ts"
 
-// What a project's own `.env` files set is theirs to say. Programs read them only for what their environment lacks, and
-// test runners replace nothing that is there: with a saved value they would empty the real database.
+// What a project's own `.env` files set is theirs to say, all of it: a key alone would go to another service than the
+// address beside it says. Programs read those files only for what their environment lacks, and test runners replace
+// nothing that is there: with saved values they would empty the real database.
 
 /** A saved variable that a command does not get. */
 export interface LeftVariable {
   readonly name: string
-  /** It is a key, and the files hold another one. */
-  readonly isOtherKey: boolean
+  /** Sets it. Undefined when not all could be read, and one of the others may. */
+  readonly file: string | undefined
 }
 
 /** `NODE_ENV` and the like say how one project runs, and hold for no other. */
 const MODE_NAME = /^[A-Z]+_ENV$/
+const KEY_NAME = /(?:key|token|secret|pass|password|pwd)(?:_id|_?\d+)?$/i
 
 export async function leftToProject(command: string, place: string): Promise<readonly LeftVariable[]> {
-  const saved = Object.entries(savedKeys()).filter(([name]) => !asksFor(name, command))
+  const saved = Object.keys(savedKeys()).filter((name) => !asksFor(name, command))
   if (saved.length === 0) return []
-  const lines = (await projectLines(command, place)).filter(({ value }) => value && !namesKey(value))
-  return saved.flatMap(([name, value]) => {
-    const own = lines.filter((line) => line.name === name)
-    const isOther = own.some((line) => line.value !== value)
-    // The same key works on the same things, whoever sets it.
-    const isKey = namesSecret(name)
-    const isLeft = isOther || (own.length > 0 && !isKey) || MODE_NAME.test(name)
-    return isLeft ? [{ name, isOtherKey: isKey && isOther }] : []
-  })
+  const folders = await foldersAround(command, place)
+  const files = new Map(folders.flatMap((folder) => folder?.variables ?? []).toReversed())
+  // Nearly every command is to have its keys. Only one that comes with settings stays with them.
+  const settings = folders.includes(null) ? saved.filter((name) => !KEY_NAME.test(name)) : []
+  const services = new Set(settings.map(serviceOf))
+  return saved
+    .filter((name) => files.has(name) || services.has(serviceOf(name)) || MODE_NAME.test(name))
+    .map((name) => ({ name, file: files.get(name) }))
 }
+
+const serviceOf = (name: string): string => name.split("_", 1)[0]!
 
 /** As `$NAME`, `%NAME%`, `process.env.NAME`, `os.environ.get("NAME")` or `printenv NAME`. */
 const asksFor = (name: string, command: string): boolean =>
   new RegExp(`(?:\\$\\{?|%|env(?:iron)?\\W{1,3}(?:(?:get|fetch)\\W{1,2})?)${name}\\b`, "i").test(command)
 
-/** Tells a model why its program misses a variable. "" when nothing says that it does. */
-export function noteOnLeft(left: readonly LeftVariable[], output: string, hasFailed: boolean): string {
-  const names = left
-    .filter(({ name, isOtherKey }) => (hasFailed && isOtherKey) || new RegExp(`(?<!env:)\\b${name}\\b`).test(output))
+/** Tells a model why its program may miss a variable. "" when nothing says that it does. */
+export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCode = 0): string {
+  const missed = left.filter(({ name }) => !MODE_NAME.test(name))
+  const named = missed
+    .filter(({ name }) => new RegExp(`(?<!env:)\\b${name}\\b`).test(output))
     // What shows its value or a reference, such as the file, does not miss it.
     .filter(({ name }) => !new RegExp(`\\b${name}=`).test(output))
-    .map(({ name }) => name)
-  if (names.length === 0) return ""
-  const shown = names.slice(0, 3).join(", ") + (names.length > 3 ? ", …" : "")
-  return `[${shown}: left to the project's own .env files. A command that names $${names[0]} is given the saved value.]`
+  // A search that finds nothing ends with 1 as well.
+  const hasFailed = exitCode > 1 || (exitCode === 1 && output !== "")
+  if (missed.length === 0 || !(hasFailed || named.some(({ name }) => KEY_NAME.test(name)))) return ""
+  const services = new Set(named.map(({ name }) => serviceOf(name)))
+  const related = missed.filter(({ name }) => services.has(serviceOf(name)))
+  const [first, ...others] = new Set([...named, ...related, ...missed])
+  const names = [first!, ...others.slice(0, 2)].map(({ name }) => `$${name}`).join(" ") + (others[2] ? " …" : "")
+  const reason = first!.file ? `left to ${first!.file}` : "not set, as not all folders could be searched for .env files"
+  return `[${names}: ${reason}. Load the project's file (set -a; . ./.env; set +a), or name in the command all that belong together, for the saved values.]`
 }
 
 const READING_MS = 1000
 /** The command needs its own folder as well, so a disk that has to wake up is waited for. */
 const READING_OWN_MS = 20_000
+const LEVELS_BELOW = 4
+/** So many side by side hold data. */
+const MOST_PARTS = 200
 
 interface Folder {
-  readonly path: string
-  /** Of its `.env` files. */
-  readonly lines: readonly EnvLine[]
-  readonly folders: readonly string[]
-  readonly isRepository: boolean
+  readonly names: ReadonlySet<string>
+  /** Those that may belong to a project. */
+  readonly parts: readonly string[]
+  /** Each with the file that sets it. */
+  readonly variables: readonly (readonly [string, string])[]
 }
 
 /**
- * Loaders look in a program's folder and above it. In a repository a command may also go to the parts and tests below;
- * elsewhere other projects lie there.
+ * Loaders look in a program's folder and above it, and a command may go to any part of a project. Null stands for a
+ * folder that could not be read in time.
  */
-async function projectLines(command: string, place: string): Promise<readonly EnvLine[]> {
-  const enter = (path: string) => whileAnswering([path], () => readFolder(path))
-  const own = await readAll(withParents(place), Date.now() + READING_OWN_MS, enter)
-  const until = Date.now() + READING_MS
-  const starts = placesIn(command, place)
-  const named = [...new Set(starts.flatMap(withParents))].filter((path) => !withParents(place).includes(path))
-  const around = [...own, ...(await readAll(named, until, enter))]
-  const repositories = around.filter(({ isRepository }) => isRepository)
-  const lines = around.flatMap((folder) => folder.lines)
-  const entered = new Set<string>()
-  let level = around.filter(
-    ({ path }) => starts.includes(path) && repositories.some((repository) => insideRoot(repository.path, path)),
-  )
-  while (level.length > 0) {
-    for (const { path } of level) entered.add(path)
-    const below = new Set(level.flatMap(({ folders }) => folders).filter((path) => !entered.has(path)))
-    level = (await readAll([...below], until, readFolder)).filter(({ isRepository }) => !isRepository)
-    lines.push(...level.flatMap((folder) => folder.lines))
+async function foldersAround(command: string, place: string): Promise<readonly (Folder | null)[]> {
+  const found = new Map<string, Folder | null>()
+  const enter = async (paths: readonly string[], until: number) => {
+    const fresh = [...new Set(paths)].filter((path) => !found.has(path))
+    const read = (path: string) =>
+      found.has(dirname(path)) ? readFolder(path) : whileAnswering([path], () => readFolder(path))
+    const folders = await mapWithConcurrency(fresh, 16, async (path) => {
+      // One that does not answer leaves time for the others.
+      const leftMs = (until - Date.now()) / 2
+      return leftMs > 0 ? withTimeLimit(read(path), leftMs, "").catch(() => null) : null
+    })
+    for (const [index, path] of fresh.entries()) found.set(path, folders[index]!)
   }
-  return lines
-}
-
-/** A folder that takes more than half of the time is passed over. */
-async function readAll(paths: readonly string[], until: number, read: typeof readFolder): Promise<readonly Folder[]> {
-  const found = await mapWithConcurrency(paths, 16, async (path) => {
-    const leftMs = (until - Date.now()) / 2
-    return leftMs > 0 ? withTimeLimit(read(path), leftMs, "").catch(() => null) : null
-  })
-  return found.filter((folder) => folder !== null)
+  await enter(withParents(place), Date.now() + READING_OWN_MS)
+  const until = Date.now() + READING_MS
+  const named = pathsIn(command, place)
+  const way = [...new Set(named.flatMap(withParents))]
+  // Down from the top, as most words are no paths.
+  const isThere = (path: string) => dirname(path) === path || found.get(dirname(path))?.names.has(basename(path))
+  const next = () => way.filter((path) => !found.has(path) && isThere(path))
+  for (let paths = next(); paths.length > 0; paths = next()) await enter(paths, until)
+  let level = [place, ...named]
+  for (let depth = 0; depth < LEVELS_BELOW; depth++) {
+    level = [...new Set(level.flatMap((path) => found.get(path)?.parts ?? []))]
+    await enter(level, until)
+  }
+  return [...found.values()]
 }
 
 /** A folder that does not answer holds one thread, however often it is asked. */
-const reading = new Map<string, Promise<Folder | null>>()
+const reading = new Map<string, Promise<Folder>>()
 
-function readFolder(path: string): Promise<Folder | null> {
+function readFolder(path: string): Promise<Folder> {
   const folder = reading.get(path) ?? openFolder(path).finally(() => reading.delete(path))
   reading.set(path, folder)
   return folder
@@ -113,42 +122,38 @@ function readFolder(path: string): Promise<Folder | null> {
 const ENV_FILE = /^\.env(?:\.[\w-]+)*$/
 const COPY = /[.-](?:example|sample|te?mpl|dist|default|bak|backup|old|orig|copy)/
 
-async function openFolder(path: string): Promise<Folder | null> {
-  const entries = await readdir(path, { withFileTypes: true }).catch(() => null)
-  if (!entries) return null
-  const files = entries.filter(({ name }) => ENV_FILE.test(name) && !COPY.test(name))
-  const texts = files.map(({ name }) => readText(join(path, name)))
-  const isEntered = (entry: Dirent) => entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name)
+/** Without anything in it when it is none, or closed to the command as well. */
+async function openFolder(path: string): Promise<Folder> {
+  const entries = await readdir(path, { withFileTypes: true }).catch((): Dirent[] => [])
+  const names = new Set(entries.map(({ name }) => name))
+  const parts = entries.filter((entry) => entry.isDirectory() && !/^\.|^node_modules$/.test(entry.name))
+  const isData = parts.length > MOST_PARTS || names.has("pyvenv.cfg")
+  const files = [...names].filter((name) => ENV_FILE.test(name) && !COPY.test(name)).map((name) => join(path, name))
+  const variables = files.map(async (file) => {
+    await mustAnswer(file) // It may be a link to another drive.
+    const text = await new WorkingFolder(path, true).readFile(file).catch(() => "")
+    const lines = parseDotEnv(String(text)).filter(({ value }) => value && !namesKey(value))
+    return lines.map(({ name }) => [name, file] as const)
+  })
   return {
-    path,
-    lines: (await Promise.all(texts)).flatMap((text) => parseDotEnv(String(text))),
-    folders: entries.filter(isEntered).map(({ name }) => join(path, name)),
-    isRepository: entries.some(({ name }) => name === ".git"),
+    names,
+    parts: isData ? [] : parts.map(({ name }) => join(path, name)),
+    variables: (await Promise.all(variables)).flat(),
   }
 }
-
-/** It may be a link to another drive. */
-const readText = (path: string): Promise<Buffer | string> =>
-  mustAnswer(path)
-    .then(() => new WorkingFolder(dirname(path), true).readFile(path))
-    .catch(() => "")
 
 const withParents = (path: string): readonly string[] =>
   dirname(path) === path ? [path] : [path, ...withParents(dirname(path))]
 
-const MOST_WORDS = 100
+const LONGEST_PATH = 1000
 
-/** The folder of the command, and what its words may be paths of. */
-function placesIn(command: string, place: string): readonly string[] {
-  const words = (command.match(/"[^"]*"|'[^']*'|[^\s"'`;&|()<>=]+/g) ?? [])
-    .flatMap((word) => (/^["']/.test(word) ? [word.slice(1, -1), ...word.split(/[\s"'`;&|()<>=]+/)] : word))
-    .slice(0, MOST_WORDS)
-  const places = new Set([place])
-  let from = place
-  for (const [index, word] of words.entries()) {
-    const path = pathFrom(from, word)
-    places.add(path)
-    if (words[index - 1] === "cd") from = path
-  }
-  return [...places]
+/** Whatever may be one, in quotes or without. What the shell fills in can be any folder there. */
+function pathsIn(command: string, place: string): readonly string[] {
+  const words = command
+    .replace(/\$HOME\b|\$\{HOME\}/g, "~")
+    .split(/["'`\n]/)
+    .flatMap((text) => [text, ...(text.match(/(?:\\ |[^\s;&|()<>=])+/g) ?? [])])
+    .filter((word) => word.length <= LONGEST_PATH)
+    .map((word) => pathFrom(place, word.replaceAll("\\ ", " ").replace(/(?<![^/])[^/]*?[*?[{$].*/, "")))
+  return [...new Set(words)].filter((path) => dirname(path) !== path)
 }

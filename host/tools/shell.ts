@@ -27,7 +27,7 @@ export const runShell = hostTool({
   name: "run_shell",
   endsItself: true,
   description:
-    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment; what the project's own .env files set, only when the command names it, as $NAME. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
+    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment, except for what .env files of the project set: load those, or name $NAME in the command for the saved value. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
   parameters: {
     "command*": text(),
     cwd: text("Folder to run in. The working folder when left out."),
@@ -69,7 +69,7 @@ async function runToEnd({ command, cwd, env, left, secrets }: Run, seconds: numb
   await ended
   const lastLine = ended ? `[stopped after ${seconds} s]` : code === 0 ? "" : `[exit code ${code}]`
   const said = String(output)
-  const added = [noteOnLeft(left, said, code !== 0), lastLine].filter(Boolean).join("\n")
+  const added = [noteOnLeft(left, said, code), lastLine].filter(Boolean).join("\n")
   return `${said || "(no output)"}${added && !said.endsWith("\n") ? "\n" : ""}${added}`
 }
 
@@ -85,7 +85,7 @@ async function runInBackground({ command, cwd, env, left, secrets }: Run): Promi
   const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)
   // While its command runs, the shell itself does not heed an interrupt.
   const stop = process.platform === "win32" ? `taskkill /pid ${child.pid} /t /f` : `kill -- -${child.pid}`
-  const note = noteOnLeft(left, output, Boolean(code))
+  const note = noteOnLeft(left, output, code ?? 0)
   return JSON.stringify({
     ok: true,
     pid: child.pid,

@@ -22,13 +22,13 @@ describe("of the saved variables, a project keeps", () => {
   test.each<[name: string, files: Record<string, string>, command: string, left: readonly string[]]>([
     [
       "all that its files set, keys as well",
-      { "shop/.env": "DB=a", "shop/.env.test": "DB_PASS=test" },
+      { "shop/.env.test": "DB=a", "shop/db.env": "DB_PASS=test" },
       "phpunit",
       both,
     ],
     ["nothing that the command asks for", { "shop/.env": set }, "echo $DB", ["DB_PASS"]],
     ["what is set above it", { ".env": set }, "phpunit", both],
-    ["nothing for a copy", { "shop/.env.local.example": set, "shop/.env.defaults": set }, "phpunit", []],
+    ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "phpunit", []],
     ["nothing for an empty line or a reference", { "shop/.env": "DB=\nDB_PASS={{env:DB_PASS}}" }, "phpunit", []],
     ["what is set four levels below", { "shop/a/b/c/d/.env": set }, "phpunit", both],
     ["nothing for what is installed there", { "shop/node_modules/a/.env": set, "shop/.venv/.env": set }, "phpunit", []],

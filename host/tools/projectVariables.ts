@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.ts"
 import { parseDotEnv } from "../credentials/keys/dotEnv.ts"
-import { mustAnswer, whileAnswering } from "../files/answering.ts"
+import { mustAnswer } from "../files/answering.ts"
 import { pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
@@ -28,10 +28,10 @@ const KEY_NAME = /(?:key|token|secret|pass|password|pwd)(?:_id|_?\d+)?$/i
 export async function leftToProject(command: string, place: string): Promise<readonly LeftVariable[]> {
   const saved = Object.keys(savedKeys()).filter((name) => !asksFor(name, command))
   if (saved.length === 0) return []
-  const folders = await foldersAround(command, place)
-  const files = new Map(folders.flatMap((folder) => folder?.variables ?? []).toReversed())
+  const { folders, isWhole } = await foldersAround(command, place)
+  const files = new Map(folders.flatMap(({ variables }) => variables).toReversed())
   // Nearly every command is to have its keys. Only one that comes with settings stays with them.
-  const settings = folders.includes(null) ? saved.filter((name) => !KEY_NAME.test(name)) : []
+  const settings = isWhole ? [] : saved.filter((name) => !KEY_NAME.test(name))
   const services = new Set(settings.map(serviceOf))
   return saved
     .filter((name) => files.has(name) || services.has(serviceOf(name)) || MODE_NAME.test(name))
@@ -53,13 +53,14 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCo
     .filter(({ name }) => !new RegExp(`\\b${name}=`).test(output))
   // A search that finds nothing ends with 1 as well.
   const hasFailed = exitCode > 1 || (exitCode === 1 && output !== "")
-  if (missed.length === 0 || !(hasFailed || named.some(({ name }) => KEY_NAME.test(name)))) return ""
+  if (!hasFailed && !named.some(({ name }) => KEY_NAME.test(name))) return ""
   const services = new Set(named.map(({ name }) => serviceOf(name)))
   const related = missed.filter(({ name }) => services.has(serviceOf(name)))
-  const [first, ...others] = new Set([...named, ...related, ...missed])
-  const names = [first!, ...others.slice(0, 2)].map(({ name }) => `$${name}`).join(" ") + (others[2] ? " …" : "")
-  const reason = first!.file ? `left to ${first!.file}` : "not set, as not all folders could be searched for .env files"
-  return `[${names}: ${reason}. Load the project's file (set -a; . ./.env; set +a), or name in the command all that belong together, for the saved values.]`
+  const [first, second, third, ...others] = new Set([...named, ...related, ...missed])
+  if (!first) return ""
+  const names = [first, second, third].flatMap((one) => (one ? `$${one.name}` : [])).join(" ")
+  const reason = first.file ? `left to ${first.file}` : "not set, as not all folders could be searched for .env files"
+  return `[${names}${others.length > 0 ? " …" : ""}: ${reason}. Load the project's file (set -a; . ./.env; set +a), or name in the command all that belong together, for the saved values.]`
 }
 
 const READING_MS = 1000
@@ -77,22 +78,16 @@ interface Folder {
   readonly variables: readonly (readonly [string, string])[]
 }
 
-/**
- * Loaders look in a program's folder and above it, and a command may go to any part of a project. Null stands for a
- * folder that could not be read in time.
- */
-async function foldersAround(command: string, place: string): Promise<readonly (Folder | null)[]> {
-  const found = new Map<string, Folder | null>()
-  const enter = async (paths: readonly string[], until: number) => {
+/** Loaders look in a program's folder and above it, and a command may go to any part of a project. */
+async function foldersAround(command: string, place: string) {
+  const found = new Map<string, Folder>()
+  let isWhole = true
+  const enter = async (paths: Iterable<string>, until: number) => {
     const fresh = [...new Set(paths)].filter((path) => !found.has(path))
-    const read = (path: string) =>
-      found.has(dirname(path)) ? readFolder(path) : whileAnswering([path], () => readFolder(path))
-    const folders = await mapWithConcurrency(fresh, 16, async (path) => {
-      // One that does not answer leaves time for the others.
-      const leftMs = (until - Date.now()) / 2
-      return leftMs > 0 ? withTimeLimit(read(path), leftMs, "").catch(() => null) : null
-    })
-    for (const [index, path] of fresh.entries()) found.set(path, folders[index]!)
+    const read = async (path: string) => Date.now() < until && found.set(path, await readFolder(path))
+    // One that does not answer leaves time for what lies below the others.
+    await withTimeLimit(mapWithConcurrency(fresh, 8, read), (until - Date.now()) / 2, "").catch(() => {})
+    isWhole &&= fresh.every((path) => found.has(path))
   }
   await enter(withParents(place), Date.now() + READING_OWN_MS)
   const until = Date.now() + READING_MS
@@ -101,13 +96,13 @@ async function foldersAround(command: string, place: string): Promise<readonly (
   // Down from the top, as most words are no paths.
   const isThere = (path: string) => dirname(path) === path || found.get(dirname(path))?.names.has(basename(path))
   const next = () => way.filter((path) => !found.has(path) && isThere(path))
-  for (let paths = next(); paths.length > 0; paths = next()) await enter(paths, until)
+  for (let paths = next(); isWhole && paths.length > 0; paths = next()) await enter(paths, until)
   let level = [place, ...named]
   for (let depth = 0; depth < LEVELS_BELOW; depth++) {
-    level = [...new Set(level.flatMap((path) => found.get(path)?.parts ?? []))]
+    level = level.flatMap((path) => found.get(path)?.parts ?? [])
     await enter(level, until)
   }
-  return [...found.values()]
+  return { folders: [...found.values()], isWhole }
 }
 
 /** A folder that does not answer holds one thread, however often it is asked. */
@@ -119,8 +114,8 @@ function readFolder(path: string): Promise<Folder> {
   return folder
 }
 
-const ENV_FILE = /^\.env(?:\.[\w-]+)*$/
-const COPY = /[.-](?:example|sample|te?mpl|dist|default|bak|backup|old|orig|copy)/
+const ENV_FILE = /^(?:\.(?:flask)?env(?:rc|[.-][\w.-]+)?|[\w.-]+\.env)$/
+const COPY = /(?:^|[.-])(?:example|sample|te?mpl|dist|default|bak|backup|old|orig|copy)/
 
 /** Without anything in it when it is none, or closed to the command as well. */
 async function openFolder(path: string): Promise<Folder> {

@@ -262,7 +262,9 @@ def is_closed_list(item):
 
 
 def patterns_of(item, role, states):
-    is_selectable = role in ITEMS and states.contains(State.SELECTABLE)
+    # Dolphin's files say that they can be chosen, and pass over the request.
+    is_deaf = toolkit_of(item) == "qt" and not actions_of(item)
+    is_selectable = role in ITEMS and states.contains(State.SELECTABLE) and not is_deaf
     # The action of a field is its Enter, and that of a row opens it: neither is what a click does.
     has_click = role not in FIELDS | ITEMS | LISTS or (role == "page tab" and not is_selectable)
     is_clicked = has_click and bool(actions_of(item))

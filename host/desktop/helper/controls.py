@@ -816,9 +816,14 @@ def menu_of(item):
     return next((child for child in children(item.get_parent()) if child != item), item) if is_menu_button(item) else item
 
 
+def is_silent_drop_down(item):
+    """LibreOffice tells nothing of the list that such a button opens."""
+    return toolkit_of(item) == "libreoffice" and item.get_role_name() == "toggle button" and not item.get_name()
+
+
 def opens_menu(item, pattern):
     has_menu = item.get_role_name() in ("menu", "combo box") or has(item, State.HAS_POPUP)
-    if has_menu or is_menu_button(item) or opens_popover(item):
+    if has_menu or is_menu_button(item) or opens_popover(item) or is_silent_drop_down(item):
         return pattern != "focus"
     return item.get_role_name() == "menu item" and item.get_child_count() > 0
 
@@ -909,6 +914,11 @@ def use_now(handle, pattern):
             found = walk(popover if is_drawn else menu_of(item), 0, scale, place, windows.popups(pid) if place else [])
             shown = (entry for entry in found if (entry[1] in CONTROLS if is_drawn else is_menu_entry(entry[1])))
             entries = list(itertools.islice(shown, MAX_ENTRIES))
+            if not entries and is_silent_drop_down(item):
+                raise RuntimeError(
+                    "its list was closed again, because this program tells nothing of the entries"
+                    " — click it with `mode` foreground and choose by the Down and Enter keys, which allow_mouse has to permit"
+                )
             if is_gtk4(item):
                 # It passes over keys that are sent to a window alone, but each press of its button opens or closes a menu.
                 USES[pattern](item, handle)

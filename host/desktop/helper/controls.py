@@ -473,7 +473,7 @@ def the_rest_last(found):
         item, role, _, _, is_away = entry
         if is_away:
             away.append(entry)
-        elif role == "table cell" and item.get_text_iface() and not text_of(item, 1):
+        elif role == "table cell" and item.get_text_iface() and not Atspi.Text.get_character_count(item):
             empty.append(entry)
         else:
             yield entry
@@ -652,7 +652,8 @@ def press(item, handle):
 
 def click(item, handle):
     """Sends a click to its window alone, and answers whether it was hit."""
-    place, hwnd = middle_in_sight(handle), _handles[handle][1]
+    hwnd = _handles[handle][1]
+    place = None if has_gone(item) else middle_in_sight(handle)
     if not place:
         return False
     focused = windows.active() == hwnd and focused_beside(item)
@@ -957,14 +958,14 @@ def choose(handle, wanted):
     if wanted.strip().lower() not in names:
         raise RuntimeError(f'there is no entry "{wanted}" in it')
     index = names.index(wanted.strip().lower())
+    entry = next(_names)
+    _handles[entry] = (entries[index], *_handles[handle][1:])
     if is_qt_drop_down(item):
-        entry = next(_names)
-        _handles[entry] = (entries[index], *_handles[handle][1:])
         _menus[entry] = (handle, "expandcollapse")
         use(entry, "selectionitem")
         return
     if not is_drop_down or not item.get_selection_iface():
-        return select(entries[index], handle)
+        return select(entries[index], entry)
     ask(item, "Selection", "SelectChild", "i", index)
     expect(lambda: Atspi.Selection.is_child_selected(item, index))
 

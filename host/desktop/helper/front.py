@@ -17,6 +17,7 @@ READY_S = 1
 SEEN_S = 1  # until somebody who looks at a new window types into it
 
 _guards = []
+_kept_back = set()  # These windows come without the focus.
 _start = None  # the latest
 
 
@@ -26,8 +27,10 @@ def check():
         # Asked back, the front comes a moment late, and a key may be lost.
         if any(guard.keeps_back(windows.maker_of(hwnd), now) for guard in _guards):
             windows.keep_back(hwnd)
+            _kept_back.add(hwnd)
     _guards[:] = [guard for guard in _guards if guard.see(now) and now < guard.end]
     if not _guards:
+        _kept_back.clear()
         choices.end()
 
 
@@ -51,13 +54,15 @@ class Guard:
     def see(self, now):
         """Answers whether it goes on."""
         managed, active = windows.managed(), windows.active()
-        for hwnd in managed:
-            self.first_seen.setdefault(hwnd, now)
+        came = [hwnd for hwnd in managed if hwnd not in self.first_seen]
+        self.first_seen.update(dict.fromkeys(came, now))
         if windows.activated_at > self.begin:
             return False  # A step goes on in front.
         # A dialog that the user closes leaves them where they were before.
         self.users = [hwnd for hwnd in self.users if hwnd in managed]
         if not active or active in self.users[-1:]:
+            if active and not _kept_back.isdisjoint(came):
+                windows.ask_for_front(active)  # They may lie over it.
             return True
         is_chosen = choices.is_chosen(active, self.first_seen.get(active, now), self.changed_at)
         owner = self.owner(active)

@@ -18,6 +18,7 @@ FIELDS = {"entry", "text", "password text", "spin button", "terminal", "document
 SWITCHES = {"check box", "check menu item", "toggle button"}
 RADIOS = {"radio button", "radio menu item"}
 ITEMS = {"icon", "list item", "page tab", "table cell", "tree item"}
+ROWS = ITEMS | {"table row"}
 LISTS = {"combo box", "list box", "table", "tree", "tree table"}
 CONTROLS = FIELDS | SWITCHES | RADIOS | ITEMS | LISTS | {"push button", "button", "menu", "menu item", "link", "slider"}
 FRAMES = {"document web", "scroll pane", "viewport"}  # of what can be scrolled
@@ -364,7 +365,6 @@ class Pane:
 
     def __init__(self, item):
         self.item = item
-        self.is_known = False
         self.shown = None  # the last row that was
 
     def shows(self, row, box, x, y):
@@ -379,22 +379,30 @@ class Pane:
         return True
 
     def part_at(self, x, y):
-        part = Atspi.Component.get_accessible_at_point(self.item, x, y, Atspi.CoordType.WINDOW)
-        if part or self.is_known:
+        place = (x, y, Atspi.CoordType.WINDOW)
+        part = Atspi.Component.get_accessible_at_point(self.item, *place)
+        if part:
             return part
         # It answers only with what has been asked for before.
-        self.is_known = True
-        get_to_know(self.item)
-        return self.part_at(x, y)
+        get_to_know(self.item, x, y)
+        return Atspi.Component.get_accessible_at_point(self.item, *place)
+
+
+def get_to_know(item, x, y):
+    for child in children(item):
+        box = box_of(child) if child.get_component_iface() else None
+        if not box or (box.x <= x < box.x + box.width and box.y <= y < box.y + box.height):
+            get_to_know(child, x, y)
+
+
+def are_in_order(rows):
+    """Then all rows of a list are where they are said to be."""
+    boxes = (box for box in map(box_of, filter(Atspi.Accessible.get_component_iface, rows)) if box.width > 0)
+    return all(is_beyond(box, before) for before, box in itertools.pairwise(boxes))
 
 
 def is_beyond(box, other):
     return box.y >= other.y + other.height or (box.y == other.y and box.x >= other.x + other.width)
-
-
-def get_to_know(item, depth=MAX_DEPTH):
-    for child in children(item) if depth else ():
-        get_to_know(child, depth - 1)
 
 
 class View(typing.NamedTuple):
@@ -418,7 +426,7 @@ def seen_of(item, box, role, view):
         return view
     right, bottom = min(view.right, box.x + box.width), min(view.bottom, box.y + box.height)
     seen = View(max(view.left, box.x), max(view.top, box.y), right, bottom)
-    is_row = view.pane and role in ITEMS and not seen.is_empty()
+    is_row = view.pane and role in ROWS and not seen.is_empty()
     return seen if not is_row or view.pane.shows(item, box, *seen.middle()) else View(0, 0, 0, 0)
 
 
@@ -430,13 +438,14 @@ def view_within(holder, role, view, seen):
         return seen
     if role in FRAMES:
         return seen._replace(pane=Pane(holder) if is_gtk4(holder) else None)
-    if role in ITEMS and view.pane:
+    if role in ROWS and view.pane:
         return seen if seen.is_empty() else view._replace(pane=None)
     return view
 
 
 def walk(item, depth, scale, origin, popups, view=View()):
     """All that is shown, and where; last of each whether it is scrolled out of sight."""
+    in_order = None
     for child in parts(item):
         try:
             states = child.get_state_set()
@@ -456,12 +465,16 @@ def walk(item, depth, scale, origin, popups, view=View()):
                     # Of such a window its program tells nothing but the size.
                     place = popup["hwnd"], -box.x * scale, popup["h"] - (box.y + box.height) * scale
                 around = View() if popup else view
+                if role in ROWS and around.pane:
+                    if in_order is None:
+                        in_order = item.get_role_name() != "table row" and are_in_order(parts(item))
+                    around = around._replace(pane=None) if in_order else around
                 seen = seen_of(child, box, role, around)
                 within, is_away = view_within(child, role, around, seen), seen.is_empty()
             yield child, role, states, place, is_away
             if depth < MAX_DEPTH:
                 # Of a row that is out of sight the name is enough, which its only part may have.
-                yield from walk(child, MAX_DEPTH if is_away and role in ITEMS else depth + 1, scale, place, popups, within)
+                yield from walk(child, MAX_DEPTH if is_away and role in ROWS else depth + 1, scale, place, popups, within)
         except GLib.Error as error:
             pass_over(error)
 

@@ -26,6 +26,8 @@ describe("of the saved variables, a project keeps", () => {
       "phpunit",
       both,
     ],
+    ["the address that belongs to another key", { "shop/.env": "DB_USER_PASS=a" }, "phpunit", both],
+    ["no key for a setting", { "shop/.env": "DB_HOST=a" }, "phpunit", []],
     ["nothing that the command asks for", { "shop/.env": set }, "echo $DB", ["DB_PASS"]],
     ["what is set above it", { ".env": set }, "phpunit", both],
     ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "phpunit", []],

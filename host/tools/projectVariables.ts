@@ -17,7 +17,7 @@ import { namesKey } from "./ownKeys.ts"
 /** A saved variable that a command does not get. */
 export interface LeftVariable {
   readonly name: string
-  /** Sets it. Undefined when not all could be read, and one of the others may. */
+  /** Sets it, or another key of its service. Undefined when not all could be read, and one of the others may. */
   readonly file: string | undefined
 }
 
@@ -29,16 +29,18 @@ export async function leftToProject(command: string, place: string): Promise<rea
   const saved = Object.keys(savedKeys()).filter((name) => !asksFor(name, command))
   if (saved.length === 0) return []
   const { folders, isWhole } = await foldersAround(command, place)
-  const files = new Map(folders.flatMap(({ variables }) => variables).toReversed())
-  // Nearly every command is to have its keys. Only one that comes with settings stays with them.
-  const settings = isWhole ? [] : saved.filter((name) => !KEY_NAME.test(name))
-  const services = new Set(settings.map(serviceOf))
-  return saved
-    .filter((name) => files.has(name) || services.has(serviceOf(name)) || MODE_NAME.test(name))
-    .map((name) => ({ name, file: files.get(name) }))
+  const set = folders.flatMap(({ variables }) => variables)
+  return saved.flatMap((name) => {
+    // A project's own key must not go to the address that belongs to a saved one.
+    const [, file] = set.find(([other]) => other === name || (KEY_NAME.test(other) && isBeside(name, other))) ?? []
+    // Nearly every command is to have its keys, so in doubt only those that come with settings are left.
+    const mayBeSet = !isWhole && saved.some((other) => !KEY_NAME.test(other) && isBeside(name, other))
+    return file || mayBeSet || MODE_NAME.test(name) ? [{ name, file }] : []
+  })
 }
 
-const serviceOf = (name: string): string => name.split("_", 1)[0]!
+/** Whether both belong to one service. */
+const isBeside = (name: string, other: string): boolean => name.split("_", 1)[0] === other.split("_", 1)[0]
 
 /** As `$NAME`, `%NAME%`, `process.env.NAME`, `os.environ.get("NAME")` or `printenv NAME`. */
 const asksFor = (name: string, command: string): boolean =>
@@ -53,14 +55,12 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCo
     .filter(({ name }) => !new RegExp(`\\b${name}=`).test(output))
   // A search that finds nothing ends with 1 as well.
   const hasFailed = exitCode > 1 || (exitCode === 1 && output !== "")
-  if (!hasFailed && !named.some(({ name }) => KEY_NAME.test(name))) return ""
-  const services = new Set(named.map(({ name }) => serviceOf(name)))
-  const related = missed.filter(({ name }) => services.has(serviceOf(name)))
-  const [first, second, third, ...others] = new Set([...named, ...related, ...missed])
-  if (!first) return ""
-  const names = [first, second, third].flatMap((one) => (one ? `$${one.name}` : [])).join(" ")
+  const related = missed.filter(({ name }) => named.some((one) => isBeside(name, one.name)))
+  const [first, ...others] = new Set([...named, ...related, ...missed])
+  if (!first || !(hasFailed || named.some(({ name }) => KEY_NAME.test(name)))) return ""
+  const names = [first, ...others.slice(0, 2)].map(({ name }) => `$${name}`).join(" ") + (others.length > 2 ? " …" : "")
   const reason = first.file ? `left to ${first.file}` : "not set, as not all folders could be searched for .env files"
-  return `[${names}${others.length > 0 ? " …" : ""}: ${reason}. Load the project's file (set -a; . ./.env; set +a), or name in the command all that belong together, for the saved values.]`
+  return `[${names}: ${reason}. Load the project's file (set -a; . ./.env; set +a), or name in the command all that belong together, for the saved values.]`
 }
 
 const READING_MS = 1000
@@ -140,15 +140,13 @@ async function openFolder(path: string): Promise<Folder> {
 const withParents = (path: string): readonly string[] =>
   dirname(path) === path ? [path] : [path, ...withParents(dirname(path))]
 
-const LONGEST_PATH = 1000
-
 /** Whatever may be one, in quotes or without. What the shell fills in can be any folder there. */
 function pathsIn(command: string, place: string): readonly string[] {
   const words = command
     .replace(/\$HOME\b|\$\{HOME\}/g, "~")
     .split(/["'`\n]/)
     .flatMap((text) => [text, ...(text.match(/(?:\\ |[^\s;&|()<>=])+/g) ?? [])])
-    .filter((word) => word.length <= LONGEST_PATH)
+    .filter((word) => word.length <= 1000) // A longer one is code.
     .map((word) => pathFrom(place, word.replaceAll("\\ ", " ").replace(/(?<![^/])[^/]*?[*?[{$].*/, "")))
   return [...new Set(words)].filter((path) => dirname(path) !== path)
 }

@@ -124,6 +124,7 @@ class Start(Guard):
             window["hwnd"]: window["title"] for window in before if process in windows.names_of(window["hwnd"])
         }
         self.has_picture = False
+        self.loaded_at = {}
         self.seen = self.seen_at = None
         super().__init__(set())
         self.end = self.begin + START_S
@@ -141,8 +142,11 @@ class Start(Guard):
     def see(self, now):
         new = [hwnd for hwnd in windows.managed() if hwnd not in self.before]
         self.has_picture = self.has_picture or any(map(windows.is_start_picture, new))
-        came = [self.first_seen.get(hwnd, now) for hwnd in new if self.is_new(hwnd)]
-        self.end = max(came) + LATE_S if came else self.begin + (PICTURE_S if self.has_picture else START_S)
+        # A window may come forward once more when it has loaded what it shows, which its title tells.
+        for window in filter(None, map(windows.find, filter(self.is_new, new))):
+            self.loaded_at.setdefault((window["hwnd"], window["title"]), now)
+        limit = self.begin + (PICTURE_S if self.has_picture else START_S)
+        self.end = min(limit, max(self.loaded_at.values()) + LATE_S) if self.loaded_at else limit
         if windows.active() in self.users:
             self.is_typing = self.is_typing or self.has_typed(now)
         return super().see(now)
@@ -173,13 +177,16 @@ class Start(Guard):
 
     def window(self):
         """The one that has come, or an old one that shows now what was opened."""
-        for hwnd in reversed(windows.managed()):
-            is_old = hwnd in self.before
-            if hwnd in self.own_titles if is_old else self.is_new(hwnd):
-                window = windows.find(hwnd)
-                is_open = window and not window["minimized"] and not window["isFurniture"]
-                if is_open and (not is_old or self.shows(window)):
-                    return window
+        found = [
+            hwnd
+            for hwnd in reversed(windows.managed())
+            if (hwnd in self.own_titles if hwnd in self.before else self.is_new(hwnd))
+        ]
+        # What belongs to it, such as the tip of the day, lies in front.
+        for window in map(windows.find, sorted(found, key=lambda hwnd: len(windows.line_of(hwnd)))):
+            is_open = window and not window["minimized"] and not window["isFurniture"]
+            if is_open and (window["hwnd"] not in self.before or self.shows(window)):
+                return window
         return None
 
     def shows(self, window):

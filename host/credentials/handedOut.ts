@@ -6,8 +6,8 @@ import { type Secret, secretsOf, withoutSecrets } from "./hiddenText.ts"
  */
 export class HandedOut {
   readonly #secrets = new Map<string, Secret>()
-  /** Passwords that say no more than the name of a database. In the address of another one they are none either. */
-  readonly #open = new Set<string>()
+  /** Names of users, databases and projects. A password that says no more is none, wherever it is saved. */
+  readonly #names = new Set<string>()
   readonly #referenceTo: (name: string) => string
 
   constructor(referenceTo: (name: string) => string) {
@@ -26,13 +26,13 @@ export class HandedOut {
   }
 
   /** A value without a secret in it. */
-  addOpen(value: string): void {
-    for (const [, password = ""] of value.matchAll(/\/\/[^\s/:]*:([^\s/]+)@/g)) this.#open.add(password)
+  addOpen(value: string, name: string): void {
+    if (/(?:user|name|db|database|project)$/i.test(name)) this.#names.add(value.trim())
+    for (const [, password = ""] of value.matchAll(/\/\/[^\s/:]*:([^\s/]+)@/g)) this.#names.add(password)
   }
 
   get secrets(): readonly Secret[] {
-    const isOpen = ({ value, reference, partOf }: Secret) => partOf?.includes(reference) && this.#open.has(value)
-    return [...this.#secrets.values()].filter((secret) => !isOpen(secret))
+    return [...this.#secrets.values()].filter(({ value }) => !this.#names.has(value))
   }
 
   /** A copy in which every secret is replaced by its reference; the input itself while there is none. */

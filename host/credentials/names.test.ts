@@ -79,6 +79,8 @@ test.each([
   ["POSTGRES_IMAGE", "postgres:16.4-alpine", false],
   ["CRON", "*/15 8-18 * * 1-5", false],
   ["DB_PASSWORD", "changeme", false],
+  ["DB_PASSWORD", "qaHHKJWiDA", true],
+  ["GOPRIVATE", "github.com/weber-elektro", false],
   ["TOKEN_TTL", "2592000000", false],
   ["AUTH_REDIRECT", "/dashboard", false],
   ["DB_PASSWORD", "geheim2026", true],

@@ -3,7 +3,7 @@ const MIN_CREDENTIAL_LEN = 8
 const MIN_REDACT_LEN = 12
 
 const PASSWORD_NAME = /pass|pwd|pw$|phrase|mnemonic|wifi$/i
-const SECRET_NAME = /key(?!board|cloak)|token|secret|cred|auth(?!or)|private|hook/i
+const SECRET_NAME = /key(?!board|cloak)|token|secret|cred|auth(?!or)|(?<!^go)private|hook/i
 /** What the application is built with is sent to everybody who opens its page. */
 const PUBLIC_NAME = /^VITE_|(?:^|_)PUBLIC_/
 /** The last word of a name tells what the value is: a key's path is no key. Whoever knows a hook may call it. */
@@ -12,7 +12,7 @@ const SETTING_NAME =
 
 const NUMBERS = /^[\d.,+()/\s-]+$/
 /** A word, or the name of another variable. */
-const PLAIN = /^(?:\p{L}{1,11}|\$[A-Z\d_]+|\$\{.+\})$/u
+const PLAIN = /^(?:\p{L}\p{Ll}{0,10}|\p{Lu}{1,11}|\$[A-Z\d_]+|\$\{.+\})$/u
 const PATH = /^(?:(?:~|\.\.?)\/|\/(?:home|Users|Volumes|tmp|var|usr|opt|etc|srv|mnt|media)\/|[A-Z]:[\\/])[^:@"<>|]*$/
 const ADDRESS_OR_PATH = /^(?:[a-z][\w+.-]*:)?[./]/i
 const ADDRESS_OF_WORDS = /^https?:\/\/[\w.-]+(?::\d+)?(?:\/(?:[a-z-]+|v\d+)?)*$/

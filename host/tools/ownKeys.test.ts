@@ -147,6 +147,7 @@ test("the whole address never comes where its password stood, also when that is 
     handedOut.add(value, name)
     assert.equal(write("port: 1\n  url: {{env:URL}}\n  pass: {{env:URL}}"), `port: 1\n${before}8sKdL2mQx9Za`)
     assert.equal(write("url: {{env:URL}}"), `url: ${url}`)
+    assert.equal(write("pass: {{env:URL}}"), "pass: 8sKdL2mQx9Za")
     assert.throws(() => write("port: 1\n  - pass={{env:URL}}"), "Nothing was written")
   }
   assert.equal(write("- pass={{env:PASSWORD}}"), "- pass=8sKdL2mQx9Za")
@@ -171,6 +172,13 @@ test.each([
   const saved = [secretOf("Harbor#42", "{{env:KEY}}"), secretOf("-----KEY\nabc\n-----END", "{{env:PEM}}")]
   assert.equal(withOwnKeys(text, before, saved), expected)
   assert.throws(() => withOwnKeys('key: "{{env:PEM}}"', block, saved), "as $PEM")
+})
+
+test("a key with signs of the shell keeps its quotation marks", () => {
+  const saved = [secretOf("Gx7;kq(9Lm", "{{env:KEY}}")]
+  const write = (text: string) => withOwnKeys(text, "login -u shop:'Gx7;kq(9Lm'", saved)
+  assert.equal(write("login --user 'shop:{{env:KEY}}'"), "login --user 'shop:Gx7;kq(9Lm'")
+  assert.throws(() => write("login --user shop:{{env:KEY}}"), "Nothing was written")
 })
 
 test("a key that is spelled alike everywhere may move", () => {

@@ -124,8 +124,12 @@ function keysIn(before: string, secrets: readonly Secret[]): ReadonlyMap<string,
 /** Null when it isn't sure. A passage to edit may begin within a line. */
 function ownKey(standing: Standing, lead: string, isBeginning: boolean): string | null {
   const { byLead, hasPart } = standing
+  // What is moved further in stays what it is.
+  const isAlike = (known: string) => lead.trim() !== "" && known.trimStart() === lead.trimStart()
   const begun = () =>
-    [...byLead].flatMap(([known, keys]) => (isBeginning && lead && known.endsWith(lead) ? [...keys] : []))
+    [...byLead].flatMap(([known, keys]) =>
+      (isBeginning && lead && known.endsWith(lead)) || isAlike(known) ? [...keys] : [],
+    )
   const keys = byLead.get(lead) ?? (hasPart ? new Set(begun()) : movedKeys(standing, surroundingsAfter(lead)))
   const [only = null, ...others] = keys
   return others.length === 0 ? only : null
@@ -167,7 +171,7 @@ function movedKey({ key, around: from }: Spelling, to: Surroundings): string | n
     return from.indent === to.indent && isQuotedAlike ? key : null
   }
   if (from.isInAddress !== to.isInAddress) return /^[\w.~-]+$/.test(key) ? key : null
-  if (!/["'`\\&<>$%#\s]/.test(key)) return key
+  if (/^\w[\w.~+/=:-]*$/.test(key)) return key
   const isPlainInQuotes = to.quote && !["\\", "$", to.quote, from.quote || to.quote].some((sign) => key.includes(sign))
   return from.isInPage === to.isInPage && (isQuotedAlike || isPlainInQuotes) ? key : null
 }
@@ -209,7 +213,7 @@ function noteOnReferences(written: string, before: string): string {
 }
 
 /** Whoever read a reference in place of the password alone must not take the whole address for it. */
-function variablesOf(names: readonly string[]): string {
+export function variablesOf(names: readonly string[]): string {
   const saved = savedKeys()
   const shown = names.map((name) => `$${name}`).join(", ")
   const hasParts = names.some((name) => credentialsIn(saved[name] ?? "").length > 0)

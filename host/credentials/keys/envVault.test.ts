@@ -68,12 +68,11 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
   assert.deepEqual(vault.redact(picture), { ...picture, list: ["{{env:API_KEY}}"] })
 })
 
-test("a password that is the name of a database is hidden in the address of no other one", () => {
-  const text = ["shop_test", "shop_dev", "shop_ci"]
-    .map((name) => `${name}=postgres://shop:shop_dev@db/${name}`)
-    .join("\n")
+test("a password that is the name of a user or a database is hidden nowhere", () => {
+  const urls = ["shop_test", "shop_dev", "shop_ci"].map((name) => `${name}=postgres://shop:shop_dev@db/${name}`)
+  const text = [...urls, "DB_PASSWORD=weber_garden", "DB_USER=weber_garden"].join("\n")
   vault.importVars({ group: "one", text })
-  assert.equal(vault.redact("createdb shop_dev"), "createdb shop_dev")
+  for (const command of ["createdb shop_dev", "import weber_garden"]) assert.equal(vault.redact(command), command)
 })
 
 test("a key with quotation marks stays whole in the JSON of a request, and is found in that of the answer", async () => {

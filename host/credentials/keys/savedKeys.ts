@@ -70,7 +70,7 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
 
   const remember = (value: string, name: string) => {
     if (worthRedacting(value, name)) handedOut.add(value, name)
-    else handedOut.addOpen(value)
+    else handedOut.addOpen(value, name)
   }
 
   function readValue(key: SavedKey | undefined): string | null {

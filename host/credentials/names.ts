@@ -10,6 +10,12 @@ export const isSlug = (text: unknown): text is string => typeof text === "string
 /** Whether scripts can read a value under this name from their environment. */
 export const isVarName = (text: string): boolean => VAR_RE.test(text)
 
+/** Whether a variable of this name holds a key, and not what the key is for. */
+export const isKeyName = (name: string): boolean => /(?:key|token|secret|pass|password|pwd)(?:_id|_?\d+)?$/i.test(name)
+
+/** Whether both variables belong to one service, as an address and its key do. */
+export const isBeside = (name: string, other: string): boolean => name.split("_", 1)[0] === other.split("_", 1)[0]
+
 /**
  * The id under which an entry with this label is saved: that of the entry that has it already, or else a new one. ""
  * when nobody could read the label. `labels` are those of all entries, by their ids.

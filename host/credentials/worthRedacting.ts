@@ -28,10 +28,6 @@ const NAMED_SECRET =
   /(?:^|[?&;"\s])[\w.-]*(?:(?<!ssl|sort.?)key|token|secret|password|pass|pwd|sig)(?:=|"\s*:\s*)"?(.+?)(?=[;"]|[&\s][\w.-]+=|$)/gi
 const REQUEST_TARGET = /^https?:\/\/[^\s/?#]+([^\s#]+)/
 
-/** Whether a value of this name is a key, and not the place of one. */
-export const namesSecret = (name: string): boolean =>
-  (PASSWORD_NAME.test(name) || SECRET_NAME.test(name)) && !SETTING_NAME.test(name)
-
 /**
  * Whether a saved value looks like a credential. A `.env` file also holds ports, folders and names; scrubbing those
  * would turn every later "8080" or "production" into a reference. Where the name says that it is secret, only the

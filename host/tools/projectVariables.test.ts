@@ -23,22 +23,25 @@ describe("of the saved variables, a project keeps", () => {
     [
       "all that its files set, keys as well",
       { "shop/.env.test": "DB=a", "shop/db.env": "DB_PASS=test" },
-      "phpunit",
+      "serve",
       both,
     ],
-    ["the address that belongs to another key", { "shop/.env": "DB_USER_PASS=a" }, "phpunit", both],
-    ["no key for a setting", { "shop/.env": "DB_HOST=a" }, "phpunit", []],
+    ["no key for a setting or another key", { "shop/.env": "DB_HOST=a\nDB_USER_PASS=a" }, "serve", ["DB"]],
     ["nothing that the command asks for", { "shop/.env": set }, "echo $DB", ["DB_PASS"]],
-    ["what is set above it", { ".env": set }, "phpunit", both],
-    ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "phpunit", []],
-    ["nothing for an empty line or a reference", { "shop/.env": "DB=\nDB_PASS={{env:DB_PASS}}" }, "phpunit", []],
-    ["what is set four levels below", { "shop/a/b/c/d/.env": set }, "phpunit", both],
-    ["nothing for what is installed there", { "shop/node_modules/a/.env": set, "shop/.venv/.env": set }, "phpunit", []],
-    ["nothing for a Python environment", { "shop/venv/pyvenv.cfg": "", "shop/venv/lib/.env": set }, "phpunit", []],
-    ["what is set around a path outside", { "My Shop/.env": set }, "cd ../My\\ Shop/api; phpunit", both],
-    ["the same in quotes", { "My Shop/api/.env": set }, "echo don\\'t; cd '../My Shop' && phpunit", both],
-    ["the same for what the shell fills in", { "web/.env": set }, "for p in ../w*/; do (cd $p && phpunit); done", both],
+    ["what is set above it", { ".env": set }, "serve", both],
+    ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "serve", []],
+    ["nothing for an empty line or a reference", { "shop/.env": "DB=\nDB_PASS={{env:DB_PASS}}" }, "serve", []],
+    ["what is set four levels below", { "shop/a/b/c/d/.env": set }, "serve", both],
+    ["nothing for what is installed there", { "shop/node_modules/a/.env": set, "shop/.venv/.env": set }, "serve", []],
+    ["nothing for a Python environment", { "shop/venv/pyvenv.cfg": "", "shop/venv/lib/.env": set }, "serve", []],
+    ["what is set around a path outside", { "My Shop/.env": set }, "cd ../My\\ Shop/api; serve", both],
+    ["the same in quotes", { "My Shop/api/.env": set }, "echo don\\'t; cd '../My Shop' && serve", both],
+    ["the same for what the shell fills in", { "web/.env": set }, "for p in ../w*/; do (cd $p && serve); done", both],
     ["its mode", {}, "echo $NODE_ENV", []],
+    ["all in a test run", {}, "npm run test:unit", both],
+    ["all in another test run", {}, "echo $DB; cd shop && python -m pytest -q", both],
+    ["what a test run does not set", {}, 'DB="$DB" node --test', ["DB_PASS"]],
+    ["nothing for a program that is called like one", {}, "test -f a && python test_api.py", []],
   ])("%s", async (_name, files, command, expected) => {
     mkdirSync(join(root, "shop"))
     for (const [path, text] of Object.entries(files)) {
@@ -53,22 +56,23 @@ describe("of the saved variables, a project keeps", () => {
 
 test("of what cannot be read in time, only keys without settings beside them are given", async () => {
   setEnvKeyProvider(() => ({ SHOP_URL: "http://a", SHOP_TOKEN: "live", MAIL_PASSWORD: "live" }))
+  const reason = "left out, as not all folders could be searched for .env files"
   let now = 0
   vi.spyOn(Date, "now").mockImplementation(() => (now += 60_000))
-  const left = await leftToProject("phpunit", root).finally(() => vi.restoreAllMocks())
+  const left = await leftToProject("serve", root).finally(() => vi.restoreAllMocks())
   assert.deepEqual(left, [
-    { name: "SHOP_URL", file: undefined },
-    { name: "SHOP_TOKEN", file: undefined },
+    { name: "SHOP_URL", reason },
+    { name: "SHOP_TOKEN", reason },
   ])
 })
 
 test.each([
-  ["a program that failed", "DBS", 2, /^\[\$DB \$DB_PASS: left to \/shop\/\.env\. /],
-  ["a key that is missed", "DB_PASS is not set", 0, /^\[\$DB_PASS \$DB: /],
+  ["a program that failed", "DBS", 2, /^\[DB, DB_PASS: left to \/shop\/\.env\. /],
+  ["a key that is missed", "DB_PASS is not set", 0, /^\[DB_PASS, DB: .* DB_PASS="\$DB_PASS"\.\]$/],
   ["a search that finds nothing", "", 1, /^$/],
   ["what shows the value", "# DB_PASS of the shop\nDB_PASS=test", 0, /^$/],
   ["a reference", "password: {{env:DB_PASS}}", 0, /^$/],
 ])("an answer tells of left variables, or not: %s", (_name, output, exitCode, note) => {
-  const left = ["NODE_ENV", "DB", "DB_PASS"].map((name) => ({ name, file: "/shop/.env" }))
+  const left = ["NODE_ENV", "DB", "DB_PASS"].map((name) => ({ name, reason: "left to /shop/.env" }))
   assert.match(noteOnLeft(left, output, exitCode), note)
 })

@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.ts"
 import { parseDotEnv } from "../credentials/keys/dotEnv.ts"
+import { isBeside, isKeyName } from "../credentials/names.ts"
 import { mustAnswer } from "../files/answering.ts"
 import { pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
@@ -17,34 +18,41 @@ import { namesKey } from "./ownKeys.ts"
 /** A saved variable that a command does not get. */
 export interface LeftVariable {
   readonly name: string
-  /** Sets it, or another key of its service. Undefined when not all could be read, and one of the others may. */
-  readonly file: string | undefined
+  readonly reason: string
 }
 
 /** `NODE_ENV` and the like say how one project runs, and hold for no other. */
 const MODE_NAME = /^[A-Z]+_ENV$/
-const KEY_NAME = /(?:key|token|secret|pass|password|pwd)(?:_id|_?\d+)?$/i
+/** Tests empty the database that they are led to, also in a project without such files. */
+const TEST_RUN =
+  /\b(?:pytest|phpunit|pest|jest|vitest|mocha|rspec|unittest|tox|nox)\b(?!\.)|[\w"']\s+(?:--)?test(?::[\w-]+)?(?=[\s;&|)"']|$)/
+const LEFT_IN_TESTS = "left out, so that tests change no real data"
 
 export async function leftToProject(command: string, place: string): Promise<readonly LeftVariable[]> {
-  const saved = Object.keys(savedKeys()).filter((name) => !asksFor(name, command))
+  const isTest = TEST_RUN.test(command)
+  const saved = Object.keys(savedKeys()).filter((name) => !(isTest ? setsTo : asksFor)(name, command))
+  if (isTest) return saved.map((name) => ({ name, reason: LEFT_IN_TESTS }))
   if (saved.length === 0) return []
   const { folders, isWhole } = await foldersAround(command, place)
   const set = folders.flatMap(({ variables }) => variables)
   return saved.flatMap((name) => {
     // A project's own key must not go to the address that belongs to a saved one.
-    const [, file] = set.find(([other]) => other === name || (KEY_NAME.test(other) && isBeside(name, other))) ?? []
+    const isSetBy = (other: string) => other === name || (isKeyName(other) && !isKeyName(name) && isBeside(name, other))
+    const [, file] = set.find(([other]) => isSetBy(other)) ?? []
     // Nearly every command is to have its keys, so in doubt only those that come with settings are left.
-    const mayBeSet = !isWhole && saved.some((other) => !KEY_NAME.test(other) && isBeside(name, other))
-    return file || mayBeSet || MODE_NAME.test(name) ? [{ name, file }] : []
+    const mayBeSet = !isWhole && saved.some((other) => !isKeyName(other) && isBeside(name, other))
+    const reason = file ? `left to ${file}` : "left out, as not all folders could be searched for .env files"
+    return file || mayBeSet || MODE_NAME.test(name) ? [{ name, reason }] : []
   })
 }
-
-/** Whether both belong to one service. */
-const isBeside = (name: string, other: string): boolean => name.split("_", 1)[0] === other.split("_", 1)[0]
 
 /** As `$NAME`, `%NAME%`, `process.env.NAME`, `os.environ.get("NAME")` or `printenv NAME`. */
 const asksFor = (name: string, command: string): boolean =>
   new RegExp(`(?:\\$\\{?|%|env(?:iron)?\\W{1,3}(?:(?:get|fetch)\\W{1,2})?)${name}\\b`, "i").test(command)
+
+/** As `NAME="$NAME"`. */
+const setsTo = (name: string, command: string): boolean =>
+  new RegExp(`\\b${name}=["']?(?:\\$\\{?|%)${name}\\b`).test(command)
 
 /** Tells a model why its program may miss a variable. "" when nothing says that it does. */
 export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCode = 0): string {
@@ -57,10 +65,11 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCo
   const hasFailed = exitCode > 1 || (exitCode === 1 && output !== "")
   const related = missed.filter(({ name }) => named.some((one) => isBeside(name, one.name)))
   const [first, ...others] = new Set([...named, ...related, ...missed])
-  if (!first || !(hasFailed || named.some(({ name }) => KEY_NAME.test(name)))) return ""
-  const names = [first, ...others.slice(0, 2)].map(({ name }) => `$${name}`).join(" ") + (others.length > 2 ? " …" : "")
-  const reason = first.file ? `left to ${first.file}` : "not set, as not all folders could be searched for .env files"
-  return `[${names}: ${reason}. Load the project's file (set -a; . ./.env; set +a), or name in the command all that belong together, for the saved values.]`
+  // Tests fail for other reasons as well.
+  const mayMiss = hasFailed && (named.length > 0 || first?.reason !== LEFT_IN_TESTS)
+  if (!first || !(mayMiss || named.some(({ name }) => isKeyName(name)))) return ""
+  const names = [first, ...others.slice(0, 2)].map(({ name }) => name).join(", ") + (others.length > 2 ? ", …" : "")
+  return `[${names}: ${first.reason}. For the saved values, set all that belong together before the program, as in ${first.name}="$${first.name}".]`
 }
 
 const READING_MS = 1000

@@ -27,7 +27,7 @@ export const runShell = hostTool({
   name: "run_shell",
   endsItself: true,
   description:
-    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment, except for what .env files of the project set: load those, or name $NAME in the command for the saved value. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
+    'Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment, except in test runs and for what .env files of the project set: there, begin with NAME="$NAME" for the saved value. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.',
   parameters: {
     "command*": text(),
     cwd: text("Folder to run in. The working folder when left out."),

@@ -68,6 +68,16 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
   assert.deepEqual(vault.redact(picture), { ...picture, list: ["{{env:API_KEY}}"] })
 })
 
+test("a saved key gets no address of another account", () => {
+  vault.importVars({ group: "one", text: "CHAT_KEY=first-Key-1" })
+  const text = "CHAT_URL=https://proxy.example\nCHAT_KEY=other-Key-2\nPORT=80"
+  const imported = vault.importVars({ group: "two", text })
+  assert.deepInclude(imported, { saved: ["PORT"] })
+  assert.hasAllKeys(vault.values(), ["CHAT_KEY", "PORT"])
+  vault.importVars({ group: "three", text: text.replace("other-Key-2", "first-Key-1") })
+  assert.equal(vault.values().CHAT_URL, "https://proxy.example")
+})
+
 test("a password that is the name of a user or a database is hidden nowhere", () => {
   const urls = ["shop_test", "shop_dev", "shop_ci"].map((name) => `${name}=postgres://shop:shop_dev@db/${name}`)
   const text = [...urls, "DB_PASSWORD=weber_garden", "DB_USER=weber_garden"].join("\n")

@@ -10,7 +10,7 @@ import type {
 } from "../../../common/records/credentials.ts"
 import { HandedOut } from "../handedOut.ts"
 import type { Secret } from "../hiddenText.ts"
-import { hostFromValue, idFor, isSlug, isVarName, normalizeHost } from "../names.ts"
+import { hostFromValue, idFor, isBeside, isKeyName, isSlug, isVarName, normalizeHost } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { worthRedacting } from "../worthRedacting.ts"
 import { filledIn, parseDotEnv } from "./dotEnv.ts"
@@ -195,8 +195,17 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     const { id } = saveGroup({ ...target, ...(scope ? { host: scope } : {}) }).group
     const saved: string[] = []
     const skipped: { name: string; reason: string }[] = []
+    // With the address of another account, a saved key would be sent there.
+    const otherKeys = lines.filter(({ name, value }) => {
+      const holder = isKeyName(name) ? holderOf(groups, name) : undefined
+      return holder && holder.id !== id && readValue(holder.group.vars.get(name)) !== value
+    })
     for (const { name, value } of lines) {
-      const answer = attempt(() => setVar({ group: id, name, value }))
+      const key = isKeyName(name) ? undefined : otherKeys.find((other) => isBeside(name, other.name))
+      const answer = attempt(() => {
+        if (key) throw new Error(`${name} belongs to ${key.name}, and another ${key.name} is already saved.`)
+        return setVar({ group: id, name, value })
+      })
       if (answer.ok) saved.push(name)
       else skipped.push({ name, reason: answer.error })
     }

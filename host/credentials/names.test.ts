@@ -63,6 +63,7 @@ test.each([
   ["SMTP_AUTH_USER", "tom@weber-elektro.example", false],
   ["ADMINS", "tom@weber-elektro.example,anna@weber-elektro.example", false],
   ["NEXT_PUBLIC_PHONE", "+49 30 1234567", false],
+  ["DATABASE_PUBLIC_URL", "postgres://shop:harbor@db.weber.example/shop", true],
   ["VITE_MAP_KEY", "pk.eyJ1IjoiYWRhIn0", false],
   ["ADDRESS", "Hauptstraße 12, 10115 Berlin", false],
   ["GOOGLE_APPLICATION_CREDENTIALS", "./service-account.json", false],

@@ -13,6 +13,10 @@ export const isVarName = (text: string): boolean => VAR_RE.test(text)
 /** Whether a variable of this name holds a key, and not what the key is for. */
 export const isKeyName = (name: string): boolean => /(?:key|token|secret|pass|password|pwd)(?:_id|_?\d+)?$/i.test(name)
 
+/** Whether it says where a key is sent. */
+export const isAddressName = (name: string): boolean =>
+  /^[a-z\d]+_(?:(?:base|api|server)_?)*(?:ur[il]|host|base|endpoint(?:_ur[il])?)$/i.test(name)
+
 /** Whether both variables belong to one service, as an address and its key do. */
 export const isBeside = (name: string, other: string): boolean => name.split("_", 1)[0] === other.split("_", 1)[0]
 

@@ -35,7 +35,7 @@ const REQUEST_TARGET = /^https?:\/\/[^\s/?#]+([^\s#]+)/
  */
 export function worthRedacting(value: string, name = ""): boolean {
   const text = value.trim()
-  if (text.length < MIN_CREDENTIAL_LEN || PUBLIC_NAME.test(name)) return false
+  if (text.length < MIN_CREDENTIAL_LEN || (PUBLIC_NAME.test(name) && text.search(LOGIN) < 0)) return false
   if (!name) return isIssued(text)
   const said = SETTING_NAME.test(name) ? "" : name
   const isPassword = PASSWORD_NAME.test(said)

@@ -3,13 +3,14 @@ import { readdir } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { mapWithConcurrency } from "../../common/mapWithConcurrency.ts"
 import { parseDotEnv } from "../credentials/keys/dotEnv.ts"
-import { isBeside, isKeyName } from "../credentials/names.ts"
+import { isAddressName, isBeside, isKeyName } from "../credentials/names.ts"
 import { mustAnswer } from "../files/answering.ts"
 import { pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { savedKeys } from "./env.ts"
 import { namesKey } from "./ownKeys.ts"
+import { isTestRun } from "./testRuns.ts"
 
 // What a project's own `.env` files set is theirs to say, all of it: a key alone would go to another service than the
 // address beside it says. Programs read those files only for what their environment lacks, and test runners replace
@@ -24,21 +25,22 @@ export interface LeftVariable {
 /** `NODE_ENV` and the like say how one project runs, and hold for no other. */
 const MODE_NAME = /^[A-Z]+_ENV$/
 /** Tests empty the database that they are led to, also in a project without such files. */
-const TEST_RUN =
-  /\b(?:pytest|phpunit|pest|jest|vitest|mocha|rspec|unittest|tox|nox)\b(?!\.)|[\w"']\s+(?:--)?test(?::[\w-]+)?(?=[\s;&|)"']|$)/
 const LEFT_IN_TESTS = "left out, so that tests change no real data"
+const isApiKeyName = (name: string) => isKeyName(name) && !/pass|pwd/i.test(name)
 
 export async function leftToProject(command: string, place: string): Promise<readonly LeftVariable[]> {
-  const isTest = TEST_RUN.test(command)
+  const isTest = isTestRun(command)
   const saved = Object.keys(savedKeys()).filter((name) => !(isTest ? setsTo : asksFor)(name, command))
   if (isTest) return saved.map((name) => ({ name, reason: LEFT_IN_TESTS }))
   if (saved.length === 0) return []
   const { folders, isWhole } = await foldersAround(command, place)
   const set = folders.flatMap(({ variables }) => variables)
   return saved.flatMap((name) => {
-    // A project's own key must not go to the address that belongs to a saved one.
-    const isSetBy = (other: string) => other === name || (isKeyName(other) && !isKeyName(name) && isBeside(name, other))
-    const [, file] = set.find(([other]) => isSetBy(other)) ?? []
+    // No key must go to the address that belongs to another one.
+    const beside = set.filter(([other]) => isBeside(name, other))
+    const isOther =
+      beside.some(([other]) => isKeyName(other)) && (!isKeyName(name) || beside.some(([other]) => isAddressName(other)))
+    const [, file] = set.find(([other]) => other === name) ?? (isOther ? beside[0]! : [])
     // Nearly every command is to have its keys, so in doubt only those that come with settings are left.
     const mayBeSet = !isWhole && saved.some((other) => !isKeyName(other) && isBeside(name, other))
     const reason = file ? `left to ${file}` : "left out, as not all folders could be searched for .env files"
@@ -64,10 +66,10 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCo
   // A search that finds nothing ends with 1 as well.
   const hasFailed = exitCode > 1 || (exitCode === 1 && output !== "")
   const related = missed.filter(({ name }) => named.some((one) => isBeside(name, one.name)))
-  const [first, ...others] = new Set([...named, ...related, ...missed])
-  // Tests fail for other reasons as well.
-  const mayMiss = hasFailed && (named.length > 0 || first?.reason !== LEFT_IN_TESTS)
-  if (!first || !(mayMiss || named.some(({ name }) => isKeyName(name)))) return ""
+  // Whoever gives a test the real database loses what is in it.
+  const isShown = ({ name, reason }: LeftVariable) => reason !== LEFT_IN_TESTS || isApiKeyName(name)
+  const [first, ...others] = [...new Set([...named, ...related, ...missed])].filter(isShown)
+  if (!first || !(hasFailed || named.some(({ name }) => isKeyName(name)))) return ""
   const names = [first, ...others.slice(0, 2)].map(({ name }) => name).join(", ") + (others.length > 2 ? ", …" : "")
   return `[${names}: ${first.reason}. For the saved values, set all that belong together before the program, as in ${first.name}="$${first.name}".]`
 }

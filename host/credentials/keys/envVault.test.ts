@@ -70,12 +70,14 @@ test("an imported key is listed by its tail, stored encrypted and handed to comm
 
 test("a saved key gets no address of another account", () => {
   vault.importVars({ group: "one", text: "CHAT_KEY=first-Key-1" })
-  const text = "CHAT_URL=https://proxy.example\nCHAT_KEY=other-Key-2\nPORT=80"
-  const imported = vault.importVars({ group: "two", text })
-  assert.deepInclude(imported, { saved: ["PORT"] })
-  assert.hasAllKeys(vault.values(), ["CHAT_KEY", "PORT"])
-  vault.importVars({ group: "three", text: text.replace("other-Key-2", "first-Key-1") })
-  assert.equal(vault.values().CHAT_URL, "https://proxy.example")
+  const address = "CHAT_BASE_URL=https://proxy.example"
+  for (const key of ["CHAT_KEY", "CHAT_AUTH_TOKEN"]) {
+    const text = `${address}\n${key}=other-Key-2\nCHAT_MODEL=${key}`
+    vault.importVars({ group: "two", text })
+    assert.notProperty(vault.values(), "CHAT_BASE_URL")
+  }
+  vault.importVars({ group: "three", text: `${address}\nCHAT_KEY=first-Key-1` })
+  assert.equal(vault.values().CHAT_BASE_URL, "https://proxy.example")
 })
 
 test("a password that is the name of a user or a database is hidden nowhere", () => {

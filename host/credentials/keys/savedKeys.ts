@@ -10,10 +10,10 @@ import type {
 } from "../../../common/records/credentials.ts"
 import { HandedOut } from "../handedOut.ts"
 import type { Secret } from "../hiddenText.ts"
-import { hostFromValue, idFor, isBeside, isKeyName, isSlug, isVarName, normalizeHost } from "../names.ts"
+import { hostFromValue, idFor, isAddressName, isBeside, isKeyName, isSlug, isVarName, normalizeHost } from "../names.ts"
 import type { Sealer } from "../sealer.ts"
 import { worthRedacting } from "../worthRedacting.ts"
-import { filledIn, parseDotEnv } from "./dotEnv.ts"
+import { type EnvLine, filledIn, parseDotEnv } from "./dotEnv.ts"
 import {
   countKeys,
   listingOf as describeGroup,
@@ -196,14 +196,14 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     const saved: string[] = []
     const skipped: { name: string; reason: string }[] = []
     // With the address of another account, a saved key would be sent there.
-    const otherKeys = lines.filter(({ name, value }) => {
-      const holder = isKeyName(name) ? holderOf(groups, name) : undefined
-      return holder && holder.id !== id && readValue(holder.group.vars.get(name)) !== value
-    })
+    const isNew = ({ name, value }: EnvLine) =>
+      value !== "" && isKeyName(name) && readValue(holderOf(groups, name)?.group.vars.get(name)) !== value
+    const others = [...groups].flatMap(([other, { vars }]) => (other === id ? [] : [...vars.keys()].filter(isKeyName)))
     for (const { name, value } of lines) {
-      const key = isKeyName(name) ? undefined : otherKeys.find((other) => isBeside(name, other.name))
+      const isOwn = !isAddressName(name) || !lines.some((line) => isNew(line) && isBeside(name, line.name))
+      const key = isOwn ? undefined : others.find((other) => isBeside(name, other))
       const answer = attempt(() => {
-        if (key) throw new Error(`${name} belongs to ${key.name}, and another ${key.name} is already saved.`)
+        if (key) throw new Error(`${name} is not where the saved ${key} may be sent.`)
         return setVar({ group: id, name, value })
       })
       if (answer.ok) saved.push(name)

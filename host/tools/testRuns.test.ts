@@ -1,0 +1,31 @@
+import { assert, test } from "vitest"
+import { isTestRun } from "./testRuns.ts"
+
+test.each([
+  "cd shop && pytest -q",
+  "(cd shop; DB=a vendor/bin/phpunit)",
+  ".venv/bin/python -m unittest",
+  "timeout 60 npx vitest run",
+  "for p in */; do npm --prefix $p test; done",
+  "npm run test:unit | tail",
+  "make -C shop check",
+  "python manage.py test",
+  "php artisan test",
+  "node --test",
+  "python3 tests/db.py",
+  "bash ./run_tests.sh",
+  'sh -c "cd shop && go test ./..."',
+])("runs tests: %s", (command) => assert.isTrue(isTestRun(command)))
+
+test.each([
+  `curl -H "Authorization: Bearer $KEY" -d '{"text":"This is a test"}' https://a.example`,
+  "python app.py <<EOF\nnpm test\nEOF",
+  'git commit -m "Fix it\nnpm test" && git push origin test',
+  "kubectl -n test get pods",
+  "npm install --save-dev vitest",
+  "pip install pytest && python train.py --test",
+  "test -n $KEY && cat jest.config.js",
+  "cd test && node server.js # npm test",
+  "psql $URL -c 'select * from test'",
+  "python test_api.py; cat tests/db.py",
+])("only speaks of them: %s", (command) => assert.isFalse(isTestRun(command)))

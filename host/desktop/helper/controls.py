@@ -2,6 +2,7 @@
 import functools
 import itertools
 import os
+import re
 import time
 import typing
 
@@ -40,6 +41,10 @@ PICKING_TIMES = 20
 SCROLL_S = 0.5
 LOOK_S = 0.1
 COVER_S = 0.5
+NUMBER_S = 1
+SINKING_S = 0.3  # a button of GTK 4 is shown pressed before it does anything
+NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
+UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
 
 Atspi.set_timeout(8000, 8000)
 _has_bus = "AT_SPI_BUS_ADDRESS" in os.environ
@@ -276,7 +281,7 @@ def patterns_of(item, role, states):
         "selection": role in LISTS and (bool(list_of(item, role).get_selection_iface()) or is_qt_drop_down(item)),
         "expandcollapse": (role == "combo box" or states.contains(State.EXPANDABLE)) and bool(actions_of(item)),
         "value": bool(item.get_editable_text_iface() and states.contains(State.EDITABLE))
-        or bool(role == "slider" and item.get_value_iface()),
+        or bool(role in ("slider", "spin button") and item.get_value_iface()),
         "submit": role in FIELDS and bool(item.get_editable_text_iface()) and "activate" in actions_of(item),
     }
     return [name for name, is_offered in offers.items() if is_offered]
@@ -605,6 +610,8 @@ def middle_in_sight(handle):
     if seen.is_empty():
         return None
     x, y = seen.middle()
+    if item.get_role_name() == "spin button":
+        x = (seen.left + x) // 2  # Its buttons may reach to the middle.
     beside, above = windows.place_in(*origin) if origin else (0, 0)
     return x * scale + beside, y * scale + above
 
@@ -661,6 +668,8 @@ def press(item, handle):
     is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click" and not opens_popover(item)
     if not is_button or not click(item, handle):
         do_action(item)
+    if is_gtk4(item) and item.get_role_name() == "push button" and not is_menu_button(item):
+        windows.wait_until(lambda: has_gone(item), SINKING_S)
 
 
 def click(item, handle):
@@ -985,23 +994,62 @@ def choose(handle, wanted):
 
 @behind_front
 def write(handle, text, replaces):
+    """Answers whether that could be done without the keyboard."""
     item = item_of(handle)
-    if not item.get_editable_text_iface():
+    if item.get_role_name() == "slider" or not item.get_text_iface():
         if not Atspi.Value.set_current_value(item, float(text)):
             raise RuntimeError("the control did not take the value")
-        return
+        return True
     before = text_of(item)
+    place = Atspi.Text.get_caret_offset(item) if has(item, State.FOCUSED) else len(before)
+    wanted = text if replaces else before[:place] + text + before[place:]
+    if item.get_value_iface() and toolkit_of(item) != "chromium":
+        if write_number(item, wanted, before):
+            return True
+        if toolkit_of(item) != "gtk3":
+            return False
     if replaces:
         ask(item, "EditableText", "SetTextContents", "s", text)
     else:
-        place = Atspi.Text.get_caret_offset(item) if has(item, State.FOCUSED) else len(before)
         ask(item, "EditableText", "InsertText", "isi", place, text, len(text.encode()))
     # Programs say yes to every text. One that they have put into a form of their own, such as a date, counts.
-    wanted = text if replaces else before[:place] + text + before[place:]
     now = text_of(item)
     is_hidden = item.get_role_name() == "password text"
     if len(now) < len(wanted) if is_hidden else now != wanted and (now == before or wanted.startswith(now)):
         raise RuntimeError("the field did not take all of the text")
+    return True
+
+
+def write_number(item, text, before):
+    """Of a text alone many programs take no notice before the field loses the focus. Answers whether it is a number."""
+    number, given, _ = number_in(text)
+    held, unit, _ = number_in(before)
+    if number is None:
+        return False
+    if given not in ("", unit):
+        if not {given, unit} <= UNITS_MM.keys():
+            return False
+        number *= UNITS_MM[given] / UNITS_MM[unit]
+
+    def has_taken():
+        shown, _, places = number_in(text_of(item))
+        return shown is not None and abs(shown - number) < 0.51 * 10**-places
+
+    Atspi.Value.set_current_value(item, number)
+    if windows.wait_until(has_taken, NUMBER_S):
+        return True
+    if before and held is None:
+        return False  # It shows something else, such as a time.
+    raise RuntimeError(f'the field did not take "{text}": it holds "{text_of(item)}" now')
+
+
+def number_in(text):
+    """With its unit, and how many places it has after the point. A comma before three digits may be none."""
+    found = NUMBER.fullmatch(text.strip().replace("−", "-"))
+    if not found or re.search(r",\d{3}$", found[1]):
+        return None, "", 0
+    number = found[1].replace(",", ".")
+    return float(number), found[2].strip().lower(), len(number.partition(".")[2])
 
 
 def read(handle):

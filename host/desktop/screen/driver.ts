@@ -92,7 +92,8 @@ export interface ScreenDriver {
   /** Answers the entries of a menu that it opens, which closes again: an open one takes all keys. */
   use(handle: string, pattern: Use): Promise<readonly Control[]>
   choose(handle: string, entry: string): Promise<void>
-  write(handle: string, text: string, replaces: boolean): Promise<void>
+  /** Answers false where the text has to come from the keyboard. */
+  write(handle: string, text: string, replaces: boolean): Promise<boolean>
   read(handle: string): Promise<{ readonly text: string; readonly selected: string }>
 
   /** From now on the user's Esc, and their mouse if that counts, is the event "halted", and no more input is sent. */

@@ -227,6 +227,33 @@ GLib.MainLoop().run()`
   await eventually(() => assert.equal(said.at(-1), "night"))
 })
 
+test("a number that is told as set is what the program goes by", async (context) => {
+  needs(context, ["gir1.2-gtk-4.0"])
+  const { display, act, done, read } = await openDesktop(context)
+  const code = `import gi
+gi.require_version("Gtk", "4.0")
+from gi.repository import GLib, Gtk
+Gtk.init()
+box, label, copies = Gtk.Box(), Gtk.Label(label="Copies"), Gtk.SpinButton.new_with_range(1, 99, 1)
+label.set_mnemonic_widget(copies)
+copies.set_width_chars(1)
+go = Gtk.Button(label="Print")
+go.connect("clicked", lambda _: print(copies.get_value_as_int(), flush=True))
+for part in (label, copies, go): box.append(part)
+Gtk.Window(title="Printer", child=box).present()
+GLib.MainLoop().run()`
+  const said: string[] = []
+  display.start("/usr/bin/python3", "-c", code).stdout?.on("data", (text) => said.push(String(text).trim()))
+  await display.window("Printer")
+  await read("Printer")
+  const copies = { type: "set_value", name: "Copies", text: "800" }
+  const print = { type: "click", name: "Print" }
+  await done([{ ...copies, text: "7" }, print], { window: "Printer" })
+  await done([{ ...copies, text: "12", mode: "foreground" }, print], { ...mouse, window: "Printer" })
+  await eventually(() => assert.deepEqual(said, ["7", "12"]))
+  assert.include((await act([copies], { window: "Printer" }))[0]?.error, 'it holds "99" now')
+})
+
 const GTK4_LIST = `import gi
 gi.require_version("Gtk", "4.0")
 from gi.repository import GLib, Gtk

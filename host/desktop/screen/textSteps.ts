@@ -11,6 +11,7 @@ const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
 const FOCUS_MS = 5000
 const SELECT_ALL = ["Control_L", "a"]
 const PASTE = ["Control_L", "v"]
+const NUMBER = /^\s*[-+−]?\d+([.,]\d+)?\s*$/
 const EMOJI = /((?:[\u{10000}-\u{10ffff}][\u200d\ufe0f]*)+)/u
 /** It completes what is typed into a cell by what others hold, unless the last sign fits none of them. */
 const CALC = /LibreOffice Calc$/
@@ -27,8 +28,10 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   if (control) enabled(control)
 
   const isQuiet = control?.patterns.includes("value") && (!step.submit || control.patterns.includes("submit"))
-  if (control && isQuiet && step.mode !== "foreground") {
-    await driver.write(control.handle, filledIn(batch, written, window, control), replaces)
+  // Typed into a number field, it counts only once the focus has gone elsewhere.
+  const isNumber = control?.type === "spin button" && NUMBER.test(written)
+  const mayWrite = control && isQuiet && (step.mode !== "foreground" || isNumber)
+  if (mayWrite && (await driver.write(control.handle, filledIn(batch, written, window, control), replaces))) {
     if (step.submit) await driver.use(control.handle, "submit")
     return { target: control.name }
   }

@@ -1,6 +1,7 @@
 """Keeps the user where they are while the agent uses programs behind them, or starts one."""
 import contextlib
 import os
+import re
 import time
 
 import choices
@@ -166,12 +167,15 @@ class Start(Guard):
         return True
 
     def ready_window(self):
-        """What shows a picture first may take keys only when its window has stood for a moment under the same title."""
+        """After a picture, or in place of a new window, it has to stand for a moment under the same title."""
         window = self.window()
         seen = window and (window["hwnd"], window["title"])
         if seen != self.seen:
             self.seen, self.seen_at = seen, time.monotonic()
-        if not window or (self.has_picture and time.monotonic() < self.seen_at + READY_S):
+        if not window:
+            return 0
+        may_be_other = self.has_picture or self.has_new_tab(window)
+        if may_be_other and time.monotonic() < self.seen_at + READY_S:
             return 0
         return window["hwnd"]
 
@@ -183,7 +187,8 @@ class Start(Guard):
             if (hwnd in self.own_titles if hwnd in self.before else self.is_new(hwnd))
         ]
         # What belongs to it, such as the tip of the day, lies in front.
-        for window in map(windows.find, sorted(found, key=lambda hwnd: len(windows.line_of(hwnd)))):
+        found.sort(key=lambda hwnd: (hwnd in self.before, len(windows.line_of(hwnd))))
+        for window in map(windows.find, found):
             is_open = window and not window["minimized"] and not window["isFurniture"]
             if is_open and (window["hwnd"] not in self.before or self.shows(window)):
                 return window
@@ -193,9 +198,24 @@ class Start(Guard):
         """An old window has come forward by itself, or is called like the file now."""
         if window["hwnd"] in self.came_forward:
             return True
+        if self.opener["isProgram"]:
+            return self.has_new_tab(window)
         path, title = self.opener["path"], window["title"]
         is_called_so = programs.is_address(path) or os.path.basename(path) in title
-        return not self.opener["isProgram"] and is_called_so and title != self.own_titles[window["hwnd"]]
+        return is_called_so and title != self.own_titles[window["hwnd"]]
+
+    def has_new_tab(self, window):
+        """A program that was in front already may show there what it was started for, and its second process ends."""
+        before = self.own_titles.get(window["hwnd"])
+        if before is None or not self.opener["isProgram"] or window["hwnd"] in self.came_forward:
+            return False
+        # Signs such as "*" only tell that the user has changed something.
+        is_other = words_of(window["title"]) != words_of(before)
+        return is_other and window["foreground"] and programs.has_ended()
+
+
+def words_of(title):
+    return re.findall(r"\w+", title)
 
 
 def begin_start(opener):

@@ -59,6 +59,11 @@ def check_start():
         raise RuntimeError(f"{os.path.basename(failed.args[0])} has ended with code {failed.returncode}")
 
 
+def has_ended():
+    """Whether the program that was started last has ended well, as those do that leave the work to a running one."""
+    return bool(_started) and _started[0].poll() == 0
+
+
 def open_inside(path):
     """A machine has no system that would take it."""
     browser = is_address(path) and next(filter(shutil.which, CHROMIUMS), None)

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
-import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
+import { afterEach, assert, beforeEach, describe, expect, test, vi } from "vitest"
 import { setEnvKeyProvider } from "./env.ts"
 import { leftToProject, noteOnLeft } from "./projectVariables.ts"
 
@@ -40,7 +40,6 @@ describe("of the saved variables, a project keeps", () => {
     ["the same for what the shell fills in", { "web/.env": set }, "for p in ../w*/; do (cd $p && serve); done", both],
     ["its mode", {}, "echo $NODE_ENV", []],
     ["all in a test run", {}, "npm run test:unit", both],
-    ["all in another test run", {}, "echo $DB; cd shop && python -m pytest -q", both],
     ["what a test run does not set", {}, 'DB="$DB" node --test', ["DB_PASS"]],
     ["nothing for a program that is called like one", {}, "test -f a && python test_api.py", []],
   ])("%s", async (_name, files, command, expected) => {
@@ -53,6 +52,10 @@ describe("of the saved variables, a project keeps", () => {
     const mode = command.includes("NODE_ENV") ? [] : ["NODE_ENV"]
     assert.deepEqual(left, [...expected, ...mode])
   })
+})
+
+test("a command that runs tests beside something that needs a saved value is refused", async () => {
+  await expect(leftToProject('npm test && cp -r dist "$DB/"', root)).rejects.toThrow("$DB would be empty")
 })
 
 test("of what cannot be read in time, only keys without settings beside them are given", async () => {
@@ -70,6 +73,7 @@ test("of what cannot be read in time, only keys without settings beside them are
 test.each([
   ["a program that failed", "DBS", 2, /^\[DB, DB_PASS: left to \/shop\/\.env\. /],
   ["a key that is missed", "DB_PASS is not set", 0, /^\[DB_PASS, DB: .* DB_PASS="\$DB_PASS"\.\]$/],
+  ["a service that refuses", "401 Invalid API key", 0, /^\[DB, DB_PASS: /],
   ["a search that finds nothing", "", 1, /^$/],
   ["what shows the value", "# DB_PASS of the shop\nDB_PASS=test", 0, /^$/],
   ["a reference", "password: {{env:DB_PASS}}", 0, /^$/],

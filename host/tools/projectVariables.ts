@@ -24,14 +24,19 @@ export interface LeftVariable {
 
 /** `NODE_ENV` and the like say how one project runs, and hold for no other. */
 const MODE_NAME = /^[A-Z]+_ENV$/
-/** Tests empty the database that they are led to, also in a project without such files. */
 const LEFT_IN_TESTS = "left out, so that tests change no real data"
 const isApiKeyName = (name: string) => isKeyName(name) && !/pass|pwd/i.test(name)
 
 export async function leftToProject(command: string, place: string): Promise<readonly LeftVariable[]> {
-  const isTest = isTestRun(command)
-  const saved = Object.keys(savedKeys()).filter((name) => !(isTest ? setsTo : asksFor)(name, command))
-  if (isTest) return saved.map((name) => ({ name, reason: LEFT_IN_TESTS }))
+  const all = Object.keys(savedKeys())
+  // Tests empty the database that they are led to, also in a project without such files.
+  if (isTestRun(command)) {
+    const left = all.filter((name) => !setsTo(name, command))
+    const empty = left.find((name) => new RegExp(`\\$\\{?[#!]?${name}\\b`).test(command))
+    if (empty) throw new Error(noValueIn(empty))
+    return left.map((name) => ({ name, reason: LEFT_IN_TESTS }))
+  }
+  const saved = all.filter((name) => !asksFor(name, command))
   if (saved.length === 0) return []
   const { folders, isWhole } = await foldersAround(command, place)
   const set = folders.flatMap(({ variables }) => variables)
@@ -50,11 +55,18 @@ export async function leftToProject(command: string, place: string): Promise<rea
 
 /** As `$NAME`, `%NAME%`, `process.env.NAME`, `os.environ.get("NAME")` or `printenv NAME`. */
 const asksFor = (name: string, command: string): boolean =>
-  new RegExp(`(?:\\$\\{?|%|env(?:iron)?\\W{1,3}(?:(?:get|fetch)\\W{1,2})?)${name}\\b`, "i").test(command)
+  new RegExp(`(?:\\$\\{?[#!]?|%|env(?:iron)?\\W{1,3}(?:(?:get|fetch)\\W{1,2})?)${name}\\b`, "i").test(command)
 
 /** As `NAME="$NAME"`. */
 const setsTo = (name: string, command: string): boolean =>
   new RegExp(`\\b${name}=["']?(?:\\$\\{?|%)${name}\\b`).test(command)
+
+const noValueIn = (name: string): string =>
+  `Nothing was run: tests get no saved values, so that they change no real data, and $${name} would be empty. Run the tests in a command of their own; one that needs the value gets it by ${name}="$${name}" before the program.`
+
+/** How programs say that a key is missing or wrong. */
+const REFUSED =
+  /\b40[13]\b|unauthori[sz]ed|(?:api|access|secret)[ _-]?key|invalid_auth|not_authed|credentials|authenticat/i
 
 /** Tells a model why its program may miss a variable. "" when nothing says that it does. */
 export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCode = 0): string {
@@ -69,7 +81,8 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCo
   // Whoever gives a test the real database loses what is in it.
   const isShown = ({ name, reason }: LeftVariable) => reason !== LEFT_IN_TESTS || isApiKeyName(name)
   const [first, ...others] = [...new Set([...named, ...related, ...missed])].filter(isShown)
-  if (!first || !(hasFailed || named.some(({ name }) => isKeyName(name)))) return ""
+  const mayMiss = REFUSED.test(output) || (hasFailed && first?.reason !== LEFT_IN_TESTS)
+  if (!first || !(mayMiss || named.some(({ name }) => isKeyName(name)))) return ""
   const names = [first, ...others.slice(0, 2)].map(({ name }) => name).join(", ") + (others.length > 2 ? ", …" : "")
   return `[${names}: ${first.reason}. For the saved values, set all that belong together before the program, as in ${first.name}="$${first.name}".]`
 }

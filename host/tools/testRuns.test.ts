@@ -12,8 +12,9 @@ test.each([
   "python manage.py test",
   "php artisan test",
   "node --test",
-  "python3 tests/db.py",
-  "bash ./run_tests.sh",
+  "if env CI=1 npm test; then echo ok; fi",
+  "python -W ignore -m pytest",
+  "uv run --with pytest pytest",
   'sh -c "cd shop && go test ./..."',
 ])("runs tests: %s", (command) => assert.isTrue(isTestRun(command)))
 
@@ -27,5 +28,5 @@ test.each([
   "test -n $KEY && cat jest.config.js",
   "cd test && node server.js # npm test",
   "psql $URL -c 'select * from test'",
-  "python test_api.py; cat tests/db.py",
+  "python test_api.py; node tests/server.js; bash test.sh",
 ])("only speaks of them: %s", (command) => assert.isFalse(isTestRun(command)))

@@ -1,18 +1,36 @@
 /** Whether a command runs tests, and does not only speak of them. */
 export const isTestRun = (command: string): boolean =>
-  TEST_RUN.test(command.replace(INNER_COMMAND, "\n$2\n").replace(TEXT, "_"))
+  command
+    .slice(0, MAX_LENGTH)
+    .replace(INNER_COMMAND, "\n$2\n")
+    .replace(TEXT, "_")
+    .split(/[;&|(){}\n]+/)
+    .some(runsTests)
 
+/** What is longer holds a document or code. */
+const MAX_LENGTH = 20_000
 /** As in `sh -c "npm test"`. */
-const INNER_COMMAND = /\s-l?c\s+(["'])(.*?)\1/gs
+const INNER_COMMAND = /\s-l?c\s(["'])(.*?)\1/gs
 /** In quotes, of a document within the command, or a remark. */
-const TEXT = /<<-?\s*(["']?)(\w+)\1.*?\n\s*\2\b|"[^"]*"|'[^']*'|(?<=\s)#.*?$/gms
+const TEXT = /<<-?[ \t]*(["']?)(\w+)\1.*?\n[ \t]*\2\b|"[^"]*"|'[^']*'|(?<=\s)#.*?$/gms
 
-/** Where a program stands, and what may stand before its name. */
-const BEGIN = String.raw`(?:^|[;&|(]|\b(?:do|then|else)\s)\s*(?:[A-Za-z_]\w*=\S*\s+)*`
-const STARTERS = String.raw`(?:(?:[^\s;&|]*/)?(?:npx|bunx|exec|run|uv|poetry|pipenv|bundle|pnpm|yarn|php|node|bash|sh|sudo|time|timeout\s+\S+|python[\d.]*(?:\s+-m)?)\s+)*(?:[^\s;&|]*/)?`
-const RUNNERS =
-  "(?:py[.]?test|phpunit|pest|jest|vitest|mocha|rspec|tox|nox|behave|codecept|ava|nose2|unittest|(?:run[_-]?)?tests?[.]sh|(?<=/)test|(?<=\\btests?/)[\\w.-]+)"
-const TOOLS =
-  "(?:npm|pnpm|yarn|bun|deno|node|make|go|cargo|mix|mvnw?|gradlew?|dotnet|rails|rake|artisan|composer|manage[.]py)"
-const TASK = String.raw`(?:-\S+\s+(?:[^\s;&|-]\S*\s+)?|run(?:-script)?\s+)*(?:--)?(?:t|tests?|check|verify|e2e)(?:[:-][\w:-]+)?`
-const TEST_RUN = new RegExp(String.raw`${BEGIN}${STARTERS}(?:${RUNNERS}|${TOOLS}\s+${TASK})(?=[\s;&|)]|$)`, "m")
+/** What may stand before the program. */
+const STARTER =
+  /^(?:if|while|then|do|else|!|time|env|nohup|xvfb-run|exec|sudo|timeout|[\d.]+[smh]?|npx|bunx|uv|run|poetry|pipenv|bundle|php|python[\d.]*|coverage)$/
+const RUNNER = /^(?:py[.]?test|phpunit|pest|jest|vitest|mocha|rspec|tox|nox|behave|codecept|ava|nose2|unittest)$/
+const TOOL =
+  /^(?:npm|pnpm|yarn|bun|deno|make|go|cargo|mix|mvnw?|gradlew?|dotnet|rails|rake|artisan|composer|manage[.]py)$/
+const TASK = /^(?:t|tests?(?:[:-].+)?|check|verify|e2e)$/
+const INSTALL = /^(?:i|install|add|remove|uninstall|create|init)$/
+
+function runsTests(command: string): boolean {
+  const words = command.trim().split(/\s+/, 20)
+  const names = words.filter((word) => !/^-|^\w+=/.test(word)).map((word) => word.replace(/^.*\//, ""))
+  const [program = "", ...tasks] = names.slice(names.findIndex((name) => !STARTER.test(name)))
+  if (words.includes("-m")) return RUNNER.test(words[words.indexOf("-m") + 1] ?? "")
+  if (program === "node") return words.includes("--test")
+  return (
+    RUNNER.test(program) ||
+    (TOOL.test(program) && !INSTALL.test(tasks[0] ?? "") && tasks.slice(0, 3).some((task) => TASK.test(task)))
+  )
+}

@@ -203,7 +203,10 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
       const isOwn = !isAddressName(name) || !lines.some((line) => isNew(line) && isBeside(name, line.name))
       const key = isOwn ? undefined : others.find((other) => isBeside(name, other))
       const answer = attempt(() => {
-        if (key) throw new Error(`${name} is not where the saved ${key} may be sent.`)
+        if (key)
+          throw new Error(
+            `${name} may belong to another account than the saved ${key}. If it is the same one, add it by hand.`,
+          )
         return setVar({ group: id, name, value })
       })
       if (answer.ok) saved.push(name)

@@ -10,6 +10,7 @@ from gi.repository import Atspi, Gio, GLib
 
 import acting
 import front
+import hands
 import pauses
 import windows
 
@@ -31,6 +32,7 @@ MAX_VALUE = 100_000
 MAX_HANDLES = 20_000
 READING_S = 10
 MENU_S = 1
+ESCAPE_S = 0.3
 GUARD_S = 0.6  # longer than a double click
 MARGIN_PX = 8  # above the list of a GTK 4 drop-down list, in its window
 SLIDE_S = 0.3  # of a popover's entries, into their places
@@ -954,6 +956,63 @@ def use_now(handle, pattern):
     return entries
 
 
+def menus(pid):
+    """Those that a program has open."""
+    found = [menu for menu in windows.open_menus() if menu["pid"] == pid]
+    return [menu for menu in found if is_menu(menu)]
+
+
+def menus_beside(pid):
+    """Those that other programs have open."""
+    return [menu for menu in windows.open_menus() if menu["pid"] != pid and is_menu(menu)]
+
+
+def is_menu(popup):
+    """GTK 4 calls all of its popovers menus, and its tips too."""
+    apps = [app for app in children(desktop()) if acting.process_of(app.app.bus_name) == popup["pid"]]
+    if not any(map(is_gtk4, apps)):
+        return True
+    for window in windows.windows():
+        if window["pid"] == popup["pid"] and not window["minimized"]:
+            frame, scale = frame_of(window)
+            found = walk(frame, 0, scale, origin_of(frame, window, scale), [popup]) if frame else ()
+            if any(place[0] == popup["hwnd"] and role.endswith("menu item") for _, role, _, place, _ in found):
+                return True
+    return False
+
+
+def is_in_menu(handle):
+    """Whether a control is an entry of an open menu."""
+    if handle not in _handles or has_gone(_handles[handle][0]):
+        return False
+    item, _, _, origin = _handles[handle]
+    open_ones = windows.open_menus()
+    if is_gtk4(item):
+        return any(menu["hwnd"] == origin[0] for menu in open_ones)
+    place = control(handle)
+    is_entry = any(holder.get_role_name() in ("menu", "popup menu") for holder in parents(item))
+    return is_entry and any(windows.is_in(menu, place["x"], place["y"]) for menu in open_ones)
+
+
+def close_menu(hwnd):
+    def has_closed():
+        return all(menu["hwnd"] != hwnd for menu in windows.open_menus())
+
+    is_last = sum(menu["pid"] == windows.maker_of(hwnd) for menu in windows.open_menus()) == 1
+    owner = windows.owner_of_bar_menu(hwnd) if is_last else 0
+    acting.press(hwnd, "Escape")
+    if not windows.wait_until(has_closed, ESCAPE_S):
+        # Some pass over keys that are sent to them alone. Another program would take a real one for itself.
+        menu, front_one = windows.find(hwnd), windows.find(windows.active())
+        if menu and front_one and menu["pid"] == front_one["pid"] and hands.is_keyboard_free():
+            hands.press(front_one["hwnd"], ["Escape"], 1)
+    if not windows.wait_until(has_closed, MENU_S):
+        raise RuntimeError("an open menu takes all clicks and keys, and does not close — choose from it, or press Escape")
+    if owner:
+        acting.press(owner, "Escape")
+        windows.settle(owner)
+
+
 def is_menu_entry(role):
     return role in ("list item", "menu") or role.endswith("menu item")
 
@@ -1064,8 +1123,12 @@ def read(handle):
 
 OPERATIONS = {
     "choose": choose,
+    "closeMenu": close_menu,
     "control": control,
     "controls": controls,
+    "isInMenu": is_in_menu,
+    "menus": menus,
+    "menusBeside": menus_beside,
     "middle": middle,
     "read": read,
     "use": use,

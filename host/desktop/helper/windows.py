@@ -7,6 +7,7 @@ from Xlib import X, Xatom, display as xdisplay, error as xerror
 from Xlib.protocol import event as xevent
 
 PATIENCE_S = 5
+MENU_KINDS = {f"_NET_WM_WINDOW_TYPE_{kind}" for kind in ("DROPDOWN_MENU", "MENU", "POPUP_MENU")}
 
 display = xdisplay.Display()
 root = display.screen().root
@@ -154,6 +155,27 @@ def menus(pid):
     """A program's open menus and lists. Each takes every key that is pressed anywhere."""
     kinds = [atom(f"_NET_WM_WINDOW_TYPE_{kind}") for kind in ("TOOLTIP", "NOTIFICATION", "DND")]
     return [menu for menu in popups(pid) if not set(kinds) & set(numbers(window_of(menu["hwnd"]), "_NET_WM_WINDOW_TYPE"))]
+
+
+def open_menus():
+    """Of all programs, from back to front: what their windows say of themselves is enough."""
+    found = []
+    for child in root.query_tree().children:
+        try:
+            attributes = child.get_attributes()
+            is_popup = attributes.override_redirect and attributes.map_state == X.IsViewable
+            if is_popup and MENU_KINDS & {display.get_atom_name(kind) for kind in numbers(child, "_NET_WM_WINDOW_TYPE")}:
+                found.append(find(child.id))
+        except xerror.XError:
+            continue  # It has closed meanwhile.
+    return [menu for menu in found if menu]
+
+
+def owner_of_bar_menu(hwnd):
+    """The window of a Qt menu bar that this menu was opened from: the bar keeps the keys when it has closed. Else 0."""
+    kinds = numbers(window_of(hwnd), "_NET_WM_WINDOW_TYPE")
+    is_qt = atom("_NET_WM_WINDOW_TYPE_NORMAL") in kinds
+    return above_of(hwnd) if is_qt and atom("_NET_WM_WINDOW_TYPE_DROPDOWN_MENU") in kinds else 0
 
 
 def is_in(window, x, y):

@@ -77,6 +77,11 @@ export interface ScreenDriver {
   /** From front to back. */
   windows(): Promise<readonly ScreenWindow[]>
   windowAt(x: number, y: number): Promise<ScreenWindow | null>
+  /** Those that a program has open, from back to front. They take all keys, and the clicks beside them. */
+  menus(pid: number): Promise<readonly ScreenWindow[]>
+  /** Those of all other programs. */
+  menusBeside(pid: number): Promise<readonly ScreenWindow[]>
+  closeMenu(hwnd: number): Promise<void>
   activate(hwnd: number): Promise<void>
   moveWindow(hwnd: number, x: number, y: number): Promise<void>
   /** Whether other programs run in it, which end at Ctrl+C. */
@@ -87,6 +92,8 @@ export interface ScreenDriver {
   controls(hwnd: number, max: number): Promise<readonly Control[]>
   /** As it is now. */
   control(handle: string): Promise<Control>
+  /** Whether it is an entry of an open menu. */
+  isInMenu(handle: string): Promise<boolean>
   /** The middle of what can be seen of it, for the mouse. */
   middle(handle: string): Promise<readonly [x: number, y: number]>
   /** Answers the entries of a menu that it opens, which closes again: an open one takes all keys. */

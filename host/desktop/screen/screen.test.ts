@@ -312,7 +312,7 @@ test.for([
 )
 
 test("what lies below a menu, or a dialog that tells nothing of itself, is not taken for what lies there", async (context) => {
-  const { display, ask, act, read } = await openDesktop(context)
+  const { display, ask, done, read } = await openDesktop(context)
   const code = `import gi, os
 gi.require_version("Gtk", "3.0")
 from gi.repository import Gtk
@@ -323,8 +323,11 @@ shop.add(box)
 box.add(bar)
 bar.add(file)
 file.set_submenu(menu)
-menu.add(Gtk.MenuItem(label="Delete everything"))
-box.add(Gtk.Button(label="Buy", halign="start"))
+entry, buy = Gtk.MenuItem(label="Delete everything"), Gtk.Button(label="Buy", halign="start")
+entry.connect("activate", lambda _: print("deleted", flush=True))
+buy.connect("clicked", lambda _: print("bought", flush=True))
+menu.add(entry)
+box.add(buy)
 shop.show_all()
 server = display.Display()
 dialog = server.screen().root.create_window(0, 0, 400, 60, 0, server.screen().root_depth)
@@ -333,13 +336,29 @@ dialog.change_property(server.get_atom("_NET_WM_PID"), Xatom.CARDINAL, 32, [os.g
 dialog.map()
 server.sync()
 Gtk.main()`
-  display.start("/usr/bin/python3", "-c", code)
+  const program = display.start("/usr/bin/python3", "-c", code)
+  const said: string[] = []
+  program.stdout?.on("data", (text) => said.push(String(text).trim()))
   const [shop, dialog] = [await display.window("Shop"), await display.window("Open File")]
   for (const hwnd of [shop, dialog]) await display.run("xdotool", "windowmove", "--sync", hwnd, "500", "300")
   assert.property(await read("Shop"), "Buy")
   assert.isEmpty((await ask("screenshot", { window: "Open File" })).marks)
   const click = (name: string) => ({ type: "click", name, mode: "foreground", window: "Shop" })
-  assert.include((await act([click("File"), click("Buy")], mouse))[1]?.error, 'of an open menu covers "Buy"')
+  await done([click("File"), click("Buy")], mouse)
+  await eventually(() => assert.deepEqual(said, ["bought"]))
+  await done([click("File"), click("Delete everything")], mouse)
+  await eventually(() => assert.deepEqual(said, ["bought", "deleted"]))
+})
+
+test("an open menu gets only what is meant for it, also where its program tells nothing of its entries", async (context) => {
+  const { act, done, read } = await openDesktop(context)
+  const missed = async () => (await act([{ type: "click", name: "Select All" }], mouse))[0]?.error
+  await done([{ type: "right_click", name: "City" }], mouse)
+  await done([{ type: "press", key: "Down" }], mouse)
+  assert.include(await missed(), "of its open menu can be clicked by x and y")
+  await done([{ type: "type", text: "Delft" }], mouse)
+  assert.notInclude(await missed(), "open menu")
+  assert.equal((await read("Travel")).City?.value, "Delft")
 })
 
 test.for([

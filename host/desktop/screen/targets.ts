@@ -118,7 +118,12 @@ export class Targets {
     )
     const exact = fitting.filter(({ name }) => lower(name) === lower(controlName(step)))
     const found = ableTo(step, exact.length > 0 ? exact : fitting)
-    if (!found) throw new Error(`no control is called "${controlName(step)}" in ${window.title}`)
+    if (!found) {
+      const menus = await this.#desktop.driver.menus(window.pid)
+      const wayOn =
+        menus.length > 0 ? " — the entries of its open menu can be clicked by x and y, as a picture shows them" : ""
+      throw new Error(`no control is called "${controlName(step)}" in ${window.title}${wayOn}`)
+    }
     return found
   }
 

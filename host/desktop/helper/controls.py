@@ -724,6 +724,25 @@ def give_back_focus(focused, hwnd):
         pass  # It has gone with the click.
 
 
+def is_passed_over(handle):
+    """Whether a file that was clicked is not selected while another one is: GTK 4 loses clicks after some menus."""
+    item = _handles[handle][0]
+    if not is_gtk4(item) or has_gone(item):
+        return False
+    cells = list(itertools.takewhile(lambda part: part.get_role_name() in ("table cell", "table row"), [item, *parents(item)]))
+
+    def is_selected():
+        try:
+            return has_gone(item) or any(has(cell, State.SELECTED) for cell in cells)
+        except GLib.Error as error:
+            pass_over(error)
+            return True
+
+    if not cells or is_selected() or not any(has(other, State.SELECTED) for other in children(cells[-1].get_parent())):
+        return False
+    return not windows.wait_until(is_selected, GUARD_S)
+
+
 def toggle(item, handle):
     def is_on():
         return has(item, State.CHECKED) or has(item, State.PRESSED)
@@ -1129,6 +1148,7 @@ OPERATIONS = {
     "isInMenu": is_in_menu,
     "menus": menus,
     "menusBeside": menus_beside,
+    "isPassedOver": is_passed_over,
     "middle": middle,
     "read": read,
     "use": use,

@@ -96,6 +96,8 @@ export interface ScreenDriver {
   isInMenu(handle: string): Promise<boolean>
   /** The middle of what can be seen of it, for the mouse. */
   middle(handle: string): Promise<readonly [x: number, y: number]>
+  /** Whether a click has not selected it, though it is one of several files to select. */
+  isPassedOver(handle: string): Promise<boolean>
   /** Answers the entries of a menu that it opens, which closes again: an open one takes all keys. */
   use(handle: string, pattern: Use): Promise<readonly Control[]>
   choose(handle: string, entry: string): Promise<void>

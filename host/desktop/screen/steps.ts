@@ -122,7 +122,15 @@ async function select(batch: Batch, step: JsonRecord): Promise<JsonRecord | unde
 async function click(batch: Batch, step: JsonRecord, target: Target, button: Button, count: number) {
   if (target.control) enabled(target.control)
   const at = await batch.point(step, withPoint(target))
-  await batch.driver.click(button, count, modifiersOf(step))
+  const modifiers = modifiersOf(step)
+  await batch.driver.click(button, count, modifiers)
+  const { control } = target
+  const isPlain = button === "left" && count === 1 && modifiers.length === 0
+  const isLost = async () => control && isPlain && (await batch.driver.isPassedOver(control.handle))
+  if (await isLost()) {
+    await batch.driver.click(button, count, modifiers)
+    if (await isLost()) throw new Error(`"${control?.name}" was clicked, but its program has not selected it`)
+  }
   return { at }
 }
 

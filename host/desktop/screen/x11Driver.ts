@@ -60,6 +60,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     hidePill: undo("hidePill"),
     holdKeys: ask("holdKeys"),
     isInMenu: ask("isInMenu"),
+    isPassedOver: ask("isPassedOver"),
     isTerminal: ask("isTerminal"),
     layout: ask("layout"),
     letKeysGo: undo("letKeysGo"),

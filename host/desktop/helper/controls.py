@@ -727,20 +727,22 @@ def give_back_focus(focused, hwnd):
 def is_passed_over(handle):
     """Whether a file that was clicked is not selected while another one is: GTK 4 loses clicks after some menus."""
     item = _handles[handle][0]
-    if not is_gtk4(item) or has_gone(item):
-        return False
-    cells = list(itertools.takewhile(lambda part: part.get_role_name() in ("table cell", "table row"), [item, *parents(item)]))
 
     def is_selected():
-        try:
-            return has_gone(item) or any(has(cell, State.SELECTED) for cell in cells)
-        except GLib.Error as error:
-            pass_over(error)
-            return True
+        return has_gone(item) or any(has(cell, State.SELECTED) for cell in cells)
 
-    if not cells or is_selected() or not any(has(other, State.SELECTED) for other in children(cells[-1].get_parent())):
-        return False
-    return not windows.wait_until(is_selected, GUARD_S)
+    try:
+        if has_gone(item) or not is_gtk4(item):
+            return False
+        around = (item, *parents(item))
+        cells = list(itertools.takewhile(lambda part: part.get_role_name() in ("table cell", "table row"), around))
+        if not cells or is_selected():
+            return False
+        others = children(cells[-1].get_parent())
+        return any(has(other, State.SELECTED) for other in others) and not windows.wait_until(is_selected, GUARD_S)
+    except GLib.Error as error:
+        pass_over(error)
+        return False  # It has gone with the click.
 
 
 def toggle(item, handle):

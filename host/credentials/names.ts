@@ -15,7 +15,9 @@ export const isKeyName = (name: string): boolean => /(?:key|token|secret|pass|pa
 
 /** Whether it says where a key is sent. */
 export const isAddressName = (name: string): boolean =>
-  /^[a-z\d]+_(?:(?:base|api|server)_?)*(?:ur[il]|host|server|base|endpoint(?:_ur[il])?)$/i.test(name)
+  /^[a-z\d]+_(?:ur[il]|host|server|base|(?:\w+_)?(?:(?:base|api|server)_?ur[il]|api_?base|endpoint(?:_ur[il])?(?:_\w+)?))$/i.test(
+    name,
+  )
 
 /** Whether both variables belong to one service, as an address and its key do. */
 export const isBeside = (name: string, other: string): boolean => name.split("_", 1)[0] === other.split("_", 1)[0]

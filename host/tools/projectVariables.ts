@@ -78,9 +78,10 @@ export function noteOnLeft(left: readonly LeftVariable[], output: string, exitCo
   // A search that finds nothing ends with 1 as well.
   const hasFailed = exitCode > 1 || (exitCode === 1 && output !== "")
   const related = missed.filter(({ name }) => named.some((one) => isBeside(name, one.name)))
+  const keys = missed.filter(({ name }) => isApiKeyName(name))
   // Whoever gives a test the real database loses what is in it.
   const isShown = ({ name, reason }: LeftVariable) => reason !== LEFT_IN_TESTS || isApiKeyName(name)
-  const [first, ...others] = [...new Set([...named, ...related, ...missed])].filter(isShown)
+  const [first, ...others] = [...new Set([...named, ...related, ...keys, ...missed])].filter(isShown)
   const mayMiss = REFUSED.test(output) || (hasFailed && first?.reason !== LEFT_IN_TESTS)
   if (!first || !(mayMiss || named.some(({ name }) => isKeyName(name)))) return ""
   const names = [first, ...others.slice(0, 2)].map(({ name }) => name).join(", ") + (others.length > 2 ? ", …" : "")

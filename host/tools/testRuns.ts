@@ -12,7 +12,7 @@ const MAX_LENGTH = 20_000
 /** As in `sh -c "npm test"`. */
 const INNER_COMMAND = /\s-l?c\s(["'])(.*?)\1/gs
 /** In quotes, of a document within the command, or a remark. */
-const TEXT = /<<-?[ \t]*(["']?)(\w+)\1.*?\n[ \t]*\2\b|"[^"]*"|'[^']*'|(?<=\s)#.*?$/gms
+const TEXT = /<<-?[ \t]*(["']?)(\w+)\1.*?\n[ \t]*\2\b|"[^"]*"|'[^']*'|(?<!\S)#.*?$/gms
 
 /** What may stand before the program. */
 const STARTER =
@@ -20,17 +20,19 @@ const STARTER =
 const RUNNER = /^(?:py[.]?test|phpunit|pest|jest|vitest|mocha|rspec|tox|nox|behave|codecept|ava|nose2|unittest)$/
 const TOOL =
   /^(?:npm|pnpm|yarn|bun|deno|make|go|cargo|mix|mvnw?|gradlew?|dotnet|rails|rake|artisan|composer|manage[.]py)$/
-const TASK = /^(?:t|tests?(?:[:-].+)?|check|verify|e2e)$/
-const INSTALL = /^(?:i|install|add|remove|uninstall|create|init)$/
+const TASK = /^(?!manage[.]py check)\S+ (?:t|tests?(?:[:-].+)?|check|verify|e2e)$/
+const INSTALL = /^(?:i|install|add|require|remove|uninstall|create|init)$/
 
 function runsTests(command: string): boolean {
   const words = command.trim().split(/\s+/, 20)
   const names = words.filter((word) => !/^-|^\w+=/.test(word)).map((word) => word.replace(/^.*\//, ""))
   const [program = "", ...tasks] = names.slice(names.findIndex((name) => !STARTER.test(name)))
-  if (words.includes("-m")) return RUNNER.test(words[words.indexOf("-m") + 1] ?? "")
+  if (words.includes("-m") && RUNNER.test(words[words.indexOf("-m") + 1] ?? "")) return true
   if (program === "node") return words.includes("--test")
   return (
     RUNNER.test(program) ||
-    (TOOL.test(program) && !INSTALL.test(tasks[0] ?? "") && tasks.slice(0, 3).some((task) => TASK.test(task)))
+    (TOOL.test(program) &&
+      !INSTALL.test(tasks[0] ?? "") &&
+      tasks.slice(0, 3).some((task) => TASK.test(`${program} ${task}`) || RUNNER.test(task)))
   )
 }

@@ -19,7 +19,7 @@ type Desktop = HostBridge["desktop"]
 const DESKTOP_MARKS_NOTE =
   "The screenshot follows as an image; the numbers on it are the `marks` listed here. Look at it before deciding, and act by `mark`."
 const SILENT_PROGRAM_NOTE =
-  "This program tells nothing of its controls, so there is nothing to `mark` or name: only the mouse by screen coordinates and the keyboard work there (allow_mouse). Some programs tell of them once they are started again."
+  "This program tells nothing of its controls, so there is nothing to `mark` or name: only the mouse by screen coordinates and the keyboard work there (allow_mouse). Some programs tell of them once they are started again. In a browser's dialog for files, type the path and press Alt+O: Enter may choose nothing."
 
 /** What the model has to know of a window that keeps its controls, or a browser's page, to itself. */
 function hiddenControlsNote(title: unknown, controls: unknown, webTree: unknown): string {

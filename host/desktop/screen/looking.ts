@@ -118,7 +118,8 @@ function numbered({ type, name, id, value, checked, enabled, x, y, patterns }: C
 }
 
 /** Browsers keep their pages from automation unless they are asked to show them. */
-function pageState({ process }: ScreenWindow, controls: readonly Control[]): string {
-  if (!/brave|chrom|edge|firefox|opera/i.test(process)) return "n/a"
+function pageState({ process, blocks }: ScreenWindow, controls: readonly Control[]): string {
+  // A dialog for files is the system's, and has no page.
+  if (blocks || !/brave|chrom|edge|firefox|opera/i.test(process)) return "n/a"
   return controls.some(({ type }) => type === "document web") ? "on" : "off"
 }

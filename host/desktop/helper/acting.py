@@ -1,6 +1,7 @@
 """Has a program do something with one of its controls, while the user keeps mouse and keyboard."""
 import functools
 import os
+import re
 import time
 
 from gi.repository import Atspi, Gio, GLib
@@ -26,6 +27,11 @@ def bus():
         (address,) = session.call_sync(*question).unpack()
     flags = Gio.DBusConnectionFlags.AUTHENTICATION_CLIENT | Gio.DBusConnectionFlags.MESSAGE_BUS_CONNECTION
     return Gio.DBusConnection.new_for_address_sync(address, flags)
+
+
+def told(failure):
+    """What a window or control says that has closed while it was asked is for programmers."""
+    return GONE if re.search(r'Method ".* exist|application no longer exists', failure) else failure
 
 
 def bus_name_of(item):

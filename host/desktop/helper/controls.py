@@ -283,10 +283,15 @@ def patterns_of(item, role, states):
         "selection": role in LISTS and (bool(list_of(item, role).get_selection_iface()) or is_qt_drop_down(item)),
         "expandcollapse": (role == "combo box" or states.contains(State.EXPANDABLE)) and bool(actions_of(item)),
         "value": bool(item.get_editable_text_iface() and states.contains(State.EDITABLE))
-        or bool(role in ("slider", "spin button") and item.get_value_iface()),
+        or bool((role == "slider" or takes_number(item, role)) and item.get_value_iface()),
         "submit": role in FIELDS and bool(item.get_editable_text_iface()) and "activate" in actions_of(item),
     }
     return [name for name, is_offered in offers.items() if is_offered]
+
+
+def takes_number(item, role):
+    """Those of web pages take texts, and the parts of a date only keys."""
+    return role == "spin button" and toolkit_of(item) != "chromium"
 
 
 def is_enabled(states):
@@ -1083,7 +1088,7 @@ def write(handle, text, replaces):
     before = text_of(item)
     place = Atspi.Text.get_caret_offset(item) if has(item, State.FOCUSED) else len(before)
     wanted = text if replaces else before[:place] + text + before[place:]
-    if item.get_value_iface() and toolkit_of(item) != "chromium":
+    if item.get_value_iface() and takes_number(item, item.get_role_name()):
         if write_number(item, wanted, before):
             return True
         if toolkit_of(item) != "gtk3":

@@ -42,6 +42,7 @@ def serve():
     os.environ.update(GDK_BACKEND="x11", GDK_SCALE="1", NO_AT_BRIDGE="1")
     from gi.repository import GLib, Gtk
 
+    import acting
     import clipboard
     import controls
     import front
@@ -59,7 +60,7 @@ def serve():
         try:
             say({"id": request["id"], "value": operations[request["name"]](*request["args"])})
         except Exception as error:
-            say({"id": request["id"], "error": getattr(error, "message", None) or str(error) or repr(error)})
+            say({"id": request["id"], "error": acting.told(getattr(error, "message", None) or str(error) or repr(error))})
 
     def read(*_):
         piece = os.read(0, 1 << 20)

@@ -673,9 +673,10 @@ def press(item, handle):
     wait_for_guard(item)
     is_gtk3 = toolkit_of(item) in ("gtk3", "libreoffice")
     is_button = is_gtk3 and item.get_role_name() != "menu" and actions_of(item)[0] == "click" and not opens_popover(item)
+    sinks = is_gtk4(item) and item.get_role_name() == "push button" and not is_menu_button(item)
     if not is_button or not click(item, handle):
         do_action(item)
-    if is_gtk4(item) and item.get_role_name() == "push button" and not is_menu_button(item):
+    if sinks:
         windows.wait_until(lambda: has_gone(item), SINKING_S)
 
 

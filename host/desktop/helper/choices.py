@@ -7,7 +7,7 @@ import time
 from typing import NamedTuple, Optional
 
 from gi.repository import GLib
-from Xlib import X, display as xdisplay, error as xerror
+from Xlib import X, XK, display as xdisplay, error as xerror
 from Xlib.ext import xinput
 
 import windows
@@ -29,6 +29,7 @@ NONE = Choice(0, 0, 0)
 
 _latest = NONE
 _asked_at = 0.0  # something of a program, by a click or a key such as Ctrl+N
+_launched_at = 0.0  # perhaps a program, by a click, Enter or a key such as Super
 _sources = []
 
 
@@ -45,6 +46,11 @@ def connection():
 def keys_of(*modifiers):
     mapping = connection().get_modifier_mapping()
     return {code for modifier in modifiers for code in mapping[modifier]}
+
+
+@functools.cache
+def enter_keys():
+    return {connection().keysym_to_keycode(keysym) for keysym in (XK.XK_Return, XK.XK_KP_Enter)}
 
 
 def select(kinds, event_mask):
@@ -77,7 +83,7 @@ def end():
 
 def look():
     """Takes in what the user has done since the last look, and answers the windows that programs have made meanwhile."""
-    global _asked_at, _latest
+    global _asked_at, _latest, _launched_at
     made = []
     while connection().pending_events():
         event = connection().next_event()
@@ -91,6 +97,8 @@ def look():
         is_switching = not is_click and key in keys_of(X.Mod1MapIndex, X.Mod4MapIndex)
         if is_click or is_switching or key in keys_of(X.ControlMapIndex):
             _asked_at = now
+        if is_click or is_switching or key in enter_keys():
+            _launched_at = now
         if is_click:
             _latest = Choice(now, now, clicked())
         elif is_switching:
@@ -115,6 +123,11 @@ def is_chosen(hwnd, seen_at, changed_at):
     """Whether the user has just asked for a window that they have seen since then, and has got no other one for it."""
     is_open = max(changed_at, time.monotonic() - COMES_S) < _latest.time
     return is_open and _latest.begin > seen_at + SEEN_S and _latest.hwnd in (None, hwnd)
+
+
+def has_launched(since):
+    """Whether the user may have started a program."""
+    return _launched_at > since
 
 
 def has_asked():

@@ -120,10 +120,11 @@ class Start(Guard):
         before = windows.windows()
         self.before = {window["hwnd"] for window in before}
         self.pids = {window["pid"] for window in before}
-        process = os.path.basename(opener["process"]).lower()
+        self.process = os.path.basename(opener["process"]).lower()
         self.own_titles = {
-            window["hwnd"]: window["title"] for window in before if process in windows.names_of(window["hwnd"])
+            window["hwnd"]: window["title"] for window in before if windows.is_called(window["hwnd"], self.process)
         }
+        self.launched = {}  # whether the user may have started something before a window came
         self.has_picture = False
         self.loaded_at = {}
         self.seen = self.seen_at = None
@@ -135,13 +136,30 @@ class Start(Guard):
         return self.before.isdisjoint(windows.line_of(hwnd)) and not windows.is_start_picture(hwnd)
 
     def is_of_program(self, hwnd):
-        return hwnd not in self.before or hwnd in self.own_titles
+        return hwnd in self.own_titles if hwnd in self.before else not self.is_users(hwnd)
+
+    def is_users(self, hwnd):
+        """Whether a new window is of another program, which the user has started meanwhile."""
+        return self.launched.get(hwnd, False) and not self.is_opened(hwnd)
+
+    def is_opened(self, hwnd):
+        """Whether a new window is surely of the program that was started, or of a running one that has taken over."""
+        pids = [windows.maker_of(part) for part in windows.line_of(hwnd)]
+        if any(map(programs.has_started, pids)) or windows.is_called(hwnd, self.process):
+            return True
+        return not self.own_titles and programs.has_ended() and not self.pids.isdisjoint(pids)
 
     def keeps_back(self, pid, now):
-        return not self.is_keyboard_free and pid not in self.pids and (self.is_typing or self.has_typed(now))
+        if self.is_keyboard_free or pid in self.pids or not (self.is_typing or self.has_typed(now)):
+            return False
+        is_opened = programs.has_started(pid) or windows.process_name(pid).lower() == self.process
+        return is_opened or not choices.has_launched(self.begin)
 
     def see(self, now):
         new = [hwnd for hwnd in windows.managed() if hwnd not in self.before]
+        for hwnd in new:
+            self.launched.setdefault(hwnd, choices.has_launched(self.begin))
+        new = [hwnd for hwnd in new if not self.is_users(hwnd)]
         self.has_picture = self.has_picture or any(map(windows.is_start_picture, new))
         # A window may come forward once more when it has loaded what it shows, which its title tells.
         for window in filter(None, map(windows.find, filter(self.is_new, new))):
@@ -167,27 +185,27 @@ class Start(Guard):
         return True
 
     def ready_window(self):
-        """After a picture, or in place of a new window, it has to stand for a moment under the same title."""
+        """Unless it is surely the one, it has to stand for a moment under the same title."""
         window = self.window()
         seen = window and (window["hwnd"], window["title"])
         if seen != self.seen:
             self.seen, self.seen_at = seen, time.monotonic()
         if not window:
             return 0
-        may_be_other = self.has_picture or self.has_new_tab(window)
-        if may_be_other and time.monotonic() < self.seen_at + READY_S:
-            return 0
-        return window["hwnd"]
+        hwnd = window["hwnd"]
+        is_sure = not self.has_new_tab(window) if hwnd in self.before else self.is_opened(hwnd)
+        has_stood = time.monotonic() >= self.seen_at + READY_S
+        return hwnd if has_stood or (is_sure and not self.has_picture) else 0
 
     def window(self):
         """The one that has come, or an old one that shows now what was opened."""
         found = [
             hwnd
             for hwnd in reversed(windows.managed())
-            if (hwnd in self.own_titles if hwnd in self.before else self.is_new(hwnd))
+            if self.is_of_program(hwnd) and (hwnd in self.before or self.is_new(hwnd))
         ]
         # What belongs to it, such as the tip of the day, lies in front.
-        found.sort(key=lambda hwnd: (hwnd in self.before, len(windows.line_of(hwnd))))
+        found.sort(key=lambda hwnd: (hwnd in self.before, not self.is_opened(hwnd), len(windows.line_of(hwnd))))
         for window in map(windows.find, found):
             is_open = window and not window["minimized"] and not window["isFurniture"]
             if is_open and (window["hwnd"] not in self.before or self.shows(window)):
@@ -222,6 +240,7 @@ def begin_start(opener):
     """Waits until the user has left the keyboard, or has typed on for long."""
     global _start
     is_away = pauses.comes_pause(takes_keyboard=True)
+    programs.forget()
     _start = Start(opener, not is_away)
 
 

@@ -59,6 +59,18 @@ def check_start():
         raise RuntimeError(f"{os.path.basename(failed.args[0])} has ended with code {failed.returncode}")
 
 
+def forget():
+    _started.clear()
+
+
+def has_started(pid):
+    """Whether it belongs to the program that was started last, which has a session of its own."""
+    try:
+        return bool(_started and pid) and os.getsid(pid) == _started[0].pid
+    except OSError:
+        return False  # It has ended.
+
+
 def has_ended():
     """Whether the program that was started last has ended well, as those do that leave the work to a running one."""
     return bool(_started) and _started[0].poll() == 0

@@ -209,6 +209,11 @@ def names_of(hwnd):
     return [name.lower() for name in names]
 
 
+def is_called(hwnd, process):
+    """Whether its program is called so, or so without an ending such as "-stable"."""
+    return any(name and f"{process}-".startswith(f"{name}-") for name in names_of(hwnd))
+
+
 def is_start_picture(hwnd):
     """What a program shows until it is ready."""
     try:

@@ -996,6 +996,8 @@ def menus_beside(pid):
 
 def is_menu(popup):
     """GTK 4 calls all of its popovers menus, and its tips too."""
+    if windows.kinds_of(popup["hwnd"]) != {"_NET_WM_WINDOW_TYPE_MENU"}:
+        return True
     apps = [app for app in children(desktop()) if acting.process_of(app.app.bus_name) == popup["pid"]]
     if not any(map(is_gtk4, apps)):
         return True

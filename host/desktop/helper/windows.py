@@ -157,6 +157,13 @@ def menus(pid):
     return [menu for menu in popups(pid) if not set(kinds) & set(numbers(window_of(menu["hwnd"]), "_NET_WM_WINDOW_TYPE"))]
 
 
+def kinds_of(hwnd):
+    try:
+        return {display.get_atom_name(kind) for kind in numbers(window_of(hwnd), "_NET_WM_WINDOW_TYPE")}
+    except xerror.XError:
+        return set()  # It has closed meanwhile.
+
+
 def open_menus():
     """Of all programs, from back to front: what their windows say of themselves is enough."""
     found = []
@@ -164,18 +171,17 @@ def open_menus():
         try:
             attributes = child.get_attributes()
             is_popup = attributes.override_redirect and attributes.map_state == X.IsViewable
-            if is_popup and MENU_KINDS & {display.get_atom_name(kind) for kind in numbers(child, "_NET_WM_WINDOW_TYPE")}:
-                found.append(find(child.id))
         except xerror.XError:
             continue  # It has closed meanwhile.
+        if is_popup and MENU_KINDS & kinds_of(child.id):
+            found.append(find(child.id))
     return [menu for menu in found if menu]
 
 
 def owner_of_bar_menu(hwnd):
     """The window of a Qt menu bar that this menu was opened from: the bar keeps the keys when it has closed. Else 0."""
-    kinds = numbers(window_of(hwnd), "_NET_WM_WINDOW_TYPE")
-    is_qt = atom("_NET_WM_WINDOW_TYPE_NORMAL") in kinds
-    return above_of(hwnd) if is_qt and atom("_NET_WM_WINDOW_TYPE_DROPDOWN_MENU") in kinds else 0
+    is_of_qt_bar = {"_NET_WM_WINDOW_TYPE_DROPDOWN_MENU", "_NET_WM_WINDOW_TYPE_NORMAL"} <= kinds_of(hwnd)
+    return above_of(hwnd) if is_of_qt_bar else 0
 
 
 def is_in(window, x, y):

@@ -94,7 +94,9 @@ function operate(...patterns: readonly ("expandcollapse" | "invoke" | "selection
   return async (batch, step) => {
     const target = await batch.aim(step)
     const { control } = target
-    const isPlain = step.mode !== "foreground" && buttonOf(step) === "left" && !listOf(step.modifiers).length
+    // What an entry opens, such as a box for a new name, gets the keys only after a real click.
+    const isByMouse = step.mode === "foreground" || (target.isInMenu && step.mode !== "background")
+    const isPlain = !isByMouse && buttonOf(step) === "left" && !listOf(step.modifiers).length
     const pattern = isPlain && patterns.find((wanted) => control?.patterns.includes(wanted))
     if (!control || !pattern) return click(batch, step, target, buttonOf(step), 1)
     const entries = await batch.desktop.use(enabled(control), pattern)

@@ -12,6 +12,8 @@ export interface Target {
   readonly window: ScreenWindow
   readonly control?: Control
   readonly point?: Point
+  /** One that is open, where the mouse may be used. */
+  readonly isInMenu?: boolean
 }
 
 export function enabled(control: Control): Control {

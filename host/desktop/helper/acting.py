@@ -154,6 +154,18 @@ def press(menu, key, times=1):
             send(menu, kind, 0, 0, detail=code)
 
 
+def leave(menu, has_closed, seconds):
+    """Answers whether it has closed."""
+    owner = windows.owner_of_bar_menu(menu)
+    press(menu, "Escape")
+    if not windows.wait_until(has_closed, seconds):
+        return False
+    if owner and not any(windows.owner_of_bar_menu(other["hwnd"]) for other in windows.open_menus()):
+        press(owner, "Escape")
+        windows.settle(owner)
+    return True
+
+
 def close_menus(pid, known):
     """What a program has opened beyond those that it had."""
 
@@ -165,8 +177,7 @@ def close_menus(pid, known):
         left = opened()
         if not left:
             return
-        press(left[-1], "Escape")
-        windows.wait_until(lambda: left[-1] not in opened(), CLOSING_S)
+        leave(left[-1], lambda: left[-1] not in opened(), CLOSING_S)
     raise RuntimeError("a menu has opened and does not close: it takes the keys until somebody presses Esc")
 
 

@@ -1027,19 +1027,14 @@ def close_menu(hwnd):
     def has_closed():
         return all(menu["hwnd"] != hwnd for menu in windows.open_menus())
 
-    is_last = sum(menu["pid"] == windows.maker_of(hwnd) for menu in windows.open_menus()) == 1
-    owner = windows.owner_of_bar_menu(hwnd) if is_last else 0
-    acting.press(hwnd, "Escape")
-    if not windows.wait_until(has_closed, ESCAPE_S):
-        # Some pass over keys that are sent to them alone. Another program would take a real one for itself.
-        menu, front_one = windows.find(hwnd), windows.find(windows.active())
-        if menu and front_one and menu["pid"] == front_one["pid"] and hands.is_keyboard_free():
-            hands.press(front_one["hwnd"], ["Escape"], 1)
+    if acting.leave(hwnd, has_closed, ESCAPE_S):
+        return
+    # Some pass over keys that are sent to them alone. Another program would take a real one for itself.
+    menu, front_one = windows.find(hwnd), windows.find(windows.active())
+    if menu and front_one and menu["pid"] == front_one["pid"] and hands.is_keyboard_free():
+        hands.press(front_one["hwnd"], ["Escape"], 1)
     if not windows.wait_until(has_closed, MENU_S):
         raise RuntimeError("an open menu takes all clicks and keys, and does not close — choose from it, or press Escape")
-    if owner:
-        acting.press(owner, "Escape")
-        windows.settle(owner)
 
 
 def is_menu_entry(role):

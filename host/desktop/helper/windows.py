@@ -181,7 +181,7 @@ def open_menus():
 def owner_of_bar_menu(hwnd):
     """The window of a Qt menu bar that this menu was opened from: the bar keeps the keys when it has closed. Else 0."""
     is_of_qt_bar = {"_NET_WM_WINDOW_TYPE_DROPDOWN_MENU", "_NET_WM_WINDOW_TYPE_NORMAL"} <= kinds_of(hwnd)
-    return above_of(hwnd) if is_of_qt_bar else 0
+    return next(iter(line_of(hwnd)[1:]), 0) if is_of_qt_bar else 0
 
 
 def is_in(window, x, y):

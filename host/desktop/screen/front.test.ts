@@ -59,3 +59,25 @@ test("the user types on while a program starts, and while it asks something behi
   await holds("Letter", "Text")
   assert.containsAllKeys(await read("Sure?"), ["Yes", "No"])
 })
+
+test("a program that the user starts meanwhile is not taken for the one that the agent opens", async (context) => {
+  const { display, act } = await openDesktop(context)
+  const window = (title: string, delay: number) => `#!/usr/bin/python3
+import time
+time.sleep(${delay})
+import gi
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gtk
+Gtk.Window(title="${title}").show()
+Gtk.main()
+`
+  const [slow, quick] = [join(display.folder, "slow"), join(display.folder, "quick")]
+  await writeFile(slow, window("Slow", 4), { mode: 0o755 })
+  await writeFile(quick, window("Quick", 0), { mode: 0o755 })
+
+  const opening = act([{ type: "open", path: slow }], { allow_mouse: true })
+  await display.run("xdotool", "sleep", "1.5", "click", "1")
+  display.start(quick)
+  await display.window("Quick")
+  assert.equal((await opening)[0]?.window, "Slow")
+})

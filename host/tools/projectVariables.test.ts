@@ -29,6 +29,9 @@ describe("of the saved variables, a project keeps", () => {
     ["no key for a setting or another key", { "shop/.env": "DB_NAME=a\nDB_USER_PASS=a" }, "serve", ["DB"]],
     ["a key with an address and a key beside it", { "shop/.env": "DB_HOST=a\nDB_TOKEN=a" }, "serve", both],
     ["nothing that the command asks for", { "shop/.env": set }, "echo $DB", ["DB_PASS"]],
+    ["nothing that an inner command asks for", { "shop/.env": set }, "sh -c 'echo $DB'", ["DB_PASS"]],
+    ["what only a program asks for", { "shop/.env": set }, "python - <<'E'\nenviron['DB'], '$DB'\nE", both],
+    ["all when its file is written", {}, "cp .env.example .env && serve", both],
     ["what is set above it", { ".env": set }, "serve", both],
     ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "serve", []],
     ["nothing for an empty line or a reference", { "shop/.env": "DB=\nDB_PASS={{env:DB_PASS}}" }, "serve", []],
@@ -55,6 +58,7 @@ describe("of the saved variables, a project keeps", () => {
 })
 
 test("a command that runs tests beside something that needs a saved value is refused", async () => {
+  await leftToProject('export DB=test && migrate "$DB" && npm test', root)
   await expect(leftToProject('npm test && cp -r dist "$DB/"', root)).rejects.toThrow("$DB would be empty")
 })
 

@@ -10,7 +10,7 @@ import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { savedKeys } from "./env.ts"
 import { namesKey } from "./ownKeys.ts"
-import { isTestRun } from "./testRuns.ts"
+import { isTestRun, withInnerCommands } from "./testRuns.ts"
 
 // What a project's own `.env` files set is theirs to say, all of it: a key alone would go to another service than the
 // address beside it says. Programs read those files only for what their environment lacks, and test runners replace
@@ -32,12 +32,14 @@ export async function leftToProject(command: string, place: string): Promise<rea
   // Tests empty the database that they are led to, also in a project without such files.
   if (isTestRun(command)) {
     const left = all.filter((name) => !setsTo(name, command))
-    const empty = left.find((name) => new RegExp(`\\$\\{?[#!]?${name}\\b`).test(command))
+    const empty = left.find((name) => asksFor(name, command) && !new RegExp(`\\b${name}=`).test(command))
     if (empty) throw new Error(noValueIn(empty))
     return left.map((name) => ({ name, reason: LEFT_IN_TESTS }))
   }
   const saved = all.filter((name) => !asksFor(name, command))
   if (saved.length === 0) return []
+  if (WRITES_ENV_FILE.test(command))
+    return saved.map((name) => ({ name, reason: "left out, as the command writes a .env file" }))
   const { folders, isWhole } = await foldersAround(command, place)
   const set = folders.flatMap(({ variables }) => variables)
   return saved.flatMap((name) => {
@@ -53,13 +55,22 @@ export async function leftToProject(command: string, place: string): Promise<rea
   })
 }
 
-/** As `$NAME`, `%NAME%`, `process.env.NAME`, `os.environ.get("NAME")` or `printenv NAME`. */
+/** As `$NAME`, `%NAME%` or `printenv NAME`. What programs are to read says nothing: they may load the project's file. */
 const asksFor = (name: string, command: string): boolean =>
-  new RegExp(`(?:\\$\\{?[#!]?|%|env(?:iron)?\\W{1,3}(?:(?:get|fetch)\\W{1,2})?)${name}\\b`, "i").test(command)
+  new RegExp(`(?:\\$\\{?[#!]?|%|\\bprintenv\\s+)${name}\\b`).test(filledInBy(command))
+
+/** What the shell fills in, also that of `sh -c '…'`. */
+const filledInBy = (command: string): string =>
+  withInnerCommands(command).replace(
+    /("(?:\\.|[^"\\])*")|<<-?[ \t]*(["'])(\w+)\2.*?\n[ \t]*\3\b|'[^']*'/gs,
+    (_text, filledIn = "_") => filledIn,
+  )
+
+const WRITES_ENV_FILE = /(?:>|\b(?:cp|mv|ln|tee)\s)[^\n;&|]*\.env\b/
 
 /** As `NAME="$NAME"`. */
 const setsTo = (name: string, command: string): boolean =>
-  new RegExp(`\\b${name}=["']?(?:\\$\\{?|%)${name}\\b`).test(command)
+  new RegExp(`\\b${name}=["']?(?:\\$\\{?|%)${name}\\b(?!:)`).test(command)
 
 const noValueIn = (name: string): string =>
   `Nothing was run: tests get no saved values, so that they change no real data, and $${name} would be empty. Run the tests in a command of their own; one that needs the value gets it by ${name}="$${name}" before the program.`

@@ -1,8 +1,6 @@
 /** Whether a command runs tests, and does not only speak of them. */
 export const isTestRun = (command: string): boolean =>
-  command
-    .slice(0, MAX_LENGTH)
-    .replace(INNER_COMMAND, "\n$2\n")
+  withInnerCommands(command.slice(0, MAX_LENGTH))
     .replace(TEXT, "_")
     .split(/[;&|(){}\n]+/)
     .some(runsTests)
@@ -10,7 +8,8 @@ export const isTestRun = (command: string): boolean =>
 /** What is longer holds a document or code. */
 const MAX_LENGTH = 20_000
 /** As in `sh -c "npm test"`. */
-const INNER_COMMAND = /\s-l?c\s(["'])(.*?)\1/gs
+export const withInnerCommands = (command: string): string => command.replace(/\s-l?c\s(["'])(.*?)\1/gs, "\n$2\n")
+
 /** In quotes, of a document within the command, or a remark. */
 const TEXT = /<<-?[ \t]*(["']?)(\w+)\1.*?\n[ \t]*\2\b|"[^"]*"|'[^']*'|(?<!\S)#.*?$/gms
 

@@ -32,6 +32,7 @@ describe("of the saved variables, a project keeps", () => {
     ["nothing that an inner command asks for", { "shop/.env": set }, "sh -c 'echo $DB'", ["DB_PASS"]],
     ["what only a program asks for", { "shop/.env": set }, "python - <<'E'\nenviron['DB'], '$DB'\nE", both],
     ["all when its file is written", {}, "cp .env.example .env && serve", both],
+    ["nothing for code that reads a variable", {}, "node -e 'a => process.env.DB'; b => process.env.DB", []],
     ["what is set above it", { ".env": set }, "serve", both],
     ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "serve", []],
     ["nothing for an empty line or a reference", { "shop/.env": "DB=\nDB_PASS={{env:DB_PASS}}" }, "serve", []],

@@ -10,7 +10,7 @@ import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
 import { savedKeys } from "./env.ts"
 import { namesKey } from "./ownKeys.ts"
-import { isTestRun, withInnerCommands } from "./testRuns.ts"
+import { isTestRun, withInnerCommands, withoutTexts } from "./testRuns.ts"
 
 // What a project's own `.env` files set is theirs to say, all of it: a key alone would go to another service than the
 // address beside it says. Programs read those files only for what their environment lacks, and test runners replace
@@ -23,7 +23,7 @@ export interface LeftVariable {
 }
 
 /** `NODE_ENV` and the like say how one project runs, and hold for no other. */
-const MODE_NAME = /^[A-Z]+_ENV$/
+const MODE_NAME = /^(?:NODE|APP|RAILS|RACK|FLASK|DJANGO|MIX)_ENV$/
 const LEFT_IN_TESTS = "left out, so that tests change no real data"
 const isApiKeyName = (name: string) => isKeyName(name) && !/pass|pwd/i.test(name)
 
@@ -38,7 +38,7 @@ export async function leftToProject(command: string, place: string): Promise<rea
   }
   const saved = all.filter((name) => !asksFor(name, command))
   if (saved.length === 0) return []
-  if (WRITES_ENV_FILE.test(command))
+  if (WRITES_ENV_FILE.test(withoutTexts(command)))
     return saved.map((name) => ({ name, reason: "left out, as the command writes a .env file" }))
   const { folders, isWhole } = await foldersAround(command, place)
   const set = folders.flatMap(({ variables }) => variables)
@@ -66,7 +66,7 @@ const filledInBy = (command: string): string =>
     (_text, filledIn = "_") => filledIn,
   )
 
-const WRITES_ENV_FILE = /(?:>|\b(?:cp|mv|ln|tee)\s)[^\n;&|]*\.env\b/
+const WRITES_ENV_FILE = /(?:>|\b(?:cp|mv|ln|tee)\s)[^\n;&|]*(?<!\w)\.env\b/
 
 /** As `NAME="$NAME"`. */
 const setsTo = (name: string, command: string): boolean =>

@@ -1,9 +1,12 @@
 /** Whether a command runs tests, and does not only speak of them. */
 export const isTestRun = (command: string): boolean =>
-  withInnerCommands(command.slice(0, MAX_LENGTH))
-    .replace(TEXT, "_")
+  withoutTexts(command)
     .split(/[;&|(){}\n]+/)
     .some(runsTests)
+
+/** What the shells do with it, without what they only hand on. */
+export const withoutTexts = (command: string): string =>
+  withInnerCommands(command.slice(0, MAX_LENGTH)).replace(TEXT, "_")
 
 /** What is longer holds a document or code. */
 const MAX_LENGTH = 20_000

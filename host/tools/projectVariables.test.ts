@@ -32,6 +32,8 @@ describe("of the saved variables, a project keeps", () => {
     ["nothing that an inner command asks for", { "shop/.env": set }, "sh -c 'echo $DB'", ["DB_PASS"]],
     ["what only a program asks for", { "shop/.env": set }, "python - <<'E'\nenviron['DB'], '$DB'\nE", both],
     ["all when its file is written", {}, "cp .env.example .env && serve", both],
+    ["all when its file is written in another way", {}, "cat <<E > .env\nA=1\nE\nserve", both],
+    ["all when its file is named in quotes", {}, 'echo "A=1" > "$HOME/.env"; serve', both],
     ["nothing for code that reads a variable", {}, "node -e 'a => process.env.DB'; b => process.env.DB", []],
     ["what is set above it", { ".env": set }, "serve", both],
     ["nothing for a copy", { "shop/.env.local.example": set, "shop/example.env": set }, "serve", []],

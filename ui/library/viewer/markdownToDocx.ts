@@ -15,7 +15,7 @@ import {
   WidthType,
 } from "docx"
 import { textRuns } from "../../../common/documents/textRuns.ts"
-import { FROM_THE_RIGHT, isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
+import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { type InlineRun, parseInlineMarkdown, plainInlineText } from "./inlineMarkdown.ts"
 
 const CODE_FONT = "Consolas"
@@ -43,6 +43,19 @@ const numbering = {
   })),
 }
 
+/** Word knows this style by its name, but not how it looks. */
+const styles = {
+  paragraphStyles: [
+    {
+      id: QUOTE,
+      name: "Intense Quote",
+      basedOn: "Normal",
+      paragraph: { indent: { start: 720, end: 720 } },
+      run: { italics: true },
+    },
+  ],
+}
+
 /** A Word document of a Markdown text, read line by line. */
 export function markdownToDocxBlob(markdown: string, title?: string): Promise<Blob> {
   const lines = markdown.replace(/\r\n?/g, "\n").split("\n")
@@ -56,14 +69,7 @@ export function markdownToDocxBlob(markdown: string, title?: string): Promise<Bl
     at += used
   }
   const sections = [{ children: children.length > 0 ? children : [new Paragraph({})] }]
-  // LibreOffice forgets the direction of a paragraph whose style the file doesn't describe.
-  const styles = { paragraphStyles: [{ id: QUOTE, name: "Intense Quote", basedOn: "Normal" }] }
-  const document = new Document({
-    ...(title && { title }),
-    ...(FROM_THE_RIGHT.test(markdown) && { styles }),
-    numbering: { config: [numbering] },
-    sections,
-  })
+  const document = new Document({ ...(title && { title }), numbering: { config: [numbering] }, styles, sections })
   return Packer.toBlob(document)
 }
 

@@ -30,6 +30,7 @@ describe("of the saved variables, a project keeps", () => {
     ["a key with an address and a key beside it", { "shop/.env": "DB_HOST=a\nDB_TOKEN=a" }, "serve", both],
     ["nothing that the command asks for", { "shop/.env": set }, "echo $DB", ["DB_PASS"]],
     ["nothing that an inner command asks for", { "shop/.env": set }, "sh -c 'echo $DB'", ["DB_PASS"]],
+    ["nothing that stands behind a document", { "shop/.env": set }, "cat <<'E' > $DB/a\n$DB_PASS\nE", ["DB_PASS"]],
     ["what only a program asks for", { "shop/.env": set }, "python - <<'E'\nenviron['DB'], '$DB'\nE", both],
     ["all when its file is written", {}, "cp .env.example .env && serve", both],
     ["all when its file is written in another way", {}, "cat <<E > .env\nA=1\nE\nserve", both],

@@ -8,9 +8,10 @@ import { mustAnswer } from "../files/answering.ts"
 import { pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { withTimeLimit } from "../timeLimit.ts"
+import { filledInBy, withoutTexts } from "./commandText.ts"
 import { savedKeys } from "./env.ts"
 import { namesKey } from "./ownKeys.ts"
-import { isTestRun, withInnerCommands, withoutTexts } from "./testRuns.ts"
+import { isTestRun } from "./testRuns.ts"
 
 // What a project's own `.env` files set is theirs to say, all of it: a key alone would go to another service than the
 // address beside it says. Programs read those files only for what their environment lacks, and test runners replace
@@ -58,13 +59,6 @@ export async function leftToProject(command: string, place: string): Promise<rea
 /** As `$NAME`, `%NAME%` or `printenv NAME`. What programs are to read says nothing: they may load the project's file. */
 const asksFor = (name: string, command: string): boolean =>
   new RegExp(`(?:\\$\\{?[#!]?|%|\\bprintenv\\s+)${name}\\b`).test(filledInBy(command))
-
-/** What the shell fills in, also that of `sh -c '…'`. */
-const filledInBy = (command: string): string =>
-  withInnerCommands(command).replace(
-    /("(?:\\.|[^"\\])*")|<<-?[ \t]*(["'])(\w+)\2.*?\n[ \t]*\3\b|'[^']*'/gs,
-    (_text, filledIn = "_") => filledIn,
-  )
 
 const WRITES_ENV_FILE = /(?:>|\b(?:cp|mv|ln|tee)\s)[^\n;&|]*(?<!\w)\.env\b/
 

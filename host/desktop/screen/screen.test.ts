@@ -79,6 +79,7 @@ test("what the user types stays in their field while the agent uses the buttons 
   await display.run("xdotool", "mousemove", String(City?.x), String(City?.y), "click", "1")
   const words = "one two three four five six seven eight nine ten eleven twelve"
   const typing = display.run("xdotool", "type", "--delay", "70", words)
+  await eventually(async () => assert.isNotEmpty((await read("Travel")).City?.value))
   const [pressed, opened] = await done([
     { type: "click", name: "Done" },
     { type: "click", name: "File" },

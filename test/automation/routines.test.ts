@@ -68,6 +68,32 @@ test("a routine keeps one chat and its notes going, out of the user's way", asyn
   assert.equal(second.routine.iteration, 2)
 })
 
+test("whoever writes while a run starts writes on, also on the phone", async () => {
+  const id = await save({ id: "rt_quiet", target: { kind: "fresh" } })
+  const open = await app.page<string>(`${store}.createChat(undefined, { title: "Letter" })`)
+  const writeDuring = async (text: string) => {
+    await app.setModelScript([{ steps: [{ text: "Done." }] }])
+    await app.type(text.slice(0, 10))
+    await app.bridge("routines.fire", id)
+    for (const letter of text.slice(10)) await app.type(letter)
+    await app.waitUntil(`${store}.routines.find((one) => one.id === "${id}").running === false`)
+    assert.equal(await app.page(`${store}.activeChatId`), open)
+    assert.equal(await app.waitUntil(`${store}.drafts["${open}"]`), text)
+    await app.page(`${store}.setChatDraft("${open}", "")`)
+  }
+  await app.click("textarea.draft")
+  await writeDuring("Dear Mary, thank you for the photos of the garden.")
+  await app.resize(390, 844)
+  await app.click("Letter")
+  await app.click("textarea")
+  await writeDuring("And the cat is well, as you can see in the picture.")
+  await app.resize(1280, 800)
+  await app.page(`${store}.toggleAssistantFullscreen(true)`)
+  await run(id, [{ steps: [{ text: "Done." }] }])
+  assert.isTrue(await app.page(`${store}.ui.assistantFullscreen`))
+  await app.page(`${store}.toggleAssistant(false)`)
+})
+
 test("what a routine's settings say counts in the chat that it keeps going", async () => {
   const write = (path: string) => [
     { steps: [{ call: "write_file", args: { path, content: "x" } }] },

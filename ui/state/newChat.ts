@@ -54,13 +54,13 @@ export function orgAutoConnectAppIds(state: Pick<WorkspaceState, "account">): re
   return (state.account?.orgConfig?.onboarding?.autoConnectApps ?? []).map((app) => app.id)
 }
 
-/** Makes a chat, files it first in its list and shows it. */
+/** Makes a chat and files it first in its list. Unless it is made in the background, it is the active one then. */
 export function withNewChat(
   state: WorkspaceState,
   { chatId, newProjectId, now }: { readonly chatId: string; readonly newProjectId: string; readonly now: number },
   projectId: string | null | undefined,
-  { title, model, groupId }: NewChatOptions,
-) {
+  { title, model, groupId, inBackground }: NewChatOptions,
+): Pick<WorkspaceState, "chats" | "projects" | "activeProjectId"> & Partial<WorkspaceState> {
   const wanted = projectId || state.activeProjectId
   const exists = state.projects.some((project) => project.id === wanted)
   const home = exists ? wanted : newProjectId
@@ -79,12 +79,16 @@ export function withNewChat(
     ...(memoryVaultIds ? { memoryVaultIds } : {}),
     ...(activeConnectors.length > 0 ? { activeConnectors } : {}),
   }
-  return {
+  const filed = {
     chats: { ...state.chats, [chatId]: chat },
     projects: fileChat(projects, chatId, { projectId: home, groupId: groupId ?? null }, atFront),
+  }
+  if (inBackground) return { ...filed, activeProjectId: state.activeProjectId || home }
+  return {
+    ...filed,
     activeChatId: chatId,
     activeProjectId: home,
     recentChatIds: pushRecent(state.recentChatIds, chatId),
     ui: showChat(state, chatId),
-  } satisfies Partial<WorkspaceState>
+  }
 }

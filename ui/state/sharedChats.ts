@@ -186,14 +186,10 @@ function addSharedChat(set: SetState, get: GetState, document: CollabDocument, s
     now: Date.parse(document.updated_at) || Date.now(),
   }
   set((state) => {
-    // Not shown: the user may be writing in another chat just now.
-    const options = { title: document.title, groupId: place?.groupId ?? null }
-    const { chats, projects, activeProjectId } = withNewChat(state, fresh, place?.projectId, options)
-    return {
-      projects,
-      activeProjectId: state.activeProjectId || activeProjectId,
-      ...changeChat({ chats }, fresh.chatId, { ...(copy && settingsOf(copy)), ...shared, titleSetByUser: true }),
-    }
+    const options = { title: document.title, groupId: place?.groupId ?? null, inBackground: true }
+    const added = withNewChat(state, fresh, place?.projectId, options)
+    const fields: Partial<Chat> = { ...(copy && settingsOf(copy)), ...shared, titleSetByUser: true }
+    return { ...added, ...changeChat(added, fresh.chatId, fields) }
   })
   get().logEvent("chat_created", `Created chat "${document.title}"`, fresh.chatId)
   // It is the user's own, from another computer.

@@ -109,16 +109,14 @@ type Setup = Partial<
 > &
   Pick<Routine, "engine">
 
-/** Made out of the user's sight: what they have open stays open. */
 function createRoutineChat(routine: Routine, title: string, setup: Setup): Chat {
   const { projectId, model, folder, engine, effort, memoryVaultIds, activeConnectors, permissionMode = "auto" } = setup
-  const { createChat, ui, activeChatId, activeProjectId } = useAppStore.getState()
   // The folder of whichever project is open is nobody's choice. An id that no project has makes one without a folder.
   const home = projectId || (folder ? null : routine.id)
-  const chatId = createChat(home, { title, ...(model ? { model } : {}) })
-  useAppStore.setState((state) => ({
-    ...(activeChatId ? { ui, activeChatId, activeProjectId } : {}),
-    ...changeChat(state, chatId, {
+  const options = { title, ...(model ? { model } : {}), inBackground: true }
+  const chatId = useAppStore.getState().createChat(home, options)
+  useAppStore.setState((state) =>
+    changeChat(state, chatId, {
       ...(folder ? { folder } : {}),
       ...(memoryVaultIds ? { memoryVaultIds } : {}),
       ...(activeConnectors ? { activeConnectors } : {}),
@@ -129,7 +127,7 @@ function createRoutineChat(routine: Routine, title: string, setup: Setup): Chat 
       routineId: routine.id,
       titleSetByUser: true,
     }),
-  }))
+  )
   return useAppStore.getState().chats[chatId]!
 }
 

@@ -17,6 +17,8 @@ export interface NewChatOptions {
   /** With a model of its own, the chat takes no effort or engine from the last one. */
   readonly model?: string
   readonly groupId?: string | null
+  /** Nobody has asked for it just now: what the user has open, and works in, stays as it is. */
+  readonly inBackground?: boolean
 }
 
 export interface ChatActions {

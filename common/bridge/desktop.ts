@@ -1,5 +1,5 @@
 import type { AgentMachineSetup } from "../records/desktop.ts"
-import { request, shapedRequest } from "./kinds.ts"
+import { message, request, shapedRequest } from "./kinds.ts"
 
 type Options = Readonly<Record<string, unknown>>
 type Answer = { readonly ok?: boolean; readonly error?: string; readonly [field: string]: unknown }
@@ -12,6 +12,8 @@ export const desktop = {
     elements: request<(options?: Options) => Answer>(),
     resolve: request<(options?: Options) => Answer>(),
     act: request<(options?: Options) => Answer>(),
+    /** No further step of this caller's running calls. */
+    stop: message<[caller: string]>(),
     listen: request<(options?: Options) => Answer>(),
     // The agent's own desktop, under a second name.
     agent: {

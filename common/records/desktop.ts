@@ -41,6 +41,8 @@ export interface DesktopActResult extends Partial<DesktopCapture> {
   readonly results: readonly DesktopStepResult[]
   readonly on?: "agent"
   readonly foregroundUsed: boolean
+  /** By the user's Stop, after which no further step has begun. */
+  readonly stopped?: true
   readonly screenshot_error?: string
 }
 

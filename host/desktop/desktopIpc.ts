@@ -1,4 +1,5 @@
 import { asText, type JsonRecord, recordOf } from "../../common/json.ts"
+import { createStops } from "../bridge/stops.ts"
 import type { SecretsVault } from "../credentials/signIns/secretsVault.ts"
 import type { Host } from "../host.ts"
 import { openExternal } from "../window/openExternal.ts"
@@ -19,7 +20,7 @@ interface DesktopParts {
 }
 
 type Operations = typeof import("./screen/operations.ts")
-type Operation = (desktop: Desktop, options: JsonRecord) => Promise<object>
+type Operation = (desktop: Desktop, options: JsonRecord, stop: AbortSignal) => Promise<object>
 
 /**
  * Beside what the model has written, the page names the `caller`, whose marks are meant, and for steps the `apps` that
@@ -28,20 +29,21 @@ type Operation = (desktop: Desktop, options: JsonRecord) => Promise<object>
 export function registerDesktopIpc(host: Host, parts: DesktopParts): void {
   const { screen, indicator, agentDesktop, agentVMs, secrets } = parts
   const desktops = new WeakMap<ScreenDriver, Desktop>()
+  const stops = createStops()
   const open = (path: string) => (/^https?:/i.test(path) ? openExternal(host, path) : host.shell.system.path(path))
 
   const onDesktop = (choose: (operations: Operations) => Operation) => async (given: unknown) => {
-    const answer = await answering(async () => {
-      const options = recordOf(given)
+    const options = recordOf(given)
+    const run = async (stop: AbortSignal) => {
       const machine = machineOf(options)
       const operations = await import("./screen/operations.ts")
       const driver = machine ? await agentVMs.driverOf(machine) : screen
       const user = machine ? undefined : { indicator, open }
       const desktop = desktops.get(driver) ?? new operations.Desktop(driver, secrets(), user)
       desktops.set(driver, desktop)
-      return choose(operations)(desktop, options)
-    })()
-    return secrets().redact(answer)
+      return choose(operations)(desktop, options, stop)
+    }
+    return secrets().redact(await answering(() => stops.during(asText(options.caller), run))())
   }
 
   const operations = {
@@ -54,6 +56,7 @@ export function registerDesktopIpc(host: Host, parts: DesktopParts): void {
   } satisfies Record<string, (operations: Operations) => Operation>
   for (const name of Object.keys(operations) as (keyof typeof operations)[])
     host.handle(name, onDesktop(operations[name]))
+  host.listen("desktop.stop", stops.stop)
 
   host.handle(
     "desktop.listen",

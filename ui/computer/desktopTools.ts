@@ -41,10 +41,11 @@ function hiddenControlsNote(title: unknown, controls: unknown, webTree: unknown)
 /** The user's own screen, and the agent's machines. */
 export const desktopTools: PageTool = {
   schemas: desktopToolSchemas,
-  async run(name, args, { chatId, hearing }) {
+  async run(name, args, { chatId, hearing, run }) {
     const isOnScreen = name !== "agent_desktops" && name !== "desktop_listen" && !isAgentDesktopTarget(args)
     // The window makes room, and stays in sight while somebody else uses the screen. On its way it could meet a click.
     if (isOnScreen) await useAppStore.getState().setCompanion(true, chatId)
+    if (run.isAborted()) return toolError("The user stopped the turn before this call ran.")
     const chat = useAppStore.getState().chats[chatId]
     const apps = permissionModeOf(chat) === "bypass" ? undefined : (chat?.desktopApps ?? [])
     return runDesktopTool(name, args, getBridge()?.desktop, { hearing, caller: chatId, apps })
@@ -173,7 +174,9 @@ async function act(
       results: answer.results,
       ...(picture && desktopScreenshotSummary(answer)),
       note: joined(
-        outcomeNote(listOf(answer.results).map(recordOf)),
+        answer.stopped
+          ? "The user pressed Stop. What is marked as skipped has not been done."
+          : outcomeNote(listOf(answer.results).map(recordOf)),
         placeNote(answer),
         picture
           ? "The screenshot after the batch follows as an image, with fresh marks. Check that what you intended actually happened."

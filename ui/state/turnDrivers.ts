@@ -2,6 +2,7 @@ import type { ChatMessage, CliEngineId, SendOptions } from "../../common/records
 
 import { getBridge } from "../bridge.ts"
 import { quietly } from "./quietly.ts"
+import { stopSteps } from "./stopSteps.ts"
 
 /** "pmr" is the built-in engine. */
 export type EngineId = "pmr" | CliEngineId
@@ -117,6 +118,7 @@ export function stopTurn(chatId: string): void {
   const run = runs.get(chatId)
   if (!run || run.stopped) return
   run.stopped = true
+  stopSteps(chatId)
   const { cancel } = run
   run.cancel = null
   try {

@@ -21,14 +21,14 @@ const WHEELS: Readonly<Record<string, Wheel>> = { up: "up", down: "down", left: 
  * Carries out steps in programs: by what a program offers to assistive technology, which leaves mouse and keyboard to the
  * user, else by real input. The first failure ends the list, and so does the user's Esc or their hand on the mouse.
  */
-export async function runSteps(desktop: Desktop, options: JsonRecord): Promise<DesktopActResult> {
+export async function runSteps(desktop: Desktop, options: JsonRecord, stop: AbortSignal): Promise<DesktopActResult> {
   const outcome = await desktop.inTurn(async () => {
-    const batch = new Batch(desktop, options, await askedWindow(desktop, options))
+    const batch = new Batch(desktop, options, await askedWindow(desktop, options), stop)
     const results: DesktopStepResult[] = []
     try {
       await batch.begin()
       for (const step of listOf(options.actions).map(recordOf)) {
-        const goesOn = results.length < MAX_STEPS && results.every(({ ok }) => ok)
+        const goesOn = results.length < MAX_STEPS && results.every(({ ok }) => ok) && !stop.aborted
         results.push({ action: asText(step.type), ...(goesOn ? await run(batch, step) : { ok: false, skipped: true }) })
       }
     } finally {
@@ -36,6 +36,7 @@ export async function runSteps(desktop: Desktop, options: JsonRecord): Promise<D
     }
     return { results, foregroundUsed: batch.foregroundUsed, ...(!desktop.user && { on: "agent" as const }) }
   })
+  if (stop.aborted) return { ...outcome, stopped: true }
   if (options.screenshot === false) return outcome
   // The steps may have closed their window.
   const picture = await takePicture(desktop, { caller: options.caller, window: options.window })
@@ -55,7 +56,8 @@ async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
     await batch.pause(within(step.after_ms, 120, 0, 3000)).catch(() => {})
     return { ok: true, ...fields }
   } catch (error) {
-    return batch.isHalted ? halted : { ok: false, error: messageOf(error) }
+    if (batch.isHalted) return halted
+    return { ok: false, error: batch.isStopped ? "the user pressed Stop during this step" : messageOf(error) }
   }
 }
 

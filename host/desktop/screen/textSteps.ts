@@ -9,6 +9,8 @@ const DEFAULT_COPY_LENGTH = 20_000
 /** Controls that show what is written into them. */
 const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
 const FOCUS_MS = 5000
+/** Between two such pieces a stop is heard. */
+const PIECE = /.{1,200}/gsu
 const SELECT_ALL = ["Control_L", "a"]
 const PASTE = ["Control_L", "v"]
 const NUMBER = /^\s*[-+−]?\d+([.,]\d+)?\s*$/
@@ -50,10 +52,17 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
 /** Some programs pass over emoji that come as keys. */
 async function type(batch: Batch, target: Target, text: string, mayPaste: boolean): Promise<void> {
   const { hwnd, title } = target.window
-  if (CALC.test(title)) return batch.driver.type(hwnd, text.replace(/[^\t\r\n]+/g, "$&|\b"))
+  if (CALC.test(title)) return typeKeys(batch, hwnd, text.replace(/[^\t\r\n]+/g, "$&|\b"))
   for (const [index, piece] of (mayPaste ? text.split(EMOJI) : [text]).entries()) {
     if (index % 2 === 1) await paste(batch, target, piece)
-    else if (piece || text === "") await batch.driver.type(hwnd, piece)
+    else await typeKeys(batch, hwnd, piece)
+  }
+}
+
+async function typeKeys(batch: Batch, hwnd: number, text: string): Promise<void> {
+  for (const piece of text.match(PIECE) ?? []) {
+    await batch.pause(0)
+    await batch.driver.type(hwnd, piece)
   }
 }
 
@@ -62,7 +71,7 @@ async function paste(batch: Batch, { window: { hwnd }, control }: Target, text: 
   if (!(await driver.isTerminal(hwnd))) return driver.paste(hwnd, text, PASTE)
   const field = control ?? (await focusedControl(batch, { hwnd }))
   // The old ones have no keys for it.
-  if (!field) return driver.type(hwnd, text)
+  if (!field) return typeKeys(batch, hwnd, text)
   await driver.paste(hwnd, text, field.type === "terminal" ? PASTE_IN_TERMINAL : PASTE)
 }
 

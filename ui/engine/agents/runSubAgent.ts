@@ -31,7 +31,7 @@ export interface SubAgentContext {
 
 interface AgentDesktop {
   readonly schemas: readonly ToolSchema[]
-  readonly run: (name: string, args: JsonRecord) => Promise<ToolResult>
+  readonly run: (name: string, args: JsonRecord, caller?: string) => Promise<ToolResult>
 }
 
 const SUBAGENT_REPORT_LIMIT = 8000
@@ -89,7 +89,7 @@ function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => bool
       excludeTools: context.memoryOn ? [] : MEMORY_TOOLS,
       extraTools: desktop?.schemas ?? [],
       gateTool: ({ name }, args) => context.gateTool(name, args),
-      interceptTool: async (name, args) => desktop && runOwnDesktopTool(desktop, name, args),
+      interceptTool: async (name, args) => desktop && runOwnDesktopTool(desktop, name, args, agent.id),
       onMessages(messages) {
         agent.history = messages.slice(1)
       },
@@ -116,6 +116,7 @@ async function runOwnDesktopTool(
   { schemas, run }: AgentDesktop,
   name: string,
   args: JsonRecord,
+  caller: string,
 ): Promise<ToolResult | undefined> {
   if (!schemas.some((schema) => schema.function.name === name)) return undefined
   if (name === "desktop_listen") {
@@ -128,7 +129,7 @@ async function runOwnDesktopTool(
       'A sub-agent cannot act on the user\'s own screen. Start a machine of your own with agent_desktops (action "create") and pass the id it returns as `where` on every desktop call.',
     )
   }
-  return run(name, args)
+  return run(name, args, caller)
 }
 
 /** Its text and thoughts stay with the agent; its steps are shown. */

@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import type { ModelMessage } from "../../../common/records/models.ts"
+import { stopSteps } from "../../state/stopSteps.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** An agent that another one has started. It keeps its conversation between messages, and lives only in the page. */
@@ -67,8 +68,9 @@ export function noteToolStart(agent: SubAgent, tool: string): void {
   if (agent.trace.length > MAX_TRACE) agent.trace = agent.trace.slice(-SUBAGENT_RECENT_TOOLS)
 }
 
-/** Ends its running requests. Whatever else it is doing ends at the next look at its state. */
+/** Ends its running requests, and its steps on a desktop. Whatever else it is doing ends at the next look at its state. */
 export function cancelRequests(agent: SubAgent): void {
+  stopSteps(agent.id)
   for (const cancel of agent.cancel) {
     try {
       cancel()

@@ -53,7 +53,7 @@ async function subAgentContext(run: EngineRun, hearing: boolean): Promise<SubAge
     desktop: hasDesktopBridge(desktop)
       ? {
           schemas: buildDesktopToolSchemas(await savedSignInNames()),
-          run: (name, args) => runDesktopTool(name, args, desktop, { hearing }),
+          run: (name, args, caller) => runDesktopTool(name, args, desktop, { hearing, caller }),
         }
       : undefined,
   }

@@ -1,0 +1,8 @@
+import { getBridge } from "../bridge.ts"
+
+/** Lets no further step begin of the calls that a chat or a sub-agent has running in the browser and on the desktop. */
+export function stopSteps(caller: string): void {
+  const { browser, desktop } = getBridge() ?? {}
+  browser?.stop?.(caller)
+  desktop?.stop?.(caller)
+}

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest"
-import { mergeEdits } from "./mergeEdits.ts"
+import { type KnownForm, mergeEdits } from "./mergeEdits.ts"
 
 const step = (id: string, prompt: string) => ({ id, prompt })
 const base = {
   name: "Notes",
   prompt: "Read the news",
+  typed: ["", "Blue"],
   folder: "/work" as string | undefined,
   model: "a",
   runCount: 1,
@@ -26,6 +27,7 @@ const cases: readonly [string, Partial<typeof base>, Partial<typeof base>, Parti
     { prompt: "Read the news.\n\nAloud, please" },
     { prompt: "Read the news.\n\nAloud, please" },
   ],
+  ["answers keep their places", { typed: ["Yes", "Blue"] }, { typed: ["", "Red"] }, { typed: ["Yes", "Red"] }],
   ["a name stays one line", { name: "Minutes" }, { name: "Papers" }, { name: "Minutes Papers" }],
   ["two choices: the form shows the saved one", { model: "b" }, { model: "c" }, { model: "b" }],
   [
@@ -44,4 +46,11 @@ const cases: readonly [string, Partial<typeof base>, Partial<typeof base>, Parti
 
 test.each(cases)("%s", (_rule, theirs, ours, expected) => {
   expect(mergeEdits(base, { ...base, ...theirs }, { ...base, ...ours })).toEqual({ ...base, ...expected })
+})
+
+test("a form says of each of its texts what becomes of it", () => {
+  const known: KnownForm<typeof base> = {}
+  // @ts-expect-error: of this one it does not
+  const unknown: KnownForm<{ stanzas: readonly { verse: string }[] }> = {}
+  expect(known).toEqual(unknown)
 })

@@ -1,47 +1,82 @@
-import { isRecord, textOf } from "./json.ts"
+import { isRecord, listOf, textOf } from "./json.ts"
+import { mergeLists, mergeValues } from "./mergeLists.ts"
 import { mergeTexts } from "./mergeTexts.ts"
 
-export const isSame = (a: unknown, b: unknown): boolean =>
-  a === b || (typeof a === "object" && typeof b === "object" && JSON.stringify(a) === JSON.stringify(b))
+/**
+ * Every field of a form that can hold any text; the type check of `useUnsaved` names one that is missing. What people
+ * write keeps the words of both. What is chosen, or made by the application, would make no sense in parts.
+ */
+const fields = {
+  texts: [
+    ...["body", "content", "description", "expected", "firstPrompt", "goal", "handoffPrompt"],
+    ...["instructions", "message", "mission", "prompt", "sharedInstructions", "stopCondition", "stopWhen"],
+    ...["systemPrompt", "text", "typed", "whenToUse"],
+  ],
+  lines: ["name", "tags", "title"],
+  chosen: [
+    ...["accent", "artifactId", "attachedApps", "chatId", "dates", "disabledReason", "editIds", "endAt"],
+    ...["folder", "icon", "id", "liveChatId", "memoryVaultIds", "model", "outputFile", "outputVar", "path"],
+    ...["projectId", "readIds", "runAt", "runningPage", "runningRunId", "scope", "scopeName", "size"],
+    ...["sourceChatId", "stateFile", "synthesizeModel", "time", "toolkit", "trigger_type"],
+  ],
+} as const
 
-/** The same, without writing out long texts at every key press. */
-export const isSameForm = <Form extends object>(one: Form, other: Form): boolean =>
-  (Object.keys({ ...one, ...other }) as (keyof Form)[]).every((field) => isSame(one[field], other[field]))
+const texts: ReadonlySet<string> = new Set(fields.texts)
+const lines: ReadonlySet<string> = new Set(fields.lines)
 
-/** What people write, and not choose. */
-const TEXTS = new Set([
-  ...["content", "description", "firstPrompt", "goal", "instructions", "mission", "name", "prompt"],
-  ...["sharedInstructions", "stopCondition", "stopWhen", "systemPrompt", "tags", "text", "title"],
-])
-const LINES = new Set(["name", "tags", "title"])
+/** The names of fields in a form, and in the records that it holds, that can hold any text. */
+type TextFieldsOf<Value> = Value extends readonly (infer Element)[]
+  ? TextFieldsOf<Element>
+  : Value extends object
+    ? {
+        [Name in keyof Value & string]-?: HoldsText<Value[Name]> extends true ? Name : TextFieldsOf<Value[Name]>
+      }[keyof Value & string]
+    : never
+type HoldsText<Value> = string extends Value ? true : readonly string[] extends Value ? true : false
+
+type MissingIn<Form> = Exclude<TextFieldsOf<Form>, (typeof fields)[keyof typeof fields][number]>
+
+/** A form of which it is known what people write in it. */
+export type KnownForm<Form> = [MissingIn<Form>] extends [never]
+  ? unknown
+  : { readonly isMissingInMergeEdits: MissingIn<Form> }
 
 /**
  * A record that somebody edits and that others have saved meanwhile, in one: the changes of both, field by field. Texts
  * that both have changed keep the words of both; of other fields the saved one counts, and is seen in the form.
  */
 export function mergeEdits<Form extends object>(from: Form, theirs: Form, ours: Form): Form {
-  const fields = new Set([...Object.keys(theirs), ...Object.keys(ours)]) as Set<keyof Form & string>
-  const merged = [...fields].map((field) => [field, mergeField(field, from[field], theirs[field], ours[field])])
+  const names = new Set([...Object.keys(theirs), ...Object.keys(ours)]) as Set<keyof Form & string>
+  const merged = [...names].map((name) => {
+    const [before, their, our] = [from[name], theirs[name], ours[name]]
+    return [name, mergeValues<unknown>(our, their, before, () => mergeField(name, before, their, our))]
+  })
   return Object.fromEntries(merged) as Form
 }
 
-function mergeField(field: string, from: unknown, theirs: unknown, ours: unknown): unknown {
-  if (isSame(ours, from)) return theirs
-  if (isSame(theirs, from) || isSame(theirs, ours)) return ours
-  if (TEXTS.has(field) && !Array.isArray(theirs)) return mergeWritten(field, textOf(from), textOf(theirs), textOf(ours))
-  if (isListed(theirs) && isListed(ours)) return mergeLists(isListed(from) ? from : [], theirs, ours)
+function mergeField(name: string, from: unknown, theirs: unknown, ours: unknown): unknown {
+  if (isListed(theirs) && isListed(ours))
+    return mergeLists(ours, theirs, isListed(from) ? from : [], (our, their, before) =>
+      mergeEdits(before ?? their, their, our),
+    )
   if (isRecord(from) && isRecord(theirs) && isRecord(ours)) return mergeEdits(from, theirs, ours)
-  return theirs
+  if (!texts.has(name) && !lines.has(name)) return theirs
+  if (!Array.isArray(theirs) || !Array.isArray(ours))
+    return mergeWritten(name, textOf(from), textOf(theirs), textOf(ours))
+  if (lines.has(name)) return mergeLists<string>(ours, theirs, listOf(from) as readonly string[])
+  // The answers to several questions, by their places.
+  const longer = theirs.length > ours.length ? theirs : ours
+  return longer.map((_, at) => mergeWritten(name, textOf(listOf(from)[at]), textOf(theirs[at]), textOf(ours[at])))
 }
 
-function mergeWritten(field: string, from: string, theirs: string, ours: string): string {
+function mergeWritten(name: string, from: string, theirs: string, ours: string): string {
   // Files drop the blank lines around a text, which is nobody's change.
   if (theirs.trim() === from.trim()) return ours
   // One has gone on from what the other has saved.
   const [shorter, longer] = theirs.length < ours.length ? [theirs.trimEnd(), ours] : [ours.trimEnd(), theirs]
   if (shorter.startsWith(from) && longer.startsWith(shorter)) return longer
   const merged = mergeTexts(from, theirs, ours)
-  return LINES.has(field) ? merged.replaceAll("\n", " ") : merged
+  return lines.has(name) ? merged.replaceAll("\n", " ") : merged
 }
 
 interface Listed {
@@ -50,20 +85,3 @@ interface Listed {
 
 const isListed = (value: unknown): value is readonly Listed[] =>
   Array.isArray(value) && value.every((item) => isRecord(item) && typeof item.id === "string")
-
-/** In our order. What one has removed is gone, unless the other has worked on it. */
-function mergeLists(from: readonly Listed[], theirs: readonly Listed[], ours: readonly Listed[]): readonly Listed[] {
-  const find = (list: readonly Listed[], { id }: Listed) => list.find((item) => item.id === id)
-  const merged = ours.flatMap((item) => {
-    const [before, their] = [find(from, item), find(theirs, item)]
-    if (their) return [mergeEdits(before ?? their, their, item)]
-    return before && isSame(before, item) ? [] : [item]
-  })
-  for (const [place, their] of theirs.entries()) {
-    const before = find(from, their)
-    if (find(ours, their) || (before && isSame(before, their))) continue
-    const neighbour = theirs[place - 1]
-    merged.splice(neighbour ? merged.findIndex(({ id }) => id === neighbour.id) + 1 : 0, 0, their)
-  }
-  return merged
-}

@@ -1,6 +1,6 @@
-import { type Chat, type ChatMessage, MODEL_ONLY_ATTACHMENT_FIELDS } from "../records/chat.ts"
-import { isSame } from "./isSame.ts"
-import { type Choice, mergeLists } from "./mergeLists.ts"
+import { isSame } from "../isSame.ts"
+import { mergeLists, mergeValues } from "../mergeLists.ts"
+import { type Chat, type ChatArtifact, type ChatMessage, MODEL_ONLY_ATTACHMENT_FIELDS } from "../records/chat.ts"
 import { sinceClear } from "./sinceClear.ts"
 
 /** What only the page holds that has made it. It is neither stored nor sent, so no copy differs by it. */
@@ -17,33 +17,19 @@ export const unstored: ReadonlySet<string> = new Set([...MODEL_ONLY_ATTACHMENT_F
 export function mergeChats(ours: Chat, theirs: Chat, base?: Chat): Chat {
   if (ours === theirs || theirs === base) return ours
   const sides = { ours, theirs, base }
-  const messages = mergeLists(ours.messages, theirs.messages, base?.messages, {
-    choose: chooseMessage,
-    isSame: isSameMessage,
-  })
-  const artifacts = mergeLists(ours.artifacts, theirs.artifacts, base?.artifacts, {
-    choose: (our, their, before) => choose(our, their, before, () => our.version - their.version || byText(our, their)),
-    isSame,
-  })
-  const merged: Record<string, unknown> = { ...ours, messages: messages.value, artifacts: artifacts.value }
-  const choices: Choice<unknown>[] = [messages, artifacts]
+  const messages = mergeLists(ours.messages, theirs.messages, base?.messages, furtherMessage, isSameStored)
+  const artifacts = mergeLists(ours.artifacts, theirs.artifacts, base?.artifacts, laterArtifact, isSameStored)
+  const merged: Record<string, unknown> = { ...ours, messages, artifacts }
   for (const key of new Set([...Object.keys(ours), ...Object.keys(theirs)]) as Set<keyof Chat>) {
     if (key === "messages" || key === "artifacts" || key === "updatedAt") continue
-    const choice = chooseField(key, sides, messages.value)
-    choices.push(choice)
-    if (choice.value === undefined) delete merged[key]
-    else merged[key] = choice.value
+    const value = mergeField(key, sides, messages)
+    if (value === undefined) delete merged[key]
+    else merged[key] = value
   }
-  const isOurs = choices.every((choice) => choice.isOurs)
-  const updatedAt = timeOf(sides, {
-    isOurs,
-    isTheirs: choices.every((choice) => choice.isTheirs),
-    saysOurs: messages.isOurs && artifacts.isOurs,
-    saysTheirs: messages.isTheirs && artifacts.isTheirs,
-  })
-  if (isOurs && updatedAt === ours.updatedAt) return ours
   // All of its fields come from one chat or the other.
-  return { ...merged, updatedAt } as unknown as Chat
+  const chat = merged as unknown as Chat
+  const updatedAt = timeOf(chat, sides)
+  return updatedAt === ours.updatedAt && holdsAllOf(chat, ours) ? ours : { ...chat, updatedAt }
 }
 
 interface Sides {
@@ -52,23 +38,21 @@ interface Sides {
   readonly base: Chat | undefined
 }
 
-/** Whose content the merged chat has, all of it or what is said in it. */
-interface Outcome {
-  readonly isOurs: boolean
-  readonly isTheirs: boolean
-  readonly saysOurs: boolean
-  readonly saysTheirs: boolean
-}
-
-function timeOf({ ours, theirs, base }: Sides, { isOurs, isTheirs, saysOurs, saysTheirs }: Outcome): number {
+function timeOf(merged: Chat, { ours, theirs, base }: Sides): number {
   const lead = ours.updatedAt - theirs.updatedAt
   const latest = Math.max(ours.updatedAt, theirs.updatedAt)
+  const [isOurs, isTheirs] = [holdsAllOf(merged, ours), holdsAllOf(merged, theirs)]
   if ((isOurs && isTheirs) || (isOurs && lead > 0) || (isTheirs && lead < 0)) return latest
   // Some changes, such as that of the model, leave the time alone: they are no reason to send the chat around.
   const isTimed = ours.updatedAt !== base?.updatedAt && theirs.updatedAt !== base?.updatedAt
-  const isSaid = (saysOurs && lead >= 0) || (saysTheirs && lead <= 0)
+  const isSaid = (lead >= 0 && saysAllOf(merged, ours)) || (lead <= 0 && saysAllOf(merged, theirs))
   return isSaid && !isTimed ? latest : latest + 1
 }
+
+const holdsAllOf = (merged: Chat, chat: Chat) => isSameStored({ ...merged, updatedAt: chat.updatedAt }, chat)
+
+const saysAllOf = ({ messages, artifacts }: Chat, chat: Chat) =>
+  isSameStored(messages, chat.messages) && isSameStored(artifacts, chat.artifacts)
 
 const sharingFields: ReadonlySet<keyof Chat> = new Set([
   "sharedDocId",
@@ -86,18 +70,22 @@ function isWrittenUnshared({ ours, theirs, base }: Sides): boolean {
   return other.messages.some(({ id }) => !known.has(id))
 }
 
-function chooseField(key: keyof Chat, sides: Sides, merged: readonly ChatMessage[]): Choice<unknown> {
+/** Stands for what a field was in a base that nobody knows: no value is the same. */
+const UNKNOWN = Symbol("unknown")
+
+function mergeField(key: keyof Chat, sides: Sides, messages: readonly ChatMessage[]): unknown {
   const { ours, theirs, base } = sides
-  if (sharingFields.has(key) && isWrittenUnshared(sides)) {
-    return { value: undefined, isOurs: ours[key] === undefined, isTheirs: theirs[key] === undefined }
-  }
+  if (sharingFields.has(key) && isWrittenUnshared(sides)) return undefined
   // A title that the user has given stays, whatever a model makes of the chat meanwhile.
   const byUser = key === "title" ? Number(ours.titleSetByUser ?? false) - Number(theirs.titleSetByUser ?? false) : 0
-  const preference = () => byUser || ours.updatedAt - theirs.updatedAt || byText(ours[key], theirs[key])
-  const choice = choose<unknown>(ours[key], theirs[key], base ? base[key] : UNKNOWN, preference)
-  if (key !== "compaction" && key !== "cliHistoryCutoff") return choice
-  const holders = [...(choice.isOurs ? [ours] : []), ...(choice.isTheirs ? [theirs] : [])]
-  return moved(key, choice, holders, merged)
+  const later = () => {
+    const lead = byUser || ours.updatedAt - theirs.updatedAt || byText(ours[key], theirs[key])
+    return lead > 0 ? ours[key] : theirs[key]
+  }
+  const value = mergeValues<unknown>(ours[key], theirs[key], base ? base[key] : UNKNOWN, later, isSameStored)
+  if (key !== "compaction" && key !== "cliHistoryCutoff") return value
+  const holders = [ours, theirs].filter((side) => isSame(side[key], value))
+  return moved(key, value, holders, messages)
 }
 
 /**
@@ -106,13 +94,13 @@ function chooseField(key: keyof Chat, sides: Sides, merged: readonly ChatMessage
  */
 function moved(
   key: "compaction" | "cliHistoryCutoff",
-  choice: Choice<unknown>,
+  value: unknown,
   holders: readonly Chat[],
   merged: readonly ChatMessage[],
-): Choice<unknown> {
+): unknown {
   const { compaction, cliHistoryCutoff } = holders[0]!
   const place = key === "compaction" ? compaction?.through : cliHistoryCutoff
-  if (place === undefined) return choice
+  if (place === undefined) return value
   const before = new Set(holders.flatMap(({ messages }) => messages.slice(0, place).map(({ id }) => id)))
   const firstBehind = merged.findIndex(({ id }) => !before.has(id))
   const isClearing = key === "cliHistoryCutoff" || !compaction?.summary
@@ -124,28 +112,20 @@ function moved(
   )
   const clearedEnd = merged.findLastIndex(({ id }) => cleared.has(id)) + 1
   const next = firstBehind < 0 ? merged.length : Math.max(firstBehind, clearedEnd)
-  if (next === place) return choice
-  return { value: key === "compaction" ? { ...compaction, through: next } : next, isOurs: false, isTheirs: false }
+  if (next === place) return value
+  return key === "compaction" ? { ...compaction, through: next } : next
 }
 
-const isSameMessage = (one: ChatMessage, other: ChatMessage) => isSame(one, other, unstored)
-
-function chooseMessage(ours: ChatMessage, theirs: ChatMessage, base: ChatMessage | undefined): Choice<ChatMessage> {
-  return choose(ours, theirs, base, () => progressOf(ours) - progressOf(theirs) || byText(ours, theirs))
-}
+const isSameStored = (one: unknown, other: unknown) => isSame(one, other, unstored)
 
 /** Whoever writes an answer is ahead of all others, and who took it for broken off is behind them. */
 const progressOf = ({ streaming, failed }: ChatMessage) => (streaming ? 2 : failed ? 0 : 1)
 
-/** Stands for what a field was in a base that nobody knows: no value is the same. */
-const UNKNOWN = Symbol("unknown")
+const furtherMessage = (ours: ChatMessage, theirs: ChatMessage) =>
+  (progressOf(ours) - progressOf(theirs) || byText(ours, theirs)) > 0 ? ours : theirs
 
-/** The value of the side that has changed it. Where both have, `preference` is above 0 for ours. */
-function choose<Value>(ours: Value, theirs: Value, base: unknown, preference: () => number): Choice<Value> {
-  if (isSame(ours, theirs, unstored)) return { value: ours, isOurs: true, isTheirs: true }
-  const isOurs = isSame(theirs, base, unstored) || (!isSame(ours, base, unstored) && preference() > 0)
-  return { value: isOurs ? ours : theirs, isOurs, isTheirs: !isOurs }
-}
+const laterArtifact = (ours: ChatArtifact, theirs: ChatArtifact) =>
+  (ours.version - theirs.version || byText(ours, theirs)) > 0 ? ours : theirs
 
 /** Messages and cards grow: the one that says more is the later one. */
 function byText(one: unknown, other: unknown): number {

@@ -1,5 +1,5 @@
-import { mergeRecords } from "../../common/chats/mergeMeta.ts"
 import { isRecord, type JsonRecord } from "../../common/json.ts"
+import { mergeRecords } from "../../common/mergeLists.ts"
 import { whileLocked } from "./folderLock.ts"
 import { readJson, writeJson } from "./jsonFile.ts"
 

@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
-import { type ChatChange, changeBetween, withChange } from "../../common/chats/chatChange.ts"
-import { isSame } from "../../common/chats/isSame.ts"
+import { beginningOf, type ChatChange, changeBetween, withChange } from "../../common/chats/chatChange.ts"
 import { mergeChats } from "../../common/chats/mergeChats.ts"
 import { mergeMeta } from "../../common/chats/mergeMeta.ts"
+import { isSame } from "../../common/isSame.ts"
 import { isRecord, parseJson } from "../../common/json.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import type { AppStateMeta, AppStatePatch, WorkspaceNews } from "../../common/records/workspace.ts"
@@ -112,13 +112,8 @@ export function createSaves(metaFile: string, chatFolder: string, onMetaWritten:
       return true
     }
     const theirs = current.chat
-    if (known) put(name, mergeChats(theirs, withChange(known, change), known), theirs)
-    else {
-      const both = withChange(theirs, change, isSame)
-      // Neither window had this chat, so it is later than both.
-      const updatedAt = Math.max(theirs.updatedAt, both.updatedAt) + 1
-      put(name, both === theirs ? theirs : { ...both, updatedAt }, theirs)
-    }
+    const before = known ?? beginningOf(change, theirs)
+    put(name, mergeChats(theirs, withChange(before, change), before), theirs)
     return true
   }
 

@@ -3,7 +3,7 @@ import { mkdtempSync, renameSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, test } from "vitest"
-import type { ChatMessage } from "../../common/records/chat.ts"
+import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 import type { WorkspaceNews } from "../../common/records/workspace.ts"
 import { createAppState } from "../../host/files/appStateStore.ts"
 import { changeChat, changedChat } from "../../ui/state/changes.ts"
@@ -118,6 +118,10 @@ class Window {
     })
   }
 
+  set(chatId: string, fields: Partial<Chat>): void {
+    this.state = { ...this.state, ...changeChat(this.state, chatId, (chat) => changedChat(chat, fields)) }
+  }
+
   remove(chatId: string): void {
     this.state = { ...this.state, ...withoutChats(this.state, [chatId]) }
   }
@@ -193,6 +197,25 @@ test("whatever two windows on one folder do at once, both end up with all of it,
     }
     rmSync(folder, { recursive: true })
   }
+})
+
+test("a title that the user has given stays, whatever another window that has not heard of it makes up", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+  const first = await new Window(folder, "a").open()
+  const second = await new Window(folder, "b").open()
+  first.create("trip")
+  first.settle()
+  second.settle()
+
+  first.set("trip", { title: "Trip to Rome", titleSetByUser: true, updatedAt: 3 })
+  first.save()
+  for (let other = 0; other < 6; other++) second.create(`other${other}`)
+  second.save()
+  second.set("trip", { title: "Greeting", autoTitled: true, updatedAt: 4 })
+  second.settle()
+  first.settle()
+  for (const { state } of [first, second]) expect(state.chats.trip!.title).toBe("Trip to Rome")
+  rmSync(folder, { recursive: true })
 })
 
 test("files that are gone without anybody's doing count as no deletion", async () => {

@@ -1,4 +1,4 @@
-import { isSame } from "../../../common/mergeEdits.ts"
+import { isSame } from "../../../common/isSame.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"

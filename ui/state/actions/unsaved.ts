@@ -1,4 +1,5 @@
-import { isSameForm, mergeEdits } from "../../../common/mergeEdits.ts"
+import { isSame } from "../../../common/isSame.ts"
+import { mergeEdits } from "../../../common/mergeEdits.ts"
 import type { Unsaved } from "../../../common/records/workspace.ts"
 import { withoutKey } from "../changes.ts"
 import type { Slice } from "../slice.ts"
@@ -51,5 +52,5 @@ function withoutSaved(unsaved: Forms, key: FormKey, typed: object, written: obje
 /** A form in which nothing is changed any more holds nothing. */
 function withForm(unsaved: Forms, key: FormKey, form: Unsaved): Pick<WorkspaceState, "unsaved"> {
   const others = withoutKey(unsaved, key)
-  return { unsaved: !form.isSaving && isSameForm(form.now, form.from) ? others : { ...others, [key]: form } }
+  return { unsaved: !form.isSaving && isSame(form.now, form.from) ? others : { ...others, [key]: form } }
 }

@@ -165,13 +165,6 @@ function stripped(chats: readonly Chat[]): Chats {
 
 function strippedChange({ messages, ...change }: ChatChange): ChatChange {
   if (!messages) return change
-  const { changed, added, removed } = messages
-  return {
-    ...change,
-    messages: {
-      changed: changed.map(stripModelData),
-      added: added.map((one) => ({ ...one, element: stripModelData(one.element) })),
-      removed,
-    },
-  }
+  const put = messages.put.map((one) => ({ ...one, element: stripModelData(one.element) }))
+  return { ...change, messages: { ...messages, put } }
 }

@@ -47,7 +47,7 @@ test("a save sends what changed since the last one, without what only models see
   const attachments = [{ id: "f", name: "a.pdf", kind: "pdf", bytes: 9 }]
   expect(patch.changed!.changed).toMatchObject({
     fields: {},
-    messages: { added: [{ element: { id: "m", attachments } }] },
+    messages: { put: [{ element: { id: "m", attachments } }] },
   })
   expect(changed.messages[0]!.attachments![0]).toBe(file)
   expect(statePatch(state, { ...before, chats: null }).patch).toMatchObject({

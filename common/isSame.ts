@@ -1,4 +1,4 @@
-import { isRecord } from "../json.ts"
+import { isRecord } from "./json.ts"
 
 /**
  * Whether two values say the same, however they came to be. A field that is undefined counts as absent, as it does in

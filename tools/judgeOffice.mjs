@@ -86,7 +86,7 @@ const slides = [
   { title: "Figures", bullets: ["One", { text: "Two", level: 1 }], body: "Text." },
 ]
 const written = {
-  "report.docx": await call("writeDocx", { title: "Report", markdown }, out),
+  "report.docx": (await call("writeDocx", { title: "Report", markdown }, out)).file,
   "report.xlsx": (await call("writeXlsx", [{ name: "Sums", rows }])).file,
   "report.pptx": (await call("writePptx", slides, "Report", out)).file,
 }

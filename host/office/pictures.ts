@@ -1,3 +1,5 @@
+import { messageOf } from "../../common/failure.ts"
+
 /** How the writers read a picture by the path that a document gives. Throws when it can't be read. */
 export type ReadPicture = (path: string) => Promise<Buffer>
 
@@ -14,11 +16,28 @@ interface View {
   readonly isMirrored: boolean
 }
 
+export interface Picture {
+  readonly data: Buffer
+  readonly size: PictureSize
+}
+
+/** Throws what to tell the user when the picture can't be put into a document. */
+export async function loadPicture(path: string, readPicture: ReadPicture): Promise<Picture> {
+  const skipped = `image "${path}" was skipped (only local files inside the working folder are embedded)`
+  if (!path || isAddress(path)) throw new Error(skipped)
+  const data = await readPicture(path).catch((error: NodeJS.ErrnoException) => {
+    throw new Error(error.code === "ELOOP" ? skipped : `image not added (${messageOf(error)})`)
+  })
+  const size = imageSize(data)
+  if (!size) throw new Error("image not added (it is not a PNG, JPEG or GIF picture)")
+  return { data, size }
+}
+
 /** Web and data addresses, which are never fetched. */
-export const isAddress = (target: string): boolean => /^(?:https?|data):/i.test(target)
+const isAddress = (target: string): boolean => /^(?:https?|data):/i.test(target)
 
 /** In pixels, from the first bytes of a file; nothing for other kinds. */
-export function imageSize(file: Buffer): PictureSize | undefined {
+function imageSize(file: Buffer): PictureSize | undefined {
   if (file.length > 24 && file.readUInt32BE(0) === 0x89504e47)
     return { width: file.readUInt32BE(16), height: file.readUInt32BE(20), type: "png", view: AS_STORED }
   if (file.length > 10 && file.toString("latin1", 0, 3) === "GIF")

@@ -82,7 +82,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     document: Uint8Array,
     inspect: "inspectDocx" | "inspectXlsx" | "inspectPptx",
     note: string,
-    left: readonly string[] = [],
+    left: readonly string[],
   ): Promise<string> {
     await writeKnown(context, path, document)
     await using file = await context.folder.openFile(path)
@@ -105,14 +105,14 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       requireExt(folder.path(path), ".docx", "write_docx")
       const given = { markdown, title, subject: description }
       const { meant, note } = await withOwnKeys(given, path, context, wordsOf(path))
-      const document = await thread.call("writeDocx", [meant, folder.root], limitFor(path))
+      const { file, warnings } = await thread.call("writeDocx", [meant, folder.root], limitFor(path))
       if (meant !== given) {
         // To Markdown some characters of a key may be signs.
-        const shown = withoutSecrets(await thread.call("extractText", [document], limitFor(path)), secrets())
+        const shown = withoutSecrets(await thread.call("extractText", [file], limitFor(path)), secrets())
         const lost = secrets().find(({ reference }) => markdown.includes(reference) && !shown.includes(reference))
         if (lost) throw lossOf(lost.reference)
       }
-      return write(context, path, document, "inspectDocx", note)
+      return write(context, path, file, "inspectDocx", note, warnings)
     },
   })
 

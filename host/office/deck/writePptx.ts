@@ -2,7 +2,7 @@ import PptxGenJS from "pptxgenjs"
 import { messageOf } from "../../../common/failure.ts"
 import { asText, isRecord, textOf } from "../../../common/json.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
-import { imageSize, isAddress, type ReadPicture, shownSize } from "../pictures.ts"
+import { loadPicture, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
 export interface SlideSpec {
@@ -124,13 +124,8 @@ async function addPicture(
   place: typeof PICTURE,
   readPicture: ReadPicture,
 ): Promise<string | undefined> {
-  const path = textOf(isRecord(image) ? image.path : image)
-  const skipped = `image "${path}" was skipped (only local files inside the working folder are embedded)`
-  if (!path || isAddress(path)) return skipped
   try {
-    const data = await readPicture(path)
-    const size = imageSize(data)
-    if (!size) return "image not added (it is not a PNG, JPEG or GIF picture)"
+    const { data, size } = await loadPicture(textOf(isRecord(image) ? image.path : image), readPicture)
     const shown = shownSize(size)
     const scale = Math.min(place.w / shown.width, place.h / shown.height)
     // A picture is turned about its middle.
@@ -146,8 +141,7 @@ async function addPicture(
     })
     return undefined
   } catch (error) {
-    const isOutside = (error as NodeJS.ErrnoException).code === "ELOOP"
-    return isOutside ? skipped : `image not added (${messageOf(error)})`
+    return messageOf(error)
   }
 }
 

@@ -12,12 +12,10 @@ import {
 } from "docx"
 import type { Token, Tokens } from "marked"
 import { textRuns } from "../../../common/documents/textRuns.ts"
-import type { ReadPicture } from "../pictures.ts"
 import { layOutColumns } from "./columnWidths.ts"
-import { CODE_FONT, inlineRuns, type Style, textIn, typedText, withoutTags } from "./markdownRuns.ts"
+import { CODE_FONT, inlineRuns, type PictureAt, type Style, textIn, typedText, withoutTags } from "./markdownRuns.ts"
 
 // Spacing and indents in twentieths of a point.
-export const ORDERED_NUMBERING = "pmr-ordered"
 const MAX_LEVEL = 4
 const headings = [
   HeadingLevel.HEADING_1,
@@ -30,7 +28,9 @@ const headings = [
 
 /** What blocks stand in. */
 export interface Place {
-  readonly readPicture: ReadPicture
+  readonly pictureAt: PictureAt
+  /** Answers the name of a numbering for a list at a level, which begins with `start`. */
+  readonly numberList: (level: number, start: number) => string
   /** Of lists. */
   readonly depth: number
   /** Whether a paragraph with this text runs from right to left here. */
@@ -40,7 +40,11 @@ export interface Place {
 /** The paragraphs and tables for blocks of Markdown. */
 export async function blockChildren(blocks: readonly Token[], place: Place): Promise<FileChild[]> {
   const children: FileChild[] = []
-  for (const block of blocks) children.push(...(await childrenOf(block as Tokens.Generic, place)))
+  let rules = 0
+  for (const block of blocks) {
+    if (block.type === "hr") children.push(ruleOf(rules++))
+    else children.push(...(await childrenOf(block as Tokens.Generic, place)))
+  }
   return children
 }
 
@@ -59,10 +63,6 @@ async function childrenOf(block: Tokens.Generic, place: Place): Promise<FileChil
       return [...block.text.split("\n").map(codeLine), new Paragraph({ spacing: { after: 120 } })]
     case "blockquote":
       return quoteParagraphs(block as Tokens.Blockquote, place)
-    case "hr": {
-      const bottom = { style: BorderStyle.SINGLE, size: 6, color: "AAAAAA", space: 1 }
-      return [new Paragraph({ border: { bottom }, spacing: { after: 160 } })]
-    }
     case "list":
       return listParagraphs(block as Tokens.List, place)
     case "table":
@@ -74,6 +74,12 @@ async function childrenOf(block: Tokens.Generic, place: Place): Promise<FileChil
   return block.text ? [plainParagraph(typedText(block.text), place)] : []
 }
 
+/** Of neighbours with equal borders Word draws only the last one, so that lines to sign on would be one line. */
+function ruleOf(index: number): Paragraph {
+  const bottom = { style: BorderStyle.SINGLE, size: 6, color: index % 2 ? "AAAAAB" : "AAAAAA", space: 1 }
+  return new Paragraph({ border: { bottom }, spacing: { after: 160 } })
+}
+
 /** A heading may be a foreign name alone, and still stands on the side of the text below it. */
 export const onTop = (place: Place): Place => ({
   ...place,
@@ -82,12 +88,12 @@ export const onTop = (place: Place): Place => ({
 
 async function paragraphOf(
   tokens: readonly Token[],
-  { readPicture, isRightToLeft }: Place,
+  { pictureAt, isRightToLeft }: Place,
   options: IParagraphOptions,
   style: Style = {},
 ): Promise<Paragraph> {
   const rightToLeft = isRightToLeft(textIn(tokens))
-  const children = await inlineRuns(tokens, { ...style, rightToLeft }, readPicture)
+  const children = await inlineRuns(tokens, { ...style, rightToLeft }, pictureAt)
   return new Paragraph({ ...options, ...(rightToLeft && { bidirectional: true }), children })
 }
 
@@ -134,7 +140,7 @@ const onLinesOfTheirOwn = (texts: readonly Token[][]): Token[] =>
 async function listParagraphs(list: Tokens.List, place: Place): Promise<FileChild[]> {
   const level = Math.min(MAX_LEVEL, place.depth)
   const mark: IParagraphOptions = list.ordered
-    ? { numbering: { reference: ORDERED_NUMBERING, level } }
+    ? { numbering: { reference: place.numberList(level, list.start === "" ? 1 : list.start), level } }
     : { bullet: { level } }
   const children: FileChild[] = []
   // All marks of a list stand on one side.
@@ -157,15 +163,18 @@ async function tableOf(table: Tokens.Table, place: Place): Promise<Table> {
   const cells = [table.header, ...table.rows].flat()
   const rightToLeft = place.isRightToLeft(cells.map(({ tokens }) => textIn(tokens)).join(" "))
   const inside = rightToLeft ? { ...place, isRightToLeft: () => true } : place
-  const cell = ({ tokens }: Tokens.TableCell, style: Style, options: IParagraphOptions = {}) =>
-    paragraphOf(tokens, inside, options, { ...style, ...font })
+  const cell = ({ tokens }: Tokens.TableCell, column: number, style: Style = {}) => {
+    const align = table.align[column]
+    const options = align === "center" || align === "right" ? { alignment: AlignmentType[alignments[align]] } : {}
+    return paragraphOf(tokens, inside, options, { ...style, ...font })
+  }
   const rows = [
     new TableRow({
       tableHeader: true,
       children: await Promise.all(
         table.header.map(
-          async (header) =>
-            new TableCell({ shading: { fill: "EFEFEF" }, children: [await cell(header, { bold: true })] }),
+          async (header, column) =>
+            new TableCell({ shading: { fill: "EFEFEF" }, children: [await cell(header, column, { bold: true })] }),
         ),
       ),
     }),
@@ -174,12 +183,7 @@ async function tableOf(table: Tokens.Table, place: Place): Promise<Table> {
     rows.push(
       new TableRow({
         children: await Promise.all(
-          row.map(async (body, column) => {
-            const align = table.align[column]
-            const alignment =
-              align === "center" || align === "right" ? { alignment: AlignmentType[alignments[align]] } : {}
-            return new TableCell({ children: [await cell(body, {}, alignment)] })
-          }),
+          row.map(async (body, column) => new TableCell({ children: [await cell(body, column)] })),
         ),
       }),
     )

@@ -2,7 +2,7 @@ import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, Tex
 import { decodeHTMLStrict } from "entities/decode"
 import type { Token, Tokens } from "marked"
 import { textRuns } from "../../../common/documents/textRuns.ts"
-import { imageSize, isAddress, type ReadPicture, shownSize } from "../pictures.ts"
+import { type Picture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 
 export const CODE_FONT = "Consolas"
@@ -18,18 +18,21 @@ export type Style = Pick<
   "bold" | "italics" | "strike" | "style" | "color" | "underline" | "size" | "rightToLeft"
 >
 
+/** Nothing when it can't be had. */
+export type PictureAt = (path: string) => Promise<Picture | undefined>
+
 export async function inlineRuns(
   tokens: readonly Token[],
   style: Style,
-  readPicture: ReadPicture,
+  pictureAt: PictureAt,
 ): Promise<ParagraphChild[]> {
   const runs: ParagraphChild[] = []
-  for (const token of tokens) runs.push(...(await runsOf(token as Tokens.Generic, style, readPicture)))
+  for (const token of tokens) runs.push(...(await runsOf(token as Tokens.Generic, style, pictureAt)))
   return runs
 }
 
-async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPicture): Promise<ParagraphChild[]> {
-  const children = (added: Style) => inlineRuns(token.tokens ?? [], { ...style, ...added }, readPicture)
+async function runsOf(token: Tokens.Generic, style: Style, pictureAt: PictureAt): Promise<ParagraphChild[]> {
+  const children = (added: Style) => inlineRuns(token.tokens ?? [], { ...style, ...added }, pictureAt)
   switch (token.type) {
     case "strong":
       return children({ bold: true })
@@ -49,8 +52,10 @@ async function runsOf(token: Tokens.Generic, style: Style, readPicture: ReadPict
       return [new ExternalHyperlink({ link: linkTarget(token.href), children: shown })]
     }
     case "image": {
-      const picture = await imageRun(token.href, readPicture)
-      return picture ? [picture] : textRuns(`[image: ${typedText(token.text) || token.href}]`, { italics: true })
+      const picture = await pictureAt(token.href)
+      return picture
+        ? [imageRun(picture)]
+        : textRuns(`[image: ${typedText(token.text) || token.href}]`, { italics: true })
     }
     case "html":
       // In a table cell it is the only way to write one.
@@ -83,15 +88,7 @@ function linkTarget(href: string): string {
   return URL.canParse(href) ? new URL(href).href : encodeURI(href.replace(/%(?![0-9a-f]{2})/gi, "%25"))
 }
 
-/** Nothing when it isn't a picture that can be had. */
-async function imageRun(path: string, readPicture: ReadPicture): Promise<ImageRun | undefined> {
-  if (!path || isAddress(path)) return undefined
-  // Markdown writes a blank in a path as "%20", but a file can also be called so.
-  const data = await readPicture(path)
-    .catch(() => readPicture(decodeURIComponent(path)))
-    .catch(() => undefined)
-  const size = data && imageSize(data)
-  if (!size) return undefined
+function imageRun({ data, size }: Picture): ImageRun {
   const shown = shownSize(size)
   const scale = Math.min(1, MAX_WIDTH / shown.width, MAX_HEIGHT / shown.height)
   const { degrees, isMirrored } = size.view

@@ -20,7 +20,7 @@ const pictures: Record<string, Buffer> = {
 }
 const readPicture = async (path: string) => pictures[path] ?? Promise.reject(new Error("none"))
 
-const write = (markdown: string, title?: string) => writeDocx({ markdown, title }, readPicture)
+const write = async (markdown: string, title?: string) => (await writeDocx({ markdown, title }, readPicture)).file
 const rowsOf = (document: Uint8Array) => readDocx(document).split("\n").slice(3)
 const partOf = (document: Uint8Array, name: string) =>
   unpack(readZip(document).find((entry) => entry.name === name)!, 1e7).toString()
@@ -57,12 +57,35 @@ test.each<[name: string, markdown: string, rows: string[]]>([
   ],
 ])("%s", async (_, markdown, rows) => assert.deepEqual(rowsOf(await write(markdown, "Terms")), rows))
 
+test("a picture that is left out is named", async () => {
+  const { warnings } = await writeDocx({ markdown: "![](a%20small.png) ![A map](gone.png)" }, readPicture)
+  assert.deepEqual(warnings, ["picture gone.png: image not added (none)"])
+})
+
+test("every list begins with its own number", async () => {
+  const document = await write("1. a\n   1. b\n2. c\n   1. d\n\nText\n\n1. e\n\nText\n\n4. f")
+  const numbering = partOf(document, "word/numbering.xml")
+  const starts = [
+    ...partOf(document, "word/document.xml").matchAll(/<w:ilvl w:val="(\d)"\/><w:numId w:val="(\d+)"/g),
+  ].map(([, level, id]) => {
+    const own = new RegExp(`<w:num w:numId="${id}".*?<w:lvlOverride w:ilvl="${level}"><w:startOverride w:val="(\\d+)"`)
+    return `${id}: ${own.exec(numbering)?.[1]}`
+  })
+  const [first, inFirst, again, inSecond, second, third] = starts
+  assert.equal(again, first)
+  assert.equal(new Set([first, inFirst, inSecond, second, third]).size, 5)
+  assert.deepEqual(
+    starts.map((start) => start.at(-1)),
+    ["1", "1", "1", "1", "1", "4"],
+  )
+})
+
 test("tables, links and pictures are Word's own", async () => {
   const document = await write(
     "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](a%20small.png) ![](photo.jpg)",
   )
   const xml = partOf(document, "word/document.xml")
-  assert.match(xml, /<w:tblHeader\/>.*<w:jc w:val="right"\/>.*<w:rStyle w:val="Hyperlink"\/>/s)
+  assert.match(xml, /<w:tblHeader\/>.*<w:jc w:val="right"\/>.*<w:jc w:val="right"\/>.*<w:rStyle w:val="Hyperlink"\/>/s)
   assert.include(
     partOf(document, "word/_rels/document.xml.rels"),
     'Target="https://a.b/?c=1&amp;d=2" TargetMode="External"',

@@ -1,11 +1,12 @@
-import { Document, LevelFormat, Packer, Paragraph } from "docx"
+import { Document, type INumberingOptions, LevelFormat, Packer, Paragraph } from "docx"
 import { Marked, type Token } from "marked"
+import { messageOf } from "../../../common/failure.ts"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
-import type { ReadPicture } from "../pictures.ts"
+import { loadPicture, type ReadPicture } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 import { looks } from "./looks.ts"
-import { blockChildren, ORDERED_NUMBERING, onTop, plainParagraph } from "./markdownBlocks.ts"
+import { blockChildren, onTop, type Place, plainParagraph } from "./markdownBlocks.ts"
 
 export interface DocxContent {
   readonly markdown?: string | undefined
@@ -14,17 +15,38 @@ export interface DocxContent {
   readonly creator?: string | undefined
 }
 
+export interface NewDocument {
+  readonly file: Buffer
+  /** What had to be left out. */
+  readonly warnings: readonly string[]
+}
+
 const HALF_INCH = 720
 
 /** A new Word file, in which headings, lists, tables and links are Word's own. */
-export async function writeDocx(content: DocxContent, readPicture: ReadPicture): Promise<Buffer> {
+export async function writeDocx(content: DocxContent, readPicture: ReadPicture): Promise<NewDocument> {
   const { creator = "Pelmora" } = content
   const title = stripInvalidXmlChars(content.title ?? "")
   const subject = stripInvalidXmlChars(content.subject ?? "")
   const markdown = content.markdown ?? ""
   const blocks = withoutTitle(readMarkdown(markdown), title)
   const isMostText = isMostlyRightToLeft(title + markdown)
-  const place = { readPicture, depth: 0, isRightToLeft: (text: string) => isRightToLeft(text, isMostText) }
+  const numberings: INumberingOptions["config"][number][] = []
+  const warnings: string[] = []
+  const place: Place = {
+    depth: 0,
+    isRightToLeft: (text) => isRightToLeft(text, isMostText),
+    numberList: (level, start) => {
+      const reference = `list-${numberings.length + 1}`
+      numberings.push({ reference, levels: numberingLevels.with(level, { ...numberingLevels[level]!, start }) })
+      return reference
+    },
+    pictureAt: (path) =>
+      loadPicture(path, readTypedPath(readPicture)).catch((error) => {
+        warnings.push(`picture ${path}: ${messageOf(error)}`)
+        return undefined
+      }),
+  }
   const body = await blockChildren(blocks, place)
   if (title) body.unshift(plainParagraph(title, onTop(place), { style: "Title" }))
   if (body.length === 0) body.push(new Paragraph({}))
@@ -35,11 +57,20 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
     ...(title && { title }),
     ...(subject && { subject }),
     styles: looks,
-    numbering: { config: [{ reference: ORDERED_NUMBERING, levels: numberingLevels }] },
+    numbering: { config: numberings },
     sections: [{ children: body }],
   })
-  return Packer.toBuffer(document)
+  return { file: await Packer.toBuffer(document), warnings }
 }
+
+/** Markdown writes a blank in a path as "%20", but a file can also be called so. */
+const readTypedPath =
+  (readPicture: ReadPicture): ReadPicture =>
+  (path) =>
+    readPicture(path).catch((error) => {
+      if (!path.includes("%")) throw error
+      return readPicture(decodeURIComponent(path))
+    })
 
 const numberingLevels = [
   LevelFormat.DECIMAL,
@@ -49,6 +80,7 @@ const numberingLevels = [
   LevelFormat.LOWER_LETTER,
 ].map((format, level) => ({
   level,
+  start: 1,
   format,
   text: `%${level + 1}.`,
   alignment: "start" as const,

@@ -174,9 +174,17 @@ test("a run never waits at a card, and one that may only read is not told to wri
   const { record, sent } = await run(id, [
     { steps: [{ call: "write_file", args: { path: "unwritten.md", content: "x" } }] },
     { when: { tool: "nobody is watching" }, steps: [{ call: "plan", args: { plan_markdown: "Write it" } }] },
-    { when: { tool: "nobody is watching" }, steps: [{ text: "Only read." }] },
+    {
+      when: { tool: "nobody is watching" },
+      steps: [
+        { text: "Before I go on, I need to know the language." },
+        { call: "ask_user", args: { questions: [{ question: "Which language?", options: ["English", "German"] }] } },
+      ],
+    },
+    { when: { tool: "nobody can answer" }, steps: [{ text: "Only read, and assumed English." }] },
   ])
-  assert.deepInclude(record, { status: "succeeded", output: "Only read." })
+  assert.equal(record.status, "succeeded")
+  assert.include(record.output, "Only read, and assumed English.")
   assert.notInclude(sent, "Before you finish")
   assert.isFalse(existsSync(join(app.work, "unwritten.md")))
 })

@@ -1,6 +1,7 @@
-import { toolError, toolOk } from "../../../common/tools/result.ts"
+import { toolError } from "../../../common/tools/result.ts"
 import { flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { normalizeQuestions } from "../fences/questions.ts"
+import { endWithCard } from "./endWithCard.ts"
 import type { PageTool } from "./pageTool.ts"
 
 export const askUserSchema = toolSchema(
@@ -34,14 +35,10 @@ export const askUser: PageTool = {
         "ask_user needs questions:[{question, options:[{label, description?}]}] - nothing usable was provided.",
       )
     }
-    run.reply.addSegment({ kind: "question", questions })
-    run.endAfterCall()
-    return shownCard(
+    return endWithCard(
+      run,
+      { kind: "question", questions },
       "Question card shown to the user. This turn ends here; their answer arrives as the next user message.",
     )
   },
-}
-
-export function shownCard(note: string) {
-  return toolOk({ shown: true, note })
 }

@@ -2,7 +2,7 @@ import { recordOf, textOf } from "../../../common/json.ts"
 import type { SegmentOf } from "../../../common/records/chat.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { machinesAreSandboxes } from "../../state/machineKind.ts"
-import { shownCard } from "./askUser.ts"
+import { endWithCard } from "./endWithCard.ts"
 import type { PageTool } from "./pageTool.ts"
 
 const MAX_REASON_LENGTH = 200
@@ -37,8 +37,10 @@ function parseDesktopSetupRequest(args: unknown): SegmentOf<"desktopsetup">["req
 export const desktopSetup: PageTool = {
   schemas: [desktopSetupSchema],
   async run(_name, args, { run }) {
-    run.reply.addSegment({ kind: "desktopsetup", request: parseDesktopSetupRequest(args) })
-    run.endAfterCall()
-    return shownCard("Setup card shown. This turn ends here; you will be told what the PC looks like afterwards.")
+    return endWithCard(
+      run,
+      { kind: "desktopsetup", request: parseDesktopSetupRequest(args) },
+      "Setup card shown. This turn ends here; you will be told what the PC looks like afterwards.",
+    )
   },
 }

@@ -2,7 +2,7 @@ import { recordOf, textOf } from "../../../common/json.ts"
 import type { SignInRequest } from "../../../common/records/chat.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
-import { shownCard } from "./askUser.ts"
+import { endWithCard } from "./endWithCard.ts"
 import type { PageTool } from "./pageTool.ts"
 
 export const requestSignInSchema = toolSchema(
@@ -37,9 +37,9 @@ export const requestSignIn: PageTool = {
     if (!request) {
       return toolError("request_sign_in needs a service - what the sign-in is for, e.g. LinkedIn.")
     }
-    run.reply.addSegment({ kind: "signin", request })
-    run.endAfterCall()
-    return shownCard(
+    return endWithCard(
+      run,
+      { kind: "signin", request },
       `Sign-in card for ${request.service} shown. This turn ends here. You will be told whether it was saved; the password itself never reaches you.`,
     )
   },

@@ -145,6 +145,23 @@ test("a team with a limit on its documents reaches the schedule when the automat
   })
 })
 
+test("an agent that changes a scheduled workflow learns that its schedule keeps the older steps", async () => {
+  const [{ id, name }] = await app.page<[Workflow]>(`${store}.workflows`)
+  const steps = [{ instructions: "Read about {{input}} and cakes" }]
+  await app.setModelScript([
+    { when: { user: "cakes" }, steps: [{ call: "list_workflows", args: {} }] },
+    { when: { tool: "Daily 9:00 AM" }, steps: [{ call: "create_workflow", args: { id, steps } }] },
+    { when: { tool: "OLDER steps" }, steps: [{ text: "Now press “Save automation” on it." }] },
+  ])
+  const chatId = await app.page(`${store}.createChat(undefined, { model: "claude-sonnet-5" })`)
+  await app.page(`${store}.setNav("sessions"), ${store}.sendMessage("Let ${name} have the cakes too", "${chatId}")`)
+  await app.click("Allow")
+  await app.waitFor("Now press “Save automation” on it.")
+  await app.waitUntil(settled)
+  await app.click("Workflows")
+  await app.waitFor("The schedule holds older steps")
+})
+
 test("a test run goes on behind the Routines tab", async () => {
   await app.setModelScript([
     { when: { user: "Read about boats" }, steps: [{ waitMs: 2_000 }, { text: "They float." }] },

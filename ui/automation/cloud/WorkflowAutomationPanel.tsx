@@ -5,7 +5,7 @@ import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } f
 import { useAppStore } from "../../state/store.ts"
 import { AutomationFields } from "./AutomationFields.tsx"
 import { isByHand, runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
-import { automationBody, automationContext, resolveTimezone } from "./cloudRoutine.ts"
+import { automationContext, holdsOlderSteps, resolveTimezone } from "./cloudRoutine.ts"
 import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
 
 interface WorkflowAutomationPanelProps extends AutomationOwner {
@@ -23,8 +23,8 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const now = Date.now()
   const cannotRun = runBlocker(form, owner.workflow, now, timezone)
   const cannotSave = saveBlocker(form, owner.workflow, now, timezone)
-  const savedSteps = automationBody(owner.workflow, automationContext(useAppStore.getState())).workflow_json
-  const holdsOlderSteps = !task && automation && automation.workflow_json !== savedSteps
+  const context = automationContext(useAppStore.getState())
+  const isBehind = !task && automation && holdsOlderSteps(automation, owner.workflow, context)
   const toggle = (enabled: boolean) => {
     if (enabled && (!automation || isByHand(automation))) setIsOpen(true)
     void setAutomationEnabled(enabled)
@@ -57,9 +57,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
         </Button>
         <Toggle checked={isOn} disabled={task === "load"} title="Pause or resume this automation" onChange={toggle} />
       </header>
-      {holdsOlderSteps && (
-        <Notice kind="warn">The schedule holds older steps until you press “Save automation”.</Notice>
-      )}
+      {isBehind && <Notice kind="warn">The schedule holds older steps until you press “Save automation”.</Notice>}
       {error && <Notice kind="bad">{error}</Notice>}
       {isOpen && task === "load" && <LoadingState />}
       {isOpen && task !== "load" && (

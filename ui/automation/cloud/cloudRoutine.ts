@@ -66,6 +66,13 @@ export function automationBody({ name, steps }: Workflow, context: AutomationCon
   }
 }
 
+/** An automation runs the steps that it was saved with. */
+export const holdsOlderSteps = (
+  { workflow_json }: StoredCloudRoutine,
+  workflow: Workflow,
+  context: AutomationContext,
+): boolean => workflow_json !== automationBody(workflow, context).workflow_json
+
 export const scheduledInstruction = ({ id, name }: Workflow): string => `Run the “${name}” workflow. ${workflowTag(id)}`
 
 const onDemandInstruction = ({ id, name }: Workflow): string =>

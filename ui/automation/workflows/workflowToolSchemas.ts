@@ -30,7 +30,7 @@ const step = record({
 
 export const listWorkflowsSchema = toolSchema(
   "list_workflows",
-  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, and each step's title/model/outputs. Call this before create_workflow so you extend or update instead of duplicating.",
+  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, schedule, and each step's title/model/outputs. Call this before create_workflow so you extend or update instead of duplicating.",
   {},
 )
 

@@ -1,8 +1,12 @@
 import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
-import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
+import type { Workflow, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { listAutomations } from "../../state/workflowSchedules.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
+import { isByHand } from "../cloud/automationForm.ts"
+import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
 import { freeName } from "./freeName.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
@@ -27,8 +31,9 @@ export const workflowTools: readonly AssistantTool[] = [
 
 const savedWorkflow = (id: string) => useAppStore.getState().workflows.find((workflow) => workflow.id === id)
 
-function listWorkflows(): JsonRecord {
-  const { workflows } = useAppStore.getState()
+async function listWorkflows(): Promise<JsonRecord> {
+  await useAppStore.getState().refreshWorkflowSchedules()
+  const { workflows, workflowSchedules } = useAppStore.getState()
   return {
     count: workflows.length,
     workflows: workflows.map(({ id, name, description, whenToUse, steps }) => ({
@@ -36,6 +41,7 @@ function listWorkflows(): JsonRecord {
       name,
       description: description || undefined,
       when_to_use: whenToUse,
+      schedule: scheduleText(workflowSchedules[id]),
       steps: steps.map(({ title, type, model, agents, outputVar, outputFile }) => ({
         title,
         type,
@@ -47,6 +53,9 @@ function listWorkflows(): JsonRecord {
     note: `Create or update these with create_workflow. ${runWorkflowHint}, or offer the user a recurring cloud schedule with schedule_workflow.`,
   }
 }
+
+const scheduleText = (schedule: WorkflowSchedule | undefined): string | undefined =>
+  schedule?.label && `${schedule.label}${schedule.paused ? " (switched off)" : ""}`
 
 async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolContext): Promise<JsonRecord> {
   const id = textIn(args, "id")
@@ -84,10 +93,23 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     name,
     steps: steps.length,
     warning: twin && twinWarning(twin),
+    schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
       : `It is in the Workflows tab, but could not be written to disk yet (${saved.error}). Tell the user to press Save there.`,
   }
+}
+
+const OLDER_STEPS =
+  "This workflow is scheduled, and its scheduled runs still do the OLDER steps. Tell the user: the schedule takes the new ones over when they press “Save automation” on this workflow in the Workflows tab, or confirm the card of schedule_workflow, in which they pick the time again."
+
+async function isScheduleBehind(workflow: Workflow): Promise<boolean> {
+  const state = useAppStore.getState()
+  const automations = state.account ? await quietly(listAutomations()) : undefined
+  const automation = routineForWorkflow(automations ?? [], workflow.id)
+  return (
+    automation !== undefined && !isByHand(automation) && holdsOlderSteps(automation, workflow, automationContext(state))
+  )
 }
 
 const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()

@@ -1,8 +1,9 @@
 // The application as `npm start` starts it, with nothing replaced, and the ways in which it ends.
 import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
-import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { store } from "./app.ts"
@@ -124,6 +125,18 @@ test("a server that cannot start says why", async () => {
   const { error } = await app.page<{ error: string }>(signUp)
   assert.match(error, /^The account server on this computer could not start: EEXIST/)
   assert.include(app.output(), "EEXIST")
+})
+
+test("what npm adds to the environment reaches nothing that the user starts, and what they had set does", () => {
+  const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const script = `require(${JSON.stringify(join(root, "tools/userEnvironment.cjs"))}); console.log(JSON.stringify(process.env))`
+  writeFileSync(join(folder, "start.cjs"), script)
+  writeFileSync(join(folder, "package.json"), JSON.stringify({ scripts: { start: "node start.cjs" } }))
+  writeFileSync(join(folder, ".npmrc"), "save-exact=true")
+  const env = { HOME: folder, PATH: process.env.PATH, NODE: "mine", npm_config_color: "always", NPM_TOKEN: "a" }
+  const { stdout } = spawnSync("npm", ["start", "--silent"], { cwd: folder, env, encoding: "utf8" })
+  assert.deepEqual(JSON.parse(stdout), env)
 })
 
 const disks = [

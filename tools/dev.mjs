@@ -1,4 +1,5 @@
 // `npm run dev`: the page reloads on change, and the host starts again when its own files change.
+import "./userEnvironment.cjs"
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { watch } from "node:fs"

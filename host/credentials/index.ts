@@ -10,7 +10,7 @@ import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 import { createCatalog, type ModelCatalog } from "../models/catalogs/modelCatalog.ts"
 import { publicLists } from "../models/catalogs/publicLists.ts"
-import { childSearchPath } from "../processes/programFolders.ts"
+import { userSearchPath } from "../processes/programFolders.ts"
 import { registerEnvIpc } from "./keys/envKeysBridge.ts"
 import { createEnvVault, type EnvVault } from "./keys/envVault.ts"
 import { createMcpClient, type McpClient } from "./mcp/mcpClient.ts"
@@ -51,7 +51,7 @@ export function register(host: Host): void {
   const secretsVault = createVault({ path: () => host.dataFile("secrets-vault.json"), sealer })
   const mcpClient = createMcpClient(
     mcpServerStore(() => host.dataFile("pmr-mcp.json"), sealer),
-    () => childSearchPath(host),
+    () => userSearchPath(host),
   )
   credentials = { envVault, secretsVault, mcpClient, catalog }
 

@@ -1,5 +1,5 @@
 import type { Host } from "../host.ts"
-import { childSearchPath } from "./programFolders.ts"
+import { toolSearchPath } from "./programFolders.ts"
 
 /**
  * What would make a command-line agent bill an API key, or believe that it runs inside another agent, though the user
@@ -13,7 +13,7 @@ const BILLING_KEYS: Readonly<Record<string, readonly string[]>> = {
 
 /** For a child of that command-line tool. Built afresh for each, so that a tool installed meanwhile is found. */
 export async function augmentedEnv(host: Host, tool: string): Promise<NodeJS.ProcessEnv> {
-  const searchPath = await childSearchPath(host)
+  const searchPath = await toolSearchPath(host)
   const left = new Set(BILLING_KEYS[tool])
   // Windows passes on "Path" beside "PATH", and which of them a child reads is a matter of luck.
   const own = Object.entries(process.env).filter(([name]) => !left.has(name) && name.toUpperCase() !== "PATH")

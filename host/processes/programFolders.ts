@@ -6,8 +6,8 @@ import type { Host } from "../host.ts"
 import { runProgram } from "./runProgram.ts"
 
 /**
- * Folders in which users' programs are, though an application that was started from the desktop does not search them:
- * for the front of a child's search path. Computed afresh, so that a tool installed meanwhile is found.
+ * Folders in which users' programs are, though an application that was started from the desktop does not search them.
+ * Computed afresh, so that a tool installed meanwhile is found.
  */
 async function extraPathDirs(host: Host): Promise<string[]> {
   const home = host.shell.paths.home()
@@ -21,11 +21,14 @@ async function extraPathDirs(host: Host): Promise<string[]> {
   return existing.flat()
 }
 
-/** The search path for a child: these folders before the host's own. */
-export async function childSearchPath(host: Host): Promise<string> {
-  const own = process.env.PATH ?? process.env.Path ?? ""
-  return [...(await extraPathDirs(host)), own].filter(Boolean).join(delimiter)
-}
+/** For whatever runs on behalf of the user: it finds the programs that their own terminal finds, and then further ones. */
+export const userSearchPath = async (host: Host): Promise<string> => joined([ownPath(), ...(await extraPathDirs(host))])
+
+/** For the command-line tools that the application sets up itself: their own folders come first. */
+export const toolSearchPath = async (host: Host): Promise<string> => joined([...(await extraPathDirs(host)), ownPath()])
+
+const ownPath = (): string => process.env.PATH ?? process.env.Path ?? ""
+const joined = (folders: readonly string[]): string => folders.filter(Boolean).join(delimiter)
 
 function windowsFolders(home: string): string[] {
   const { env } = process

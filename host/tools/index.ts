@@ -11,7 +11,7 @@ import { whileAnswering } from "../files/answering.ts"
 import { pathFrom, realPlace } from "../files/guards.ts"
 import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
-import { childSearchPath } from "../processes/programFolders.ts"
+import { userSearchPath } from "../processes/programFolders.ts"
 import { appTools } from "./appTools.ts"
 import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
 import { convertDocument } from "./documents/convert.ts"
@@ -111,7 +111,7 @@ export function register(host: Host): void {
   conceptFolder = qbfCapabilitiesDir(host)
   libraryFolder = host.dataFile("library")
   setEnvKeyProvider(() => getCredentials().envVault.values())
-  setSearchPath(() => childSearchPath(host))
+  setSearchPath(() => userSearchPath(host))
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
   host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))

@@ -10,7 +10,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { VideoProjectMeta, VideoRenderResult } from "../../../common/records/library.ts"
 import type { Host } from "../../host.ts"
 import { startProcess } from "../../processes/processTree.ts"
-import { childSearchPath } from "../../processes/programFolders.ts"
+import { userSearchPath } from "../../processes/programFolders.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import type { LibraryStore } from "../store.ts"
 import { createVideoProjects, type VideoProjects } from "./project.ts"
@@ -28,7 +28,7 @@ const NOT_INSTALLED = "Remotion is not installed on this machine yet."
 
 export function registerVideos(host: Host, store: LibraryStore): Videos {
   const folder = host.dataFile("video")
-  const toolchain = createToolchain(folder, () => childSearchPath(host))
+  const toolchain = createToolchain(folder, () => userSearchPath(host))
   const projects = createVideoProjects(join(folder, "projects"))
 
   async function renderVideoDoc(docId: string): Promise<VideoRenderResult> {

@@ -19,6 +19,7 @@ test.each([
   ["true", "(no output)"],
   ["echo a; echo b >&2; echo c; exit 3", "a\nb\nc\n[exit code 3]"],
   ["printf a; exit 1", "a\n[exit code 1]"],
+  ["set -e; echo a > /dev/stderr; cat /dev/null > /dev/stdout; echo b", "a\nb\n"],
   ["kill -9 $$", "(no output)\n[exit code 137]"],
   ["echo 'it''s \"fine\"'\necho $((1 + 1))", 'its "fine"\n2\n'],
 ])("%s", async (command, answer) => assert.equal(await run({ command }), answer))

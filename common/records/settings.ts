@@ -87,6 +87,8 @@ export interface UiState {
   readonly companionDeclined: boolean
   readonly artifactPanelOpen: boolean
   readonly activeArtifactId: string | null
+  /** The chat that its artifacts may cover where they have no room beside it: the user has opened them. */
+  readonly coveredChatId: string | null
   readonly docPanelWidth: number
   readonly commandPaletteOpen: boolean
   readonly shortcutsOpen: boolean
@@ -122,6 +124,7 @@ export const defaultUi: UiState = {
   companionDeclined: false,
   artifactPanelOpen: true,
   activeArtifactId: null,
+  coveredChatId: null,
   docPanelWidth: 460,
   commandPaletteOpen: false,
   shortcutsOpen: false,

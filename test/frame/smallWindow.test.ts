@@ -81,15 +81,20 @@ test("cards fit into a small window with large text, and an answered one hands t
   await fits("sign-in card")
 })
 
-test("an artifact that has to cover its chat takes the keys, and gives them back", async () => {
+test("an artifact that has to cover its chat waits until it is opened, then takes the keys and gives them back", async () => {
   await app.press("Control+n")
   await say("Build it")
+  await app.type("In blue")
+  await app.waitFor(".artifact")
+  await app.type(", please")
+  expect(await app.page(`document.activeElement.value`)).toBe("In blue, please")
+  await tabToAndPress("Board", "Shift+Tab")
   await app.waitFor(".side-panel.over")
   await hasFocus(".side-panel *")
   expect(await app.page(`document.querySelector(".pane").inert`)).toBe(true)
   await fits("artifact")
   await tabToAndPress("Close the panel", "Tab")
-  await hasFocus(".draft")
+  await hasFocus(".artifact button")
 })
 
 test("menus and dialogs stay inside the window", async () => {

@@ -41,6 +41,26 @@ test("a message is written, answered and found again on a phone", async () => {
   await app.waitFor("Open a shared chat")
 })
 
+test("an artifact takes nothing from somebody who writes on, and the way back from it leads to its chat", async () => {
+  const page = "```html\n// title: Map\n<h1>Tents</h1>\n```"
+  await app.setModelScript([{ steps: [{ waitMs: 500 }, { text: page }] }])
+  await app.click(".phone-row")
+  await app.click("Message…")
+  await app.type("Draw it")
+  await app.click("Send")
+  await app.type("In blue")
+  await app.waitFor(".artifact")
+  await app.type(", please")
+  assert.equal(await app.page(`document.activeElement.value`), "In blue, please")
+  await app.click(".artifact button")
+  await app.waitFor("Back to the chat")
+  await app.page("history.back()")
+  await app.waitUntil(`!document.querySelector(".phone-sheet")`)
+  await app.waitFor("In blue, please")
+  await app.click("Back")
+  await app.waitFor("Open a shared chat")
+})
+
 test("a right click offers what can be done with a chat, and a sheet closes with Escape", async () => {
   await app.click(".phone-row", { button: "right" })
   await app.waitFor("Archive")

@@ -20,10 +20,12 @@ export interface ChatHeaderProps {
   headerDragProps?: HTMLAttributes<HTMLElement> | undefined
   /** The others who have the shared chat open. */
   peers: readonly CollabPeer[]
+  /** Whether the artifacts of the chat are on screen. */
+  showsPanel: boolean
 }
 
 export function ChatHeader(props: ChatHeaderProps) {
-  const { chatId, dock, fullscreen, onFullscreen, onClose, headerDragProps, peers } = props
+  const { chatId, dock, fullscreen, onFullscreen, onClose, headerDragProps, peers, showsPanel } = props
   const title = useAppStore((state) => state.chats[chatId]?.title)
   const isDocumentChat = useAppStore((state) => Boolean(state.chats[chatId]?.libraryDocId))
   const Size = fullscreen ? Minimize2 : Maximize2
@@ -36,7 +38,7 @@ export function ChatHeader(props: ChatHeaderProps) {
       <i className="grow" />
       <div className="pane-tools">
         {!isDocumentChat && chatId !== ASSISTANT_CHAT_ID && <ShareButton chatId={chatId} />}
-        {!dock && <PanelButton chatId={chatId} />}
+        {!dock && <PanelButton chatId={chatId} isOpen={showsPanel} />}
         <MoreMenu chatId={chatId} />
         {onFullscreen && (
           <IconButton title={fullscreen ? "Leave full screen" : "Full screen"} onClick={onFullscreen}>
@@ -121,13 +123,12 @@ function ShareButton({ chatId }: { chatId: string }) {
   )
 }
 
-function PanelButton({ chatId }: { chatId: string }) {
+function PanelButton({ chatId, isOpen }: { chatId: string; isOpen: boolean }) {
   const hasArtifacts = useAppStore((state) => Boolean(state.chats[chatId]?.artifacts.length))
-  const isOpen = useAppStore((state) => state.ui.artifactPanelOpen)
   if (!hasArtifacts) return null
-  const toggle = () => useAppStore.getState().patchUI({ artifactPanelOpen: !isOpen })
+  const { openArtifact, closeArtifacts } = useAppStore.getState()
   return (
-    <IconButton title="Artifacts" active={isOpen} onClick={toggle}>
+    <IconButton title="Artifacts" active={isOpen} onClick={() => (isOpen ? closeArtifacts() : openArtifact())}>
       <PanelRight className="i" />
     </IconButton>
   )

@@ -1,7 +1,7 @@
 import "./artifacts/artifacts.css"
 import "./chat.css"
 import { SquarePen } from "lucide-react"
-import { useRef, useState } from "react"
+import { useState } from "react"
 import { TypingIndicator } from "../collab/chat/TypingIndicator.tsx"
 import { useSharedChatSync } from "../collab/chat/useSharedChatSync.ts"
 import { AppGlyph } from "../kit/brand/AppGlyph.tsx"
@@ -12,10 +12,11 @@ import { useAppStore } from "../state/store.ts"
 import { ArtifactPlace } from "./artifacts/artifactPlace.ts"
 import { ChatHeader, type ChatHeaderProps } from "./ChatHeader.tsx"
 import { MessageComposer } from "./composer/MessageComposer.tsx"
+import { usePanelPlace } from "./usePanelPlace.ts"
 
 const useContent = lateModule(() => import("./shownContent.ts"))
 
-interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId" | "peers">> {
+interface ChatPaneProps extends Partial<Omit<ChatHeaderProps, "chatId" | "peers" | "showsPanel">> {
   chatId: string
   /** Shown as one of several tiles. */
   tile?: boolean
@@ -28,22 +29,25 @@ export function ChatPane({ chatId, dock = false, tile = false, active = true, ..
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const content = useContent()
   const [composerHeight, setComposerHeight] = useState(132)
-  const room = useRef<HTMLDivElement>(null)
+  const [room, place] = usePanelPlace()
   const { peers } = useSharedChatSync(chatId)
-  const showsPanel = useAppStore(
-    ({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length) && !dock && (!tile || active),
+  const canShowPanel = useAppStore(
+    ({ chats }) => Boolean(chats[chatId]?.artifacts.length) && !dock && (!tile || active),
   )
+  // One that covers the chat comes up for nobody who has not asked for it.
+  const isPanelOpen = useAppStore(({ ui }) => (place === "over" ? ui.coveredChatId === chatId : ui.artifactPanelOpen))
+  const showsPanel = canShowPanel && isPanelOpen
   if (!exists) return <NoChat />
   return (
     <ArtifactPlace value={dock ? "inline" : "panel"}>
       <div ref={room} className="chat-with-panel" data-focus-home=".draft">
         <section className="pane">
-          <ChatHeader chatId={chatId} dock={dock} fullscreen={false} peers={peers} {...head} />
+          <ChatHeader chatId={chatId} dock={dock} fullscreen={false} peers={peers} showsPanel={showsPanel} {...head} />
           {content && <content.MessageList chatId={chatId} bottomPad={composerHeight} />}
           <MessageComposer chatId={chatId} onHeight={setComposerHeight} />
           <TypingIndicator peers={peers} above={composerHeight} />
         </section>
-        {showsPanel && content && <content.SidePanel chatId={chatId} room={room} />}
+        {showsPanel && place && content && <content.SidePanel chatId={chatId} place={place} />}
       </div>
     </ArtifactPlace>
   )

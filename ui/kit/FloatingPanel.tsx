@@ -86,7 +86,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
   useImperativeHandle(ref, () => panel.current!)
   // While it fades out it takes no more keys and presses.
   const isOpen = useIsPresent()
-  useFocusInside(panel, isOpen, "popover")
+  useFocusInside(panel, isOpen, "panel")
   useLayoutEffect(() => {
     const element = panel.current
     if (!staysInside || !element) return

@@ -5,21 +5,35 @@ const FOCUSABLE =
   'button:not(:disabled), a[href], input:not(:disabled), textarea:not(:disabled), select:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 const CHOICES = '.item:not(:disabled), [role="option"]:not(:disabled)'
 
+// Only what the user does moves the focus. What comes by itself (an artifact, an answer, a question, a chat) waits as its
+// card, mark or row until they turn to it, and nothing that covers them opens without them. When what they were in goes
+// away, the focus goes to what takes its place, where no key does anything by itself.
+
+/** Whether the user writes something there is to see. */
+export function isUserWriting(): boolean {
+  return isEditable(document.activeElement) && !document.activeElement?.closest("[inert]")
+}
+
+/** Whether the user is in such an element, or in a frame inside it. */
+export function isUserIn(selector: string): boolean {
+  return document.activeElement?.closest(selector) != null
+}
+
+/** For what the user has opened: they can go on there, unless they are writing elsewhere by now. */
+export function offerFocus(element: HTMLElement | null): void {
+  if (!isUserWriting()) element?.focus({ preventScroll: true })
+}
+
 /**
- * While `active`, the focus lives inside the panel; afterwards it returns to where it was. A popover leaves the focus
- * with someone who is typing, a cover with someone who is typing beside it.
+ * While `active`, the focus lives inside the panel; afterwards it returns to where it was. Only a dialog takes it from
+ * someone who is writing beside it.
  */
-export function useFocusInside(
-  panel: RefObject<HTMLElement | null>,
-  active: boolean,
-  kind: "dialog" | "popover" | "cover",
-): void {
+export function useFocusInside(panel: RefObject<HTMLElement | null>, active: boolean, kind: "dialog" | "panel"): void {
   useLayoutEffect(() => {
     const inside = panel.current
     if (!active || !inside) return
     const before = document.activeElement
-    const isTyping = isEditable(before) && !before?.closest("[inert]")
-    const leaveAlone = inside.contains(before) || (kind !== "dialog" && isTyping)
+    const leaveAlone = inside.contains(before) || (kind === "panel" && isUserWriting())
     if (!leaveAlone) {
       const first =
         inside.querySelector<HTMLElement>('[data-autofocus], [aria-checked="true"], [aria-selected="true"]') ??
@@ -46,7 +60,7 @@ export function useCover(layer: RefObject<HTMLElement | null>, active: boolean):
       for (const other of covered) other.removeAttribute("inert")
     }
   }, [layer, active])
-  useFocusInside(layer, active, "cover")
+  useFocusInside(layer, active, "panel")
 }
 
 /** Everything in the layer's box but the layer and what it stands in. */

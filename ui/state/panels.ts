@@ -13,9 +13,10 @@ export function withSelectedChat(state: WorkspaceState, chatId: string): Change 
   const chat = state.chats[chatId]!
   const ui = showChat(state, chatId)
   const activeArtifactId = chat.artifacts.at(-1)?.id ?? ui.activeArtifactId
+  const isSame = activeArtifactId === ui.activeArtifactId && !ui.coveredChatId
   return {
     ...withChatInFocus(state, chatId),
-    ui: activeArtifactId === ui.activeArtifactId ? ui : { ...ui, activeArtifactId },
+    ui: isSame ? ui : { ...ui, activeArtifactId, coveredChatId: null },
   }
 }
 

@@ -1,8 +1,9 @@
 import "./composer.css"
 import { ArrowUp } from "lucide-react"
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { offerFocus } from "../../kit/focus.ts"
 import { cx, Spinner } from "../../kit/index.ts"
-import { isEditable, useSoftKeyboard } from "../../kit/softKeyboard.ts"
+import { useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { isDictationAvailable } from "../dictation/useDictation.ts"
@@ -133,7 +134,7 @@ function useFocus(chatId: string, box: RefObject<HTMLTextAreaElement | null>): v
     const { activeChatId, ui } = useAppStore.getState()
     // In the grid a terminal may be the panel that the user works in.
     const isChosen = activeChatId === chatId && (!ui.multiView || ui.activeTileId === chatId)
-    if (isChosen && !isEditable(document.activeElement)) box.current?.focus({ preventScroll: true })
+    if (isChosen) offerFocus(box.current)
   }, [chatId, box])
   // Else the next message would go to the tile that was left.
   const isActive = useAppStore((state) => state.activeChatId === chatId)

@@ -1,4 +1,4 @@
-import { isEditable } from "../../kit/softKeyboard.ts"
+import { offerFocus } from "../../kit/focus.ts"
 
 /** The browser types a text line by line, and lays the whole box out for each: lines to type times characters in the box. */
 const MAX_TYPING_WORK = 20_000
@@ -14,8 +14,7 @@ export function rewriteBox(box: HTMLTextAreaElement, text: string, caret = text.
   // Neither may end between the two halves of one character.
   if (/[\ud800-\udbff]/.test(text[head - 1] ?? "")) head--
   if (tail > 0 && /[\udc00-\udfff]/.test(text.at(-tail) ?? "")) tail--
-  // Whoever has gone on to another field keeps writing there.
-  if (!isEditable(document.activeElement)) box.focus({ preventScroll: true })
+  offerFocus(box)
   box.setSelectionRange(head, before.length - tail)
   if (before !== text) replaceSelection(box, text.slice(head, text.length - tail))
   box.setSelectionRange(caret, caret)

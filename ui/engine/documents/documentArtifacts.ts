@@ -4,6 +4,7 @@ import type { ChatArtifact } from "../../../common/records/chat.ts"
 import { changeChat, changeMessage } from "../../state/changes.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { withArtifacts } from "../turn/withArtifacts.ts"
 
 interface ShownDocument {
   readonly docId: string
@@ -27,15 +28,10 @@ function addDocumentArtifact(chatId: string, messageId: string, { docId, title, 
       docId,
       docKind,
     }
-    return {
-      ...changeChat(state, chatId, {
-        ...changeMessage(chat, messageId, ({ segments }) => ({
-          segments: [...segments, { kind: "artifact", artifactId: id, title }],
-        })),
-        artifacts: [...chat.artifacts, artifact],
-      }),
-      ui: { ...state.ui, activeArtifactId: id, artifactPanelOpen: true },
-    }
+    const withCard = changeMessage(chat, messageId, ({ segments }) => ({
+      segments: [...segments, { kind: "artifact", artifactId: id, title }],
+    }))
+    return withArtifacts({ ...state, ...changeChat(state, chatId, withCard) }, chatId, [artifact])
   })
 }
 

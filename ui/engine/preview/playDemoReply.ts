@@ -1,13 +1,13 @@
 import { nanoid } from "nanoid"
 import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
-import { changeChat } from "../../state/changes.ts"
 import { wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { autoTitleChat } from "../chatTitles.ts"
 import { openReply, type Reply } from "../turn/reply.ts"
 import { settledTools, withStep } from "../turn/toolRows.ts"
+import { withArtifacts } from "../turn/withArtifacts.ts"
 import { type PreviewStep, type PreviewTool, previewScript } from "./previewScript.ts"
 
 /** Types a scripted reply as if a model were answering. */
@@ -73,10 +73,7 @@ async function playTools(turn: Turn, reply: Reply, title: string, tools: readonl
 
 function showArtifact(chatId: string, reply: Reply, made: Pick<ChatArtifact, "title" | "kind" | "source">): void {
   const artifact: ChatArtifact = { ...made, id: nanoid(8), createdAt: Date.now(), version: 1 }
-  useAppStore.setState((state) => ({
-    ...changeChat(state, chatId, ({ artifacts }) => ({ artifacts: [...artifacts, artifact] })),
-    ui: { ...state.ui, activeArtifactId: artifact.id, artifactPanelOpen: true },
-  }))
+  useAppStore.setState((state) => withArtifacts(state, chatId, [artifact]))
   reply.addSegment({ kind: "artifact", artifactId: artifact.id })
 }
 

@@ -1,10 +1,10 @@
 import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.ts"
-import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { checkReactArtifact } from "../fences/artifactCheck.ts"
 import { extractArtifacts } from "../fences/artifactFences.ts"
 import { hasArtifactFence } from "../text/replyText.ts"
 import { openReply, type Reply } from "./reply.ts"
+import { withArtifacts } from "./withArtifacts.ts"
 
 /** An artifact that would not draw, and is kept from the user while the model mends it. */
 export interface WithheldArtifact {
@@ -48,13 +48,7 @@ export async function showArtifacts(chatId: string, reply: Reply, isChecked: boo
   reply.changeSegments(() => kept)
 
   const shown = artifacts.filter(({ id }) => !failed.has(id))
-  const newest = shown.at(-1)
-  if (newest) {
-    useAppStore.setState((state) => ({
-      ...changeChat(state, chatId, (chat) => ({ artifacts: [...chat.artifacts, ...shown] })),
-      ui: { ...state.ui, activeArtifactId: newest.id, artifactPanelOpen: true },
-    }))
-  }
+  if (shown.length) useAppStore.setState((state) => withArtifacts(state, chatId, shown))
   return { shown, withheld }
 }
 

@@ -51,7 +51,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
 
   const leave = useDiscardGuard(opened.key, ask, "This note has edits that haven’t been saved. Leaving discards them.")
   const drawer = useRef<HTMLDivElement>(null)
-  useFocusInside(drawer, true, "popover")
+  useFocusInside(drawer, true, "panel")
   useEscape(true, () => leave(onClose), { alsoInText: false })
   const openNote = useCallback((other: string) => leave(() => onNavigate(other)), [leave, onNavigate])
 

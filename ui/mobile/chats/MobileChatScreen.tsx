@@ -131,13 +131,21 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
   )
 }
 
-/** What was made in the chat covers it, and comes up by itself when an answer makes something. */
+/** What was made in the chat covers it once its card is pressed. Every way back leads to the chat. */
 function ArtifactSheet({ chatId }: { chatId: string }) {
-  const isOpen = useAppStore(({ chats, ui }) => ui.artifactPanelOpen && Boolean(chats[chatId]?.artifacts.length))
-  const close = () => useAppStore.getState().patchUI({ artifactPanelOpen: false })
+  const isOpen = useAppStore(({ chats, ui }) => ui.coveredChatId === chatId && Boolean(chats[chatId]?.artifacts.length))
+  const { closeArtifacts } = useAppStore.getState()
+  const { askBefore } = useMobileNav()
+  useEffect(() => {
+    if (!isOpen) return
+    return askBefore(() => {
+      closeArtifacts()
+      return false
+    })
+  }, [isOpen, askBefore, closeArtifacts])
   return (
-    <BottomSheet open={isOpen} onClose={close} full title="Artifacts">
-      <button type="button" className="back-to-chat" onClick={close}>
+    <BottomSheet open={isOpen} onClose={closeArtifacts} full title="Artifacts">
+      <button type="button" className="back-to-chat" onClick={closeArtifacts}>
         <ChevronLeft className="i i20" /> Back to the chat
       </button>
       <ArtifactPanel chatId={chatId} />

@@ -14,7 +14,9 @@ export interface NavigationActions {
   openTeamSettings: () => void
   openFriendSettings: () => void
   openLibraryDoc: (docId: string) => void
-  openArtifact: (artifactId: string) => void
+  /** In the panel of the active chat: the newest one, unless it is said which. */
+  openArtifact: (artifactId?: string) => void
+  closeArtifacts: () => void
   selectProject: (projectId: string) => void
   setActiveWorkflow: (workflowId: string) => void
   setActiveRoutine: (routineId: string) => void
@@ -42,7 +44,15 @@ export const navigationActions: Slice<NavigationActions> = (set) => {
     openFriendSettings: () => openSettings("friends"),
     openLibraryDoc: (docId) => set(({ ui }) => ({ nav: "library", ui: { ...ui, pendingLibraryDocId: docId } })),
     openArtifact: (artifactId) =>
-      set(({ ui }) => ({ ui: { ...ui, activeArtifactId: artifactId, artifactPanelOpen: true } })),
+      set(({ ui, activeChatId }) => ({
+        ui: {
+          ...ui,
+          activeArtifactId: artifactId ?? ui.activeArtifactId,
+          artifactPanelOpen: true,
+          coveredChatId: activeChatId,
+        },
+      })),
+    closeArtifacts: () => set(({ ui }) => ({ ui: { ...ui, artifactPanelOpen: false, coveredChatId: null } })),
     selectProject: (projectId) => set({ activeProjectId: projectId }),
     setActiveWorkflow: (workflowId) => set({ activeWorkflowId: workflowId }),
     setActiveRoutine: (routineId) => set({ activeRoutineId: routineId }),
